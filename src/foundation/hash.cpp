@@ -1,0 +1,92 @@
+#include "foundation/hash.h"
+
+#include <fstream>
+#include <memory>
+#include <openssl/evp.h>
+#include <openssl/rand.h>
+#include <stdexcept>
+
+namespace orvedo {
+
+namespace {
+
+class Digest {
+public:
+    explicit Digest(const EVP_MD* kind) : context_(EVP_MD_CTX_new(), EVP_MD_CTX_free)
+    {
+        EVP_DigestInit_ex(context_.get(), kind, nullptr);
+    }
+    void add(std::string_view data) { EVP_DigestUpdate(context_.get(), data.data(), data.size()); }
+    std::string hex()
+    {
+        std::string result(EVP_MAX_MD_SIZE, '\0');
+        unsigned size = 0;
+        EVP_DigestFinal_ex(context_.get(), reinterpret_cast<unsigned char*>(result.data()), &size);
+        result.resize(size);
+        return to_hex(result);
+    }
+
+private:
+    std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context_;
+};
+
+}
+
+std::string sha256_hex(std::string_view data)
+{
+    Digest digest(EVP_sha256());
+    digest.add(data);
+    return digest.hex();
+}
+
+std::string sha1_hex(std::string_view data)
+{
+    Digest digest(EVP_sha1());
+    digest.add(data);
+    return digest.hex();
+}
+
+std::optional<std::string> sha256_file(const std::filesystem::path& path)
+{
+    std::ifstream file(path, std::ios::binary);
+    if (!file)
+        return std::nullopt;
+    Digest digest(EVP_sha256());
+    std::string buffer(1 << 20, '\0');
+    while (file.read(buffer.data(), static_cast<std::streamsize>(buffer.size())) || file.gcount() > 0)
+        digest.add({buffer.data(), static_cast<size_t>(file.gcount())});
+    return file.bad() ? std::nullopt : std::optional(digest.hex());
+}
+
+std::string random_bytes(size_t count)
+{
+    std::string result(count, '\0');
+    if (RAND_bytes(reinterpret_cast<unsigned char*>(result.data()), static_cast<int>(count)) != 1)
+        throw std::runtime_error("no random numbers available");
+    return result;
+}
+
+std::string to_hex(std::string_view data)
+{
+    constexpr char DIGITS[] = "0123456789abcdef";
+    std::string result;
+    result.reserve(data.size() * 2);
+    for (const char letter : data) {
+        result += DIGITS[static_cast<unsigned char>(letter) >> 4];
+        result += DIGITS[static_cast<unsigned char>(letter) & 15];
+    }
+    return result;
+}
+
+std::string random_uuid()
+{
+    auto bytes = random_bytes(16);
+    bytes[6] = static_cast<char>((bytes[6] & 0x0F) | 0x40);
+    bytes[8] = static_cast<char>((bytes[8] & 0x3F) | 0x80);
+    auto text = to_hex(bytes);
+    for (const size_t at : {8, 13, 18, 23})
+        text.insert(at, "-");
+    return text;
+}
+
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <nlohmann/json.hpp>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace orvedo {
+
+// Members keep the order in which they were inserted: stored files and snapshots rely on it.
+using Json = nlohmann::ordered_json;
+
+// The parsed text, or nothing when it is no JSON. A byte-order mark is accepted.
+std::optional<Json> parse_json(std::string_view text);
+
+// Indentation 2 and non-ASCII as it is; text that is not UTF-8 is replaced instead of failing.
+std::string to_pretty_json(const Json& value);
+std::string to_compact_json(const Json& value);
+
+}

@@ -1,0 +1,60 @@
+#include "foundation/log.h"
+
+#include "foundation/time.h"
+
+#include <cstdio>
+#include <fstream>
+#include <list>
+#include <mutex>
+
+namespace orvedo {
+
+namespace {
+
+struct LogFile {
+    std::ofstream stream;
+    LogLevel from;
+};
+
+struct Sinks {
+    std::mutex mutex;
+    std::list<LogFile> files;
+};
+
+// Never destroyed: a worker may still log while the process ends.
+Sinks& sinks()
+{
+    static auto* all = new Sinks;
+    return *all;
+}
+
+constexpr const char* LEVEL_NAMES[] = {"DEBUG", "INFO", "WARNING", "ERROR"};
+
+}
+
+void Logger::line(LogLevel level, const std::string& text) const
+{
+    const auto line = fmt::format("{} {} {}: {}\n", local_now_iso(), LEVEL_NAMES[int(level)], name_, text);
+    const std::lock_guard lock(sinks().mutex);
+    if (sinks().files.empty() && level >= LogLevel::warning)
+        std::fputs(line.c_str(), stderr);
+    for (auto& file : sinks().files)
+        if (level >= file.from)
+            file.stream << line << std::flush;
+}
+
+void add_log_file(const std::filesystem::path& path, LogLevel from)
+{
+    std::error_code error;
+    std::filesystem::create_directories(path.parent_path(), error);
+    const std::lock_guard lock(sinks().mutex);
+    sinks().files.push_back({std::ofstream(path, std::ios::app), from});
+}
+
+void close_log_files()
+{
+    const std::lock_guard lock(sinks().mutex);
+    sinks().files.clear();
+}
+
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <fmt/format.h>
+#include <filesystem>
+#include <string>
+
+namespace orvedo {
+
+enum class LogLevel { debug, info, warning, error };
+
+// A named log of one module: `const Logger LOG("settings_store");`. Lines go to the sinks that the start has
+// set, before that to standard error. Never log secrets, whole snapshots or bank data.
+class Logger {
+public:
+    explicit constexpr Logger(const char* name) : name_(name) {}
+
+    template <class... Args> void debug(fmt::format_string<Args...> format, Args&&... args) const
+    {
+        write(LogLevel::debug, format, args...);
+    }
+    template <class... Args> void info(fmt::format_string<Args...> format, Args&&... args) const
+    {
+        write(LogLevel::info, format, args...);
+    }
+    template <class... Args> void warning(fmt::format_string<Args...> format, Args&&... args) const
+    {
+        write(LogLevel::warning, format, args...);
+    }
+    template <class... Args> void error(fmt::format_string<Args...> format, Args&&... args) const
+    {
+        write(LogLevel::error, format, args...);
+    }
+    void line(LogLevel level, const std::string& text) const;
+
+private:
+    template <class... Args> void write(LogLevel level, fmt::format_string<Args...> format, Args&&... args) const
+    {
+        line(level, fmt::format(format, args...));
+    }
+
+    const char* name_;
+};
+
+// Appends every line of at least that level to the file as well. The folder is created.
+void add_log_file(const std::filesystem::path& path, LogLevel from = LogLevel::info);
+void close_log_files();
+
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+// Numbers and text, whatever the system's language is.
+namespace orvedo {
+
+// A number with a point ("-12.5", "3"); nothing else may stand around it.
+std::optional<double> parse_number(std::string_view text);
+std::optional<long long> parse_integer(std::string_view text);
+
+// The shortest text that reads back as the same number: 19 gives "19", 17.1 gives "17.1".
+std::string shortest_text(double number);
+// With that many decimals, the double's exact value rounded, ties to even.
+std::string fixed_text(double number, int decimals);
+
+// Line amounts are defined on doubles: two decimals from the exact value, ties to even.
+double round2_half_even(double number);
+
+}

@@ -1,0 +1,161 @@
+#include "foundation/text.h"
+
+#include <unicode/locid.h>
+#include <unicode/uchar.h>
+#include <unicode/unistr.h>
+
+namespace orvedo {
+
+namespace {
+
+icu::UnicodeString to_icu(std::string_view text)
+{
+    return icu::UnicodeString::fromUTF8(icu::StringPiece(text.data(), static_cast<int32_t>(text.size())));
+}
+
+std::string from_icu(const icu::UnicodeString& text)
+{
+    std::string result;
+    text.toUTF8String(result);
+    return result;
+}
+
+bool is_blank(char32_t letter)
+{
+    return u_isUWhiteSpace(static_cast<UChar32>(letter)) || (letter >= 0x1C && letter <= 0x1F);
+}
+
+bool is_ascii(std::string_view text)
+{
+    for (const char letter : text)
+        if (static_cast<unsigned char>(letter) >= 0x80)
+            return false;
+    return true;
+}
+
+}
+
+std::string trimmed(std::string_view text)
+{
+    const auto blank = [](char letter) {
+        return letter == ' ' || (letter >= '\t' && letter <= '\r') || (letter >= 0x1C && letter <= 0x1F);
+    };
+    while (!text.empty() && blank(text.front()))
+        text.remove_prefix(1);
+    while (!text.empty() && blank(text.back()))
+        text.remove_suffix(1);
+    if (text.empty() || (static_cast<signed char>(text.front()) > 0 && static_cast<signed char>(text.back()) > 0))
+        return std::string(text);
+
+    const auto letters = to_code_points(text);
+    size_t begin = 0;
+    size_t end = letters.size();
+    while (begin < end && is_blank(letters[begin]))
+        ++begin;
+    while (end > begin && is_blank(letters[end - 1]))
+        --end;
+    return from_code_points(std::u32string_view(letters).substr(begin, end - begin));
+}
+
+std::string collapse_blanks(std::string_view text)
+{
+    std::u32string result;
+    for (const char32_t letter : to_code_points(text)) {
+        if (!is_blank(letter))
+            result += letter;
+        else if (!result.empty() && result.back() != U' ')
+            result += U' ';
+    }
+    if (!result.empty() && result.back() == U' ')
+        result.pop_back();
+    return from_code_points(result);
+}
+
+std::string to_lower(std::string_view text)
+{
+    return from_icu(to_icu(text).toLower(icu::Locale::getRoot()));
+}
+
+std::string to_upper(std::string_view text)
+{
+    return from_icu(to_icu(text).toUpper(icu::Locale::getRoot()));
+}
+
+std::string fold(std::string_view text)
+{
+    if (is_ascii(text)) {
+        std::string result(text);
+        for (char& letter : result)
+            if (letter >= 'A' && letter <= 'Z')
+                letter = static_cast<char>(letter + ('a' - 'A'));
+        return result;
+    }
+    return from_icu(to_icu(text).foldCase());
+}
+
+bool equals_ignoring_case(std::string_view a, std::string_view b)
+{
+    return fold(a) == fold(b);
+}
+
+std::vector<std::string> split(std::string_view text, std::string_view separator)
+{
+    std::vector<std::string> parts;
+    for (;;) {
+        const auto end = text.find(separator);
+        parts.emplace_back(text.substr(0, end));
+        if (end == std::string_view::npos)
+            return parts;
+        text.remove_prefix(end + separator.size());
+    }
+}
+
+std::string join(const std::vector<std::string>& parts, std::string_view separator)
+{
+    std::string result;
+    for (const auto& part : parts) {
+        if (&part != &parts.front())
+            result += separator;
+        result += part;
+    }
+    return result;
+}
+
+std::string replace_all(std::string text, std::string_view from, std::string_view to)
+{
+    for (size_t at = text.find(from); at != std::string::npos; at = text.find(from, at + to.size()))
+        text.replace(at, from.size(), to);
+    return text;
+}
+
+std::u32string to_code_points(std::string_view text)
+{
+    const auto wide = to_icu(text);
+    std::u32string result;
+    result.reserve(static_cast<size_t>(wide.length()));
+    for (int32_t at = 0; at < wide.length(); at = wide.moveIndex32(at, 1))
+        result += static_cast<char32_t>(wide.char32At(at));
+    return result;
+}
+
+std::string from_code_points(std::u32string_view text)
+{
+    icu::UnicodeString wide;
+    for (const char32_t letter : text)
+        wide.append(static_cast<UChar32>(letter));
+    return from_icu(wide);
+}
+
+bool is_letter_or_digit(char32_t code_point)
+{
+    return u_isalnum(static_cast<UChar32>(code_point));
+}
+
+std::string first_characters(std::string_view text, size_t count)
+{
+    if (text.size() <= count)
+        return std::string(text);
+    return from_code_points(std::u32string_view(to_code_points(text)).substr(0, count));
+}
+
+}

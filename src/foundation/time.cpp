@@ -1,0 +1,138 @@
+#include "foundation/time.h"
+
+#include "foundation/numbers.h"
+#include "foundation/text.h"
+
+#include <ctime>
+#include <fmt/format.h>
+
+namespace orvedo {
+
+namespace {
+
+using namespace std::chrono;
+using SystemTime = system_clock::time_point;
+
+std::tm local_fields(SystemTime time)
+{
+    const std::time_t seconds = system_clock::to_time_t(floor<std::chrono::seconds>(time));
+    std::tm fields {};
+#ifdef _WIN32
+    localtime_s(&fields, &seconds);
+#else
+    localtime_r(&seconds, &fields);
+#endif
+    return fields;
+}
+
+long long microseconds_of(SystemTime time)
+{
+    return duration_cast<microseconds>(time - floor<std::chrono::seconds>(time)).count();
+}
+
+std::string utc_seconds(SystemTime time)
+{
+    const auto day = floor<days>(time);
+    const hh_mm_ss clock(floor<std::chrono::seconds>(time - day));
+    return fmt::format("{}T{:02}:{:02}:{:02}", to_iso(Date(day)), clock.hours().count(), clock.minutes().count(),
+        clock.seconds().count());
+}
+
+std::optional<int> digits(std::string_view text)
+{
+    if (text.find_first_not_of("0123456789") != std::string_view::npos)
+        return std::nullopt;
+    const auto number = parse_integer(text);
+    return number ? std::optional(static_cast<int>(*number)) : std::nullopt;
+}
+
+std::optional<Date> make_date(std::string_view year, std::string_view month, std::string_view day)
+{
+    if (year.size() != 4 || month.empty() || month.size() > 2 || day.empty() || day.size() > 2)
+        return std::nullopt;
+    const auto y = digits(year), m = digits(month), d = digits(day);
+    if (!y || !m || !d)
+        return std::nullopt;
+    const Date date {std::chrono::year(*y), std::chrono::month(unsigned(*m)), std::chrono::day(unsigned(*d))};
+    return date.ok() ? std::optional(date) : std::nullopt;
+}
+
+}
+
+std::string utc_now_iso()
+{
+    return to_utc_iso(system_clock::now());
+}
+
+std::string to_utc_iso(SystemTime time)
+{
+    return utc_seconds(time) + "Z";
+}
+
+std::optional<SystemTime> parse_utc_iso(std::string_view text)
+{
+    if (text.size() != 20 || text[10] != 'T' || text[13] != ':' || text[16] != ':' || text[19] != 'Z')
+        return std::nullopt;
+    const auto date = parse_date(text.substr(0, 10));
+    const auto hour = digits(text.substr(11, 2)), minute = digits(text.substr(14, 2)), second = digits(text.substr(17, 2));
+    if (!date || !hour || !minute || !second || *hour > 23 || *minute > 59 || *second > 59)
+        return std::nullopt;
+    return sys_days(*date) + hours(*hour) + minutes(*minute) + seconds(*second);
+}
+
+std::string utc_now_precise()
+{
+    const auto now = system_clock::now();
+    return fmt::format("{}.{:06}+00:00", utc_seconds(now), microseconds_of(now));
+}
+
+std::string local_now_iso()
+{
+    const auto now = system_clock::now();
+    const auto fields = local_fields(now);
+    const auto fraction = microseconds_of(now);
+    auto text = fmt::format("{:04}-{:02}-{:02}T{:02}:{:02}:{:02}", fields.tm_year + 1900, fields.tm_mon + 1,
+        fields.tm_mday, fields.tm_hour, fields.tm_min, fields.tm_sec);
+    return fraction == 0 ? text : text + fmt::format(".{:06}", fraction);
+}
+
+std::string file_stamp()
+{
+    const auto fields = local_fields(system_clock::now());
+    return fmt::format("{:04}{:02}{:02}_{:02}{:02}{:02}", fields.tm_year + 1900, fields.tm_mon + 1, fields.tm_mday,
+        fields.tm_hour, fields.tm_min, fields.tm_sec);
+}
+
+Date today()
+{
+    const auto fields = local_fields(system_clock::now());
+    return Date(year(fields.tm_year + 1900), month(unsigned(fields.tm_mon + 1)), day(unsigned(fields.tm_mday)));
+}
+
+std::string to_iso(Date date)
+{
+    return fmt::format("{:04}-{:02}-{:02}", int(date.year()), unsigned(date.month()), unsigned(date.day()));
+}
+
+std::string to_german(Date date)
+{
+    return fmt::format("{:02}.{:02}.{:04}", unsigned(date.day()), unsigned(date.month()), int(date.year()));
+}
+
+std::optional<Date> parse_date(std::string_view text)
+{
+    const auto iso = split(text, "-");
+    if (iso.size() == 3)
+        return make_date(iso[0], iso[1], iso[2]);
+    const auto german = split(text, ".");
+    if (german.size() == 3)
+        return make_date(german[2], german[1], german[0]);
+    return std::nullopt;
+}
+
+Date add_days(Date date, int count)
+{
+    return Date(sys_days(date) + days(count));
+}
+
+}

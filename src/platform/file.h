@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+namespace orvedo::platform {
+
+// Reading tells a file that is not there from one that is there but cannot be read: only the first may be
+// created anew.
+struct FileContent {
+    enum class Status { ok, missing, unreadable };
+
+    Status status = Status::missing;
+    std::string text;
+    std::string error;
+
+    bool ok() const { return status == Status::ok; }
+};
+
+FileContent read_file(const std::filesystem::path& path);
+
+enum class Access { everyone, owner_only };
+
+// Writes beside the target and renames over it, so that a reader finds the old or the new file, never a
+// part. The folder is created when missing. Throws std::system_error; the old file is then untouched.
+void write_file_atomic(const std::filesystem::path& path, std::string_view content, Access access = Access::everyone);
+
+// Renames `from` over `to`; where a reader blocks the target it is tried again for a second.
+void replace_file(const std::filesystem::path& from, const std::filesystem::path& to);
+
+enum class Created { yes, exists, failed };
+
+// Creates the file with its content only when no file of that name exists, also on a network share.
+Created create_exclusive(const std::filesystem::path& path, std::string_view content);
+
+bool is_folder_writable(const std::filesystem::path& folder);
+
+}

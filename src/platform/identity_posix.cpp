@@ -1,0 +1,55 @@
+#include "platform/identity.h"
+
+#include <cerrno>
+#include <climits>
+#include <csignal>
+#include <cstdlib>
+#include <pwd.h>
+#include <unistd.h>
+
+namespace orvedo::platform {
+
+std::string user_name()
+{
+    if (const passwd* entry = ::getpwuid(::geteuid()))
+        return entry->pw_name;
+    return environment("USER");
+}
+
+std::string host_name()
+{
+    char name[HOST_NAME_MAX + 1] = {};
+    return ::gethostname(name, HOST_NAME_MAX) == 0 ? name : "";
+}
+
+int process_id()
+{
+    return ::getpid();
+}
+
+bool process_alive(int process_id)
+{
+    return process_id > 0 && (::kill(process_id, 0) == 0 || errno == EPERM);
+}
+
+std::filesystem::path executable_path()
+{
+    std::error_code error;
+    return std::filesystem::read_symlink("/proc/self/exe", error);
+}
+
+std::filesystem::path home_folder()
+{
+    if (const auto home = environment("HOME"); !home.empty())
+        return home;
+    const passwd* entry = ::getpwuid(::geteuid());
+    return entry ? entry->pw_dir : "/";
+}
+
+std::string environment(const char* name)
+{
+    const char* value = std::getenv(name);
+    return value ? value : "";
+}
+
+}

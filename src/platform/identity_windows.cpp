@@ -1,0 +1,74 @@
+#include "platform/identity.h"
+
+#include <windows.h>
+
+namespace orvedo::platform {
+
+namespace {
+
+std::string to_utf8(const std::wstring& text)
+{
+    const auto length = static_cast<int>(text.size());
+    const int size = WideCharToMultiByte(CP_UTF8, 0, text.data(), length, nullptr, 0, nullptr, nullptr);
+    std::string result(static_cast<size_t>(size), '\0');
+    WideCharToMultiByte(CP_UTF8, 0, text.data(), length, result.data(), size, nullptr, nullptr);
+    return result;
+}
+
+std::wstring wide_environment(const std::wstring& name)
+{
+    const DWORD size = GetEnvironmentVariableW(name.c_str(), nullptr, 0);
+    if (size == 0)
+        return {};
+    std::wstring value(size, L'\0');
+    value.resize(GetEnvironmentVariableW(name.c_str(), value.data(), size));
+    return value;
+}
+
+}
+
+std::string user_name()
+{
+    return environment("USERNAME");
+}
+
+std::string host_name()
+{
+    wchar_t name[256] = {};
+    DWORD size = 256;
+    return GetComputerNameExW(ComputerNameDnsHostname, name, &size) ? to_utf8({name, size}) : "";
+}
+
+int process_id()
+{
+    return static_cast<int>(GetCurrentProcessId());
+}
+
+bool process_alive(int process_id)
+{
+    HANDLE process = OpenProcess(SYNCHRONIZE, FALSE, static_cast<DWORD>(process_id));
+    if (!process)
+        return GetLastError() == ERROR_ACCESS_DENIED;
+    const bool running = WaitForSingleObject(process, 0) == WAIT_TIMEOUT;
+    CloseHandle(process);
+    return running;
+}
+
+std::filesystem::path executable_path()
+{
+    std::wstring path(32768, L'\0');
+    path.resize(GetModuleFileNameW(nullptr, path.data(), static_cast<DWORD>(path.size())));
+    return path;
+}
+
+std::filesystem::path home_folder()
+{
+    return wide_environment(L"USERPROFILE");
+}
+
+std::string environment(const char* name)
+{
+    return to_utf8(wide_environment(std::wstring(name, name + std::char_traits<char>::length(name))));
+}
+
+}

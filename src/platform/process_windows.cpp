@@ -1,0 +1,179 @@
+#include "platform/process.h"
+
+#include <thread>
+#include <windows.h>
+
+namespace orvedo::platform {
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+constexpr DWORD POLL_INTERVAL_MS = 50;
+
+std::wstring to_wide(const std::string& text)
+{
+    const auto length = static_cast<int>(text.size());
+    std::wstring result(static_cast<size_t>(MultiByteToWideChar(CP_UTF8, 0, text.data(), length, nullptr, 0)), L'\0');
+    MultiByteToWideChar(CP_UTF8, 0, text.data(), length, result.data(), static_cast<int>(result.size()));
+    return result;
+}
+
+// Quoted so that the program's start-up code splits the line into the same arguments again.
+std::wstring quoted(const std::wstring& argument)
+{
+    std::wstring result = L"\"";
+    size_t backslashes = 0;
+    for (const wchar_t letter : argument) {
+        if (letter == L'\\') {
+            ++backslashes;
+            continue;
+        }
+        result.append(letter == L'"' ? backslashes * 2 + 1 : backslashes, L'\\');
+        result.push_back(letter);
+        backslashes = 0;
+    }
+    result.append(backslashes * 2, L'\\');
+    result.push_back(L'"');
+    return result;
+}
+
+std::wstring environment_block(const std::map<std::string, std::string>& additions)
+{
+    std::wstring block;
+    wchar_t* own = GetEnvironmentStringsW();
+    for (const wchar_t* entry = own; *entry; entry += wcslen(entry) + 1) {
+        const std::wstring text = entry;
+        bool replaced = false;
+        for (const auto& [name, value] : additions)
+            replaced = replaced || text.rfind(to_wide(name) + L"=", 0) == 0;
+        if (!replaced)
+            block += text + L'\0';
+    }
+    FreeEnvironmentStringsW(own);
+    for (const auto& [name, value] : additions)
+        block += to_wide(name) + L"=" + to_wide(value) + L'\0';
+    return block + L'\0';
+}
+
+struct Pipe {
+    HANDLE read = nullptr;
+    HANDLE write = nullptr;
+
+    explicit Pipe(bool child_reads)
+    {
+        SECURITY_ATTRIBUTES inherited {sizeof(SECURITY_ATTRIBUTES), nullptr, TRUE};
+        CreatePipe(&read, &write, &inherited, 0);
+        SetHandleInformation(child_reads ? write : read, HANDLE_FLAG_INHERIT, 0);
+    }
+    ~Pipe()
+    {
+        close(read);
+        close(write);
+    }
+    Pipe(const Pipe&) = delete;
+    Pipe& operator=(const Pipe&) = delete;
+
+    static void close(HANDLE& end)
+    {
+        if (end)
+            CloseHandle(end);
+        end = nullptr;
+    }
+};
+
+void drain(HANDLE pipe, std::string& text)
+{
+    DWORD available = 0;
+    char buffer[64 * 1024];
+    while (PeekNamedPipe(pipe, nullptr, 0, nullptr, &available, nullptr) && available > 0) {
+        DWORD got = 0;
+        if (!ReadFile(pipe, buffer, sizeof buffer, &got, nullptr) || got == 0)
+            return;
+        text.append(buffer, got);
+    }
+}
+
+}
+
+ChildResult run_child(const ChildProcess& child)
+{
+    ChildResult result;
+    const auto began = Clock::now();
+    if (child.arguments.empty()) {
+        result.start_error = "no program given";
+        return result;
+    }
+
+    std::wstring command;
+    for (const auto& argument : child.arguments)
+        command += (command.empty() ? L"" : L" ") + quoted(to_wide(argument));
+    auto environment = environment_block(child.environment);
+
+    Pipe input(true), output(false), errors(false);
+    STARTUPINFOW start {};
+    start.cb = sizeof start;
+    start.dwFlags = STARTF_USESTDHANDLES;
+    start.hStdInput = input.read;
+    start.hStdOutput = output.write;
+    start.hStdError = errors.write;
+
+    // The job ends every process that the child started.
+    HANDLE job = CreateJobObjectW(nullptr, nullptr);
+    PROCESS_INFORMATION process {};
+    const auto folder = child.working_folder.wstring();
+    if (!CreateProcessW(nullptr, command.data(), nullptr, nullptr, TRUE,
+            CREATE_NO_WINDOW | CREATE_SUSPENDED | CREATE_UNICODE_ENVIRONMENT, environment.data(),
+            folder.empty() ? nullptr : folder.c_str(), &start, &process)) {
+        result.start_error = std::system_category().message(static_cast<int>(GetLastError()));
+        CloseHandle(job);
+        return result;
+    }
+    AssignProcessToJobObject(job, process.hProcess);
+    ResumeThread(process.hThread);
+    result.started = true;
+    Pipe::close(input.read);
+    Pipe::close(output.write);
+    Pipe::close(errors.write);
+
+    std::thread writer([&] {
+        DWORD written = 0;
+        if (!child.input.empty())
+            WriteFile(input.write, child.input.data(), static_cast<DWORD>(child.input.size()), &written, nullptr);
+        Pipe::close(input.write);
+    });
+    while (WaitForSingleObject(process.hProcess, POLL_INTERVAL_MS) == WAIT_TIMEOUT) {
+        drain(output.read, result.output);
+        drain(errors.read, result.errors);
+        result.timed_out = child.time_limit && Clock::now() - began > *child.time_limit;
+        result.was_cancelled = !result.timed_out && child.cancelled && child.cancelled();
+        if (result.timed_out || result.was_cancelled) {
+            TerminateJobObject(job, 1);
+            WaitForSingleObject(process.hProcess, INFINITE);
+            break;
+        }
+    }
+    drain(output.read, result.output);
+    drain(errors.read, result.errors);
+    writer.join();
+    DWORD code = 0;
+    if (!result.timed_out && !result.was_cancelled && GetExitCodeProcess(process.hProcess, &code))
+        result.exit_code = static_cast<int>(code);
+    CloseHandle(process.hThread);
+    CloseHandle(process.hProcess);
+    CloseHandle(job);
+    result.duration = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - began);
+    return result;
+}
+
+std::optional<std::filesystem::path> find_program(const std::string& name)
+{
+    wchar_t found[32768];
+    const DWORD length = SearchPathW(nullptr, to_wide(name).c_str(), L".exe", 32768, found, nullptr);
+    if (length == 0 || length >= 32768)
+        return std::nullopt;
+    return std::filesystem::path(found);
+}
+
+}

@@ -1,0 +1,52 @@
+#include "foundation/decimal.h"
+#include "foundation/numbers.h"
+
+#include <gtest/gtest.h>
+
+namespace orvedo {
+namespace {
+
+Decimal number(const char* text)
+{
+    return Decimal::parse(text).value();
+}
+
+TEST(Decimal, RoundsHalfAwayFromZero)
+{
+    struct {
+        const char* value;
+        const char* cents;
+    } cases[] = {{"2.675", "2.68"}, {"-2.675", "-2.68"}, {"0.0049", "0.00"}, {"-0.005", "-0.01"}, {"7", "7.00"}};
+    for (const auto& [value, cents] : cases)
+        EXPECT_EQ(number(value).to_fixed(2), cents) << value;
+}
+
+TEST(Decimal, StaysExactThroughSumsAndTaxes)
+{
+    Decimal sum;
+    for (int i = 0; i < 200; ++i)
+        sum += Decimal::from_double(0.1);
+    EXPECT_EQ(sum, Decimal(20));
+    EXPECT_EQ(number("1234.56").percent(19).to_string(), "234.5664");
+    EXPECT_EQ(Decimal(10).divided_by(3, 2).to_string(), "3.33");
+    EXPECT_EQ(number("-119.70").to_cents(), -11970);
+    EXPECT_EQ(number("008.50").to_string(), "8.50");
+}
+
+TEST(Decimal, RefusesWhatIsNoNumber)
+{
+    for (const char* text : {"", "-", "1,5", "1.2.3", " 1", "1e5", "0x10"})
+        EXPECT_FALSE(Decimal::parse(text)) << text;
+}
+
+TEST(Round2HalfEven, FollowsTheExactBinaryValue)
+{
+    struct {
+        double value, rounded;
+    } cases[] = {{2.675, 2.67}, {0.125, 0.12}, {0.375, 0.38}, {1.005, 1.0}, {-0.001, 0.0}};
+    for (const auto& [value, rounded] : cases)
+        EXPECT_EQ(round2_half_even(value), rounded) << value;
+}
+
+}
+}

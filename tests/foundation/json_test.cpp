@@ -1,0 +1,62 @@
+#include "foundation/json_access.h"
+#include "foundation/json_file.h"
+#include "support/app_data.h"
+
+#include <gtest/gtest.h>
+
+namespace orvedo {
+namespace {
+
+TEST(JsonAccess, AsksThreeDifferentQuestionsAboutAbsence)
+{
+    const Json record = {{"null", nullptr}, {"blank", "  "}, {"text", ""}, {"zero", 0}, {"no", false}, {"list", Json::array()}};
+    struct {
+        const char* key;
+        bool missing, unset, empty;
+    } cases[] = {{"absent", true, true, true}, {"null", false, true, true}, {"blank", false, false, true},
+        {"text", false, true, true}, {"zero", false, true, false}, {"no", false, true, false}, {"list", false, true, true}};
+    for (const auto& [key, missing, unset, empty] : cases) {
+        EXPECT_EQ(is_missing(record, key), missing) << key;
+        EXPECT_EQ(is_unset(get(record, key)), unset) << key;
+        EXPECT_EQ(is_empty(get(record, key)), empty) << key;
+    }
+}
+
+TEST(JsonAccess, ReadsForeignTypesWithoutFailing)
+{
+    const Json record = {{"rate", "19.5"}, {"count", 3}, {"bank", "text"}};
+    EXPECT_EQ(number_at(record, "rate"), 19.5);
+    EXPECT_EQ(text_at(record, "count"), "3");
+    EXPECT_EQ(text_at(record, "bank.iban", "-"), "-");
+    EXPECT_TRUE(list_at(record, "bank").empty());
+}
+
+TEST(JsonAccess, PutsRecordsInTheWayOfAPath)
+{
+    Json record = {{"payment", "text"}};
+    set_path_if_empty(record, "payment.bank.iban", "DE1");
+    set_path_if_empty(record, "payment.bank.iban", "DE2");
+    EXPECT_EQ(to_compact_json(record), R"({"payment":{"bank":{"iban":"DE1"}}})");
+}
+
+TEST(JsonFile, TellsMissingFromDamaged)
+{
+    const test::TemporaryAppData data;
+    const auto path = data.scratch() / "x.json";
+    EXPECT_EQ(read_json_file(path).status, JsonFile::Status::missing);
+
+    test::write_text(path, "{ broken");
+    EXPECT_EQ(read_json_file(path).status, JsonFile::Status::damaged);
+    const auto kept = keep_damaged_aside(path);
+    EXPECT_EQ(test::read_text(kept), "{ broken");
+    EXPECT_FALSE(std::filesystem::exists(path));
+
+    test::write_text(path, "\xEF\xBB\xBF{\"name\":\"Müller\"}");
+    EXPECT_EQ(text_at(read_json_file(path).value, "name"), "Müller");
+    std::filesystem::remove(path);
+    std::filesystem::create_directory(path);
+    EXPECT_EQ(read_json_file(path).status, JsonFile::Status::unreadable);
+}
+
+}
+}

@@ -1,0 +1,44 @@
+#include "platform/process.h"
+
+#include <gtest/gtest.h>
+
+namespace orvedo::platform {
+namespace {
+
+using namespace std::chrono_literals;
+
+TEST(RunChild, PassesArgumentsInputAndEnvironmentUnchanged)
+{
+    const std::string input(300'000, 'x');
+    const auto result = run_child({.arguments = {"sh", "-c", "wc -c; echo \"$1|$GREETING\" >&2; exit 3", "sh", "a b;$(id)"},
+        .environment = {{"GREETING", "Grüß Gott"}},
+        .input = input});
+    EXPECT_EQ(result.exit_code, 3);
+    EXPECT_EQ(std::stoi(result.output), 300'000);
+    EXPECT_EQ(result.errors, "a b;$(id)|Grüß Gott\n");
+}
+
+TEST(RunChild, EndsGrandchildrenAtTheTimeLimit)
+{
+    const auto result = run_child({.arguments = {"sh", "-c", "sleep 30 & sleep 30"}, .time_limit = 200ms});
+    EXPECT_TRUE(result.timed_out);
+    EXPECT_FALSE(result.exit_code);
+    EXPECT_LT(result.duration, 5s);
+}
+
+TEST(RunChild, DoesNotWaitForWhatTheChildLeftBehind)
+{
+    const auto result = run_child({.arguments = {"sh", "-c", "sleep 20 & echo done"}});
+    EXPECT_EQ(result.output, "done\n");
+    EXPECT_LT(result.duration, 5s);
+}
+
+TEST(RunChild, SaysWhyAProgramDoesNotStart)
+{
+    const auto result = run_child({.arguments = {"no-such-program"}});
+    EXPECT_FALSE(result.started);
+    EXPECT_FALSE(result.start_error.empty());
+}
+
+}
+}

@@ -1,0 +1,53 @@
+#include "support/app_data.h"
+
+#include "foundation/hash.h"
+#include "platform/file.h"
+#include "platform/identity.h"
+
+#include <cstdlib>
+
+namespace orvedo::test {
+
+namespace {
+
+constexpr const char* APPDATA_VARIABLE = "LOCALAPPDATA";
+
+}
+
+TemporaryAppData::TemporaryAppData()
+    : folder_(std::filesystem::temp_directory_path() / ("orvedo-test-" + random_uuid()))
+    , former_(platform::environment(APPDATA_VARIABLE))
+{
+    std::filesystem::create_directories(scratch());
+    ::setenv(APPDATA_VARIABLE, folder_.c_str(), 1);
+}
+
+TemporaryAppData::~TemporaryAppData()
+{
+    if (former_.empty())
+        ::unsetenv(APPDATA_VARIABLE);
+    else
+        ::setenv(APPDATA_VARIABLE, former_.c_str(), 1);
+    std::error_code error;
+    std::filesystem::remove_all(folder_, error);
+}
+
+void write_text(const std::filesystem::path& path, const std::string& text)
+{
+    platform::write_file_atomic(path, text);
+}
+
+std::string read_text(const std::filesystem::path& path)
+{
+    return platform::read_file(path).text;
+}
+
+std::filesystem::path standards_data(const std::string& relative)
+{
+    const auto folder = platform::environment("ORVEDO_TEST_DATA");
+    const auto root = folder.empty() ? std::filesystem::path(ORVEDO_SOURCE_DIR) / "../shared/data" : std::filesystem::path(folder);
+    const auto path = std::filesystem::weakly_canonical(root / relative);
+    return std::filesystem::exists(path) ? path : std::filesystem::path();
+}
+
+}
