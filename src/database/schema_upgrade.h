@@ -1,0 +1,14 @@
+#pragma once
+
+#include "database/rows.h"
+#include "database/schema_gate.h"
+
+namespace orvedo::database {
+
+// Gives the database every table, column, index and trigger that it lacks and fills the new columns from
+// the old ones. Runs within the caller's transaction.
+void upgrade_schema(SQLite::Database& db, SchemaEnsureResult& result);
+
+void note_altered(SchemaEnsureResult& result, const std::string& table);
+
+}
