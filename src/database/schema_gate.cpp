@@ -2,7 +2,6 @@
 
 #include "database/connection.h"
 #include "database/schema_upgrade.h"
-#include "foundation/hash.h"
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -30,12 +29,6 @@ struct Checked {
 
 std::mutex checked_mutex;
 std::map<std::filesystem::path, Checked> checked_files;
-
-Json read_instance_id(SQLite::Database& db)
-{
-    const auto id = query_value(db, "SELECT value FROM app_meta WHERE key = 'db_instance_id'");
-    return id == "" ? Json() : id;
-}
 
 Checked look_at(SQLite::Database& db)
 {
@@ -99,14 +92,6 @@ void set_legacy_version_table_aside(SQLite::Database& db, SchemaEnsureResult& re
     result.warnings.push_back("schema_version_migrated_from:" + aside);
 }
 
-void ensure_instance_id(SQLite::Database& db, SchemaEnsureResult& result)
-{
-    if (!read_instance_id(db).is_null())
-        return;
-    execute(db, "INSERT OR REPLACE INTO app_meta (key, value) VALUES ('db_instance_id', ?)", {random_uuid()});
-    note_altered(result, "app_meta");
-}
-
 void write_version(SQLite::Database& db, const std::string& version)
 {
     execute(db,
@@ -145,7 +130,6 @@ SchemaEnsureResult ensure_schema(
     if (has_legacy_version_table(db))
         set_legacy_version_table_aside(db, result);
     upgrade_schema(db, result);
-    ensure_instance_id(db, result);
     write_version(db, target_schema_version);
     transaction.commit();
 

@@ -1,6 +1,7 @@
 #include "database/schema_upgrade.h"
 
 #include "database/schema.h"
+#include "foundation/hash.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
@@ -143,6 +144,13 @@ void add_column(SQLite::Database& db, const std::string& table, const Column& co
     db.exec(addition);
     db.exec(
         fmt::format("UPDATE {} SET {} = {}", database::quoted(table), database::quoted(column.name), value));
+}
+
+void note_altered(SchemaEnsureResult& result, const std::string& table)
+{
+    auto& tables = result.altered_tables;
+    if (std::find(tables.begin(), tables.end(), table) == tables.end())
+        tables.push_back(table);
 }
 
 // An added `id` is no key, so the engine gives new rows no number.
@@ -320,13 +328,20 @@ void create_index_or_trigger(SQLite::Database& db, const SchemaObject& object, S
     }
 }
 
+void ensure_instance_id(SQLite::Database& db, SchemaEnsureResult& result)
+{
+    if (!read_instance_id(db).is_null())
+        return;
+    execute(db, "INSERT OR REPLACE INTO app_meta (key, value) VALUES ('db_instance_id', ?)", {random_uuid()});
+    note_altered(result, "app_meta");
 }
 
-void note_altered(SchemaEnsureResult& result, const std::string& table)
+}
+
+Json read_instance_id(SQLite::Database& db)
 {
-    auto& tables = result.altered_tables;
-    if (std::find(tables.begin(), tables.end(), table) == tables.end())
-        tables.push_back(table);
+    const auto id = query_value(db, "SELECT value FROM app_meta WHERE key = 'db_instance_id'");
+    return id == "" ? Json() : id;
 }
 
 void upgrade_schema(SQLite::Database& db, SchemaEnsureResult& result)
@@ -347,6 +362,8 @@ void upgrade_schema(SQLite::Database& db, SchemaEnsureResult& result)
         add_missing_columns(db, object.name, result);
         if (!missing)
             fill_empty_values(db, object.name, result);
+        if (object.name == "app_meta")
+            ensure_instance_id(db, result);
     }
 }
 

@@ -9,6 +9,7 @@ namespace orvedo::database {
 // the old ones. Runs within the caller's transaction.
 void upgrade_schema(SQLite::Database& db, SchemaEnsureResult& result);
 
-void note_altered(SchemaEnsureResult& result, const std::string& table);
+// Null when the file has none yet.
+Json read_instance_id(SQLite::Database& db);
 
 }
