@@ -8,7 +8,8 @@ namespace orvedo::pdf {
 
 // Turns a document snapshot into the flat record that templates and the drawing renderer read. Amounts come
 // from the snapshot; only a line without a net amount gets one from quantity and price. A snapshot that
-// cannot be mapped gives a context whose `doc_number` is "ERROR".
+// cannot be mapped gives a context whose `doc_number` is "ERROR". What was mapped last stands, without bank
+// data, in the folder `debug` of the logs.
 class PDFContextMapper {
 public:
     Json snapshot_to_invoice_pdf_context(const Json& snapshot) const;
@@ -16,10 +17,7 @@ public:
     Json snapshot_to_sales_pdf_context(const Json& snapshot) const;
 };
 
-// The company logo as a file URI; empty when no candidate lies in an `assets/logos/` folder.
-std::string resolve_logo_uri(const Json& snapshot);
-
-// What a customer reads for a unit: "Std." for HUR. `unit` is a word or a code.
-std::string unit_label(const std::string& unit, const std::string& unit_code);
+// The context as a diagnostic file may show it: no account, no card, no image.
+Json without_payment_data(const Json& context);
 
 }
