@@ -201,7 +201,8 @@ std::string pick_mode(const Theme& theme, const Json& raw, std::string_view hint
     const std::string mode = to_lower(trimmed_at(raw, "appearance.mode"));
     if (mode == "light" || mode == "dark" || mode == "system")
         return mode;
-    const bool named_dark = hint.find("dark") != hint.npos || to_lower(theme.name).find("dark") != std::string::npos;
+    const bool named_dark
+        = hint.find("dark") != hint.npos || to_lower(theme.name).find("dark") != std::string::npos;
     return named_dark ? "dark" : "light";
 }
 
@@ -232,7 +233,7 @@ fs::path find_theme_folder(const std::string& id)
 {
     if (!names_theme_folder(id))
         return {};
-    std::vector<fs::path> roots {resource_themes_root()};
+    std::vector<fs::path> roots{resource_themes_root()};
     if (id != "default")
         roots.insert(roots.begin(), appdata_themes_root());
     for (const fs::path& root : roots) {
@@ -276,8 +277,8 @@ std::optional<bool> prepare_current_folder(const std::string& id)
         return {};
     } catch (const std::system_error& error) {
         if (is_denied(error)) {
-            LOG.warning("Theme runtime cache directory is not writable; using in-memory theme '{}' only: {}", id,
-                error.what());
+            LOG.warning("Theme runtime cache directory is not writable; using in-memory theme '{}' only: {}",
+                id, error.what());
             return true;
         }
         LOG.error("Failed to prepare theme cache directory for '{}': {}", id, error.what());
@@ -362,8 +363,8 @@ const Theme& default_theme()
             {"dialog_button_height", 32},
         };
         built_in.spacing = {{"pad_x", 8}, {"pad_y", 6}, {"card_padding", 12}, {"section_spacing", 16}};
-        for (const char* icon : {"save", "load", "open", "pdf", "reset", "add", "delete", "up", "down", "edit",
-                 "folder", "image"})
+        for (const char* icon : {"save", "load", "open", "pdf", "reset", "add", "delete", "up", "down",
+                 "edit", "folder", "image"})
             built_in.icons[icon] = fmt::format("icons/{}.png", icon);
         return built_in;
     }();
@@ -455,8 +456,9 @@ bool set_theme(std::string_view theme_id)
             LOG.error("Failed to set theme '{}': {}", id, error.what());
             return false;
         }
-        LOG.warning("Theme cache write denied for '{}'; startup/settings theme id remains effective via in-memory "
-                    "fallback: {}",
+        LOG.warning(
+            "Theme cache write denied for '{}'; startup/settings theme id remains effective via in-memory "
+            "fallback: {}",
             id, error.what());
         return true;
     } catch (const std::exception& error) {

@@ -29,7 +29,7 @@ std::optional<Rgb> to_rgb(std::string_view text)
     const auto [end, error] = std::from_chars(digits.data(), digits.data() + 6, value, 16);
     if (error != std::errc() || end != digits.data() + 6 || value < 0)
         return {};
-    return Rgb {value >> 16, value >> 8 & 255, value & 255};
+    return Rgb{value >> 16, value >> 8 & 255, value & 255};
 }
 
 std::string to_hex_color(const Rgb& rgb)
@@ -47,7 +47,8 @@ double luminance(const Rgb& rgb)
 }
 
 // Blended towards `end` in steps too small to see, until `reads` accepts the colour.
-template <class Reads> std::string blend_until(const std::string& color, const char* end, Reads reads)
+template <class Reads>
+std::string blend_until(const std::string& color, const char* end, Reads reads)
 {
     for (int percent = 0; percent < 100; ++percent) {
         const std::string candidate = mix(color, end, percent / 100.0);

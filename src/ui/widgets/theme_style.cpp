@@ -3,6 +3,7 @@
 #include "foundation/paths.h"
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/theme_color.h"
+#include "ui/widgets/tone.h"
 #include "ui/widgets/widget_habits.h"
 
 #include <QApplication>
@@ -47,6 +48,7 @@ QFrame[role="toast"] { background: @content_bg; border: 1px solid @accent_text; 
 QPushButton { font-weight: 500; border: 1px solid; border-radius: 8px; padding: 0 12px;
     min-height: @button_inner; max-height: @button_inner; }
 QPushButton[place="bar"] { min-height: 30px; max-height: 30px; padding: 0 14px; }
+QPushButton[place="dialog"] { min-height: 28px; max-height: 28px; min-width: 84px; }
 QPushButton[square="true"] { padding: 0; min-width: @button_inner; max-width: @button_inner; }
 QPushButton[square="true"][place="bar"] { min-width: 30px; max-width: 30px; }
 QPushButton::menu-indicator { image: none; width: 0; }
@@ -156,8 +158,8 @@ struct SoftShares {
     double hover;
     double pressed;
 };
-constexpr SoftShares LIGHT_SHARES {0.12, 0.42, 0.22, 0.32};
-constexpr SoftShares DARK_SHARES {0.16, 0.40, 0.26, 0.36};
+constexpr SoftShares LIGHT_SHARES{0.12, 0.42, 0.22, 0.32};
+constexpr SoftShares DARK_SHARES{0.16, 0.40, 0.26, 0.36};
 
 constexpr struct {
     const char* name;
@@ -192,8 +194,8 @@ ButtonColors soft_colors(const Theme& theme, const char* tone, const std::string
     const std::string card = theme.color("card");
     const std::string pressed = mix(card, color, shares.pressed);
     const bool no_color_named = std::string_view(tone) == "normal";
-    return {mix(card, color, shares.face), mix(card, color, shares.border), mix(card, color, shares.hover), pressed,
-        no_color_named ? theme.color("text") : readable_on(color, pressed, theme.is_dark())};
+    return {mix(card, color, shares.face), mix(card, color, shares.border), mix(card, color, shares.hover),
+        pressed, no_color_named ? theme.color("text") : readable_on(color, pressed, theme.is_dark())};
 }
 
 ButtonColors filled_colors(const std::string& color)
@@ -207,7 +209,7 @@ std::string button_style(const Theme& theme)
 {
     const std::string card = theme.color("card");
     const std::string grey = theme.color("button_secondary");
-    const ButtonColors quiet {card, theme.color("border_strong", theme.color("border")), mix(card, grey, 0.2),
+    const ButtonColors quiet{card, theme.color("border_strong", theme.color("border")), mix(card, grey, 0.2),
         mix(card, grey, 0.32), theme.color("text")};
 
     std::string style = button_rules("QPushButton", soft_colors(theme, "normal", theme.color("button")));
@@ -234,15 +236,16 @@ std::string chip_style(const Theme& theme)
     std::string style;
     for (const Tone tone : ALL_TONES) {
         const ChipColors colors = chip_colors(theme, tone);
-        style += fmt::format("QLabel[chip=\"true\"][tone=\"{}\"] {{ background: {}; color: {}; }}\n", tone_name(tone),
-            colors.face, colors.label);
+        style += fmt::format("QLabel[chip=\"true\"][tone=\"{}\"] {{ background: {}; color: {}; }}\n",
+            tone_name(tone), colors.face, colors.label);
     }
     return style;
 }
 
 QString icon_path(const char* name)
 {
-    return QDir::fromNativeSeparators(to_qt(get_resource_path("themes/default/icons") / (std::string(name) + ".svg")));
+    return QDir::fromNativeSeparators(
+        to_qt(get_resource_path("themes/default/icons") / (std::string(name) + ".svg")));
 }
 
 std::map<QString, QString> style_values(const Theme& theme)
@@ -268,7 +271,8 @@ std::map<QString, QString> style_values(const Theme& theme)
         {"error_text", readable_on(theme.color("error"), card, dark)},
         {"hover_row", mix(card, selected, dark ? 0.22 : 0.07)},
         {"selected_row", mix(card, selected, dark ? 0.45 : 0.16)},
-        {"thumb", dark ? theme.color("scrollbar_thumb") : theme.color("border_strong", theme.color("border"))},
+        {"thumb",
+            dark ? theme.color("scrollbar_thumb") : theme.color("border_strong", theme.color("border"))},
     };
     for (const auto& [key, color] : derived)
         values[QLatin1String(key)] = to_qt(color);

@@ -51,7 +51,7 @@ protected:
 
 class SashThrottle final : public QObject {
 public:
-    SashThrottle(QObject* parent, int delay_ms) : QObject(parent), delay_ms_(delay_ms) {}
+    SashThrottle(QObject* parent, int delay_ms) : QObject(parent), delay_ms_(delay_ms) { }
 
 protected:
     bool eventFilter(QObject*, QEvent* event) override
@@ -83,7 +83,8 @@ void install_widget_habits()
 
 void install_sash_throttle(QSplitter* splitter, int delay_ms)
 {
-    for (QObject* former : splitter->findChildren<QObject*>(QStringLiteral("sash_throttle"), Qt::FindDirectChildrenOnly))
+    for (QObject* former :
+        splitter->findChildren<QObject*>(QStringLiteral("sash_throttle"), Qt::FindDirectChildrenOnly))
         delete former;
     auto* throttle = new SashThrottle(splitter, delay_ms);
     throttle->setObjectName(QStringLiteral("sash_throttle"));
