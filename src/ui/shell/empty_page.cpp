@@ -8,7 +8,7 @@ namespace orvedo::ui {
 
 EmptyPage::EmptyPage(const QString& title, const QString& text, QWidget* parent) : QWidget(parent)
 {
-    auto* sentence = make_label(text, TextRole::hint);
+    auto* sentence = make_label(text, TextRole::muted);
     sentence->setWordWrap(true);
 
     auto* layout = new QVBoxLayout(this);

@@ -112,7 +112,7 @@ QWidget* HeaderBar::make_brand()
     }
     auto* name = named(new QLabel("Orvedo"), "toolbar_app_name");
     name->setProperty("role", "brand");
-    auto* version = named(make_label(QStringLiteral("v") + VERSION, TextRole::hint), "toolbar_meta_label");
+    auto* version = named(make_label(QStringLiteral("v") + VERSION, TextRole::muted), "toolbar_meta_label");
     row->addWidget(name);
     row->addWidget(version);
     return brand;
@@ -120,8 +120,8 @@ QWidget* HeaderBar::make_brand()
 
 QWidget* HeaderBar::make_utilities()
 {
-    document_ = named(make_label({}, TextRole::hint), "toolbar_doc_status_label");
-    document_state_ = named(make_label({}, TextRole::hint), "toolbar_doc_state_label");
+    document_ = named(make_label({}, TextRole::muted), "toolbar_doc_status_label");
+    document_state_ = named(make_label({}, TextRole::muted), "toolbar_doc_state_label");
     close_document_ = make_chip("toolbar_doc_close_x", "✕", "Dokument schließen");
     close_document_->setProperty("bare", true);
     database_chip_ = make_chip("shared_db_status_label", "DB", "Datenbank");
@@ -140,7 +140,7 @@ QWidget* HeaderBar::make_utilities()
     row->setContentsMargins(0, 0, 0, 0);
     row->setSpacing(GAP);
     for (QWidget* widget : std::initializer_list<QWidget*>{document_, document_state_, close_document_,
-             database_chip_, user_chip_, make_label("PDF:", TextRole::hint), language_, help})
+             database_chip_, user_chip_, make_label("PDF:", TextRole::muted), language_, help})
         row->addWidget(widget, 0, Qt::AlignVCenter);
 
     connect(close_document_, &QPushButton::clicked, this, &HeaderBar::close_document_requested);

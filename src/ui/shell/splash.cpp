@@ -30,7 +30,7 @@ Splash::Splash() : QWidget(nullptr, Qt::SplashScreen | Qt::WindowStaysOnTopHint)
     layout->setSpacing(GAP);
     layout->addStretch();
     layout->addWidget(make_label("Orvedo startet ...", TextRole::card_title), 0, Qt::AlignHCenter);
-    layout->addWidget(make_label("Bitte einen Moment warten.", TextRole::hint), 0, Qt::AlignHCenter);
+    layout->addWidget(make_label("Bitte einen Moment warten.", TextRole::muted), 0, Qt::AlignHCenter);
     layout->addStretch();
 
     show();
