@@ -23,4 +23,18 @@ std::string to_compact_json(const Json& value)
     return value.dump(-1, ' ', false, Json::error_handler_t::replace);
 }
 
+std::string to_json_line(const Json& value)
+{
+    if (!value.is_structured() || value.empty())
+        return to_compact_json(value);
+    std::string members;
+    for (const auto& [key, member] : value.items()) {
+        members += members.empty() ? "" : ", ";
+        if (value.is_object())
+            members += to_compact_json(key) + ": ";
+        members += to_json_line(member);
+    }
+    return value.is_object() ? "{" + members + "}" : "[" + members + "]";
+}
+
 }

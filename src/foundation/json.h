@@ -16,5 +16,7 @@ std::optional<Json> parse_json(std::string_view text);
 // Indentation 2 and non-ASCII as it is; text that is not UTF-8 is replaced instead of failing.
 std::string to_pretty_json(const Json& value);
 std::string to_compact_json(const Json& value);
+// One line with a blank after each comma and colon, as the event logs and markers are written.
+std::string to_json_line(const Json& value);
 
 }

@@ -16,28 +16,23 @@ public:
 
     template <class... Args> void debug(fmt::format_string<Args...> format, Args&&... args) const
     {
-        write(LogLevel::debug, format, args...);
+        line(LogLevel::debug, fmt::format(format, std::forward<Args>(args)...));
     }
     template <class... Args> void info(fmt::format_string<Args...> format, Args&&... args) const
     {
-        write(LogLevel::info, format, args...);
+        line(LogLevel::info, fmt::format(format, std::forward<Args>(args)...));
     }
     template <class... Args> void warning(fmt::format_string<Args...> format, Args&&... args) const
     {
-        write(LogLevel::warning, format, args...);
+        line(LogLevel::warning, fmt::format(format, std::forward<Args>(args)...));
     }
     template <class... Args> void error(fmt::format_string<Args...> format, Args&&... args) const
     {
-        write(LogLevel::error, format, args...);
+        line(LogLevel::error, fmt::format(format, std::forward<Args>(args)...));
     }
     void line(LogLevel level, const std::string& text) const;
 
 private:
-    template <class... Args> void write(LogLevel level, fmt::format_string<Args...> format, Args&&... args) const
-    {
-        line(level, fmt::format(format, args...));
-    }
-
     const char* name_;
 };
 

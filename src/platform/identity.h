@@ -13,8 +13,13 @@ bool process_alive(int process_id);
 
 std::filesystem::path executable_path();
 std::filesystem::path home_folder();
+// Where programs keep a user's data on this system.
+std::filesystem::path local_data_folder();
 
 // The variable's value in UTF-8; empty when unset.
 std::string environment(const char* name);
+// For this process and the programs it starts; call these before there are threads.
+void set_environment(const char* name, const std::string& value);
+void unset_environment(const char* name);
 
 }

@@ -46,10 +46,25 @@ std::filesystem::path home_folder()
     return entry ? entry->pw_dir : "/";
 }
 
+std::filesystem::path local_data_folder()
+{
+    return home_folder() / ".local" / "share";
+}
+
 std::string environment(const char* name)
 {
     const char* value = std::getenv(name);
     return value ? value : "";
+}
+
+void set_environment(const char* name, const std::string& value)
+{
+    ::setenv(name, value.c_str(), 1);
+}
+
+void unset_environment(const char* name)
+{
+    ::unsetenv(name);
 }
 
 }

@@ -1,19 +1,12 @@
 #include "platform/identity.h"
 
+#include "platform/wide_text.h"
+
 #include <windows.h>
 
 namespace orvedo::platform {
 
 namespace {
-
-std::string to_utf8(const std::wstring& text)
-{
-    const auto length = static_cast<int>(text.size());
-    const int size = WideCharToMultiByte(CP_UTF8, 0, text.data(), length, nullptr, 0, nullptr, nullptr);
-    std::string result(static_cast<size_t>(size), '\0');
-    WideCharToMultiByte(CP_UTF8, 0, text.data(), length, result.data(), size, nullptr, nullptr);
-    return result;
-}
 
 std::wstring wide_environment(const std::wstring& name)
 {
@@ -66,9 +59,25 @@ std::filesystem::path home_folder()
     return wide_environment(L"USERPROFILE");
 }
 
+std::filesystem::path local_data_folder()
+{
+    return home_folder() / L"AppData" / L"Local";
+}
+
 std::string environment(const char* name)
 {
-    return to_utf8(wide_environment(std::wstring(name, name + std::char_traits<char>::length(name))));
+    return to_utf8(wide_environment(to_wide(name)));
+}
+
+// Libraries read the copy that the C runtime keeps, so that one is set.
+void set_environment(const char* name, const std::string& value)
+{
+    _wputenv_s(to_wide(name).c_str(), to_wide(value).c_str());
+}
+
+void unset_environment(const char* name)
+{
+    _wputenv_s(to_wide(name).c_str(), L"");
 }
 
 }

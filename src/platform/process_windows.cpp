@@ -1,5 +1,7 @@
 #include "platform/process.h"
 
+#include "platform/wide_text.h"
+
 #include <thread>
 #include <windows.h>
 
@@ -11,14 +13,6 @@ using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
 constexpr DWORD POLL_INTERVAL_MS = 50;
-
-std::wstring to_wide(const std::string& text)
-{
-    const auto length = static_cast<int>(text.size());
-    std::wstring result(static_cast<size_t>(MultiByteToWideChar(CP_UTF8, 0, text.data(), length, nullptr, 0)), L'\0');
-    MultiByteToWideChar(CP_UTF8, 0, text.data(), length, result.data(), static_cast<int>(result.size()));
-    return result;
-}
 
 // Quoted so that the program's start-up code splits the line into the same arguments again.
 std::wstring quoted(const std::wstring& argument)
@@ -63,7 +57,7 @@ struct Pipe {
 
     explicit Pipe(bool child_reads)
     {
-        SECURITY_ATTRIBUTES inherited {sizeof(SECURITY_ATTRIBUTES), nullptr, TRUE};
+        SECURITY_ATTRIBUTES inherited{sizeof(SECURITY_ATTRIBUTES), nullptr, TRUE};
         CreatePipe(&read, &write, &inherited, 0);
         SetHandleInformation(child_reads ? write : read, HANDLE_FLAG_INHERIT, 0);
     }
@@ -112,7 +106,7 @@ ChildResult run_child(const ChildProcess& child)
     auto environment = environment_block(child.environment);
 
     Pipe input(true), output(false), errors(false);
-    STARTUPINFOW start {};
+    STARTUPINFOW start{};
     start.cb = sizeof start;
     start.dwFlags = STARTF_USESTDHANDLES;
     start.hStdInput = input.read;
@@ -121,7 +115,7 @@ ChildResult run_child(const ChildProcess& child)
 
     // The job ends every process that the child started.
     HANDLE job = CreateJobObjectW(nullptr, nullptr);
-    PROCESS_INFORMATION process {};
+    PROCESS_INFORMATION process{};
     const auto folder = child.working_folder.wstring();
     if (!CreateProcessW(nullptr, command.data(), nullptr, nullptr, TRUE,
             CREATE_NO_WINDOW | CREATE_SUSPENDED | CREATE_UNICODE_ENVIRONMENT, environment.data(),
@@ -140,7 +134,8 @@ ChildResult run_child(const ChildProcess& child)
     std::thread writer([&] {
         DWORD written = 0;
         if (!child.input.empty())
-            WriteFile(input.write, child.input.data(), static_cast<DWORD>(child.input.size()), &written, nullptr);
+            WriteFile(
+                input.write, child.input.data(), static_cast<DWORD>(child.input.size()), &written, nullptr);
         Pipe::close(input.write);
     });
     while (WaitForSingleObject(process.hProcess, POLL_INTERVAL_MS) == WAIT_TIMEOUT) {

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "foundation/json.h"
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+// Locations that depend on the operating mode. The binding in force answers first; before anything is bound,
+// the settings file does.
+namespace orvedo {
+
+// The `shared_db` object of the settings file as it stands there; an empty object when there is none.
+Json read_shared_db_settings_raw();
+
+std::string get_operating_mode();
+// The mode under which artifacts are stored: local, or one of the two shared modes.
+std::string get_artifact_storage_mode();
+// Only in the two shared modes.
+std::optional<std::filesystem::path> get_shared_db_path_optional();
+
+// The local side of a team checkout, per team database.
+std::filesystem::path get_team_checkout_root(std::string_view db_id);
+std::filesystem::path get_team_checkout_state_path(std::string_view db_id);
+std::filesystem::path get_team_checkout_db_path(std::string_view db_id);
+std::filesystem::path get_team_checkout_dirty_journal_path(std::string_view db_id);
+std::filesystem::path get_team_checkout_artifacts_root(std::string_view db_id);
+std::filesystem::path get_team_checkout_attachments_root(std::string_view db_id);
+// The empty database that is opened while a team-checkout binding is blocked.
+std::filesystem::path get_failclosed_db_path(std::string_view db_id = {});
+
+// The database that holds the records of the artifacts.
+std::filesystem::path get_artifact_db_path();
+std::filesystem::path get_artifacts_root();
+std::filesystem::path get_document_attachments_root();
+
+}
