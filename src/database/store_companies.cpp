@@ -42,8 +42,8 @@ void move_profiles(SQLite::Database& db, const std::vector<Json>& rows, const ch
     for (const auto& column : query(db, "SELECT name, type FROM pragma_table_info(?)", {from}))
         if (!column_exists(db, to, text_at(column, "name")))
             execute(db,
-                fmt::format("ALTER TABLE {} ADD COLUMN {} {}", to, quoted(text_at(column, "name")),
-                    quoted(text_at(column, "type"))));
+                fmt::format("ALTER TABLE {} ADD COLUMN {} {}", to, database::quoted(text_at(column, "name")),
+                    database::quoted(text_at(column, "type"))));
     const auto required = query(db, "SELECT name FROM pragma_table_info(?) WHERE \"notnull\"", {to});
     for (auto row : rows) {
         const auto id = row["id"];

@@ -20,7 +20,7 @@ long long insert_row(SQLite::Database& db, std::string_view table, const Json& v
     std::string places;
     Values bound;
     for (const auto& [column, value] : values.items()) {
-        columns += (columns.empty() ? "" : ", ") + quoted(column);
+        columns += (columns.empty() ? "" : ", ") + database::quoted(column);
         places += places.empty() ? "?" : ", ?";
         bound.push_back(value);
     }
@@ -28,7 +28,8 @@ long long insert_row(SQLite::Database& db, std::string_view table, const Json& v
         columns += ", created_at, updated_at";
         places += ", datetime('now'), datetime('now')";
     }
-    execute(db, fmt::format("INSERT INTO {} ({}) VALUES ({})", quoted(table), columns, places), bound);
+    execute(
+        db, fmt::format("INSERT INTO {} ({}) VALUES ({})", database::quoted(table), columns, places), bound);
     return db.getLastInsertRowid();
 }
 
@@ -38,13 +39,13 @@ int update_row(SQLite::Database& db, std::string_view table, const Json& values,
     std::string assignments;
     Values bound;
     for (const auto& [column, value] : values.items()) {
-        assignments += quoted(column) + " = ?, ";
+        assignments += database::quoted(column) + " = ?, ";
         bound.push_back(value);
     }
     bound.push_back(key);
     return execute(db,
-        fmt::format("UPDATE {} SET {}updated_at = datetime('now') WHERE {} = ?", quoted(table), assignments,
-            quoted(key_column)),
+        fmt::format("UPDATE {} SET {}updated_at = datetime('now') WHERE {} = ?", database::quoted(table),
+            assignments, database::quoted(key_column)),
         bound);
 }
 
