@@ -1,7 +1,10 @@
 #include "database/meta_lock.h"
 
 #include "foundation/hash.h"
+#include "foundation/numbers.h"
+#include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/text.h"
 #include "platform/file.h"
 #include "platform/identity.h"
 
@@ -47,15 +50,26 @@ std::optional<fs::file_time_type> server_time(const fs::path& lock)
     return error ? std::nullopt : std::optional(time);
 }
 
+// The lock names no machine, so the process says something only for files that no other machine opens.
+bool holder_is_dead(const fs::path& lock)
+{
+    if (!is_inside(lock, get_appdata_root()))
+        return false;
+    const auto holder = parse_integer(trimmed(platform::read_file(lock).text));
+    return holder && !platform::process_alive(static_cast<int>(*holder));
+}
+
 void remove_if_abandoned(const fs::path& lock)
 {
     std::error_code error;
     const auto since = fs::last_write_time(lock, error);
     if (error)
         return;
-    const auto now = server_time(lock);
-    if (!now || *now - since < ABANDONED_AFTER)
-        return;
+    if (!holder_is_dead(lock)) {
+        const auto now = server_time(lock);
+        if (!now || *now - since < ABANDONED_AFTER)
+            return;
+    }
     // Two waiters may come here at once: only one moves the file away, and one that caught a new lock
     // instead puts it back.
     auto moved = lock;
