@@ -72,7 +72,8 @@ TEST_F(StoreTest, NamesTheCsvProfileOfAnImport)
         const char* logs;
         const char *id, *name, *label;
     } cases[] = {
-        {R"(["profile detected: dkb_umsatzliste_v1 (DKB CSV)"])", "dkb_umsatzliste_v1", "DKB CSV", "DKB CSV"},
+        {R"x(["profile detected: dkb_umsatzliste_v1 (DKB CSV)"])x", "dkb_umsatzliste_v1", "DKB CSV",
+            "DKB CSV"},
         {R"(["csv_profile: A", "x", "csv_profile: B"])", "", "B", "B"},
         {"Profile detected: generic", "generic", "", "generic"},
         {"", "", "", ""},
