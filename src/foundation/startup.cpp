@@ -1,5 +1,6 @@
 #include "foundation/startup.h"
 
+#include "foundation/legacy_core.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "platform/identity.h"
@@ -18,18 +19,14 @@ bool is_filled_folder(const std::filesystem::path& folder)
         && !error;
 }
 
-}
-
-void prepare_environment()
+void prepare_environment(const std::filesystem::path& runtime)
 {
-    const auto runtime = platform::executable_path().parent_path() / "runtime";
     if (const auto libraries = runtime / "weasyprint"; is_filled_folder(libraries)) {
         platform::set_environment(RENDERER_LIBRARIES, from_path(libraries));
         platform::prepend_search_path(libraries);
     }
-    // Without a configuration of ours the system's stays in force: an empty one would leave no fonts at all.
-    const auto fonts = runtime / "fontconfig" / "fonts";
-    if (std::filesystem::exists(fonts / "fonts.conf")) {
+    // Without a configuration of ours the system's stays in force: a missing one would leave no fonts at all.
+    if (const auto fonts = runtime / "fontconfig" / "fonts"; std::filesystem::exists(fonts / "fonts.conf")) {
         platform::set_environment("FONTCONFIG_FILE", from_path(fonts / "fonts.conf"));
         platform::set_environment("FONTCONFIG_PATH", from_path(fonts));
     }
@@ -39,9 +36,16 @@ void prepare_environment()
         platform::unset_environment("FONTCONFIG_CACHE");
 }
 
-bool acquire_single_instance_guard()
+}
+
+bool prepare_start()
 {
-    return platform::acquire_single_instance_guard(get_appdata_root() / "orvedo.lock");
+    prepare_environment(platform::executable_path().parent_path() / "runtime");
+    if (!platform::acquire_single_instance_guard(get_appdata_root() / "orvedo.lock"))
+        return false;
+    init_paths();
+    migrate_older_layout();
+    return true;
 }
 
 }
