@@ -78,6 +78,15 @@ std::string to_hex(std::string_view data)
     return result;
 }
 
+std::string to_base64(std::string_view data)
+{
+    std::string result(4 * ((data.size() + 2) / 3) + 1, '\0');
+    const int length = EVP_EncodeBlock(reinterpret_cast<unsigned char*>(result.data()),
+        reinterpret_cast<const unsigned char*>(data.data()), static_cast<int>(data.size()));
+    result.resize(length);
+    return result;
+}
+
 std::string random_uuid()
 {
     auto bytes = random_bytes(16);

@@ -16,6 +16,7 @@ std::optional<std::string> sha256_file(const std::filesystem::path& path);
 // Cryptographically random bytes.
 std::string random_bytes(size_t count);
 std::string to_hex(std::string_view data);
+std::string to_base64(std::string_view data);
 // A random version-4 UUID, 36 characters.
 std::string random_uuid();
 

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "foundation/json.h"
+
+#include <filesystem>
+#include <optional>
+#include <string>
+
+// The company logo of a document. Only files in a folder `assets/logos/` are printed.
+namespace orvedo::pdf {
+
+std::optional<std::filesystem::path> find_logo_file(const Json& snapshot);
+// The same as a file URI; empty when there is none.
+std::string resolve_logo_uri(const Json& snapshot);
+
+// The logo that the context names in `paths.logo`, inlined as data so that a template fetches nothing.
+std::string logo_data_uri(const Json& context);
+
+std::string to_file_uri(const std::filesystem::path& path);
+// A text that is no file URI is a path already.
+std::filesystem::path path_from_file_uri(std::string_view uri);
+
+}

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "foundation/json.h"
+
+#include <string>
+#include <vector>
+
+namespace orvedo::sales {
+
+// One stored document in a list, of whichever type.
+struct ArchiveRow {
+    std::string id;
+    std::string doc_type;
+    std::string number;
+    std::string date;
+    std::string customer;
+    std::string customer_number;
+    double amount = 0.0; // gross
+    std::string status;
+    std::string due_date; // for offers the end of validity
+    std::string currency = "EUR";
+    std::string created_at;
+    std::string updated_at;
+};
+
+// What a list shows; everything left empty does not filter.
+struct ArchiveFilter {
+    std::string year;
+    std::vector<std::string> status; // one of these
+    std::string search; // in number and customer
+    std::string customer;
+    std::string customer_number;
+};
+
+// A dunning letter that was produced.
+struct DunningArchiveRow {
+    std::string doc_id; // of the dunning event
+    std::string number;
+    std::string date;
+    std::string customer;
+    double amount = 0.0;
+    std::string status = "Erstellt";
+    std::string pdf_path;
+};
+
+ArchiveRow extract_archive_row(const Json& snapshot, const std::string& doc_type);
+bool archive_filter_matches(const ArchiveRow& row, const ArchiveFilter& filter);
+
+}

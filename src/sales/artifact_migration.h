@@ -1,0 +1,41 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "foundation/json.h"
+
+namespace orvedo::sales {
+
+struct ArtifactMigrationEntry {
+    std::string source_rel_or_abs; // as it stands in the database
+    std::string target_rel;
+    std::string snapshot_id;
+    std::string kind;
+    std::string action; // "migrated", "skipped", "missing" or "error"
+    std::string hash;
+    std::string message;
+};
+
+struct ArtifactMigrationReport {
+    std::string timestamp;
+    int total_found = 0;
+    int migrated = 0;
+    int skipped = 0; // already there with the same content
+    Json missing = Json::array();
+    Json errors = Json::array();
+    std::vector<std::string> warnings;
+    std::vector<ArtifactMigrationEntry> entries;
+    std::optional<std::filesystem::path> report_json_path;
+    std::optional<std::filesystem::path> report_csv_path;
+};
+
+// Copies every file that the target database names from the local artifact folder to the shared one. Source
+// files and existing target files stay as they are. Never throws; failures stand in the report.
+ArtifactMigrationReport migrate_db_linked_artifacts_to_shared_root(
+    const std::filesystem::path& source_db_path, const std::filesystem::path& target_db_path,
+    const std::filesystem::path& source_artifacts_root, const std::filesystem::path& target_artifacts_root);
+
+}

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "foundation/json.h"
+
+namespace orvedo::sales {
+
+// Printed logos lie in the logo folder of the application data. Makes `paths.logo` point there: a logo picked
+// elsewhere is copied under the company's name, a missing one is looked up by that name.
+void resolve_logo(Json& snapshot, const Json& ui_data);
+
+}

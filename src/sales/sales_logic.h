@@ -1,0 +1,34 @@
+#pragma once
+
+#include "sales/invoice_calculator.h"
+
+#include <functional>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace orvedo::sales {
+
+// The business rules of a document that need neither the database nor the window.
+class SalesLogic {
+public:
+    static constexpr const char* DEFAULT_CURRENCY = "EUR";
+    static constexpr const char* DEFAULT_PROFILE = "standard";
+    static constexpr const char* DEFAULT_LANG = "de";
+
+    // The collected form, settings and parties as a business snapshot: values of the form stay, computed
+    // amounts, rates and categories replace theirs.
+    Json build_ui_snapshot(const Json& ui_data, const std::string& doc_type) const;
+
+    // The `amounts` block of a snapshot.
+    Json calculate_totals(
+        const Json& lines, const Json& allowances = Json::array(), const Json& charges = Json::array()) const;
+
+    static std::string generate_thread_id();
+};
+
+// German findings about missing data and amounts that contradict each other; empty when all is well.
+// `eas_codes` are the known schemes of electronic addresses; without them a scheme only has to be present.
+std::vector<std::string> validate_snapshot(const Json& snapshot, const std::set<std::string>& eas_codes = {});
+
+}
