@@ -20,23 +20,10 @@ namespace {
 
 const Logger LOG("audit");
 
-// One line with sorted keys at every level, so that equal details are equal text.
-std::string details_text(const Json& value)
+// Sorted keys at every level: equal details are equal text.
+std::string details_text(const Json& details)
 {
-    if (!value.is_structured())
-        return to_compact_json(value);
-    std::vector<std::string> parts;
-    if (value.is_array()) {
-        for (const Json& item : value)
-            parts.push_back(details_text(item));
-        return "[" + join(parts, ", ") + "]";
-    }
-    std::map<std::string, const Json*> members;
-    for (const auto& [key, member] : value.items())
-        members.emplace(key, &member);
-    for (const auto& [key, member] : members)
-        parts.push_back(to_compact_json(key) + ": " + details_text(*member));
-    return "{" + join(parts, ", ") + "}";
+    return to_json_line(Json(nlohmann::json(details)));
 }
 
 void insert_event(const std::filesystem::path& db_path, const AuditEvent& event, const std::string& time)
