@@ -1,5 +1,4 @@
-#include "foundation/paths.h"
-#include "platform/single_instance.h"
+#include "foundation/startup.h"
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
 
@@ -17,7 +16,7 @@ ui::TabFactories tabs()
 
 int main(int argc, char** argv)
 {
-    if (!platform::acquire_single_instance_guard(get_appdata_root() / "orvedo.lock"))
+    if (!prepare_start())
         return 0;
     ui::install_error_capture();
     ui::Application application(argc, argv);

@@ -39,10 +39,16 @@ constexpr Row TEAM_CHECKOUT_ROWS[] = {
     {MultiUserAction::force_takeover, "team_checkout_takeover_button", "Übernehmen (Admin)"},
 };
 
-QPushButton* make_chip(const char* name, const QString& text, const QString& description)
+enum class Ground { soft, none };
+
+QPushButton* make_chip(
+    const char* name, const QString& text, const QString& description, Ground ground = Ground::soft)
 {
     auto* chip = named(new QPushButton(text), name);
     chip->setProperty("chip", true);
+    chip->setProperty(
+        ground == Ground::none ? "bare" : "tone", ground == Ground::none ? "true" : tone_name(Tone::quiet));
+    chip->setFocusPolicy(Qt::TabFocus);
     chip->setAccessibleName(description);
     chip->setCursor(Qt::PointingHandCursor);
     return chip;
@@ -122,17 +128,17 @@ QWidget* HeaderBar::make_utilities()
 {
     document_ = named(make_label({}, TextRole::muted), "toolbar_doc_status_label");
     document_state_ = named(make_label({}, TextRole::muted), "toolbar_doc_state_label");
-    close_document_ = make_chip("toolbar_doc_close_x", "✕", "Dokument schließen");
-    close_document_->setProperty("bare", true);
+    close_document_ = make_chip("toolbar_doc_close_x", "✕", "Dokument schließen", Ground::none);
     database_chip_ = make_chip("shared_db_status_label", "DB", "Datenbank");
-    user_chip_ = make_chip("db_user_chip", "[--]", "Angemeldeter Benutzer");
-    user_chip_->setProperty("bare", true);
+    user_chip_ = make_chip("db_user_chip", "[--]", "Angemeldeter Benutzer", Ground::none);
     language_ = named(new QTabBar, "lang_segmented");
+    language_->setUsesScrollButtons(false);
+    language_->setFocusPolicy(Qt::TabFocus);
     language_->addTab("DE");
     language_->addTab("EN");
     language_->setAccessibleName("Sprache der PDF-Dokumente");
     set_tab_look(language_, TabLook::segments);
-    language_->setProperty("small", true);
+    language_->setProperty("compact", true);
     auto* help = make_chip("help_button", "?", "Hilfe (F1)");
 
     auto* utilities = new QWidget;

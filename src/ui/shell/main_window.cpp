@@ -189,8 +189,8 @@ void App::bind_shortcuts()
 void App::show_instead_of_splash()
 {
     show();
-    raise();
     activateWindow();
+    parts_->tabs->setFocus();
     parts_->splash.reset();
     QTimer::singleShot(
         STARTUP_QUESTIONS_MS, this, guarded("startup_questions", [this] { ask_startup_questions(); }));

@@ -11,7 +11,7 @@ namespace orvedo::ui {
 Popover::Popover(const char* name, QWidget* parent) : QFrame(parent, Qt::Popup), rows_(new QVBoxLayout(this))
 {
     setObjectName(name);
-    setProperty("styleRole", "popover");
+    setProperty("role", "popover");
     // The click on the chip that closes the panel must not open it again.
     setAttribute(Qt::WA_NoMouseReplay);
     rows_->setContentsMargins(GAP, GAP, GAP, GAP);

@@ -1,8 +1,6 @@
 #include "ui/shell/startup_check.h"
 
-#include "database/connection.h"
-#include "database/schema_gate.h"
-#include "foundation/json_access.h"
+#include "database/bootstrap.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/runtime_manifest.h"
@@ -17,8 +15,7 @@ const Logger LOG("startup");
 bool check_database()
 {
     try {
-        auto db = database::open_connection(get_db_path(), database::Access::read);
-        const bool sound = as_text(database::query_value(db, "PRAGMA quick_check(1)")) == "ok";
+        const bool sound = database::startup_warmup().ok;
         LOG.info("STARTUP_WARMUP {} source=startup", sound ? "OK" : "FAIL");
         return sound;
     } catch (const std::exception& e) {
@@ -31,10 +28,8 @@ bool check_database()
 
 void StartupCheck::prepare()
 {
-    if (!init_paths())
-        LOG.warning("Fehler bei Pfad-Initialisierung");
     try {
-        database::ensure_schema(get_db_path());
+        database::bootstrap_appdata();
     } catch (const std::exception& e) {
         LOG.warning("Startup bootstrap failed: {}", e.what());
     }

@@ -44,6 +44,7 @@ TabHost::TabHost(QWidget* parent) : QWidget(parent), bar_(new QTabBar), pages_(n
     bar_->setExpanding(false);
     bar_->setUsesScrollButtons(true);
     set_tab_look(bar_, TabLook::main);
+    setFocusProxy(bar_);
     pages_->setObjectName("main_pages");
 
     auto* strip = new QFrame;
