@@ -1,4 +1,5 @@
 #include "sales/doc_vocabulary.h"
+#include "sales/editor_state.h"
 #include "sales/form_export.h"
 #include "sales/form_load.h"
 #include "sales/form_presets.h"
@@ -100,6 +101,26 @@ TEST(EditorForm, TotalsSayWhichWayTheMoneyGoes)
         EXPECT_EQ(totals.due_caption, caption);
         EXPECT_DOUBLE_EQ(totals.due, due);
     }
+}
+
+TEST(EditorForm, KnowsWhetherWorkWouldBeLost)
+{
+    EditorForm form;
+    PartyForms parties;
+    EXPECT_EQ(editor_title(form, {}), "Kein Dokument geöffnet");
+    form.invoice_variant = "DOWN_PAYMENT";
+    form.doc_date = "2025-01-01";
+    const EditorState edited{.active = true, .dirty = true};
+    EXPECT_EQ(editor_title(form, edited), "Abschlagsrechnung NEU *");
+    EXPECT_FALSE(has_meaningful_unsaved_state(form, parties, edited));
+    form.positions[0].description = "Tisch";
+    EXPECT_TRUE(has_meaningful_unsaved_state(form, parties, edited));
+
+    form.current_doc_id = form.doc_number = form.last_saved_doc_number = "RE-1";
+    form.last_saved_snapshot_id = "s1";
+    EXPECT_TRUE(is_saved_state(form, {.active = true}));
+    form.doc_number = "RE-2";
+    EXPECT_FALSE(is_saved_state(form, {.active = true}));
 }
 
 TEST(EditorForm, TellsWhatCannotBeRead)
