@@ -85,7 +85,9 @@ constexpr std::pair<const char*, const char*> COLUMNS_OF_OLDER_TABLES[] = {
     {"suppliers", ALL},
     {"customers", ALL},
     {"vendors", ALL},
-    {"snapshots", "snapshot_id doc_id"},
+    {"snapshots",
+        "snapshot_id doc_id document_number status customer_name customer_number date_issue due_date currency"
+        " subtotal tax_total gross_total created_at updated_at"},
     {"offers",
         "rev thread_id customer_address valid_until currency subtotal tax_total gross_total profile deleted"
         " created_at updated_at"},
