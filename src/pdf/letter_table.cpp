@@ -10,6 +10,13 @@ namespace {
 // The last positions stay with the totals, so that these never stand alone on a page.
 constexpr size_t POSITIONS_BESIDE_TOTALS = 2;
 
+// VAT categories without tax that explain themselves.
+constexpr std::pair<std::string_view, std::string_view> EXEMPTION_HINTS[] = {
+    {"AE", "HINT_REVERSE_CHARGE_DEFAULT"},
+    {"G", "HINT_EXPORT_DEFAULT"},
+    {"K", "HINT_INTRA_COMMUNITY"},
+};
+
 struct TaxGroup {
     std::string category;
     Decimal rate;
@@ -242,9 +249,9 @@ Json tax_notes(const LetterSource& source, const std::vector<TaxGroup>& groups)
         add(source.t("HINT_SMALL_BUSINESS"));
     if (notes.empty())
         for (const auto& group : groups)
-            if (group.rate.is_zero() && !group.category.empty())
-                add(source.t("HINT_CATEGORY_" + group.category, " "));
-    notes.erase(std::remove(notes.begin(), notes.end(), " "), notes.end());
+            for (const auto& [category, hint] : EXEMPTION_HINTS)
+                if (group.rate.is_zero() && group.category == category)
+                    add(source.t(hint));
     return notes;
 }
 

@@ -1,8 +1,10 @@
 #pragma once
 
+#include "database/multi_user_state.h"
 #include "database/repositories.h"
 #include "database/write_guard.h"
 #include "foundation/ui_dispatcher.h"
+#include "ui/shell/navigation.h"
 
 #include <QString>
 
@@ -17,7 +19,8 @@ namespace orvedo::ui {
 
 enum class Notice { ok, info, warning, error };
 
-// What a tab may ask of the document editor, whoever implements it.
+// What a tab may ask of the document editor, whoever implements it. The window finds it by this interface on
+// the widget of the tab "Dokumenteditor".
 class DocumentEditorAccess {
 public:
     virtual ~DocumentEditorAccess() = default;
@@ -26,12 +29,19 @@ public:
     virtual bool has_unsaved_changes() const = 0;
     virtual QString current_doc_type() const = 0;
     virtual QString current_doc_id() const = 0;
+    virtual QString current_doc_number() const = 0;
     // Discards what is open: ask `confirm_discard_if_needed` first.
     virtual void new_document(const QString& doc_type) = 0;
     virtual bool open_snapshot(const Json& snapshot) = 0;
     virtual void save_document() = 0;
     virtual void generate_pdf() = 0;
+    // Asks by itself whether to save, discard or stay.
     virtual void close_document() = 0;
+    virtual void add_position() = 0;
+    // The PDF language changed: texts that are still the defaults follow it.
+    virtual void reload_default_texts() = 0;
+    // Where the last PDF went; empty when nothing was saved yet.
+    virtual QString last_save_dir() const = 0;
 };
 
 // Told once after the main window has bound another database.
@@ -41,8 +51,29 @@ public:
     virtual void on_runtime_repo_rebind() = 0;
 };
 
+// Tabs implement what they need of these; the window finds them by it.
+class NavigationTarget {
+public:
+    virtual ~NavigationTarget() = default;
+    virtual void apply_navigation_payload(const NavigationPayload& payload) = 0;
+};
+
+// Called when the tab is on display, once for each time that it is entered.
+class ActivationConsumer {
+public:
+    virtual ~ActivationConsumer() = default;
+    virtual void on_tab_activated() = 0;
+};
+
+// A document was stored, deleted or changed its status.
+class DocumentsConsumer {
+public:
+    virtual ~DocumentsConsumer() = default;
+    virtual void on_documents_changed() = 0;
+};
+
 // The `app` that every tab receives: shared services and narrow ways to its neighbours.
-class AppContext : public database::WriteGuard {
+class AppContext : public database::WriteGuard, public database::MultiUserStateSource {
 public:
     using database::WriteGuard::ensure_shared_db_write_allowed;
 
@@ -53,11 +84,36 @@ public:
     virtual void notify(const QString& message, Notice level) = 0;
     // True when nothing unsaved is open or the user lets it go.
     virtual bool confirm_discard_if_needed(const QString& action_name) = 0;
+
+    // Shows a main tab; older names with an emoji are understood. False when there is no such tab.
     virtual bool select_tab(const QString& label) = 0;
+    // Before sending the user elsewhere: `push` where he came from. A Back button asks `go_back`.
+    virtual Navigation& navigation() = 0;
+    // Shows the E-Rechnung tab at "XRechnung", "ZUGFeRD", "validator" or another of its views.
+    virtual void open_erechnung_tab(const QString& view) = 0;
+
+    // The widget of a main tab, for `neighbour`; none while it is not built.
+    virtual QWidget* tab_widget(const QString& label) = 0;
+    // A neighbouring tab through one of its interfaces. Ask each time: tabs are built one after another.
+    template <class Interface>
+    Interface* neighbour(const QString& label)
+    {
+        return dynamic_cast<Interface*>(tab_widget(label));
+    }
+
     // The open document changed: the header shows its type, number and saved state.
     virtual void refresh_document_status() = 0;
     // A document was stored or changed its status: lists and dashboard reload.
     virtual void documents_changed() = 0;
+    // Starts a document in the editor and shows it; doc_type is "INVOICE", "OFFER" or "OC".
+    virtual void new_invoice(const QString& doc_type, bool confirm_discard) = 0;
+
+    // "de" or "en": the language of PDFs and of the editor's default texts.
+    virtual QString pdf_language() const = 0;
+    // The folder in which save dialogs start; it exists.
+    virtual QString resolve_default_export_dir(const QString& fallback = {}) = 0;
+    // Shows a document or folder with the system's own program.
+    virtual void open_file(const QString& path) = 0;
 
     virtual DocumentEditorAccess* document_editor() = 0;
     virtual sales::SnapshotService* snapshot_service() = 0;

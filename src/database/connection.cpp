@@ -1,0 +1,161 @@
+#include "database/connection.h"
+
+#include "foundation/hash.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "platform/file.h"
+
+#include <SQLiteCpp/Backup.h>
+#include <cstring>
+#include <sqlite3.h>
+
+namespace orvedo::database {
+
+namespace {
+
+SQLite::Database open_file(const std::string& name, int flags, std::chrono::milliseconds lock_wait)
+{
+    return SQLite::Database(name, flags | SQLITE_OPEN_URI, static_cast<int>(lock_wait.count()));
+}
+
+// A backup on a medium that cannot be written still has the header of its write-ahead log: SQLite wants to
+// create the log's index beside it, unless it is told that nobody changes the file.
+SQLite::Database open_source(const std::filesystem::path& path)
+{
+    try {
+        auto db = open_connection(path, Access::read);
+        query_value(db, "SELECT 1 FROM sqlite_master");
+        return db;
+    } catch (const SQLite::Exception& error) {
+        const bool medium
+            = error.getErrorCode() == SQLITE_CANTOPEN || error.getErrorCode() == SQLITE_READONLY;
+        if (!medium || !std::filesystem::exists(path) || platform::is_folder_writable(path.parent_path()))
+            throw;
+        return open_file(sqlite_read_only_uri(path) + "&immutable=1", SQLITE_OPEN_READONLY, {});
+    }
+}
+
+void back_up(SQLite::Database& from, const std::filesystem::path& path)
+{
+    auto to
+        = open_file(from_path(path), SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, std::chrono::seconds(30));
+    SQLite::Backup backup(to, from);
+    constexpr int PAGES = 4096;
+    while (backup.executeStep(PAGES) != SQLITE_DONE) { }
+}
+
+// A copied header still asks for a write-ahead log; without it the copy is one file.
+void make_self_contained(const std::filesystem::path& path)
+{
+    auto db = open_connection(path, Access::write);
+    query_value(db, "PRAGMA journal_mode=DELETE");
+}
+
+void remove_with_side_files(const std::filesystem::path& path, std::initializer_list<const char*> endings)
+{
+    for (const char* ending : endings) {
+        auto file = path;
+        std::filesystem::remove(file += ending);
+    }
+}
+
+// Brings the log's content into the file, so that removing the log loses nothing should the replacement
+// fail afterwards. A file that is no database any more has nothing to bring in.
+void settle_log(const std::filesystem::path& path)
+{
+    if (!std::filesystem::exists(path))
+        return;
+    try {
+        auto db = open_connection(path, Access::write, std::chrono::seconds(1));
+        query_value(db, "PRAGMA journal_mode=DELETE");
+    } catch (const SQLite::Exception& error) {
+        if (error.getErrorCode() != SQLITE_NOTADB && error.getErrorCode() != SQLITE_CORRUPT)
+            throw;
+    }
+}
+
+}
+
+SQLite::Database open_connection(
+    const std::filesystem::path& path, Access access, std::chrono::milliseconds lock_wait)
+{
+    auto db = open_file(
+        from_path(path), access == Access::read ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE, lock_wait);
+    db.exec("PRAGMA foreign_keys=ON");
+    if (access == Access::write_shared) {
+        db.tryExec("PRAGMA journal_mode=DELETE");
+        db.tryExec("PRAGMA synchronous=FULL");
+    }
+    return db;
+}
+
+std::string sqlite_read_only_uri(const std::filesystem::path& path)
+{
+    const auto full = std::filesystem::absolute(path).lexically_normal().generic_u8string();
+    const std::string_view text(reinterpret_cast<const char*>(full.data()), full.size());
+    std::string encoded;
+    for (const char letter : text) {
+        const auto byte = static_cast<unsigned char>(letter);
+        const bool plain = byte < 0x80 && (std::isalnum(byte) || std::strchr("_.-~/:", letter));
+        encoded += plain ? std::string(1, letter) : fmt::format("%{:02X}", byte);
+    }
+    if (encoded.starts_with("//"))
+        encoded = "////" + encoded.substr(encoded.find_first_not_of('/'));
+    else if (encoded.size() > 2 && encoded[1] == ':' && encoded[2] == '/')
+        encoded = "/" + encoded;
+    return "file:" + encoded + "?mode=ro";
+}
+
+void copy_database(const std::filesystem::path& source, const std::filesystem::path& target)
+{
+    std::filesystem::create_directories(target.parent_path());
+    auto part = target;
+    part += ".part-" + random_uuid().substr(0, 8);
+    try {
+        {
+            auto from = open_source(source);
+            back_up(from, part);
+        }
+        make_self_contained(part);
+        std::filesystem::last_write_time(part, std::filesystem::last_write_time(source));
+        platform::replace_file(part, target);
+    } catch (...) {
+        std::error_code ignored;
+        std::filesystem::remove(part, ignored);
+        throw;
+    }
+}
+
+void replace_database(const std::filesystem::path& source, const std::filesystem::path& target)
+{
+    auto staged = target;
+    staged.replace_extension(".restore.tmp");
+    copy_database(source, staged);
+    try {
+        settle_log(target);
+        remove_with_side_files(target, {"-wal", "-shm", "-journal"});
+        platform::replace_file(staged, target);
+    } catch (...) {
+        std::error_code ignored;
+        std::filesystem::remove(staged, ignored);
+        throw;
+    }
+}
+
+ProbeResult probe_shared_db(std::string_view path, Access access)
+{
+    if (trimmed(path).empty())
+        return {false, "Kein DB-Pfad gesetzt."};
+    try {
+        const auto file = expand_path(trimmed(path));
+        if (!std::filesystem::exists(file))
+            return {false, fmt::format("Pfad nicht gefunden: {}", path)};
+        auto db = open_connection(file, access, std::chrono::seconds(5));
+        query_value(db, "SELECT count(*) FROM sqlite_master");
+        return {true, fmt::format("Verbindung erfolgreich: {}", path)};
+    } catch (const std::exception& error) {
+        return {false, fmt::format("Verbindung fehlgeschlagen: {}", error.what())};
+    }
+}
+
+}

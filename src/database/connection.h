@@ -1,0 +1,40 @@
+#pragma once
+
+#include "database/rows.h"
+
+#include <chrono>
+#include <filesystem>
+
+namespace orvedo::database {
+
+enum class Access {
+    read,
+    write, // leaves the journal as the schema gate has set it: right for every file
+    write_shared, // also turns a write-ahead log off, which would corrupt a file that several machines open
+};
+
+// Open a fresh connection for each piece of work. The file must exist: only the schema gate creates one.
+// Throws SQLite::Exception.
+SQLite::Database open_connection(const std::filesystem::path& path, Access access,
+    std::chrono::milliseconds lock_wait = std::chrono::seconds(30));
+
+// The file's name for `ATTACH ?` when it must not be written.
+std::string sqlite_read_only_uri(const std::filesystem::path& path);
+
+// Copies the database with everything that is committed, also while others write to it, into a file that
+// stands alone. The target appears complete or not at all and keeps the source's time stamp.
+void copy_database(const std::filesystem::path& source, const std::filesystem::path& target);
+
+// Puts a copy of `source` in the place of `target`. The log of the old database never meets the new one. No
+// connection may be open on the target.
+void replace_database(const std::filesystem::path& source, const std::filesystem::path& target);
+
+struct ProbeResult {
+    bool ok = false;
+    std::string message;
+};
+
+// Whether the shared database can be opened, in words for the user.
+ProbeResult probe_shared_db(std::string_view path, Access access = Access::write_shared);
+
+}

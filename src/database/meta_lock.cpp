@@ -1,0 +1,115 @@
+#include "database/meta_lock.h"
+
+#include "foundation/hash.h"
+#include "foundation/numbers.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "platform/file.h"
+#include "platform/identity.h"
+
+#include <thread>
+
+namespace orvedo::database {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// Locks are held for one short transaction.
+constexpr auto ABANDONED_AFTER = std::chrono::minutes(2);
+
+bool try_create(const fs::path& lock)
+{
+    switch (platform::create_exclusive(lock, std::to_string(platform::process_id()))) {
+    case platform::Created::yes:
+        return true;
+    case platform::Created::exists:
+        return false;
+    case platform::Created::failed:
+        break;
+    }
+    // While Windows deletes a file, its name can neither be used nor created.
+    if (fs::exists(lock))
+        return false;
+    throw fs::filesystem_error(
+        "Meta-Lock kann nicht angelegt werden", lock, std::make_error_code(std::errc::permission_denied));
+}
+
+// The clocks of two workstations may differ by minutes; a file's time comes from the server that holds it.
+std::optional<fs::file_time_type> server_time(const fs::path& lock)
+{
+    auto probe = lock;
+    probe += ".clock-" + random_uuid().substr(0, 8);
+    if (platform::create_exclusive(probe, "") != platform::Created::yes)
+        return std::nullopt;
+    std::error_code error;
+    const auto time = fs::last_write_time(probe, error);
+    std::error_code ignored;
+    fs::remove(probe, ignored);
+    return error ? std::nullopt : std::optional(time);
+}
+
+// The lock names no machine, so the process says something only for files that no other machine opens.
+bool holder_is_dead(const fs::path& lock)
+{
+    if (!is_inside(lock, get_appdata_root()))
+        return false;
+    const auto holder = parse_integer(trimmed(platform::read_file(lock).text));
+    return holder && !platform::process_alive(static_cast<int>(*holder));
+}
+
+void remove_if_abandoned(const fs::path& lock)
+{
+    std::error_code error;
+    const auto since = fs::last_write_time(lock, error);
+    if (error)
+        return;
+    if (!holder_is_dead(lock)) {
+        const auto now = server_time(lock);
+        if (!now || *now - since < ABANDONED_AFTER)
+            return;
+    }
+    // Two waiters may come here at once: only one moves the file away, and one that caught a new lock
+    // instead puts it back.
+    auto moved = lock;
+    moved += ".abandoned-" + random_uuid().substr(0, 8);
+    fs::rename(lock, moved, error);
+    if (error)
+        return;
+    if (fs::last_write_time(moved, error) != since)
+        fs::create_hard_link(moved, lock, error);
+    fs::remove(moved, error);
+}
+
+}
+
+fs::path acquire_meta_lock(
+    const fs::path& db_path, std::chrono::milliseconds timeout, std::chrono::milliseconds poll_interval)
+{
+    using Clock = std::chrono::steady_clock;
+    const auto deadline = Clock::now() + std::max(timeout, std::chrono::milliseconds(100));
+    auto lock = expand_path(from_path(db_path));
+    lock += ".meta.lock";
+    fs::create_directories(lock.parent_path());
+
+    for (int attempt = 1; !try_create(lock); ++attempt) {
+        if (Clock::now() >= deadline)
+            throw MetaLockTimeoutError("Meta-Lock Timeout fuer " + from_path(lock.filename()));
+        // A busy lock is free again at the next look; only one that stays is worth examining.
+        if (attempt % 10 == 2)
+            remove_if_abandoned(lock);
+        else
+            std::this_thread::sleep_for(std::max(poll_interval, std::chrono::milliseconds(10)));
+    }
+    return lock;
+}
+
+void release_meta_lock(const fs::path& lock_path) noexcept
+{
+    std::error_code ignored;
+    if (!lock_path.empty())
+        fs::remove(lock_path, ignored);
+}
+
+}

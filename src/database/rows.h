@@ -1,0 +1,37 @@
+#pragma once
+
+#include "foundation/json.h"
+
+#include <SQLiteCpp/SQLiteCpp.h>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Rows as records, values always bound.
+namespace orvedo::database {
+
+// For the `?` of a statement, in order. Lists and objects are stored as their JSON text.
+using Values = std::vector<Json>;
+
+// A record for each row, with the columns as members in their order.
+std::vector<Json> query(SQLite::Database& db, const std::string& sql, const Values& values = {});
+// The first row, or null when there is none.
+Json query_row(SQLite::Database& db, const std::string& sql, const Values& values = {});
+// The first column of the first row, or null when there is none.
+Json query_value(SQLite::Database& db, const std::string& sql, const Values& values = {});
+// Answers how many rows the statement has changed.
+int execute(SQLite::Database& db, const std::string& sql, const Values& values = {});
+
+// For loops that run one prepared statement many times.
+void bind_values(SQLite::Statement& statement, const Values& values);
+Json column_value(SQLite::Statement& statement, int index);
+
+// A table or column name for use in a statement: names found in a file may hold anything.
+std::string quoted(std::string_view identifier);
+
+bool table_exists(SQLite::Database& db, std::string_view table);
+// In their order; empty when there is no such table.
+std::vector<std::string> column_names(SQLite::Database& db, std::string_view table);
+bool column_exists(SQLite::Database& db, std::string_view table, std::string_view column);
+
+}

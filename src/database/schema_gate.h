@@ -1,0 +1,34 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+namespace orvedo::database {
+
+// Who opens the file decides how it keeps its journal.
+enum class Journal {
+    local, // write-ahead log: readers and the writer do not wait for each other
+    shared, // rollback journal: the only one that holds on a network folder
+};
+
+struct SchemaEnsureResult {
+    std::vector<std::string> created_tables;
+    std::vector<std::string> altered_tables;
+    bool schema_version_written = false;
+    std::vector<std::string> warnings;
+};
+
+// Creates the database or brings an older one up to date; nothing is ever dropped. Cheap to call before each
+// use: a file that this process has checked is looked at again only when its schema has changed or another
+// file has taken its place. Throws SQLite::Exception or std::system_error; the file is then as it was.
+SchemaEnsureResult ensure_schema(const std::filesystem::path& path, Journal journal = Journal::local,
+    const std::string& target_schema_version = "1");
+
+// The random id that a database keeps for life and shares with its copies; empty when it has none. Reads
+// only, and throws when there is no database at that path.
+std::string get_db_instance_id(const std::filesystem::path& path);
+// The same after the schema gate: file and id are created when missing.
+std::string ensure_db_instance_id(const std::filesystem::path& path, Journal journal = Journal::local);
+
+}

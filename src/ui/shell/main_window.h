@@ -1,0 +1,48 @@
+#pragma once
+
+#include "ui/shell/app_context.h"
+#include "ui/shell/operating_mode.h"
+#include "ui/shell/tab_host.h"
+
+#include <memory>
+
+namespace orvedo::ui {
+
+// The main window, once for the whole process. It owns the services and joins the parts of the window; each
+// of them stands in a file of its own.
+class App final : public QWidget, public AppContext {
+    Q_OBJECT
+
+public:
+    explicit App(const TabFactories& factories);
+    ~App() override;
+
+    using AppContext::ensure_shared_db_write_allowed;
+
+    bool ensure_shared_db_write_allowed(const std::string& action_label) override;
+    bool ensure_shared_db_write_allowed(const QString& action_label, QWidget* parent) override;
+    std::shared_ptr<const database::MultiUserState> multi_user_state() const override;
+
+    database::Repositories& repositories() override;
+    UiDispatcher& dispatcher() override;
+    void notify(const QString& message, Notice level) override;
+    bool confirm_discard_if_needed(const QString& action_name) override;
+    bool select_tab(const QString& label) override;
+    Navigation& navigation() override;
+    void open_erechnung_tab(const QString& view) override;
+    QWidget* tab_widget(const QString& label) override;
+    void refresh_document_status() override;
+    void documents_changed() override;
+    void new_invoice(const QString& doc_type, bool confirm_discard) override;
+    QString pdf_language() const override;
+    QString resolve_default_export_dir(const QString& fallback = {}) override;
+    void open_file(const QString& path) override;
+    DocumentEditorAccess* document_editor() override;
+    sales::SnapshotService* snapshot_service() override;
+
+private:
+    struct Parts;
+    std::unique_ptr<Parts> parts_;
+};
+
+}

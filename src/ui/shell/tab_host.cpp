@@ -1,0 +1,134 @@
+#include "ui/shell/tab_host.h"
+
+#include "foundation/log.h"
+#include "ui/shell/empty_page.h"
+
+#include <QStackedWidget>
+#include <QTabBar>
+#include <QVBoxLayout>
+
+namespace orvedo::ui {
+
+namespace {
+
+const Logger LOG("tab_host");
+
+constexpr MainTab MAIN_TABS[] = {
+    {"Dashboard", "Kennzahlen, offene Aufgaben und die letzten Dokumente auf einen Blick.", true, 1},
+    {"Dokumenteditor", "Angebote, Auftragsbestätigungen und Rechnungen schreiben.", true, 7},
+    {"Kontakte", "Kunden und Lieferanten mit ihren Umsätzen und offenen Posten.", false, 2},
+    {"Stammdaten", "Die eigene Firma, Kunden und Bankverbindungen.", true, 3},
+    {"Workflow", "Alle Dokumente vom Entwurf bis zum Versand, mit Filtern und Vorschau.", true, 8},
+    {"E-Rechnung", "XRechnung und ZUGFeRD erstellen, empfangen und prüfen.", true, 5},
+    {"Finanzen", "Bankumsätze zuordnen, offene Posten und Mahnungen.", false, 10},
+    {"Archiv", "Abgeschlossene Rechnungen mit ihren PDF- und XML-Dateien.", false, 4},
+    {"Export", "Übergabe an Steuerberater und Betriebsprüfung.", false, 9},
+    {"Einstellungen", "Programm, Gestaltung der PDF-Dokumente und Datensicherung.", true, 6},
+};
+
+}
+
+std::span<const MainTab> main_tabs()
+{
+    return MAIN_TABS;
+}
+
+TabHost::TabHost(QWidget* parent) : QWidget(parent), bar_(new QTabBar), pages_(new QStackedWidget)
+{
+    setObjectName("tab_host");
+    bar_->setObjectName("main_tabs");
+    bar_->setDrawBase(false);
+    bar_->setExpanding(false);
+    bar_->setUsesScrollButtons(true);
+    pages_->setObjectName("main_pages");
+
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addWidget(bar_);
+    layout->addWidget(pages_, 1);
+
+    for (const auto& tab : MAIN_TABS) {
+        bar_->addTab(tab.label);
+        auto* page = new QWidget;
+        auto* page_layout = new QVBoxLayout(page);
+        page_layout->setContentsMargins(0, 0, 0, 0);
+        pages_->addWidget(page);
+    }
+    connect(bar_, &QTabBar::currentChanged, this, [this](int index) {
+        pages_->setCurrentIndex(index);
+        emit current_changed(bar_->tabText(index));
+    });
+}
+
+void TabHost::build(AppContext& app, const TabFactories& factories)
+{
+    std::vector<const MainTab*> order;
+    for (const auto& tab : MAIN_TABS)
+        order.push_back(&tab);
+    std::ranges::sort(order, {}, &MainTab::build_order);
+    for (const auto* tab : order)
+        place(*tab, build_tab(*tab, app, factories));
+}
+
+QWidget* TabHost::build_tab(const MainTab& tab, AppContext& app, const TabFactories& factories)
+{
+    const auto factory = factories.find(tab.label);
+    if (factory == factories.end())
+        return nullptr;
+    auto* page = pages_->widget(index_of(tab.label));
+    try {
+        auto* content = factory->second(app, page);
+        widgets_[tab.label] = content;
+        return content;
+    } catch (const std::exception& e) {
+        LOG.error("{} Tab Fehler: {}", tab.label, e.what());
+        if (tab.required)
+            throw;
+        return new EmptyPage(tab.label, "Dieser Bereich konnte nicht geladen werden.", page);
+    }
+}
+
+void TabHost::place(const MainTab& tab, QWidget* content)
+{
+    auto* page = pages_->widget(index_of(tab.label));
+    page->layout()->addWidget(content ? content : new EmptyPage(tab.label, tab.purpose, page));
+}
+
+QString TabHost::current() const
+{
+    return bar_->tabText(bar_->currentIndex());
+}
+
+bool TabHost::select(const QString& label)
+{
+    const int index = index_of(QString::fromStdString(normalize_main_tab_name(label.toStdString())));
+    if (index < 0)
+        return false;
+    bar_->setCurrentIndex(index);
+    return true;
+}
+
+QWidget* TabHost::widget(const QString& label) const
+{
+    const auto found = widgets_.find(QString::fromStdString(normalize_main_tab_name(label.toStdString())));
+    return found == widgets_.end() ? nullptr : found->second;
+}
+
+std::vector<QWidget*> TabHost::widgets() const
+{
+    std::vector<QWidget*> widgets;
+    for (const auto& [label, widget] : widgets_)
+        widgets.push_back(widget);
+    return widgets;
+}
+
+int TabHost::index_of(const QString& label) const
+{
+    for (int index = 0; index < bar_->count(); ++index)
+        if (bar_->tabText(index) == label)
+            return index;
+    return -1;
+}
+
+}

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "ui/shell/app_context.h"
+
+#include <QWidget>
+#include <functional>
+#include <map>
+#include <span>
+
+class QStackedWidget;
+class QTabBar;
+
+namespace orvedo::ui {
+
+// Builds the content of a main tab; the tab host places it. A tab that cannot be built throws.
+using TabFactory = std::function<QWidget*(AppContext& app, QWidget* parent)>;
+// By the label of the tab. A tab without a factory stands as a quiet page that says what it is for.
+using TabFactories = std::map<QString, TabFactory>;
+
+struct MainTab {
+    const char* label;
+    const char* purpose;
+    bool required; // the window does not start without it
+    int build_order;
+};
+
+// The ten main tabs in their order on the tab bar.
+std::span<const MainTab> main_tabs();
+
+// The bar of main tabs and the page below it.
+class TabHost final : public QWidget {
+    Q_OBJECT
+
+public:
+    explicit TabHost(QWidget* parent = nullptr);
+
+    // Builds every tab, each in its turn. Throws when a required one fails; another stays empty and says so.
+    void build(AppContext& app, const TabFactories& factories);
+
+    QString current() const;
+    // False when no tab carries that label, which may be one of the former names.
+    bool select(const QString& label);
+    QWidget* widget(const QString& label) const;
+    std::vector<QWidget*> widgets() const;
+
+signals:
+    void current_changed(const QString& label);
+
+private:
+    int index_of(const QString& label) const;
+    void place(const MainTab& tab, QWidget* content);
+    QWidget* build_tab(const MainTab& tab, AppContext& app, const TabFactories& factories);
+
+    QTabBar* bar_;
+    QStackedWidget* pages_;
+    std::map<QString, QWidget*> widgets_;
+};
+
+}

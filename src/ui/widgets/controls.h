@@ -1,0 +1,109 @@
+#pragma once
+
+#include "ui/widgets/tone.h"
+
+#include <QFrame>
+#include <QLabel>
+#include <QString>
+
+class QBoxLayout;
+class QGridLayout;
+class QHBoxLayout;
+class QPushButton;
+class QTabBar;
+class QVBoxLayout;
+
+// The small parts from which every tab and dialog is built, so that all of them look as one.
+namespace orvedo::ui {
+
+// Pixels at 100 %. There are no other distances.
+inline constexpr int GAP_SMALL = 4; // caption to field
+inline constexpr int GAP_ROW = 6; // rows of a form
+inline constexpr int GAP = 8; // fields and buttons side by side
+inline constexpr int GAP_CARD = 12; // between cards, and inside them
+inline constexpr int GAP_PAGE = 16; // the page's margin
+
+// Filled is the next step of a view: at most one button.
+enum class Emphasis { soft, filled };
+// Controls are 32 high on bars and 28 in cards.
+enum class Place { card, bar };
+
+QPushButton* make_button(const char* name, const QString& text, Tone tone = Tone::normal,
+    Emphasis emphasis = Emphasis::soft, Place place = Place::card);
+// A square button that shows one symbol or emoji; the description is what a screen reader says.
+QPushButton* make_icon_button(const char* name, const QString& symbol, const QString& description,
+    Tone tone = Tone::normal, Place place = Place::card);
+void set_tone(QPushButton* button, Tone tone, Emphasis emphasis = Emphasis::soft);
+// Fields and buttons on a bar are taller than in a card.
+void set_place(QWidget* control, Place place);
+
+enum class TextRole { body, page_title, card_title, caption, hint, total, value };
+QLabel* make_label(const QString& text, TextRole role = TextRole::body);
+
+// A rounded 20 px label in a soft colour: a document's status, a marker.
+class StatusChip final : public QLabel {
+public:
+    explicit StatusChip(const QString& text = {}, Tone tone = Tone::quiet, QWidget* parent = nullptr);
+    void set(const QString& text, Tone tone);
+};
+// The tone of a document status: DRAFT, FINAL, SENT, ARCHIVED, CANCELED.
+Tone document_status_tone(const QString& status);
+
+// A bordered section with an optional head line; whatever stands right of the title goes into `head()`.
+class Card final : public QFrame {
+public:
+    explicit Card(const QString& title = {}, QWidget* parent = nullptr);
+
+    void set_title(const QString& title);
+    QHBoxLayout* head();
+    QVBoxLayout* body() { return body_; }
+
+private:
+    QVBoxLayout* outer_;
+    QVBoxLayout* body_;
+    QHBoxLayout* head_ = nullptr;
+    QLabel* title_ = nullptr;
+};
+
+// A tinted bar for the controls that steer a view.
+class Toolbar final : public QFrame {
+public:
+    explicit Toolbar(QWidget* parent = nullptr);
+    QHBoxLayout* row() { return row_; }
+    void add(QWidget* control);
+    void add_stretch();
+
+private:
+    QHBoxLayout* row_;
+};
+
+// One column of a form: captions at the left, fields that share a right edge, an optional control behind.
+class FormColumn final : public QWidget {
+public:
+    explicit FormColumn(QWidget* parent = nullptr);
+    // The caption becomes the field's buddy and its accessible name.
+    QLabel* add(const QString& caption, QWidget* field, QWidget* behind = nullptr);
+    void add_wide(QWidget* widget);
+
+private:
+    QGridLayout* grid_;
+};
+
+// The caption above its field, as on bars.
+QWidget* captioned(const QString& caption, QWidget* field);
+
+enum class TabLook { main, sub, text, segments };
+void set_tab_look(QTabBar* tabs, TabLook look);
+
+// Marks a field as wrong, or takes the mark away.
+void set_invalid(QWidget* field, bool invalid);
+
+// Gives the widget its object name in passing: `auto* number = named(new QLineEdit, "number")`.
+template <class Widget>
+Widget* named(Widget* widget, const char* name)
+{
+    widget->setObjectName(QLatin1String(name));
+    return widget;
+}
+
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <QString>
+
+class QWidget;
+
+// The one way to tell the user something. Every call but `toast` returns when the user has answered; without
+// a parent the message belongs to the main window.
+namespace orvedo::ui {
+
+enum class NoticeKind { info, warning, error, success };
+
+void notify_info(const QString& title, const QString& msg, QWidget* parent = nullptr);
+void notify_warning(const QString& title, const QString& msg, QWidget* parent = nullptr);
+void notify_error(const QString& title, const QString& msg, QWidget* parent = nullptr);
+
+struct ConfirmOptions {
+    NoticeKind kind = NoticeKind::warning;
+    QString ok_text = QStringLiteral("Ja");
+    QString cancel_text = QStringLiteral("Nein");
+};
+// True when the user chose the first button; closing the window and Escape are a no.
+bool notify_confirm(
+    const QString& title, const QString& msg, QWidget* parent = nullptr, const ConfirmOptions& options = {});
+
+enum class Answer { yes, no, cancel };
+// "Ja", "Nein" and "Abbrechen"; closing the window and Escape cancel.
+Answer notify_question(const QString& title, const QString& msg, QWidget* parent = nullptr);
+
+// A short notice at the top right of the window that goes by itself.
+void toast(const QString& message, NoticeKind kind = NoticeKind::info, QWidget* parent = nullptr,
+    int duration_ms = 2200);
+
+// The main window: messages without a parent belong to it.
+void set_notification_root(QWidget* root);
+
+// True while the window fills the screen.
+bool is_zoomed_or_fullscreen(const QWidget* window);
+
+}

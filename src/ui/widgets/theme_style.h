@@ -1,0 +1,23 @@
+#pragma once
+
+#include "ui/widgets/theme.h"
+
+#include <QPalette>
+#include <QString>
+
+namespace orvedo::ui {
+
+// Puts the theme on the whole program: fonts, palette and one style sheet for every widget, also those made
+// later. Without an id, the current theme.
+Theme apply_theme(std::string_view theme_id);
+Theme apply_theme();
+// The theme file read again; a theme chosen in the settings comes with the next start.
+Theme reload_theme();
+
+// The theme that is on the screen.
+const Theme& applied_theme();
+
+QString style_sheet(const Theme& theme);
+QPalette palette(const Theme& theme);
+
+}
