@@ -58,6 +58,7 @@ Json paragraphs(const std::string& text)
 {
     auto result = Json::array();
     std::string current;
+    size_t blank_lines = 0;
     const auto finish = [&] {
         if (!current.empty())
             result.push_back(std::exchange(current, {}));
@@ -66,9 +67,16 @@ Json paragraphs(const std::string& text)
         const auto line = trimmed(part);
         if (line.empty()) {
             finish();
+            ++blank_lines;
             continue;
         }
-        current += (current.empty() ? "" : "\n") + line;
+        // More than one blank line leaves room for a signature.
+        if (blank_lines > 1 && !result.empty())
+            current.assign(blank_lines - 1, '\n');
+        else if (!current.empty())
+            current += '\n';
+        blank_lines = 0;
+        current += line;
         if (result.empty() && current == line && line.ends_with(','))
             finish();
     }

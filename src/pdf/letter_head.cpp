@@ -42,10 +42,11 @@ bool goes_abroad(const Json& document)
     return !there.empty() && there != (home.empty() ? "DE" : home);
 }
 
+// Letters abroad name both countries.
 std::string country_line(const LetterSource& source, std::string_view path)
 {
-    return goes_abroad(source.document) ? source.language.country(to_upper(trimmed_at(source.document, path)))
-                                        : std::string();
+    const auto code = to_upper(trimmed_at(source.document, path));
+    return goes_abroad(source.document) && !code.empty() ? source.language.country(code) : std::string();
 }
 
 Json recipient(const LetterSource& source)
@@ -53,7 +54,7 @@ Json recipient(const LetterSource& source)
     const auto& buyer = object_at(source.document, "buyer");
     return lines_without_gaps({trimmed_at(buyer, "name"), trimmed_at(buyer, "department"),
         trimmed_at(buyer, "contact_name"), trimmed_at(buyer, "address_addition"), street_line(buyer),
-        city_line(buyer), country_line(source, "buyer.country_code")});
+        city_line(buyer), to_upper(country_line(source, "buyer.country_code"))});
 }
 
 std::string delivery_line(const LetterSource& source)
@@ -218,7 +219,10 @@ void add_letter_head(Json& letter, const LetterSource& source)
     const auto name = trimmed_at(seller, "name");
     letter["sender"] = {
         {"name", name},
-        {"return_address", joined_without_gaps({name, street_line(seller), city_line(seller)}, ", ")},
+        {"return_address",
+            joined_without_gaps(
+                {name, street_line(seller), city_line(seller), country_line(source, "seller.country_code")},
+                ", ")},
     };
     letter["address"] = recipient(source);
     letter["info"] = information_block(source);

@@ -70,7 +70,7 @@ std::string LetterLanguage::country(const std::string& country_code) const
     icu::UnicodeString name;
     icu::Locale("", country_code.c_str()).getDisplayCountry(icu::Locale(code().c_str()), name);
     std::string text;
-    return to_upper(name.toUTF8String(text));
+    return name.toUTF8String(text);
 }
 
 Decimal decimal_at(const Json& record, std::string_view path)

@@ -28,7 +28,7 @@ public:
     std::string money(const Decimal& amount, std::string_view currency) const; // 1.234,50 € or €1,234.50
     std::string number(const Decimal& number, int least_decimals = 0) const; // as many decimals as it has
     std::string percent(const Decimal& rate) const; // 19 % or 19%
-    std::string country(const std::string& code) const; // for the last line of an address
+    std::string country(const std::string& code) const; // by its ISO code
 
 private:
     DocTexts texts_;
