@@ -54,13 +54,17 @@ Decimal due_amount(const LetterSource& source)
     return Decimal::from_double(balance.balance.value_or(0.0)).rounded();
 }
 
-// A default sentence asks for a transfer; a letter that pays money back must not say it.
-bool is_default_payment_text(const std::string& text)
+// The sentence that the user has written. A default one gives way: it may be in another language, and it asks
+// for a transfer where none is due.
+std::string own_payment_text(const LetterSource& source)
 {
+    if (source.kind == LetterKind::dunning)
+        return {};
+    const auto text = trimmed(text_at(source.document, "texts.payment_text"));
     for (const auto* language : {"de", "en"})
         if (trimmed(DocTexts(language).get_default_payment(DOC_TYPE_INVOICE)) == text)
-            return true;
-    return false;
+            return {};
+    return trimmed(fill_payment_text(text, due_date_of(source)));
 }
 
 Json transfer_rows(const LetterSource& source, const Decimal& amount)
@@ -89,36 +93,34 @@ Json direct_debit_rows(const LetterSource& source, const Decimal& amount)
     return rows.take();
 }
 
+std::string_view default_lead(const LetterSource& source, const Decimal& amount, Means means)
+{
+    if (source.kind == LetterKind::dunning)
+        return "PAYMENT_DUNNING";
+    if (amount.is_negative() || source.invoice.is_credit_note)
+        return "PAYMENT_REFUND";
+    if (amount.is_zero())
+        return "PAYMENT_SETTLED";
+    if (means == Means::direct_debit)
+        return "PAYMENT_DEBIT";
+    return means == Means::other ? "PAYMENT_OTHER" : "PAYMENT_TRANSFER";
+}
+
 Json payment_block(const LetterSource& source)
 {
-    const auto& document = source.document;
     const auto amount = due_amount(source);
-    const auto text = source.kind == LetterKind::dunning
-        ? std::string()
-        : trimmed(fill_payment_text(text_at(document, "texts.payment_text"), due_date_of(source)));
-    const auto lead = [&](std::string_view key) { return paragraphs(text.empty() ? source.t(key) : text); };
+    const auto means = source.kind == LetterKind::dunning ? Means::transfer : payment_means(source.document);
+    const auto lead = default_lead(source, amount, means);
+    const auto text = own_payment_text(source);
 
-    const bool pays_back = amount.is_negative() || source.invoice.is_credit_note;
-    if (source.kind == LetterKind::invoice && (pays_back || amount.is_zero())) {
-        if (!text.empty() && !is_default_payment_text(text))
-            return {{"lead", paragraphs(text)}};
-        return {{"lead", paragraphs(source.t(pays_back ? "PAYMENT_REFUND" : "PAYMENT_SETTLED"))}};
-    }
-    switch (payment_means(document)) {
-    case Means::direct_debit:
-        return {
-            {"lead",
-                paragraphs(is_default_payment_text(text) || text.empty() ? source.t("PAYMENT_DEBIT") : text)},
-            {"rows", direct_debit_rows(source, amount)}};
-    case Means::other:
-        return {{"lead", lead("PAYMENT_OTHER")}};
-    case Means::transfer:
-        break;
-    }
-    Json block = {{"lead", lead(source.kind == LetterKind::dunning ? "PAYMENT_DUNNING" : "PAYMENT_TRANSFER")},
-        {"rows", transfer_rows(source, amount)}};
-    if (flag_at(document, "qr_epc_enabled"))
-        block["qr"] = text_at(document, "qr_epc_data_uri");
+    Json block = {{"lead", paragraphs(text.empty() ? source.t(lead) : text)}};
+    if (lead == "PAYMENT_DEBIT")
+        block["rows"] = direct_debit_rows(source, amount);
+    if (lead != "PAYMENT_TRANSFER" && lead != "PAYMENT_DUNNING")
+        return block;
+    block["rows"] = transfer_rows(source, amount);
+    if (flag_at(source.document, "qr_epc_enabled"))
+        block["qr"] = text_at(source.document, "qr_epc_data_uri");
     return block;
 }
 

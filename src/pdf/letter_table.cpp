@@ -1,5 +1,6 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "pdf/context_lines.h"
 #include "pdf/letter_parts.h"
 #include "pdf/payment_context.h"
 
@@ -66,12 +67,12 @@ Json details_of(const Json& line, const std::string& name, const LetterSource& s
 
 std::string unit_of(const Json& line, const LetterSource& source)
 {
-    const auto unit = trimmed_at(line, "unit");
+    const auto unit = unit_label(trimmed_at(line, "unit"), trimmed_at(line, "unit_code"));
     std::string key = "UNIT_";
     for (const char letter : to_upper(unit))
         if (letter != '.' && letter != ' ')
             key += letter;
-    return source.t(key, unit.empty() ? " " : unit);
+    return source.t(key, unit);
 }
 
 // Allowances and charges of a position stand below it with their sign: the column adds up to the net total.
@@ -118,7 +119,7 @@ Json position_row(const Json& line, size_t index, const LetterSource& source, De
         {"details", details_of(line, name, source)},
         {"quantity", language.number(decimal_at(line, "quantity"))},
         {"padding", ""},
-        {"unit", trimmed(unit_of(line, source))},
+        {"unit", unit_of(line, source)},
         {"price", language.number(price, 2)},
         {"vat", language.percent(decimal_at(line, "tax_rate"))},
         {"amount", language.amount(net - adjustments.sum)},
