@@ -207,6 +207,11 @@ bool render_pdf_from_snapshot(const Json& snapshot, const std::filesystem::path&
     }
 }
 
+std::string invoice_html(const Json& snapshot)
+{
+    return fill_template(snapshot, INVOICE, {get_resource_path("app/templates/pdf"), {}}, {});
+}
+
 bool html_renderer_available()
 {
     return !find_html_printer().empty();
