@@ -1,7 +1,8 @@
-// The database layer against the same statements through the bare SQLite interface. It may take at most half
+// The document store against the same statements through the bare SQLite interface. It may take at most half
 // as long again, and the schema gate at most 2 ms on a file that is up to date.
 #include "database/connection.h"
 #include "database/schema_gate.h"
+#include "database/store.h"
 #include "foundation/hash.h"
 #include "foundation/safe_path.h"
 
@@ -12,9 +13,12 @@ namespace orvedo::database {
 namespace {
 
 constexpr int CUSTOMERS = 100000;
-constexpr const char* READ = "SELECT * FROM customers WHERE customer_number = ?";
-constexpr const char* WRITE = "UPDATE customers SET city = ? WHERE customer_number = ?";
-constexpr const char* LIST = "SELECT customer_number, name, city FROM customers ORDER BY name";
+constexpr const char* FIND = "SELECT * FROM customers WHERE customer_number = ?";
+constexpr const char* LIST = "SELECT * FROM customers WHERE COALESCE(is_deleted, 0) = 0 ORDER BY name";
+constexpr const char* NAMES
+    = "SELECT customer_number, name FROM customers WHERE COALESCE(is_deleted, 0) = 0 ORDER BY name";
+constexpr const char* SET = "INSERT INTO settings (key, value) VALUES (?, ?)"
+                            " ON CONFLICT(key) DO UPDATE SET value = excluded.value";
 
 // One database with many customers for all measurements.
 class Fixture {
@@ -71,37 +75,35 @@ int run_bare(const char* sql, Bind&& bind)
     return rows;
 }
 
-void read_bare(benchmark::State& state)
+void find_bare(benchmark::State& state)
 {
     Fixture::db_path(); // its creation is not measured
     for (auto _ : state)
         benchmark::DoNotOptimize(run_bare(
-            READ, [](sqlite3_stmt* row) { sqlite3_bind_text(row, 1, "K-4711", -1, SQLITE_STATIC); }));
+            FIND, [](sqlite3_stmt* row) { sqlite3_bind_text(row, 1, "K-4711", -1, SQLITE_STATIC); }));
 }
 
-void read_record(benchmark::State& state)
+void find_customer(benchmark::State& state)
 {
-    for (auto _ : state) {
-        auto db = open_connection(Fixture::db_path(), Access::read);
-        benchmark::DoNotOptimize(query_row(db, READ, {"K-4711"}));
-    }
+    const SQLiteStore store(Fixture::db_path());
+    for (auto _ : state)
+        benchmark::DoNotOptimize(store.find_customer("K-4711"));
 }
 
 void write_bare(benchmark::State& state)
 {
     for (auto _ : state)
-        run_bare(WRITE, [](sqlite3_stmt* row) {
-            sqlite3_bind_text(row, 1, "Leipzig", -1, SQLITE_STATIC);
-            sqlite3_bind_text(row, 2, "K-4711", -1, SQLITE_STATIC);
+        run_bare(SET, [](sqlite3_stmt* row) {
+            sqlite3_bind_text(row, 1, "language", -1, SQLITE_STATIC);
+            sqlite3_bind_text(row, 2, "de", -1, SQLITE_STATIC);
         });
 }
 
-void write_record(benchmark::State& state)
+void write_setting(benchmark::State& state)
 {
-    for (auto _ : state) {
-        auto db = open_connection(Fixture::db_path(), Access::write);
-        execute(db, WRITE, {"Leipzig", "K-4711"});
-    }
+    SQLiteStore store(Fixture::db_path());
+    for (auto _ : state)
+        store.set_setting("language", "de");
 }
 
 void list_bare(benchmark::State& state)
@@ -110,11 +112,31 @@ void list_bare(benchmark::State& state)
         benchmark::DoNotOptimize(run_bare(LIST, [](sqlite3_stmt*) {}));
 }
 
-void list_records(benchmark::State& state)
+void list_customers(benchmark::State& state)
+{
+    const SQLiteStore store(Fixture::db_path());
+    for (auto _ : state)
+        benchmark::DoNotOptimize(store.list_customers());
+}
+
+void names_bare(benchmark::State& state)
+{
+    for (auto _ : state)
+        benchmark::DoNotOptimize(run_bare(NAMES, [](sqlite3_stmt*) {}));
+}
+
+void list_customer_names(benchmark::State& state)
+{
+    const SQLiteStore store(Fixture::db_path());
+    for (auto _ : state)
+        benchmark::DoNotOptimize(store.list_customer_names());
+}
+
+void query_names(benchmark::State& state)
 {
     for (auto _ : state) {
         auto db = open_connection(Fixture::db_path(), Access::read);
-        benchmark::DoNotOptimize(query(db, LIST));
+        benchmark::DoNotOptimize(query(db, NAMES));
     }
 }
 
@@ -137,12 +159,15 @@ void schema_gate_first_look(benchmark::State& state)
     std::filesystem::remove(copy);
 }
 
-BENCHMARK(read_bare)->Unit(benchmark::kMicrosecond);
-BENCHMARK(read_record)->Unit(benchmark::kMicrosecond);
+BENCHMARK(find_bare)->Unit(benchmark::kMicrosecond);
+BENCHMARK(find_customer)->Unit(benchmark::kMicrosecond);
 BENCHMARK(write_bare)->Unit(benchmark::kMicrosecond);
-BENCHMARK(write_record)->Unit(benchmark::kMicrosecond);
+BENCHMARK(write_setting)->Unit(benchmark::kMicrosecond);
 BENCHMARK(list_bare)->Unit(benchmark::kMillisecond);
-BENCHMARK(list_records)->Unit(benchmark::kMillisecond);
+BENCHMARK(list_customers)->Unit(benchmark::kMillisecond);
+BENCHMARK(names_bare)->Unit(benchmark::kMillisecond);
+BENCHMARK(list_customer_names)->Unit(benchmark::kMillisecond);
+BENCHMARK(query_names)->Unit(benchmark::kMillisecond);
 BENCHMARK(schema_gate_again)->Unit(benchmark::kMicrosecond);
 BENCHMARK(schema_gate_first_look)->Unit(benchmark::kMillisecond)->Iterations(20);
 

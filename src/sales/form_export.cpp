@@ -114,7 +114,7 @@ double number_of(const Json& value)
     return value.is_string() ? parse_amount(as_text(value)).value_or(0.0) : as_number(value);
 }
 
-Json allowance_charge_items(const Json& items, const char* type, bool small_business)
+Json allowance_charge_items(const Json& items, const char* type)
 {
     auto result = Json::array();
     for (const auto& item : items) {
@@ -126,7 +126,7 @@ Json allowance_charge_items(const Json& items, const char* type, bool small_busi
             {"reason", as_text(either("reason", "reason_text"))}, {"amount", number_of(get(item, "amount"))},
             {"percent", percent.is_boolean() ? 0.0 : number_of(percent)},
             {"tax_category_code", as_text(either("tax_category_code", "tax_category"))},
-            {"tax_rate", small_business ? 0.0 : number_of(either("tax_rate", "vatrate"))}, {"type", type}};
+            {"tax_rate", number_of(either("tax_rate", "vatrate"))}, {"type", type}};
         if (const double base = number_of(get(item, "base_amount")); base != 0.0)
             entry["base_amount"] = base;
         result.push_back(std::move(entry));
@@ -169,11 +169,13 @@ Json export_document_data(const EditorForm& given, const PartyForms& parties)
     return data;
 }
 
-Json export_allowances_charges(const EditorForm& form, const PartyForms& parties)
+Json export_allowances_charges(const EditorForm& given, const PartyForms& parties)
 {
-    const bool small_business = parties.company.small_business;
-    return {{"allowances", allowance_charge_items(form.allowances, "ALLOWANCE", small_business)},
-        {"charges", allowance_charge_items(form.charges, "CHARGE", small_business)}};
+    auto form = given;
+    if (parties.company.small_business)
+        apply_smallbusiness_defaults(form);
+    return {{"allowances", allowance_charge_items(form.allowances, "ALLOWANCE")},
+        {"charges", allowance_charge_items(form.charges, "CHARGE")}};
 }
 
 bool apply_smallbusiness_defaults(EditorForm& form)

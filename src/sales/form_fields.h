@@ -7,7 +7,7 @@
 namespace orvedo::sales {
 
 struct FormField {
-    std::string EditorForm::* member;
+    std::string EditorForm::*member;
     const char* path;
 };
 
@@ -78,7 +78,7 @@ inline constexpr FormField INVOICE_FIELDS[] = {
 };
 
 struct DateField {
-    std::string EditorForm::* member;
+    std::string EditorForm::*member;
     const char* label; // as the form names it
 };
 

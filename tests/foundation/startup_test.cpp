@@ -11,27 +11,18 @@
 namespace orvedo {
 namespace {
 
-class StartTest : public testing::Test {
-protected:
-    test::TemporaryAppData app_data;
-    std::filesystem::path program = platform::executable_path().parent_path();
-
-    ~StartTest() override
-    {
-        platform::release_single_instance_guard();
-        for (const char* variable : {"FONTCONFIG_FILE", "FONTCONFIG_PATH", "FONTCONFIG_CACHE"})
-            platform::unset_environment(variable);
-        std::filesystem::remove_all(program / "runtime");
-        std::filesystem::remove(program / "settings.json");
-    }
-};
-
-TEST_F(StartTest, UsesOnlyWhatIsShipped)
+// One test for all of it: these files lie beside the test program, which other processes share.
+TEST(Start, UsesWhatLiesBesideTheProgramAndNothingElse)
 {
+    const test::TemporaryAppData app_data;
+    const auto program = platform::executable_path().parent_path();
+    test::write_text(program / "settings.json", R"({"own": 1})");
     platform::set_environment("FONTCONFIG_CACHE", "inherited");
+
     EXPECT_TRUE(prepare_start());
     EXPECT_EQ(platform::environment("FONTCONFIG_CACHE"), "");
     EXPECT_EQ(platform::environment("FONTCONFIG_FILE"), "");
+    EXPECT_EQ(read_json_file(get_config_path()).value["own"], 1) << "old settings come before new ones";
     platform::release_single_instance_guard();
 
     test::write_text(program / "runtime/fontconfig/fonts/fonts.conf", "<fontconfig/>");
@@ -39,13 +30,12 @@ TEST_F(StartTest, UsesOnlyWhatIsShipped)
     EXPECT_TRUE(prepare_start());
     EXPECT_EQ(platform::environment("FONTCONFIG_FILE"), program / "runtime/fontconfig/fonts/fonts.conf");
     EXPECT_EQ(platform::environment("FONTCONFIG_CACHE"), "") << "an empty cache is none";
-}
 
-TEST_F(StartTest, TakesOverTheOldSettingsBeforeNewOnesAreMade)
-{
-    test::write_text(program / "settings.json", R"({"own": 1})");
-    EXPECT_TRUE(prepare_start());
-    EXPECT_EQ(read_json_file(get_config_path()).value["own"], 1);
+    platform::release_single_instance_guard();
+    platform::unset_environment("FONTCONFIG_FILE");
+    platform::unset_environment("FONTCONFIG_PATH");
+    std::filesystem::remove_all(program / "runtime");
+    std::filesystem::remove(program / "settings.json");
 }
 
 }

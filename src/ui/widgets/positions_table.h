@@ -27,8 +27,6 @@ enum class Severity { error, warning, info, neutral };
 
 // The positions of an invoice, offer or order confirmation: one line each, with details on demand.
 class PositionsTable final : public QWidget {
-    Q_OBJECT
-
 public:
     explicit PositionsTable(QWidget* parent = nullptr, bool compact = true);
     ~PositionsTable() override;

@@ -1,6 +1,8 @@
 #include "application.h"
 
+#include "foundation/json_access.h"
 #include "ui/widgets/controls.h"
+#include "ui/widgets/document_list_view.h"
 #include "ui/widgets/qt_text.h"
 
 #include <QCheckBox>
@@ -11,6 +13,7 @@
 #include <QTabBar>
 #include <QVBoxLayout>
 
+using namespace orvedo;
 using namespace orvedo::ui;
 
 namespace {
@@ -104,6 +107,40 @@ QWidget* bar()
     return toolbar;
 }
 
+QWidget* list()
+{
+    std::vector<ColumnDef> columns{{.id = "type", .label = "Typ", .width = 150},
+        {.id = "number", .label = "Nummer"},
+        {.id = "customer", .label = "Kunde", .width = 180, .stretch = true}, {.id = "date", .label = "Datum"},
+        {.id = "amount", .label = "Betrag", .anchor = Anchor::right},
+        {.id = "status", .label = "Status", .width = 100, .anchor = Anchor::center},
+        {.id = "dunning", .label = "Mahn", .width = 60, .anchor = Anchor::center}};
+    columns[5].chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status"))); };
+    columns[6].mark = [](const Json&) { return Tone::danger; };
+    auto* view = new DocumentListView(std::move(columns),
+        {.header_text = QStringLiteral("Dokumente"),
+            .filter_defs
+            = {{"status", "Status:", FilterDef::Kind::dropdown, {{"", "Alle"}, {"FINAL", "Final"}}},
+                {"open", "Nur offene:", FilterDef::Kind::checkbox}}});
+    std::vector<Json> rows;
+    for (const char* status : {"DRAFT", "FINAL", "SENT", "ARCHIVED", "CANCELED", "FINAL"})
+        rows.push_back({{"type", "Auftragsbestätigung"}, {"number", "RE-2026-0042"},
+            {"customer", "Lüttmoor Bäckerei KG"}, {"date", "2026-04-13"}, {"amount", "1284.61 EUR"},
+            {"status", status}, {"dunning", "D1"}});
+    view->set_data(std::move(rows));
+    view->refresh();
+    view->select_by_index(1);
+    return view;
+}
+
+void save_picture(QWidget& widget, const char* name, const char* theme)
+{
+    const QString folder = qEnvironmentVariable("ORVEDO_GALLERY");
+    if (!folder.isEmpty())
+        widget.grab().save(
+            QStringLiteral("%1/%2-%3.png").arg(folder, QLatin1String(name), QLatin1String(theme)));
+}
+
 class Gallery : public orvedo::ui::test::WidgetTest { };
 
 }
@@ -129,8 +166,18 @@ TEST_F(Gallery, ShowsEveryControlInBothThemes)
 
         for (const QPushButton* button : page.findChildren<QPushButton*>())
             EXPECT_GE(button->width(), button->minimumSizeHint().width()) << button->text().toStdString();
-        const QString folder = qEnvironmentVariable("ORVEDO_GALLERY");
-        if (!folder.isEmpty())
-            page.grab().save(QStringLiteral("%1/controls-%2.png").arg(folder, QLatin1String(theme)));
+        save_picture(page, "controls", theme);
+    }
+}
+
+TEST_F(Gallery, ShowsTheListInBothThemes)
+{
+    for (const char* theme : {"default", "dark"}) {
+        apply_theme(theme);
+        const std::unique_ptr<QWidget> view(list());
+        view->resize(960, 420);
+        view->show();
+        QApplication::processEvents();
+        save_picture(*view, "list", theme);
     }
 }
