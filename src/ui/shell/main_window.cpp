@@ -13,6 +13,7 @@
 #include "ui/shell/document_actions.h"
 #include "ui/shell/erechnung_access.h"
 #include "ui/shell/export_folder.h"
+#include "ui/shell/first_run_prompt.h"
 #include "ui/shell/header_bar.h"
 #include "ui/shell/mode_control.h"
 #include "ui/shell/shortcuts.h"
@@ -212,6 +213,8 @@ void App::ask_startup_questions()
         return;
     if (auto* actions = parts_->mode.actions(); actions && parts_->mode.backends().mode()->shared_db_enabled)
         actions->start_login();
+    if (alive && !parts_->is_shutting_down)
+        offer_shortcuts_once(this);
 }
 
 ModeControl& App::mode_control()
