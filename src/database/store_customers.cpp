@@ -17,9 +17,8 @@ std::string customer_columns()
     return join(names, ", ");
 }
 
-Customer read_customer(SQLite::Statement& row)
+void read_customer(SQLite::Statement& row, Customer& customer)
 {
-    Customer customer;
     int column = 0;
     for (const auto& field : customer_fields())
         customer.*field.member = row.getColumn(column++).getString();
@@ -27,19 +26,18 @@ Customer read_customer(SQLite::Statement& row)
         customer.postcode = customer.zip;
     if (customer.country_code.empty())
         customer.country_code = customer.country;
-    return customer;
 }
 
 std::vector<Customer> read_customers(
     const SQLiteStore& store, const std::string& condition, const Values& values = {})
 {
-    const auto db = store.conn();
-    SQLite::Statement rows(
-        db, fmt::format("SELECT {} FROM customers WHERE {}", customer_columns(), condition));
+    auto db = store.conn();
+    SQLite::Statement rows(db, fmt::format("SELECT {} FROM customers WHERE {}", customer_columns(), condition));
     bind_values(rows, values);
     std::vector<Customer> customers;
+    customers.reserve(as_int(query_value(db, "SELECT COUNT(*) FROM customers")));
     while (rows.executeStep())
-        customers.push_back(read_customer(rows));
+        read_customer(rows, customers.emplace_back());
     return customers;
 }
 
