@@ -31,11 +31,11 @@ void read_customer(SQLite::Statement& row, Customer& customer)
 std::vector<Customer> read_customers(
     const SQLiteStore& store, const std::string& condition, const Values& values = {})
 {
-    auto db = store.conn();
-    SQLite::Statement rows(db, fmt::format("SELECT {} FROM customers WHERE {}", customer_columns(), condition));
+    const auto db = store.conn();
+    SQLite::Statement rows(
+        db, fmt::format("SELECT {} FROM customers WHERE {}", customer_columns(), condition));
     bind_values(rows, values);
     std::vector<Customer> customers;
-    customers.reserve(as_int(query_value(db, "SELECT COUNT(*) FROM customers")));
     while (rows.executeStep())
         read_customer(rows, customers.emplace_back());
     return customers;
@@ -94,6 +94,12 @@ std::optional<Customer> SQLiteStore::find_customer(const std::string& customer_n
 std::optional<Customer> SQLiteStore::find_customer_by_name(const std::string& name) const
 {
     const auto wanted = fold(trimmed(name));
+    if (wanted.empty())
+        return std::nullopt;
+    // Names come from menus as a rule: those are found through the index.
+    if (auto exact
+        = first(read_customers(*this, fmt::format("name = ? AND {} ORDER BY id LIMIT 1", ACTIVE), {name})))
+        return exact;
     const auto db = conn();
     SQLite::Statement rows(db, fmt::format("SELECT id, name FROM customers WHERE {} ORDER BY name", ACTIVE));
     while (rows.executeStep())
