@@ -13,6 +13,9 @@ struct BasePdfRequest {
     std::string doc_id;
     std::string file_stem = "document";
     bool force_refresh = false;
+    // While a team database is checked out, the snapshot and its files live in the working copy.
+    sales::CheckoutWorkspace workspace;
+    database::WriteGuard* guard = nullptr;
 };
 
 struct BasePdfResult {

@@ -65,6 +65,9 @@ public:
 private:
     PdfExportResult export_editor_document(const std::string& doc_type, const std::filesystem::path& output);
 
+    // The checks and questions before the render; a result means that there will be no export.
+    std::optional<PdfExportResult> ask_before_export(const Json& snapshot, const std::string& doc_type) const;
+
     PdfExportEnvironment environment_;
     std::filesystem::path templates_dir_;
 };
