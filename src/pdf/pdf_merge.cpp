@@ -48,6 +48,7 @@ void write_merged(const fs::path& document, const std::vector<AttachmentFile>& f
     for (const auto& file : files) {
         try {
             sources.push_back(std::make_unique<QPDF>());
+            sources.back()->setSuppressWarnings(true);
             sources.back()->processFile(from_path(file.path).c_str());
             for (auto& page : QPDFPageDocumentHelper(*sources.back()).getAllPages())
                 pages.addPage(page, false);
