@@ -4,6 +4,7 @@
 #include "foundation/time.h"
 
 #include <optional>
+#include <span>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -142,6 +143,16 @@ struct Invoice {
     // Tax is rounded for each line, allowance and charge before it is summed.
     void recompute_totals();
 };
+
+// The text members of a record under the names they have as JSON and as columns.
+template <class Record>
+struct TextField {
+    const char* name;
+    std::string Record::*member;
+};
+std::span<const TextField<Customer>> customer_fields();
+// All but `profile_name`, `company_profile_id` and `postcode`, which are no columns of the profile table.
+std::span<const TextField<Supplier>> supplier_columns();
 
 // A record without the member `name` is refused with a ValidationError.
 Customer customer_from_json(const Json& record);

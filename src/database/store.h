@@ -6,6 +6,8 @@
 #include <SQLiteCpp/Database.h>
 #include <filesystem>
 #include <map>
+#include <memory>
+#include <mutex>
 #include <variant>
 
 namespace orvedo::database {
@@ -59,6 +61,12 @@ struct SnapshotFilter {
     std::string status;
     int limit = 200;
     int offset = 0;
+};
+
+struct ArchiveFilter {
+    std::string date_from; // 2026-01-31
+    std::string date_to;
+    std::string customer_number;
 };
 
 struct VendorCandidate {
@@ -241,15 +249,24 @@ public:
 
     // Invoices of the first program generation, on databases that still have them
     Records list_invoices() const override;
+    // Null on a database without such invoices.
     Json get_invoice_with_full_details(const InvoiceRef& invoice) const;
-    Records list_invoices_for_archive(const Json& filters = {}) const;
+    Records list_invoices_for_archive(const ArchiveFilter& filter = {}) const;
     std::optional<std::filesystem::path> get_invoice_pdf_path(const std::string& doc_id) const;
 
 private:
+    struct IndexedVendor;
+    std::shared_ptr<const std::vector<IndexedVendor>> active_vendors() const;
+
     std::filesystem::path db_path_;
     StoreOptions options_;
     bool effective_shared_mode_ = false;
     std::string disabled_reason_;
+
+    // Matching a bank statement asks for the vendors at each of its transactions.
+    mutable std::mutex vendors_mutex_;
+    mutable std::shared_ptr<const std::vector<IndexedVendor>> indexed_vendors_;
+    mutable long long indexed_revision_ = -1;
 };
 
 }
