@@ -65,6 +65,7 @@ SQLite::Database open_connection(
     auto db = open_file(
         from_path(path), access == Access::read ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE, lock_wait);
     db.exec("PRAGMA foreign_keys=ON");
+    db.exec("PRAGMA cache_size=-32000"); // KiB, taken as needed: long sorted lists read pages again and again
     if (access == Access::write_shared) {
         db.tryExec("PRAGMA journal_mode=DELETE");
         db.tryExec("PRAGMA synchronous=FULL");

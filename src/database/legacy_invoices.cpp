@@ -1,28 +1,14 @@
-#include "database/store_sql.h"
+#include "database/legacy_invoices.h"
 
+#include "database/store_sql.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 
 #include <unordered_map>
 
-// Invoices as the first program generation kept them: rows with a whole-number `id`. Databases created later
-// have another table of that name; there these invoices do not exist.
 namespace orvedo::database {
 
 namespace {
-
-bool has_legacy_invoices(SQLite::Database& db)
-{
-    return column_exists(db, "invoices", "id") && column_exists(db, "invoices", "invoice_date");
-}
-
-Records rows_of_invoice(SQLite::Database& db, const char* table, const char* columns, const Json& invoice_id)
-{
-    if (!table_exists(db, table))
-        return {};
-    return query(
-        db, fmt::format("SELECT {} FROM {} WHERE invoice_id = ? ORDER BY id", columns, table), {invoice_id});
-}
 
 // The allowances or charges of all lines of an invoice, by line.
 std::unordered_map<long long, Json> by_line(SQLite::Database& db, const char* table, const Json& invoice_id)
@@ -56,25 +42,6 @@ Json lines_of(SQLite::Database& db, const Json& invoice_id)
     return lines;
 }
 
-// Allowances and charges of the whole invoice are found by document type and number; tables that were never
-// upgraded know only the row id.
-Records document_items(SQLite::Database& db, const char* table, const Json& header)
-{
-    if (!column_exists(db, table, "doc_id"))
-        return rows_of_invoice(db, table, "*", header["id"]);
-    auto rows = query(db,
-        fmt::format(
-            "SELECT * FROM {} WHERE upper(COALESCE(doc_type, '')) = 'INVOICE' AND doc_id = ? ORDER BY id",
-            table),
-        {header["invoice_number"]});
-    for (auto& row : rows) {
-        set_if_missing(row, "reason_code", get(row, "code"));
-        for (const auto* key : {"base_amount", "percentage", "tax_category_code", "tax_rate"})
-            set_if_missing(row, key, nullptr);
-    }
-    return rows;
-}
-
 Json payment_means_of(const Json& header)
 {
     if (is_unset(get(header, "payment_means_code")))
@@ -95,6 +62,47 @@ Json payment_means_of(const Json& header)
 
 }
 
+bool has_legacy_invoices(SQLite::Database& db)
+{
+    return column_exists(db, "invoices", "id") && column_exists(db, "invoices", "invoice_date");
+}
+
+Json legacy_invoice(SQLite::Database& db, const InvoiceRef& invoice)
+{
+    if (!has_legacy_invoices(db))
+        return nullptr;
+    if (const auto* id = std::get_if<long long>(&invoice))
+        return query_row(db, "SELECT * FROM invoices WHERE id = ?", {*id});
+    return query_row(db, "SELECT * FROM invoices WHERE invoice_number = ?", {std::get<std::string>(invoice)});
+}
+
+Records legacy_details(SQLite::Database& db, const char* table, const char* columns, const Json& invoice_id)
+{
+    if (!table_exists(db, table))
+        return {};
+    return query(
+        db, fmt::format("SELECT {} FROM {} WHERE invoice_id = ? ORDER BY id", columns, table), {invoice_id});
+}
+
+// Allowances and charges of the whole invoice are found by document type and number; tables that were never
+// upgraded know only the row id.
+Records legacy_document_items(SQLite::Database& db, const char* table, const Json& invoice)
+{
+    if (!column_exists(db, table, "doc_id"))
+        return legacy_details(db, table, "*", invoice["id"]);
+    auto rows = query(db,
+        fmt::format(
+            "SELECT * FROM {} WHERE upper(COALESCE(doc_type, '')) = 'INVOICE' AND doc_id = ? ORDER BY id",
+            table),
+        {invoice["invoice_number"]});
+    for (auto& row : rows) {
+        set_if_missing(row, "reason_code", get(row, "code"));
+        for (const auto* key : {"base_amount", "percentage", "tax_category_code", "tax_rate"})
+            set_if_missing(row, key, nullptr);
+    }
+    return rows;
+}
+
 Records SQLiteStore::list_invoices() const
 {
     auto db = conn();
@@ -112,35 +120,25 @@ Json SQLiteStore::get_invoice_with_full_details(const InvoiceRef& invoice) const
     auto db = conn();
     if (!has_legacy_invoices(db))
         return nullptr;
-    const auto* id = std::get_if<long long>(&invoice);
-    const auto header = id
-        ? query_row(db, "SELECT * FROM invoices WHERE id = ?", {*id})
-        : query_row(db, "SELECT * FROM invoices WHERE invoice_number = ?", {std::get<std::string>(invoice)});
+    const auto header = legacy_invoice(db, invoice);
     if (header.is_null())
-        throw StoreError(id ? "Invoice not found." : "Unknown invoice.");
+        throw StoreError(
+            std::holds_alternative<long long>(invoice) ? "Invoice not found." : "Unknown invoice.");
 
     const auto& invoice_id = header["id"];
-    const auto locations = rows_of_invoice(db, "delivery_locations",
-        "location_name AS name, street, additional_street, city, postal_code, country_code", invoice_id);
+    const auto locations = legacy_details(db, "delivery_locations", DELIVERY_COLUMNS, invoice_id);
     return {{"header", header},
         {"customer",
             query_row(
                 db, "SELECT * FROM customers WHERE customer_number = ?", {get(header, "customer_number")})},
         {"supplier", query_row(db, "SELECT * FROM suppliers ORDER BY id DESC LIMIT 1")},
         {"lines", lines_of(db, invoice_id)},
-        {"document_allowances", document_items(db, "document_allowances", header)},
-        {"document_charges", document_items(db, "document_charges", header)},
+        {"document_allowances", legacy_document_items(db, "document_allowances", header)},
+        {"document_charges", legacy_document_items(db, "document_charges", header)},
         {"billing_references",
-            rows_of_invoice(
-                db, "billing_references", "preceding_invoice_id, preceding_invoice_issue_date", invoice_id)},
-        {"prepaid_amounts",
-            rows_of_invoice(db, "prepaid_amounts",
-                "prepayment_invoice_id, prepayment_invoice_date, prepaid_amount, prepaid_tax_amount, "
-                "currency_code",
-                invoice_id)},
-        {"attachments",
-            rows_of_invoice(db, "attachments",
-                "id, filename, description, mime_type, embedded_data, external_uri, file_size", invoice_id)},
+            legacy_details(db, "billing_references", BILLING_REFERENCE_COLUMNS, invoice_id)},
+        {"prepaid_amounts", legacy_details(db, "prepaid_amounts", PREPAID_COLUMNS, invoice_id)},
+        {"attachments", legacy_details(db, "attachments", ATTACHMENT_COLUMNS, invoice_id)},
         {"delivery_location", locations.empty() ? Json() : locations.front()},
         {"payment_means", payment_means_of(header)}};
 }

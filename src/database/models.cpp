@@ -145,11 +145,7 @@ Json to_json(const std::vector<AllowanceCharge>& items)
 {
     auto list = Json::array();
     for (const auto& item : items)
-        list.push_back({{"amount", item.amount}, {"base_amount", number_or_null(item.base_amount)},
-            {"percentage", number_or_null(item.percentage)},
-            {"tax_category_code", text_or_null(item.tax_category_code)},
-            {"tax_rate", number_or_null(item.tax_rate)}, {"reason", text_or_null(item.reason)},
-            {"reason_code", text_or_null(item.reason_code)}});
+        list.push_back(database::to_json(item));
     return list;
 }
 
@@ -231,6 +227,15 @@ Json to_json(const Supplier& supplier)
     auto json = fields_to_json(supplier, SUPPLIER_FIELDS);
     json["small_business"] = supplier.small_business;
     return json;
+}
+
+Json to_json(const AllowanceCharge& item)
+{
+    return {{"amount", item.amount}, {"base_amount", number_or_null(item.base_amount)},
+        {"percentage", number_or_null(item.percentage)},
+        {"tax_category_code", text_or_null(item.tax_category_code)},
+        {"tax_rate", number_or_null(item.tax_rate)}, {"reason", text_or_null(item.reason)},
+        {"reason_code", text_or_null(item.reason_code)}};
 }
 
 Json to_json(const Invoice& invoice)

@@ -126,7 +126,7 @@ struct LineItem {
 
 struct Invoice {
     std::string invoice_number;
-    Date invoice_date;
+    Date invoice_date {};
     std::optional<Date> due_date;
     std::optional<Date> service_date;
     Customer customer;
@@ -159,6 +159,7 @@ Customer customer_from_json(const Json& record);
 Supplier supplier_from_json(const Json& record);
 Json to_json(const Customer& customer);
 Json to_json(const Supplier& supplier);
+Json to_json(const AllowanceCharge& item);
 Json to_json(const Invoice& invoice);
 
 }

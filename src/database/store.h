@@ -248,6 +248,16 @@ public:
     Records list_snapshots() const override { return list_snapshots(SnapshotFilter{}); }
 
     // Invoices of the first program generation, on databases that still have them
+    std::optional<Invoice> get_invoice_by_number(const std::string& invoice_number) const override;
+    std::optional<Invoice> load_current_invoice() const override;
+    void save_current_invoice(Invoice invoice) override;
+    std::string snapshot_invoice(const Invoice& invoice) const override;
+    Records list_document_allowances(const std::string& invoice_number) const override;
+    Records list_document_charges(const std::string& invoice_number) const override;
+    void save_document_allowances(const std::string& invoice_number, const Records& items) override;
+    void save_document_charges(const std::string& invoice_number, const Records& items) override;
+    Records list_line_allowances(long long line_id) const override;
+    Records list_line_charges(long long line_id) const override;
     Records list_invoices() const override;
     // Null on a database without such invoices.
     Json get_invoice_with_full_details(const InvoiceRef& invoice) const;

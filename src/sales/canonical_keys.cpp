@@ -22,6 +22,10 @@ const Logger LOG("snapshot_service");
 constexpr const char* VERSIONS[] = {"V1.3", "V1.2", "V1.1"};
 constexpr std::string_view LIST_STEP = "[n]";
 
+class NoKeyList : public std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
 std::filesystem::path find_key_file()
 {
     std::vector<std::filesystem::path> candidates;
@@ -35,8 +39,8 @@ std::filesystem::path find_key_file()
     for (const auto& path : candidates)
         if (std::error_code error; std::filesystem::is_regular_file(path, error))
             return path;
-    throw std::runtime_error("Canonical keyset JSON not found (searched V1.3, then V1.2, then V1.1). Set "
-                             "OVS_CANONICAL_KEYSET_PATH to the absolute path.");
+    throw NoKeyList("Canonical keyset JSON not found (searched V1.3, then V1.2, then V1.1). Set "
+                    "OVS_CANONICAL_KEYSET_PATH to the absolute path.");
 }
 
 // The list begins at the first line that holds nothing but "["; what stands before is a free header.
@@ -183,6 +187,8 @@ void CanonicalKeys::enforce(Json& snapshot)
             LOG.warning("Canonical keyset V1.1 has a structural conflict for attachments; skipping {} fields "
                         "starting with attachments[n].*. Consider bumping keyset version.",
                 skipped);
+    } catch (const NoKeyList& error) {
+        LOG.debug("{}", error.what());
     } catch (const std::exception& error) {
         LOG.warning("Canonical keyset enforcement failed: {}", error.what());
     }

@@ -1,6 +1,7 @@
 #include "sales/snapshot_builder.h"
 
 #include "foundation/binding_context.h"
+#include "foundation/debug_log.h"
 #include "foundation/event_log.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
@@ -42,6 +43,21 @@ void dump_for_support(const char* name, const Json& record)
         write_json_file(get_logs_root() / "snapshot" / name, record);
     } catch (const std::exception& error) {
         LOG.warning("{} nicht geschrieben: {}", name, error.what());
+    }
+}
+
+// For support: how the totals came about, line by line.
+void trace_amounts(const Json& snapshot)
+{
+    if (!is_switched_on("ORVEDO_DEBUG_AMOUNTS"))
+        return;
+    try {
+        auto& log = get_debug_logger("amounts_calculation");
+        log_line_details(log, list_at(snapshot, "lines"));
+        for (const auto* key : {"allowances", "charges", "amounts"})
+            log.info(fmt::format("{}: {}", key, to_pretty_json(get(snapshot, key))));
+    } catch (const std::exception& error) {
+        LOG.warning("Beträge nicht aufgezeichnet: {}", error.what());
     }
 }
 
@@ -225,6 +241,7 @@ Json SnapshotService::build(const std::string& doc_type, const std::string& docu
     dump_for_support("02_snapshot_after_sales_logic.json", snapshot);
 
     enrich_snapshot_with_totals(snapshot);
+    trace_amounts(snapshot);
     snapshot["tax_breakdowns"] = Json(snapshot["amounts"]["tax_breakdown"]);
     add_meta(snapshot, doc_type);
     add_number(snapshot, doc_type, document_id);

@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/lifecycle.h"
+#include "sales/party_forms.h"
 
 namespace orvedo::sales {
 
@@ -28,8 +29,7 @@ void lift_identity(Json& data)
 // The company's account stands in where the document names none; beside another IBAN its BIC would be wrong.
 void fill_bank(Json& bank, const Json& company_bank)
 {
-    const auto iban = [](const Json& record) { return replace_all(trimmed_at(record, "iban"), " ", ""); };
-    const bool same_account = iban(bank).empty() || iban(bank) == iban(company_bank);
+    const bool same_account = is_company_account(text_at(bank, "iban"), text_at(company_bank, "iban"));
     for (const auto& [key, value] : company_bank.items())
         if (same_account || key == "account_holder")
             set_path_if_empty(bank, key, value);
