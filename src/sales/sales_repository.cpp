@@ -25,16 +25,6 @@ SalesBinding with_path(SalesBinding binding)
 
 }
 
-SalesBinding sales_binding(const BindingContext& context, std::optional<database::AuthContext> auth)
-{
-    SalesBinding binding;
-    binding.db_path = context.db_path;
-    binding.read_only = context.read_only;
-    binding.shared_mode = context.shared_mode;
-    binding.auth = std::move(auth);
-    return binding;
-}
-
 SalesRepository::SalesRepository(SalesBinding binding)
     : binding_(with_path(std::move(binding))), files_(binding_.db_path), read_only_(binding_.read_only),
       auth_(binding_.auth)
