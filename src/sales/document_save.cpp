@@ -84,16 +84,21 @@ database::AuditEvent invoice_event(const std::string& doc_id, const Json& previo
     return event;
 }
 
-void carry_artifacts_forward(const std::string& doc_type, const std::string& from, const std::string& to)
+void carry_artifacts_forward(const DocumentIdentity& identity, const Json& previous, const Json& current)
 {
+    const auto from = text_at(previous, "meta.snapshot_id");
+    const auto& to = identity.snapshot_id;
+    if (identity.status == DocumentStatus::DRAFT || from.empty() || from == to
+        || !shows_same_document(previous, current))
+        return;
     for (const char* kind : {KIND_PDF, KIND_XR_XML, KIND_ZUGFERD_XML, KIND_ZUGFERD_HYBRID_PDF}) {
         if (get_artifact(to, kind))
             continue;
         const auto file = resolve_artifact_path(from, kind);
         if (!file)
             continue;
-        if (const auto result = register_artifact(to, kind, doc_type, *file); !result.ok)
-            LOG.warning("{} {} nicht von {} übernommen: {}", doc_type, kind, from, result.error);
+        if (const auto result = register_artifact(to, kind, identity.doc_type, *file); !result.ok)
+            LOG.warning("{} {} nicht von {} übernommen: {}", identity.doc_type, kind, from, result.error);
     }
 }
 
@@ -114,11 +119,13 @@ SnapshotSaveReceipt SalesRepository::save(Json& snapshot, const SaveOptions& opt
     const auto previous
         = in_database ? store(identity, snapshot, options) : store_in_file(identity, snapshot, options);
 
-    sync_document_links(snapshot);
-    const auto before = stored_version(previous);
-    if (identity.status != DocumentStatus::DRAFT && !before.empty() && before != identity.snapshot_id
-        && shows_same_document(previous->snapshot, snapshot))
-        carry_artifacts_forward(identity.doc_type, before, identity.snapshot_id);
+    // The document is stored: nothing that follows may make its save look like a failure.
+    try {
+        sync_document_links(snapshot);
+        carry_artifacts_forward(identity, previous ? previous->snapshot : Json(), snapshot);
+    } catch (const std::exception& error) {
+        LOG.warning("{} {}: {}", identity.doc_type, short_document_id(identity.doc_id), error.what());
+    }
     log_safe_event("snapshot.save",
         {{"ok", true}, {"operation", in_database ? "db_save" : "json_save"},
             {"doc_type", identity.doc_type}});

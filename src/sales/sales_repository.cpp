@@ -91,8 +91,10 @@ void SalesRepository::note_db_error(const std::string& stage, const std::string&
 std::string SalesRepository::effective_role() const
 {
     const std::lock_guard lock(mutex_);
+    const auto works_in = [&](const char* mode) { return auth_ && auth_->mode == mode; };
     const bool several = binding_.shared_mode || binding_.checkout_journal
-        || (auth_ && (auth_->user_management_enabled || !auth_->shared_db_path.empty()));
+        || (auth_ && auth_->user_management_enabled) || works_in(SHARED_SINGLE_WRITER)
+        || works_in(SHARED_TEAM) || works_in(TEAM_CHECKOUT_MODE);
     if (!several)
         return "admin";
     return auth_ ? auth_->role : std::string();

@@ -128,6 +128,16 @@ TEST_F(DocumentSave, OnlyAnApproverFinalisesInvoicesOfATeam)
     }
 }
 
+// Who has left the shared database may still have its path in the settings.
+TEST_F(DocumentSave, NobodyNeedsARoleOnTheOwnDatabase)
+{
+    database::AuthContext auth;
+    auth.shared_db_path = "/team/orvedo.db";
+    repository_.set_auth_context(auth);
+    auto snapshot = invoice("RE-1", "FINAL");
+    EXPECT_EQ(repository_.save_document_snapshot(snapshot).status, "FINAL");
+}
+
 TEST_F(DocumentSave, AReadOnlyRepositoryWritesNothing)
 {
     auto snapshot = invoice("RE-1");
