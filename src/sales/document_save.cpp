@@ -60,7 +60,7 @@ std::string stored_version(const std::optional<StoredDocument>& document)
 bool shows_same_document(const Json& a, const Json& b)
 {
     static constexpr std::array NOT_SHOWN
-        = {"meta", "status", "created_at", "updated_at", "status_updated_at"};
+        = {"meta", "status", "thread_id", "created_at", "updated_at", "status_updated_at"};
     if (!a.is_object() || !b.is_object())
         return a.is_array() && b.is_array() ? std::ranges::equal(a, b, shows_same_document) : a == b;
     const auto all_in = [](const Json& from, const Json& in) {

@@ -29,9 +29,15 @@ SalesRepository::SalesRepository(SalesBinding binding)
     : binding_(with_path(std::move(binding))), files_(binding_.db_path), read_only_(binding_.read_only),
       auth_(binding_.auth)
 {
+    check_backend_availability();
+}
+
+bool SalesRepository::check_backend_availability()
+{
     use_db_ = binding_.use_db && open_database();
     if (use_db_ && !read_only_ && files_.can_stand_in())
         take_over_pending();
+    return use_db_;
 }
 
 void SalesRepository::set_auth_context(std::optional<database::AuthContext> auth)

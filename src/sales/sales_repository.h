@@ -112,6 +112,8 @@ public:
     void set_read_only(bool read_only) { read_only_ = read_only; }
     void set_auth_context(std::optional<database::AuthContext> auth);
     BackendStatus get_backend_status() const;
+    // Looks anew whether the database can be used; it may have been locked or unreachable at the start.
+    bool check_backend_availability();
 
     // For the working copy of a team checkout: whether changes can be entered in its journal, and why the
     // last one could not. Empty when all is well.
