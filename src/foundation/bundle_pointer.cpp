@@ -224,6 +224,24 @@ std::optional<std::string> validate_or_clear_active_bundle()
     return try_get_active_bundle_name();
 }
 
+bool migrate_current_alias_to_pointer(const fs::path& bundles_root, const fs::path& autogen_root)
+{
+    constexpr const char* ALIAS = "current";
+    bool changed = false;
+    try {
+        // A real folder of that name may hold the only copy of a bundle and stays.
+        if (const auto target = platform::link_target(bundles_root / ALIAS)) {
+            write_current_bundle_id(bundles_root, from_path(target->filename()));
+            changed = fs::remove(bundles_root / ALIAS);
+        }
+        if (!autogen_root.empty())
+            changed = fs::remove_all(autogen_root / ALIAS) > 0 || changed;
+    } catch (const std::exception& error) {
+        LOG.warning("Alias 'current' nicht übernommen: {}", error.what());
+    }
+    return changed;
+}
+
 std::optional<std::string> derive_bundle_id_from_bundle_dir(const fs::path& bundle_dir)
 {
     static const std::regex FORM(
@@ -243,7 +261,12 @@ fs::path get_xr_autogen_root(std::string_view bundle_id)
 
 fs::path get_active_autogen_dir(Ensure ensure)
 {
-    auto folder = get_xr_autogen_root(get_current_bundle_id());
+    return get_xr_autogen_bundle_dir(get_current_bundle_id(), ensure);
+}
+
+fs::path get_xr_autogen_bundle_dir(std::string_view bundle_id, Ensure ensure)
+{
+    auto folder = get_xr_autogen_root(bundle_id);
     if (ensure == Ensure::yes)
         fs::create_directories(folder);
     return folder;

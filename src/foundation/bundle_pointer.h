@@ -34,6 +34,10 @@ std::string get_current_bundle_id(); // throws NoActiveBundle
 // Clears a registry value that leads nowhere and restores a lost pointer; true when something changed.
 bool sanitize_active_bundle_pointer();
 std::optional<std::string> validate_or_clear_active_bundle();
+// Older versions marked the active bundle by a link `current`: turns it into the pointer and removes it. True
+// when there was something to do.
+bool migrate_current_alias_to_pointer(
+    const std::filesystem::path& bundles_root, const std::filesystem::path& autogen_root = {});
 // "3.0.2_2025-07-10" for the folder xrechnung-3.0.2-bundle-2025-07-10.
 std::optional<std::string> derive_bundle_id_from_bundle_dir(const std::filesystem::path& bundle_dir);
 
@@ -42,6 +46,7 @@ enum class Ensure { no, yes };
 // Generated artefacts, one folder per bundle.
 std::filesystem::path get_xr_autogen_root(std::string_view bundle_id = {});
 std::filesystem::path get_active_autogen_dir(Ensure ensure = Ensure::yes); // throws NoActiveBundle
+std::filesystem::path get_xr_autogen_bundle_dir(std::string_view bundle_id, Ensure ensure = Ensure::yes);
 
 std::optional<std::filesystem::path> get_xr_visualization_dir();
 std::optional<std::filesystem::path> get_xr_schematron_dir();

@@ -40,8 +40,13 @@ std::unique_lock<std::recursive_mutex> lock_file_changes(const std::filesystem::
 {
     static std::mutex guard;
     static std::map<std::filesystem::path, std::recursive_mutex> locks;
-    const std::lock_guard lock(guard);
-    return std::unique_lock(locks[std::filesystem::absolute(path).lexically_normal()]);
+    std::recursive_mutex* lock = nullptr;
+    {
+        const std::lock_guard guarded(guard);
+        lock = &locks[std::filesystem::absolute(path).lexically_normal()];
+    }
+    // Waiting with the guard held would block those who need another file's lock to finish.
+    return std::unique_lock(*lock);
 }
 
 }

@@ -1,5 +1,7 @@
 #include "foundation/numbers.h"
 
+#include "foundation/text.h"
+
 #include <array>
 #include <charconv>
 #include <cmath>
@@ -31,6 +33,35 @@ std::optional<double> parse_number(std::string_view text)
 std::optional<long long> parse_integer(std::string_view text)
 {
     return parse<long long>(text);
+}
+
+std::optional<double> parse_amount(std::string_view text)
+{
+    std::string number;
+    for (const auto& part :
+        split(collapse_blanks(replace_all(replace_all(std::string(text), "%", " "), "€", " ")), " "))
+        number += part;
+    const auto comma = number.find(',');
+    if (comma == std::string::npos)
+        return parse_number(number);
+    const auto groups = split(number.substr(0, comma), ".");
+    for (size_t i = 1; i < groups.size(); ++i)
+        if (groups[i].size() != 3)
+            return std::nullopt;
+    return parse_number(join(groups, "") + '.' + number.substr(comma + 1));
+}
+
+std::string format_money(double amount)
+{
+    auto text = fixed_text(amount, 2);
+    if (text == "-0.00")
+        text.erase(0, 1);
+    auto end = text.size() - 3;
+    text[end] = ',';
+    const size_t first_digit = text.starts_with('-') ? 1 : 0;
+    while (end > first_digit + 3)
+        text.insert(end -= 3, 1, '.');
+    return text;
 }
 
 std::string shortest_text(double number)

@@ -11,6 +11,12 @@ namespace orvedo {
 std::optional<double> parse_number(std::string_view text);
 std::optional<long long> parse_integer(std::string_view text);
 
+// A number as people type it in a form: "1.234,56", "12,5", "12.5", also with "€" or "%" behind it. Points
+// are thousands separators only where a comma follows them.
+std::optional<double> parse_amount(std::string_view text);
+// "1.234,50", as forms and lists show money.
+std::string format_money(double amount);
+
 // The shortest text that reads back as the same number: 19 gives "19", 17.1 gives "17.1".
 std::string shortest_text(double number);
 // With that many decimals, the double's exact value rounded, ties to even.

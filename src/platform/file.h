@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -34,6 +35,9 @@ enum class Created { yes, exists, failed };
 
 // Creates the file with its content only when no file of that name exists, also on a network share.
 Created create_exclusive(const std::filesystem::path& path, std::string_view content);
+
+// The folder to which a link or a junction leads; nothing for a real file or folder.
+std::optional<std::filesystem::path> link_target(const std::filesystem::path& path);
 
 bool is_folder_writable(const std::filesystem::path& folder);
 

@@ -101,6 +101,15 @@ Created create_exclusive(const std::filesystem::path& path, std::string_view con
     return Created::failed;
 }
 
+std::optional<std::filesystem::path> link_target(const std::filesystem::path& path)
+{
+    std::error_code error;
+    if (!std::filesystem::is_symlink(path, error))
+        return std::nullopt;
+    auto target = std::filesystem::canonical(path, error);
+    return error ? std::nullopt : std::optional(std::move(target));
+}
+
 bool is_folder_writable(const std::filesystem::path& folder)
 {
     return ::access(folder.c_str(), W_OK | X_OK) == 0;

@@ -18,7 +18,7 @@ constexpr DWORD REPLACE_PAUSE_MS = 50;
 
 class Handle {
 public:
-    explicit Handle(HANDLE handle) : handle_(handle) {}
+    explicit Handle(HANDLE handle) : handle_(handle) { }
     ~Handle() { close(); }
     Handle(const Handle&) = delete;
     Handle& operator=(const Handle&) = delete;
@@ -60,15 +60,16 @@ std::filesystem::path temporary_beside(const std::filesystem::path& path)
 
 FileContent read_file(const std::filesystem::path& path)
 {
-    Handle file(CreateFileW(path.c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
-        nullptr, OPEN_EXISTING, FILE_ATTRIBUTE_NORMAL, nullptr));
+    Handle file(
+        CreateFileW(path.c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
+            nullptr, OPEN_EXISTING, FILE_ATTRIBUTE_NORMAL, nullptr));
     if (!file.valid()) {
         const DWORD error = GetLastError();
         const bool missing = error == ERROR_FILE_NOT_FOUND || error == ERROR_PATH_NOT_FOUND;
         return {missing ? FileContent::Status::missing : FileContent::Status::unreadable, {},
             std::system_category().message(static_cast<int>(error))};
     }
-    FileContent content {FileContent::Status::ok, {}, {}};
+    FileContent content{FileContent::Status::ok, {}, {}};
     std::string buffer(64 * 1024, '\0');
     for (;;) {
         DWORD got = 0;
@@ -129,6 +130,25 @@ Created create_exclusive(const std::filesystem::path& path, std::string_view con
     file.close();
     DeleteFileW(path.c_str());
     return Created::failed;
+}
+
+std::optional<std::filesystem::path> link_target(const std::filesystem::path& path)
+{
+    const DWORD attributes = GetFileAttributesW(path.c_str());
+    if (attributes == INVALID_FILE_ATTRIBUTES || !(attributes & FILE_ATTRIBUTE_REPARSE_POINT))
+        return std::nullopt;
+    const Handle folder(CreateFileW(path.c_str(), 0, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
+        nullptr, OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS, nullptr));
+    std::wstring target(32768, L'\0');
+    const DWORD length = folder.valid() ? GetFinalPathNameByHandleW(
+                             folder.get(), target.data(), static_cast<DWORD>(target.size()), VOLUME_NAME_DOS)
+                                        : 0;
+    if (length == 0 || length >= target.size())
+        return std::nullopt;
+    target.resize(length);
+    constexpr std::wstring_view LONG_PATH_PREFIX = L"\\\\?\\";
+    return std::filesystem::path(
+        target.starts_with(LONG_PATH_PREFIX) ? target.substr(LONG_PATH_PREFIX.size()) : target);
 }
 
 bool is_folder_writable(const std::filesystem::path& folder)

@@ -21,5 +21,7 @@ std::string environment(const char* name);
 // For this process and the programs it starts; call these before there are threads.
 void set_environment(const char* name, const std::string& value);
 void unset_environment(const char* name);
+// Programs and libraries are looked for in this folder first.
+void prepend_search_path(const std::filesystem::path& folder);
 
 }

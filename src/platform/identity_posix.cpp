@@ -67,4 +67,9 @@ void unset_environment(const char* name)
     ::unsetenv(name);
 }
 
+void prepend_search_path(const std::filesystem::path& folder)
+{
+    set_environment("PATH", folder.string() + ":" + environment("PATH"));
+}
+
 }

@@ -80,4 +80,9 @@ void unset_environment(const char* name)
     _wputenv_s(to_wide(name).c_str(), L"");
 }
 
+void prepend_search_path(const std::filesystem::path& folder)
+{
+    set_environment("PATH", to_utf8(folder.wstring()) + ";" + environment("PATH"));
+}
+
 }

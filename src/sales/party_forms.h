@@ -4,6 +4,7 @@
 
 #include <array>
 #include <string>
+#include <string_view>
 
 // The forms of the master data: the buyer and the seller of the open document. The editor, the master-data
 // tab, the e-invoice form and the snapshot read and write these records, never widgets.
@@ -164,6 +165,9 @@ Json export_masterdata(const PartyForms& forms);
 void load_from_snapshot(PartyForms& forms, const Json& snapshot);
 BuyerForm buyer_from_snapshot(const Json& buyer);
 CompanyForm company_from_snapshot(const Json& seller);
+
+// False when a document names another account than the company's: bank name and BIC must not be mixed.
+bool is_company_account(std::string_view iban, std::string_view company_iban);
 
 // The buyer as customer files keep it, and back.
 Json customer_record(const BuyerForm& buyer);

@@ -2,10 +2,7 @@
 
 #include "sales/invoice_calculator.h"
 
-#include <functional>
-#include <set>
 #include <string>
-#include <vector>
 
 namespace orvedo::sales {
 
@@ -26,9 +23,5 @@ public:
 
     static std::string generate_thread_id();
 };
-
-// German findings about missing data and amounts that contradict each other; empty when all is well.
-// `eas_codes` are the known schemes of electronic addresses; without them a scheme only has to be present.
-std::vector<std::string> validate_snapshot(const Json& snapshot, const std::set<std::string>& eas_codes = {});
 
 }

@@ -30,6 +30,9 @@ std::string snapshot_doc_type(const Json& snapshot);
 // "invoice", "offer" or "oc": the key of the block that only this type has; empty for other types.
 std::string_view type_block_key(std::string_view doc_type);
 
+// Writes the number to every place that is read as the document's identity.
+void set_document_number(Json& snapshot, const std::string& number);
+
 // Copies values from older key names where the current ones are unset.
 void apply_known_legacy_aliases(Json& snapshot);
 void apply_aliases_v10_to_v11(Json& snapshot);

@@ -87,6 +87,22 @@ TEST_F(BundlePointerTest, TheStartRepairsPointerAndRegistryAgainstEachOther)
     EXPECT_TRUE(registry->values.empty());
 }
 
+TEST_F(BundlePointerTest, AnOldAliasBecomesThePointer)
+{
+    const auto autogen = get_xr_autogen_root();
+    EXPECT_FALSE(migrate_current_alias_to_pointer(store, autogen));
+    std::filesystem::create_directory_symlink(store / name, store / "current");
+    test::write_text(autogen / "current/old.json", "x");
+    EXPECT_TRUE(migrate_current_alias_to_pointer(store, autogen));
+    EXPECT_EQ(try_get_active_bundle_name(), name);
+    EXPECT_FALSE(std::filesystem::exists(store / "current"));
+    EXPECT_FALSE(std::filesystem::exists(autogen / "current"));
+
+    test::write_text(store / "current/manifest.json", "the only copy");
+    EXPECT_FALSE(migrate_current_alias_to_pointer(store));
+    EXPECT_TRUE(std::filesystem::exists(store / "current/manifest.json"));
+}
+
 TEST_F(BundlePointerTest, FindsTheValidatorOfTheBundle)
 {
     write_current_bundle_id(store, name);

@@ -2,7 +2,9 @@
 #include "foundation/json_file.h"
 #include "support/app_data.h"
 
+#include <future>
 #include <gtest/gtest.h>
+#include <thread>
 
 namespace orvedo {
 namespace {
@@ -56,6 +58,17 @@ TEST(JsonFile, TellsMissingFromDamaged)
     std::filesystem::remove(path);
     std::filesystem::create_directory(path);
     EXPECT_EQ(read_json_file(path).status, JsonFile::Status::unreadable);
+}
+
+TEST(JsonFile, WaitingForOneFileDoesNotBlockAnother)
+{
+    auto first = lock_file_changes("a.json");
+    std::thread waiting([] { lock_file_changes("a.json"); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    const auto second = std::async(std::launch::async, [] { lock_file_changes("b.json"); });
+    EXPECT_EQ(second.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+    first.unlock();
+    waiting.join();
 }
 
 }

@@ -1,0 +1,22 @@
+#include "platform/open_document.h"
+
+#include <windows.h>
+
+#include <shellapi.h>
+
+namespace orvedo::platform {
+
+bool open_document(const std::filesystem::path& path)
+{
+    std::error_code error;
+    const auto target = std::filesystem::canonical(path, error);
+    const bool is_folder = !error && std::filesystem::is_directory(target, error);
+    if (error
+        || !(is_folder || (std::filesystem::is_regular_file(target, error) && is_known_document(target))))
+        return false;
+    constexpr INT_PTR LARGEST_ERROR = 32;
+    const auto opened = ShellExecuteW(nullptr, L"open", target.c_str(), nullptr, nullptr, SW_SHOWNORMAL);
+    return reinterpret_cast<INT_PTR>(opened) > LARGEST_ERROR;
+}
+
+}

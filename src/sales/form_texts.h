@@ -1,0 +1,14 @@
+#pragma once
+
+#include "foundation/doc_texts.h"
+#include "sales/editor_form.h"
+
+namespace orvedo::sales {
+
+enum class Texts { fill_empty, replace };
+
+// The default texts of the form's document type. The notes are the user's own and stay.
+void load_default_texts(EditorForm& form, const DocTexts& texts, Texts mode);
+void clear_document_texts(EditorForm& form);
+
+}
