@@ -13,7 +13,7 @@ namespace orvedo::ui {
 namespace {
 
 constexpr const char* ROLE_NAMES[]
-    = {"body", "muted", "caption", "section_title", "card_title", "page_title", "total", "value"};
+    = {"body", "muted", "caption", "heading", "section_title", "card_title", "page_title", "total", "value"};
 constexpr const char* PLACE_NAMES[] = {"card", "bar", "dialog"};
 constexpr const char* LOOK_NAMES[] = {"main", "sub", "text", "segments"};
 
