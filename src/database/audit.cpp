@@ -20,49 +20,33 @@ namespace {
 
 const Logger LOG("audit");
 
-// One line with sorted keys at every level, so that equal details are equal text.
-std::string details_text(const Json& value)
+// Sorted keys at every level: equal details are equal text.
+std::string details_text(const Json& details)
 {
-    if (!value.is_structured())
-        return to_compact_json(value);
-    std::vector<std::string> parts;
-    if (value.is_array()) {
-        for (const Json& item : value)
-            parts.push_back(details_text(item));
-        return "[" + join(parts, ", ") + "]";
-    }
-    std::map<std::string, const Json*> members;
-    for (const auto& [key, member] : value.items())
-        members.emplace(key, &member);
-    for (const auto& [key, member] : members)
-        parts.push_back(to_compact_json(key) + ": " + details_text(*member));
-    return "{" + join(parts, ", ") + "}";
+    return to_json_line(Json(nlohmann::json(details)));
 }
 
-void insert_event(const std::filesystem::path& db_path, const AuditEvent& event, const std::string& time)
+void insert_event(SQLite::Database& db, const AuditEvent& event, const std::string& time)
 {
     const auto entity = trimmed(event.entity);
     const bool has_details = event.details.is_object() && !event.details.empty();
-    const Values row = {time, trimmed(event.action), entity.empty() ? "system" : entity,
-        trimmed(event.entity_id), trimmed(event.host.empty() ? platform::host_name() : event.host),
-        trimmed(event.os_user), event.user_id ? Json(*event.user_id) : Json(),
-        event.reason ? Json(trimmed(*event.reason)) : Json(),
-        has_details ? Json(details_text(event.details)) : Json()};
-
-    const MetaLock lock(db_path);
-    auto db = open_connection(db_path, Access::write, std::chrono::seconds(10));
     execute(db,
         "INSERT INTO audit_events (ts_utc, action, entity, entity_id, host, os_user, user_id, reason, "
         "details_json)"
         " VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
-        row);
+        {time, trimmed(event.action), entity.empty() ? "system" : entity, trimmed(event.entity_id),
+            trimmed(event.host.empty() ? platform::host_name() : event.host), trimmed(event.os_user),
+            event.user_id ? Json(*event.user_id) : Json(), event.reason ? Json(trimmed(*event.reason)) : Json(),
+            has_details ? Json(details_text(event.details)) : Json()});
 }
 
 bool store_event(const std::filesystem::path& db_path, const AuditEvent& event, const std::string& time)
 {
     std::string problem;
     try {
-        insert_event(db_path, event, time);
+        const MetaLock lock(db_path);
+        auto db = open_connection(db_path, Access::write, std::chrono::seconds(10));
+        insert_event(db, event, time);
         return true;
     } catch (const MetaLockTimeoutError& error) {
         problem = error.what();
@@ -130,6 +114,11 @@ Json normalised(const Json& value)
     return value.is_string() ? Json(trimmed(value.get_ref<const std::string&>())) : value;
 }
 
+}
+
+void append_audit_event(SQLite::Database& db, const AuditEvent& event)
+{
+    insert_event(db, event, utc_now_iso());
 }
 
 bool append_audit_event(const std::filesystem::path& db_path, const AuditEvent& event)

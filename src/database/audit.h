@@ -2,6 +2,7 @@
 
 #include "foundation/json.h"
 
+#include <SQLiteCpp/Database.h>
 #include <chrono>
 #include <filesystem>
 #include <optional>
@@ -26,6 +27,10 @@ struct AuditEvent {
 
 // True when the row is stored.
 bool append_audit_event(const std::filesystem::path& db_path, const AuditEvent& event);
+
+// Within the caller's transaction, for a change that must not be stored without its row. Throws
+// SQLite::Exception.
+void append_audit_event(SQLite::Database& db, const AuditEvent& event);
 
 // A business event by the current operating-system user. For a shared database it is handed to a writer in
 // the background, which keeps the order, and true means accepted.

@@ -18,23 +18,6 @@ SQLite::Database open_file(const std::string& name, int flags, std::chrono::mill
     return SQLite::Database(name, flags | SQLITE_OPEN_URI, static_cast<int>(lock_wait.count()));
 }
 
-// A backup on a medium that cannot be written still has the header of its write-ahead log: SQLite wants to
-// create the log's index beside it, unless it is told that nobody changes the file.
-SQLite::Database open_source(const std::filesystem::path& path)
-{
-    try {
-        auto db = open_connection(path, Access::read);
-        query_value(db, "SELECT 1 FROM sqlite_master");
-        return db;
-    } catch (const SQLite::Exception& error) {
-        const bool medium
-            = error.getErrorCode() == SQLITE_CANTOPEN || error.getErrorCode() == SQLITE_READONLY;
-        if (!medium || !std::filesystem::exists(path) || platform::is_folder_writable(path.parent_path()))
-            throw;
-        return open_file(sqlite_read_only_uri(path) + "&immutable=1", SQLITE_OPEN_READONLY, {});
-    }
-}
-
 void back_up(SQLite::Database& from, const std::filesystem::path& path)
 {
     auto to
@@ -69,7 +52,7 @@ void settle_log(const std::filesystem::path& path)
         auto db = open_connection(path, Access::write, std::chrono::seconds(1));
         query_value(db, "PRAGMA journal_mode=DELETE");
     } catch (const SQLite::Exception& error) {
-        if (error.getErrorCode() != SQLITE_NOTADB && error.getErrorCode() != SQLITE_CORRUPT)
+        if (!is_damage(error))
             throw;
     }
 }
@@ -82,11 +65,29 @@ SQLite::Database open_connection(
     auto db = open_file(
         from_path(path), access == Access::read ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE, lock_wait);
     db.exec("PRAGMA foreign_keys=ON");
+    db.exec("PRAGMA cache_size=-32000"); // KiB, taken as needed: long sorted lists read pages again and again
     if (access == Access::write_shared) {
         db.tryExec("PRAGMA journal_mode=DELETE");
         db.tryExec("PRAGMA synchronous=FULL");
     }
     return db;
+}
+
+// A copy of a database may have the header of its write-ahead log: SQLite then wants to create the log's
+// index beside it, unless it is told that nobody changes the file.
+SQLite::Database open_foreign_database(const std::filesystem::path& path)
+{
+    try {
+        auto db = open_connection(path, Access::read);
+        query_value(db, "SELECT 1 FROM sqlite_master");
+        return db;
+    } catch (const SQLite::Exception& error) {
+        const bool medium
+            = error.getErrorCode() == SQLITE_CANTOPEN || error.getErrorCode() == SQLITE_READONLY;
+        if (!medium || !std::filesystem::exists(path) || platform::is_folder_writable(path.parent_path()))
+            throw;
+        return open_file(sqlite_read_only_uri(path) + "&immutable=1", SQLITE_OPEN_READONLY, {});
+    }
 }
 
 std::string sqlite_read_only_uri(const std::filesystem::path& path)
@@ -113,7 +114,7 @@ void copy_database(const std::filesystem::path& source, const std::filesystem::p
     part += ".part-" + random_uuid().substr(0, 8);
     try {
         {
-            auto from = open_source(source);
+            auto from = open_foreign_database(source);
             back_up(from, part);
         }
         make_self_contained(part);
@@ -123,6 +124,17 @@ void copy_database(const std::filesystem::path& source, const std::filesystem::p
         std::error_code ignored;
         std::filesystem::remove(part, ignored);
         throw;
+    }
+}
+
+void back_up_database(const std::filesystem::path& source, const std::filesystem::path& target)
+{
+    try {
+        copy_database(source, target);
+    } catch (const SQLite::Exception& error) {
+        if (!is_damage(error))
+            throw;
+        std::filesystem::copy_file(source, target, std::filesystem::copy_options::overwrite_existing);
     }
 }
 
@@ -140,6 +152,16 @@ void replace_database(const std::filesystem::path& source, const std::filesystem
         std::filesystem::remove(staged, ignored);
         throw;
     }
+}
+
+bool is_damage(const SQLite::Exception& error)
+{
+    return error.getErrorCode() == SQLITE_NOTADB || error.getErrorCode() == SQLITE_CORRUPT;
+}
+
+bool is_busy(const SQLite::Exception& error)
+{
+    return error.getErrorCode() == SQLITE_BUSY || error.getErrorCode() == SQLITE_LOCKED;
 }
 
 ProbeResult probe_shared_db(std::string_view path, Access access)

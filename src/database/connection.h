@@ -18,6 +18,9 @@ enum class Access {
 SQLite::Database open_connection(const std::filesystem::path& path, Access access,
     std::chrono::milliseconds lock_wait = std::chrono::seconds(30));
 
+// Opens a file that the user has chosen for reading, also one on a medium that cannot be written.
+SQLite::Database open_foreign_database(const std::filesystem::path& path);
+
 // The file's name for `ATTACH ?` when it must not be written.
 std::string sqlite_read_only_uri(const std::filesystem::path& path);
 
@@ -25,9 +28,17 @@ std::string sqlite_read_only_uri(const std::filesystem::path& path);
 // stands alone. The target appears complete or not at all and keeps the source's time stamp.
 void copy_database(const std::filesystem::path& source, const std::filesystem::path& target);
 
+// The same before the source is replaced: one that is damaged is kept byte for byte.
+void back_up_database(const std::filesystem::path& source, const std::filesystem::path& target);
+
 // Puts a copy of `source` in the place of `target`. The log of the old database never meets the new one. No
 // connection may be open on the target.
 void replace_database(const std::filesystem::path& source, const std::filesystem::path& target);
+
+// True for errors that say that a file holds no sound database.
+bool is_damage(const SQLite::Exception& error);
+// True when another connection holds the database.
+bool is_busy(const SQLite::Exception& error);
 
 struct ProbeResult {
     bool ok = false;

@@ -4,6 +4,7 @@
 #include "foundation/time.h"
 
 #include <optional>
+#include <span>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -125,7 +126,7 @@ struct LineItem {
 
 struct Invoice {
     std::string invoice_number;
-    Date invoice_date;
+    Date invoice_date {};
     std::optional<Date> due_date;
     std::optional<Date> service_date;
     Customer customer;
@@ -143,11 +144,22 @@ struct Invoice {
     void recompute_totals();
 };
 
+// The text members of a record under the names they have as JSON and as columns.
+template <class Record>
+struct TextField {
+    const char* name;
+    std::string Record::*member;
+};
+std::span<const TextField<Customer>> customer_fields();
+// All but `profile_name`, `company_profile_id` and `postcode`, which are no columns of the profile table.
+std::span<const TextField<Supplier>> supplier_columns();
+
 // A record without the member `name` is refused with a ValidationError.
 Customer customer_from_json(const Json& record);
 Supplier supplier_from_json(const Json& record);
 Json to_json(const Customer& customer);
 Json to_json(const Supplier& supplier);
+Json to_json(const AllowanceCharge& item);
 Json to_json(const Invoice& invoice);
 
 }

@@ -611,6 +611,16 @@ ALTER TABLE schema_version ADD COLUMN applied_date TEXT;
 ALTER TABLE schema_version ADD COLUMN description TEXT;
 ALTER TABLE series_runs ADD COLUMN period_key TEXT;
 CREATE INDEX idx_series_runs_series_period ON series_runs (series_id, period_key);
+
+-- Lists are read from indexes that hold all their columns: behind a document of many pages, the row itself
+-- is slow to reach.
+ALTER TABLE snapshots ADD COLUMN customer_number TEXT;
+CREATE INDEX idx_snapshots_list ON snapshots (doc_type, coalesce(updated_at, created_at), doc_id, status,
+    customer_name, customer_number, date_issue, due_date, currency, gross_total, created_at, updated_at);
+CREATE INDEX idx_offers_version ON offers
+    (CASE WHEN json_valid(snapshot_json) THEN json_extract(snapshot_json, '$.meta.snapshot_id') END);
+CREATE INDEX idx_order_confirmations_version ON order_confirmations
+    (CASE WHEN json_valid(snapshot_json) THEN json_extract(snapshot_json, '$.meta.snapshot_id') END);
 )sql";
 
 }

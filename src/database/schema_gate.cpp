@@ -42,7 +42,7 @@ void set_journal(SQLite::Database& db, Journal journal)
         if (query_value(db, "PRAGMA journal_mode=" + wanted) == wanted)
             return;
     } catch (const SQLite::Exception& error) {
-        if (error.getErrorCode() != SQLITE_BUSY && error.getErrorCode() != SQLITE_LOCKED)
+        if (!is_busy(error))
             throw;
     }
     LOG.warning("The journal mode stays as it is while others use the database; the next start changes it");

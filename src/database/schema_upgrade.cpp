@@ -85,7 +85,9 @@ constexpr std::pair<const char*, const char*> COLUMNS_OF_OLDER_TABLES[] = {
     {"suppliers", ALL},
     {"customers", ALL},
     {"vendors", ALL},
-    {"snapshots", "snapshot_id doc_id"},
+    {"snapshots",
+        "snapshot_id doc_id document_number status customer_name customer_number date_issue due_date currency"
+        " subtotal tax_total gross_total created_at updated_at"},
     {"offers",
         "rev thread_id customer_address valid_until currency subtotal tax_total gross_total profile deleted"
         " created_at updated_at"},
@@ -114,7 +116,7 @@ constexpr struct {
     {"incoming_documents", "updated_at", "datetime('now')"},
 };
 
-std::string words_for(const std::string& table)
+std::string addable_columns(const std::string& table)
 {
     for (const auto& [name, columns] : COLUMNS_OF_OLDER_TABLES)
         if (table == name)
@@ -163,7 +165,7 @@ void number_new_rows(SQLite::Database& db, const std::string& table)
 
 void add_missing_columns(SQLite::Database& db, const std::string& table, SchemaEnsureResult& result)
 {
-    const auto wanted = words_for(table);
+    const auto wanted = addable_columns(table);
     if (wanted.empty())
         return;
     std::set<std::string> present;
@@ -253,6 +255,13 @@ constexpr struct {
     {"series_runs", "", "series_index_error:"},
 };
 
+// On a full or failing disk the engine gives up the whole transaction: no case for a warning.
+void rethrow_if_transaction_lost(SQLite::Database& db)
+{
+    if (sqlite3_get_autocommit(db.getHandle()))
+        throw;
+}
+
 void warn(SchemaEnsureResult& result, const std::string& table, bool is_backfill, const std::string& problem)
 {
     LOG.warning("{}: {}", table, problem);
@@ -274,6 +283,7 @@ void fill_empty_values(SQLite::Database& db, const std::string& table, SchemaEns
         try {
             db.exec(sql);
         } catch (const SQLite::Exception& error) {
+            rethrow_if_transaction_lost(db);
             warn(result, table, true, error.what());
         }
     }
@@ -301,13 +311,14 @@ void create_table(SQLite::Database& db, const SchemaObject& object, SchemaEnsure
 void set_duplicate_links_aside(SQLite::Database& db, SchemaEnsureResult& result)
 {
     const auto aside = "document_links_duplicates_" + file_stamp();
-    db.exec(fmt::format("CREATE TABLE {} AS SELECT * FROM document_links WHERE rowid IN (SELECT rowid FROM"
+    db.exec(fmt::format("CREATE TABLE {} AS SELECT rowid AS former_row, * FROM document_links"
+                        " WHERE rowid IN (SELECT rowid FROM"
                         " (SELECT rowid, row_number() OVER (PARTITION BY source_doc_type, source_doc_id,"
                         " target_doc_type, target_doc_id, link_type"
                         " ORDER BY is_active DESC, updated_at DESC, rowid DESC) AS place FROM document_links)"
                         " WHERE place > 1)",
         aside));
-    db.exec(fmt::format("DELETE FROM document_links WHERE link_id IN (SELECT link_id FROM {})", aside));
+    db.exec(fmt::format("DELETE FROM document_links WHERE rowid IN (SELECT former_row FROM {})", aside));
     result.warnings.push_back("document_links_duplicates_moved_to:" + aside);
 }
 
@@ -316,6 +327,7 @@ void create_index_or_trigger(SQLite::Database& db, const SchemaObject& object, S
     try {
         db.exec(object.sql);
     } catch (const SQLite::Exception& error) {
+        rethrow_if_transaction_lost(db);
         const bool conflict = error.getErrorCode() == SQLITE_CONSTRAINT;
         if (conflict && object.name == "uq_doc_links_pair") {
             set_duplicate_links_aside(db, result);

@@ -6,6 +6,8 @@
 #include <SQLiteCpp/Database.h>
 #include <filesystem>
 #include <map>
+#include <memory>
+#include <mutex>
 #include <variant>
 
 namespace orvedo::database {
@@ -59,6 +61,12 @@ struct SnapshotFilter {
     std::string status;
     int limit = 200;
     int offset = 0;
+};
+
+struct ArchiveFilter {
+    std::string date_from; // 2026-01-31
+    std::string date_to;
+    std::string customer_number;
 };
 
 struct VendorCandidate {
@@ -240,16 +248,35 @@ public:
     Records list_snapshots() const override { return list_snapshots(SnapshotFilter{}); }
 
     // Invoices of the first program generation, on databases that still have them
+    std::optional<Invoice> get_invoice_by_number(const std::string& invoice_number) const override;
+    std::optional<Invoice> load_current_invoice() const override;
+    void save_current_invoice(Invoice invoice) override;
+    std::string snapshot_invoice(const Invoice& invoice) const override;
+    Records list_document_allowances(const std::string& invoice_number) const override;
+    Records list_document_charges(const std::string& invoice_number) const override;
+    void save_document_allowances(const std::string& invoice_number, const Records& items) override;
+    void save_document_charges(const std::string& invoice_number, const Records& items) override;
+    Records list_line_allowances(long long line_id) const override;
+    Records list_line_charges(long long line_id) const override;
     Records list_invoices() const override;
+    // Null on a database without such invoices.
     Json get_invoice_with_full_details(const InvoiceRef& invoice) const;
-    Records list_invoices_for_archive(const Json& filters = {}) const;
+    Records list_invoices_for_archive(const ArchiveFilter& filter = {}) const;
     std::optional<std::filesystem::path> get_invoice_pdf_path(const std::string& doc_id) const;
 
 private:
+    struct IndexedVendor;
+    std::shared_ptr<const std::vector<IndexedVendor>> active_vendors() const;
+
     std::filesystem::path db_path_;
     StoreOptions options_;
     bool effective_shared_mode_ = false;
     std::string disabled_reason_;
+
+    // Matching a bank statement asks for the vendors at each of its transactions.
+    mutable std::mutex vendors_mutex_;
+    mutable std::shared_ptr<const std::vector<IndexedVendor>> indexed_vendors_;
+    mutable long long indexed_revision_ = -1;
 };
 
 }

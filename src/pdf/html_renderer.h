@@ -47,6 +47,9 @@ struct RenderFolders {
 bool render_pdf_from_snapshot(const Json& snapshot, const std::filesystem::path& output,
     const RenderFolders& folders = {}, const std::string& pdf_variant = {});
 
+// The filled invoice template, as the HTML printer gets it.
+std::string invoice_html(const Json& snapshot);
+
 // False when no HTML printer is installed.
 bool html_renderer_available();
 

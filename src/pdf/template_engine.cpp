@@ -304,20 +304,24 @@ TemplateEngine::TemplateEngine(std::filesystem::path folder)
 {
 }
 
-std::string TemplateEngine::render(const std::string& file_name, const Json& record) const
+std::string TemplateEngine::render(
+    const std::string& file_name, const Json& record, const std::string& record_name) const
 {
     try {
-        return render_text(read_template(folder_, file_name), record);
+        return render_text(read_template(folder_, file_name), record, record_name);
     } catch (const TemplateError& error) {
         throw TemplateError(fmt::format("{}: {}", file_name, error.what()));
     }
 }
 
-std::string TemplateEngine::render_text(const std::string& source, const Json& record) const
+std::string TemplateEngine::render_text(
+    const std::string& source, const Json& record, const std::string& record_name) const
 {
     const Library library{functions_, filters_};
     const auto nodes = Parser(source, library, folder_, 0).parse();
     Scope scope(record);
+    if (!record_name.empty() && is_missing(record, record_name))
+        scope.set(record_name, Value::refer(record));
     std::string out;
     run(nodes, scope, out);
     return out;

@@ -48,8 +48,11 @@ public:
     // The value before the bar is the first argument.
     void add_filter(const std::string& name, TemplateFunction filter) { filters_[name] = std::move(filter); }
 
-    std::string render(const std::string& file_name, const Json& record) const;
-    std::string render_text(const std::string& source, const Json& record) const;
+    // Templates may also reach the whole record by a name, unless it has a member of that name.
+    std::string render(
+        const std::string& file_name, const Json& record, const std::string& record_name = {}) const;
+    std::string render_text(
+        const std::string& source, const Json& record, const std::string& record_name = {}) const;
 
 private:
     std::filesystem::path folder_;

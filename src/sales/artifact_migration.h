@@ -1,11 +1,11 @@
 #pragma once
 
+#include "foundation/json.h"
+
 #include <filesystem>
 #include <optional>
 #include <string>
 #include <vector>
-
-#include "foundation/json.h"
 
 namespace orvedo::sales {
 
@@ -21,6 +21,10 @@ struct ArtifactMigrationEntry {
 
 struct ArtifactMigrationReport {
     std::string timestamp;
+    std::string source_db_path;
+    std::string target_db_path;
+    std::string source_root;
+    std::string target_root;
     int total_found = 0;
     int migrated = 0;
     int skipped = 0; // already there with the same content

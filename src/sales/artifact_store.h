@@ -1,10 +1,12 @@
 #pragma once
 
 #include "foundation/json.h"
+#include "sales/checkout_journal.h"
 
 #include <cstdint>
 #include <filesystem>
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -91,6 +93,9 @@ std::pair<std::optional<std::filesystem::path>, std::string> resolve_outgoing_in
 // For previews only: also looks under older ids and names.
 std::optional<std::filesystem::path> resolve_invoice_pdf_preview_path(
     const SalesRepository& sales_repo, const std::string& invoice_id, const std::string& invoice_number = {});
+
+// Set while a team checkout is bound: files stored meanwhile are entered there.
+void set_artifact_journal(std::shared_ptr<CheckoutJournal> journal);
 
 std::string normalize_artifact_kind(std::string_view kind);
 std::filesystem::path active_artifacts_root();

@@ -5,8 +5,7 @@
 #include <string>
 #include <string_view>
 
-// How documents are named: in the database by their business number, in files by a safe form of it, in logs
-// by neither.
+// How documents are named: in the database by their business number, in files by a safe form of it.
 namespace orvedo::sales {
 
 // The number that identifies a document: trimmed, without control characters, at most 200 characters.
@@ -15,8 +14,6 @@ std::string normalize_business_doc_number(std::string_view value);
 // A name that Windows accepts as well. Files of existing installations carry these names.
 std::string sanitize_filesystem_component(std::string_view value);
 std::string sanitize_doc_id(std::string_view doc_id);
-
-std::string safe_doc_id_label(std::string_view doc_id);
 
 // The number under which a snapshot belongs to its document; empty when it has none.
 std::string snapshot_primary_id(const Json& snapshot);

@@ -7,8 +7,8 @@ namespace orvedo::sales {
 
 // The form without positions, number and status, as a preset file keeps it.
 Json collect_preset_data(const EditorForm& form, const PartyForms& parties);
-// Fills the form by the preset's own document type; the form keeps its type. Throws when a member of the file
-// has an impossible shape; the forms are then unchanged.
+// Fills the form by the preset's own document type; the form keeps its type. Throws std::invalid_argument
+// when the file holds no preset; the forms are then unchanged.
 void load_preset_data(const Json& data, EditorForm& form, PartyForms& parties);
 
 // The form of a new document: nothing of the one before, and today's dates when the settings ask for them.

@@ -1,7 +1,9 @@
 #include "sales/form_rules.h"
 
+#include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "platform/identity.h"
 #include "sales/doc_vocabulary.h"
 #include "sales/invoice_calculator.h"
 #include "sales/lifecycle.h"
@@ -122,6 +124,20 @@ void sync_payment_from_company(EditorForm& form, const CompanyForm& company)
     if (names_any_transfer(form.payment_means_text))
         form.payment_means_text = TRANSFER;
     fill(form.terms_payment_method, {TRANSFER});
+}
+
+std::filesystem::path resolve_default_export_dir(std::initializer_list<std::string> candidates)
+{
+    for (const auto& candidate : candidates) {
+        if (trimmed(candidate).empty())
+            continue;
+        const auto folder = expand_path(trimmed(candidate));
+        std::error_code error;
+        std::filesystem::create_directories(folder, error);
+        if (std::filesystem::is_directory(folder, error))
+            return folder;
+    }
+    return platform::home_folder() / "Downloads";
 }
 
 void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer, bool b2g)

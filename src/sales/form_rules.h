@@ -3,6 +3,9 @@
 #include "sales/editor_form.h"
 #include "sales/party_forms.h"
 
+#include <filesystem>
+#include <initializer_list>
+
 // Rules between fields of the document editor.
 namespace orvedo::sales {
 
@@ -34,6 +37,10 @@ std::string complete_vat_id(const std::string& text, const std::string& country_
 
 // Fills empty bank fields from the company and names the transfer, as the user picked a bank transfer.
 void sync_payment_from_company(EditorForm& form, const CompanyForm& company);
+// The folder that a save dialog opens first: the first candidate that exists or can be created, else the
+// user's downloads.
+std::filesystem::path resolve_default_export_dir(std::initializer_list<std::string> candidates);
+
 // Copies the chosen buyer's reference where the document has none yet.
 void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer, bool b2g);
 

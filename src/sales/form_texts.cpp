@@ -51,4 +51,12 @@ void clear_document_texts(EditorForm& form)
         (form.*area).clear();
 }
 
+void apply_text_policy(EditorForm& form, const DocTexts& texts, bool use_defaults)
+{
+    if (use_defaults)
+        load_default_texts(form, texts, Texts::replace);
+    else
+        clear_document_texts(form);
+}
+
 }

@@ -1,9 +1,11 @@
 #pragma once
 
+#include "database/connection.h"
 #include "database/multi_user_state.h"
 #include "foundation/json.h"
 #include "sales/archive_row.h"
 #include "sales/checkout_journal.h"
+#include "sales/document_files.h"
 #include "sales/document_records.h"
 
 #include <atomic>
@@ -16,6 +18,8 @@
 #include <vector>
 
 namespace orvedo::sales {
+
+struct StoredDocument;
 
 // Why a write was refused. The texts are German and meant for the user.
 class SalesError : public std::runtime_error {
@@ -34,6 +38,10 @@ public:
 };
 // Somebody else has stored another version of the document in the meantime.
 class SaveConflict : public SalesError {
+public:
+    using SalesError::SalesError;
+};
+class MissingFile : public SalesError {
 public:
     using SalesError::SalesError;
 };
@@ -60,6 +68,9 @@ struct SalesBinding {
     // Set for the working copy of a team checkout: every committed write is entered there.
     std::shared_ptr<CheckoutJournal> checkout_journal;
 };
+
+// The binding in force as the sales repository needs it.
+SalesBinding sales_binding(const BindingContext& context, std::optional<database::AuthContext> auth = {});
 
 struct SaveOptions {
     std::string doc_type; // empty: as the snapshot says
@@ -102,6 +113,12 @@ public:
     void set_read_only(bool read_only) { read_only_ = read_only; }
     void set_auth_context(std::optional<database::AuthContext> auth);
     BackendStatus get_backend_status() const;
+
+    // For the working copy of a team checkout: whether changes can be entered in its journal, and why the
+    // last one could not. Empty when all is well.
+    std::string prepare_journal() const;
+    std::string journal_error() const;
+    void clear_journal_error();
 
     // Documents of every type. Saving writes the document's identity into the snapshot. A stored invoice that
     // is final keeps its number and status and leaves an audit row whenever it is saved.
@@ -168,12 +185,44 @@ public:
     bool open_document_attachment(const std::string& attachment_id) const;
 
 private:
+    struct Identity;
+
+    void ensure_write_allowed(const std::string& operation);
+    void note_db_error(const std::string& stage, const std::string& reason);
+    bool open_database();
+    SQLite::Database connect(database::Access access) const;
+    std::string effective_role() const;
+
+    SnapshotSaveReceipt save(Json& snapshot, const SaveOptions& options);
+    std::optional<StoredDocument> store(const Identity& identity, Json& snapshot, const SaveOptions& options);
+    std::optional<StoredDocument> store_in_file(
+        const Identity& identity, const Json& snapshot, const SaveOptions& options);
+    void check_change(const Identity& identity, const std::optional<StoredDocument>& previous,
+        const SaveOptions& options) const;
+    void copy_to_file(const Identity& identity, const Json& snapshot) const;
+    bool update_stored(const std::string& doc_type, const std::string& doc_id, Json& snapshot);
+    bool remove_stored(const std::string& doc_type, const std::string& doc_id);
+    void take_over_pending();
+    void take_over_link(const Json& record);
+    bool changed_since(const PendingChange& change) const;
+    std::string journal(const std::vector<DirtyEntity>& entities);
+    std::string note_journal_error(std::string error);
+    std::string stored_id(const std::string& doc_type, const std::string& doc_id) const;
+    std::optional<Json> find_in_database(const std::string& doc_type, const std::string& doc_id) const;
+    std::optional<Json> load_dunning(const std::string& dunning_id) const;
+    void sync_document_links(const Json& snapshot);
+    std::vector<SalesListRow> list_sales(const std::string& doc_type, const SalesListFilter& filter) const;
+    std::vector<ArchiveRow> list_sales_for_archive(
+        const std::string& doc_type, const ArchiveFilter& filter) const;
+
     SalesBinding binding_;
+    DocumentFiles files_;
     std::atomic<bool> use_db_ = false;
     std::atomic<bool> read_only_ = false;
     mutable std::mutex mutex_; // for what follows
     std::optional<database::AuthContext> auth_;
     Json last_db_error_;
+    std::string journal_error_;
 };
 
 }

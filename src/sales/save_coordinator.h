@@ -51,6 +51,9 @@ public:
     const SaveIssue& last_error() const { return last_error_; }
 
 private:
+    SaveResult fail(const std::string& code, const std::string& message);
+    SaveResult save_in(const std::shared_ptr<SalesRepository>& repository, DocumentState& document);
+
     const database::Repositories& repositories_;
     database::WriteGuard* guard_;
     WorkspaceSource workspace_;

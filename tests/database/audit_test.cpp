@@ -3,6 +3,7 @@
 #include "database/meta_lock.h"
 #include "database/schema_gate.h"
 #include "foundation/binding_context.h"
+#include "platform/identity.h"
 #include "support/app_data.h"
 
 #include <gmock/gmock.h>
@@ -55,7 +56,7 @@ TEST_F(MetaLocks, AreTakenOverOnlyFromTheDead)
     } cases[] = {
         {"shared, held on another machine", db_path_, NO_PROCESS, 60s, false},
         {"shared, left behind", db_path_, NO_PROCESS, 130s, true},
-        {"local, held", local, std::to_string(getpid()), 60s, false},
+        {"local, held", local, std::to_string(platform::process_id()), 60s, false},
         {"local, holder ended", local, NO_PROCESS, 0s, true},
     };
     for (const auto& [what, db_path, holder, age, taken_over] : cases) {

@@ -2,6 +2,7 @@
 #include "database/connection.h"
 #include "database/schema_gate.h"
 #include "foundation/safe_path.h"
+#include "platform/file.h"
 #include "support/app_data.h"
 
 #include <gtest/gtest.h>
@@ -59,6 +60,21 @@ TEST_F(Connection, CopiesWhatOnlyStandsInTheLog)
     copy_database(path, copy);
     EXPECT_EQ(owner_of(copy), "Berta");
     EXPECT_FALSE(std::filesystem::exists(copy.string() + "-wal"));
+}
+
+TEST_F(Connection, CopiesFromAMediumThatCannotBeWritten)
+{
+    const auto folder = new_database("medium/a.db", "Anna").parent_path();
+    using std::filesystem::perms;
+    std::filesystem::permissions(folder, perms::owner_read | perms::owner_exec);
+    const bool writable = platform::is_folder_writable(folder); // an administrator may write everywhere
+    if (!writable) {
+        copy_database(folder / "a.db", data_.scratch() / "copy.db");
+        EXPECT_EQ(owner_of(data_.scratch() / "copy.db"), "Anna");
+    }
+    std::filesystem::permissions(folder, perms::owner_all);
+    if (writable)
+        GTEST_SKIP() << "needs a user who may not write everywhere";
 }
 
 TEST_F(Connection, ReplacesADatabaseTogetherWithItsLog)

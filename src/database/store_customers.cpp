@@ -1,0 +1,144 @@
+#include "database/store_sql.h"
+
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+
+namespace orvedo::database {
+
+namespace {
+
+constexpr const char* ACTIVE = "COALESCE(is_deleted, 0) = 0";
+
+std::string customer_columns()
+{
+    std::vector<std::string> names;
+    for (const auto& field : customer_fields())
+        names.emplace_back(field.name);
+    return join(names, ", ");
+}
+
+Customer read_customer(SQLite::Statement& row)
+{
+    Customer customer;
+    int column = 0;
+    for (const auto& field : customer_fields())
+        customer.*field.member = row.getColumn(column++).getString();
+    if (customer.postcode.empty())
+        customer.postcode = customer.zip;
+    if (customer.country_code.empty())
+        customer.country_code = customer.country;
+    return customer;
+}
+
+std::vector<Customer> read_customers(
+    const SQLiteStore& store, const std::string& condition, const Values& values = {})
+{
+    const auto db = store.conn();
+    SQLite::Statement rows(
+        db, fmt::format("SELECT {} FROM customers WHERE {}", customer_columns(), condition));
+    bind_values(rows, values);
+    std::vector<Customer> customers;
+    while (rows.executeStep())
+        customers.push_back(read_customer(rows));
+    return customers;
+}
+
+std::optional<Customer> first(std::vector<Customer> customers)
+{
+    return customers.empty() ? std::nullopt : std::optional(std::move(customers.front()));
+}
+
+Json customer_row(const Customer& customer)
+{
+    auto row = columns_of(customer, customer_fields());
+    set_path_if_empty(row, "postcode", row["zip"]);
+    set_path_if_empty(row, "country_code", row["country"]);
+    // The number is unique: many customers may have none, but only one an empty one.
+    if (is_empty(row["customer_number"]))
+        row["customer_number"] = nullptr;
+    return row;
+}
+
+void set_customer_deleted(const SQLiteStore& store, const std::string& identifier, bool deleted)
+{
+    if (identifier.empty())
+        return;
+    in_transaction(store, [&](SQLite::Database& db) {
+        execute(db, "UPDATE customers SET is_deleted = ?1 WHERE customer_number = ?2 OR name = ?2",
+            {int(deleted), identifier});
+        append_journal(db, "customers", identifier, deleted ? "DELETE" : "UPSERT");
+    });
+}
+
+}
+
+void SQLiteStore::upsert_customer(const Customer& customer)
+{
+    const auto row = customer_row(customer);
+    const auto& number = row["customer_number"];
+    const auto before = in_transaction(*this, [&](SQLite::Database& db) {
+        auto stored = query_row(db, "SELECT * FROM customers WHERE customer_number = ?", {number});
+        if (stored.is_null())
+            insert_row(db, "customers", row, Stamps::created_and_updated);
+        else
+            update_row(db, "customers", row, "customer_number", number);
+        append_journal(db, "customers", number.is_null() ? customer.name : customer.customer_number);
+        return stored;
+    });
+    audit_saved_record(*this, "customer", as_text(number), before, row);
+}
+
+std::optional<Customer> SQLiteStore::find_customer(const std::string& customer_number) const
+{
+    return first(read_customers(*this, "customer_number = ?", {customer_number}));
+}
+
+std::optional<Customer> SQLiteStore::find_customer_by_name(const std::string& name) const
+{
+    const auto wanted = fold(trimmed(name));
+    const auto db = conn();
+    SQLite::Statement rows(db, fmt::format("SELECT id, name FROM customers WHERE {} ORDER BY name", ACTIVE));
+    while (rows.executeStep())
+        if (fold(trimmed(rows.getColumn(1).getString())) == wanted)
+            return first(read_customers(*this, "id = ?", {rows.getColumn(0).getInt64()}));
+    return std::nullopt;
+}
+
+std::vector<Customer> SQLiteStore::list_customers() const
+{
+    return read_customers(*this, fmt::format("{} ORDER BY name", ACTIVE));
+}
+
+std::vector<CustomerName> SQLiteStore::list_customer_names() const
+{
+    const auto db = conn();
+    SQLite::Statement rows(
+        db, fmt::format("SELECT customer_number, name FROM customers WHERE {} ORDER BY name", ACTIVE));
+    std::vector<CustomerName> names;
+    while (rows.executeStep())
+        names.push_back({rows.getColumn(0).getString(), rows.getColumn(1).getString()});
+    return names;
+}
+
+Similar SQLiteStore::exists_similar_customer(const SimilarQuery& query) const
+{
+    auto db = conn();
+    return find_similar(db, {"customers", "customer_number", "email", "zip"}, query);
+}
+
+void SQLiteStore::delete_customer(const std::string& identifier)
+{
+    set_customer_deleted(*this, identifier, true);
+}
+
+void SQLiteStore::restore_customer(const std::string& identifier)
+{
+    set_customer_deleted(*this, identifier, false);
+}
+
+std::vector<Customer> SQLiteStore::list_deleted_customers() const
+{
+    return read_customers(*this, "is_deleted = 1 ORDER BY name");
+}
+
+}

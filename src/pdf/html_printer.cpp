@@ -1,0 +1,66 @@
+#include "pdf/html_printer.h"
+
+#include "foundation/hash.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "platform/file.h"
+#include "platform/process.h"
+
+namespace orvedo::pdf {
+
+namespace {
+
+constexpr std::chrono::seconds TIME_LIMIT{180};
+
+// Removes what an ended render has left.
+struct TemporaryFile {
+    std::filesystem::path path;
+
+    ~TemporaryFile()
+    {
+        std::error_code error;
+        std::filesystem::remove(path, error);
+    }
+};
+
+}
+
+std::filesystem::path find_html_printer()
+{
+    std::error_code error;
+    for (const auto* shipped : {"runtime/weasyprint", "runtime/weasyprint.exe"})
+        if (const auto path = get_resource_path(shipped); std::filesystem::is_regular_file(path, error))
+            return path;
+    return platform::find_program("weasyprint").value_or(std::filesystem::path());
+}
+
+void print_html(const HtmlPrintJob& job, const std::filesystem::path& output)
+{
+    const auto program = find_html_printer();
+    if (program.empty())
+        throw HtmlPrintError("weasyprint is not installed");
+    std::filesystem::create_directories(std::filesystem::absolute(output).parent_path());
+    const TemporaryFile printed{output.parent_path() / to_path("." + to_hex(random_bytes(8)) + ".pdf")};
+
+    platform::ChildProcess child;
+    child.arguments = {from_path(program), "--quiet", "--encoding", "utf-8"};
+    child.arguments.insert(child.arguments.end(), {"--base-url", from_path(job.base_folder) + "/"});
+    for (const auto& sheet : job.style_sheets)
+        child.arguments.insert(child.arguments.end(), {"--stylesheet", sheet});
+    if (!job.pdf_variant.empty())
+        child.arguments.insert(child.arguments.end(), {"--pdf-variant", job.pdf_variant});
+    child.arguments.insert(child.arguments.end(), {"-", from_path(printed.path)});
+    child.input = job.html;
+    child.time_limit = TIME_LIMIT;
+
+    const auto result = platform::run_child(child);
+    if (!result.started)
+        throw HtmlPrintError(result.start_error);
+    if (result.timed_out)
+        throw HtmlPrintError("the HTML printer took too long");
+    if (!result.succeeded() || !std::filesystem::exists(printed.path))
+        throw HtmlPrintError(result.errors.empty() ? "the HTML printer wrote no file" : result.errors);
+    platform::replace_file(printed.path, output);
+}
+
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "foundation/decimal.h"
+#include "foundation/doc_texts.h"
+#include "foundation/json.h"
+
+#include <string>
+#include <string_view>
+
+namespace orvedo::pdf {
+
+// How a letter writes: its words and its figures. Numbers never part from their units, and a minus is a
+// minus.
+class LetterLanguage {
+public:
+    explicit LetterLanguage(std::string_view language) : texts_(language) { }
+
+    const std::string& code() const { return texts_.language(); }
+    const DocTexts& texts() const { return texts_; }
+    std::string t(std::string_view key, std::string_view fallback = {}) const
+    {
+        return texts_.t(key, fallback);
+    }
+
+    // A date in either form, ISO or German; other text comes back as it is.
+    std::string date(const std::string& text) const;
+    std::string amount(const Decimal& amount) const; // 1.234,50
+    std::string money(const Decimal& amount, std::string_view currency) const; // 1.234,50 € or €1,234.50
+    std::string number(const Decimal& number, int least_decimals = 0) const; // as many decimals as it has
+    std::string percent(const Decimal& rate) const; // 19 % or 19%
+    std::string country(const std::string& code) const; // by its ISO code
+
+private:
+    DocTexts texts_;
+};
+
+// An amount of a snapshot: a number, or a text with point or comma.
+Decimal decimal_at(const Json& record, std::string_view path);
+
+}

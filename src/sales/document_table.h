@@ -1,0 +1,38 @@
+#pragma once
+
+#include "database/rows.h"
+#include "foundation/json.h"
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+// Where documents stand in the database: offers and order confirmations in tables of their own, which keep
+// deleted rows, everything else in `snapshots`. The functions work within the caller's transaction.
+namespace orvedo::sales {
+
+struct StoredDocument {
+    std::string doc_id;
+    std::string status; // as the row has it
+    Json snapshot; // null when the stored text is damaged
+    std::string payload;
+};
+
+// The document with exactly that id.
+std::optional<StoredDocument> read_document(
+    SQLite::Database& db, const std::string& type, const std::string& id);
+// The stored id that a requested one means: the id itself, the one of that version, or one that differs only
+// in separators. Empty when there is none.
+std::string find_document_id(SQLite::Database& db, const std::string& type, const std::string& requested);
+// True also for a deleted offer or order confirmation.
+bool is_document_known(SQLite::Database& db, const std::string& type, const std::string& id);
+
+void write_document(
+    SQLite::Database& db, const std::string& type, const std::string& id, const Json& snapshot);
+bool remove_document(SQLite::Database& db, const std::string& type, const std::string& id);
+
+// The id of the invoice that a dunning event names. Its column keeps 00012 as the number 12.
+std::string dunned_invoice(SQLite::Database& db, const std::string& invoice_id);
+std::string dunned_invoice_sql(const std::string& column);
+
+}

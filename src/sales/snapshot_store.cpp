@@ -1,0 +1,137 @@
+#include "sales/snapshot_store.h"
+
+#include "foundation/hash.h"
+#include "foundation/json_access.h"
+#include "foundation/time.h"
+#include "sales/lifecycle.h"
+
+namespace orvedo::sales {
+
+namespace {
+
+// Set by every save; a row without it has never had its list columns filled.
+constexpr const char* FILLED = "currency IS NOT NULL";
+
+database::Values list_columns(const ArchiveRow& row, const Json& snapshot)
+{
+    return {row.customer, row.customer_number, row.date, row.due_date, row.currency,
+        number_at(snapshot, "amounts.subtotal_net"), number_at(snapshot, "amounts.tax_total"), row.amount};
+}
+
+std::string text_or(std::string text, const std::string& fallback)
+{
+    return text.empty() ? fallback : text;
+}
+
+ArchiveRow read_row(SQLite::Statement& row, const std::string& type)
+{
+    ArchiveRow result;
+    result.id = row.getColumn(0).getString();
+    result.number = result.id;
+    result.doc_type = type;
+    result.status = row.getColumn(1).getString();
+    result.customer = row.getColumn(2).getString();
+    result.customer_number = row.getColumn(3).getString();
+    result.date = row.getColumn(4).getString();
+    result.due_date = row.getColumn(5).getString();
+    result.currency = row.getColumn(6).getString();
+    result.amount = row.getColumn(7).getDouble();
+    result.created_at = row.getColumn(8).getString();
+    result.updated_at = row.getColumn(9).getString();
+    return result;
+}
+
+// A document that cannot be read is listed all the same, or it would seem lost.
+void read_unfilled(ArchiveRow& row, const std::string& payload)
+{
+    const auto snapshot = parse_json(payload);
+    if (!snapshot || !snapshot->is_object()) {
+        row.date = text_or(row.updated_at, row.created_at);
+        row.status = DocumentStatus::DRAFT;
+        row.currency = "EUR";
+        return;
+    }
+    const auto id = row.id;
+    const auto created = row.created_at;
+    const auto updated = row.updated_at;
+    row = extract_archive_row(*snapshot, row.doc_type);
+    row.id = id;
+    row.created_at = text_or(row.created_at, created);
+    row.updated_at = text_or(row.updated_at, updated);
+}
+
+}
+
+void write_snapshot_row(
+    SQLite::Database& db, const std::string& type, const std::string& id, const Json& snapshot)
+{
+    const auto row = extract_archive_row(snapshot, type);
+    const auto now = local_now_iso();
+    database::Values values = {text_or(text_at(snapshot, "meta.snapshot_id"), random_uuid()), type, id,
+        text_or(first_text(snapshot, {"doc.document_number", "doc.document_id", "invoice.number"}), id),
+        row.status};
+    for (auto& value : list_columns(row, snapshot))
+        values.push_back(std::move(value));
+    values.insert(values.end(),
+        {to_compact_json(snapshot), text_or(text_at(snapshot, "meta.created_at"), now),
+            text_or(text_at(snapshot, "meta.updated_at"), now)});
+    database::execute(db,
+        "INSERT INTO snapshots (snapshot_id, doc_type, doc_id, document_number, status, customer_name,"
+        " customer_number, date_issue, due_date, currency, subtotal, tax_total, gross_total, payload_json,"
+        " created_at, updated_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)"
+        " ON CONFLICT (doc_type, doc_id) DO UPDATE SET snapshot_id = excluded.snapshot_id,"
+        " document_number = excluded.document_number, status = excluded.status,"
+        " customer_name = excluded.customer_name, customer_number = excluded.customer_number,"
+        " date_issue = excluded.date_issue, due_date = excluded.due_date, currency = excluded.currency,"
+        " subtotal = excluded.subtotal, tax_total = excluded.tax_total, gross_total = excluded.gross_total,"
+        " payload_json = excluded.payload_json, updated_at = excluded.updated_at",
+        values);
+}
+
+std::vector<ArchiveRow> list_snapshot_rows(SQLite::Database& db, const std::string& type)
+{
+    SQLite::Statement rows(db,
+        "SELECT doc_id, status, customer_name, customer_number, date_issue, due_date, currency, gross_total,"
+        " created_at, updated_at FROM snapshots WHERE doc_type = ?"
+        " ORDER BY coalesce(updated_at, created_at) DESC");
+    rows.bind(1, type);
+    std::vector<ArchiveRow> result;
+    std::vector<size_t> unfilled;
+    while (rows.executeStep()) {
+        result.push_back(read_row(rows, type));
+        if (rows.getColumn(6).isNull())
+            unfilled.push_back(result.size() - 1);
+    }
+    SQLite::Statement payload(db, "SELECT payload_json FROM snapshots WHERE doc_type = ? AND doc_id = ?");
+    for (const size_t index : unfilled) {
+        payload.reset();
+        database::bind_values(payload, {type, result[index].id});
+        if (payload.executeStep())
+            read_unfilled(result[index], payload.getColumn(0).getString());
+    }
+    return result;
+}
+
+int fill_list_columns(SQLite::Database& db)
+{
+    int filled = 0;
+    SQLite::Statement update(db,
+        "UPDATE snapshots SET customer_name = ?, customer_number = ?, date_issue = ?, due_date = ?, currency "
+        "= ?,"
+        " subtotal = ?, tax_total = ?, gross_total = ? WHERE rowid = ?");
+    SQLite::Statement rows(
+        db, fmt::format("SELECT rowid, doc_type, payload_json FROM snapshots WHERE NOT ({})", FILLED));
+    while (rows.executeStep()) {
+        const auto snapshot = parse_json(rows.getColumn(2).getString());
+        if (!snapshot || !snapshot->is_object())
+            continue;
+        auto values = list_columns(extract_archive_row(*snapshot, rows.getColumn(1).getString()), *snapshot);
+        values.emplace_back(rows.getColumn(0).getInt64());
+        update.reset();
+        database::bind_values(update, values);
+        filled += update.exec();
+    }
+    return filled;
+}
+
+}

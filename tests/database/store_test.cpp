@@ -1,0 +1,93 @@
+#include "store_fixture.h"
+
+#include <future>
+
+namespace orvedo::database {
+namespace {
+
+TEST_F(StoreTest, KeepsMetaValuesAndSettings)
+{
+    store_.set_meta("current_invoice_number", "1");
+    store_.set_meta("current_invoice_number", "2");
+    EXPECT_EQ(store_.get_meta("current_invoice_number"), "2");
+    EXPECT_EQ(store_.get_meta("unknown"), std::nullopt);
+
+    EXPECT_EQ(store_.get_setting("due_days", "14"), "14");
+    store_.set_setting("due_days", "30");
+    store_.set_setting("due_days", "7");
+    EXPECT_EQ(store_.get_setting("due_days", "14"), "7");
+    EXPECT_EQ(select("SELECT * FROM settings WHERE key = 'due_days'").size(), 1u);
+}
+
+TEST(Store, SwitchesItselfOffForAFileThatIsNoDatabase)
+{
+    const test::TemporaryAppData data;
+    const auto path = data.scratch() / "orvedo.db";
+    for (const std::string content : {"", "SQLite", "not a database at all"}) {
+        test::write_text(path, content);
+        SQLiteStore store(path);
+        EXPECT_EQ(store.disabled_reason(), "Not a SQLite database file: " + path.string());
+        EXPECT_THROW(store.set_setting("a", "b"), StoreDisabled);
+        EXPECT_EQ(test::read_text(path), content);
+    }
+}
+
+TEST_F(StoreTest, ReadsWithoutTouchingTheFile)
+{
+    store_.upsert_customer({.customer_number = "K1", .name = "Muster"});
+    SQLiteStore reader(store_.db_path(), {.read_only = true, .shared_mode = true});
+    EXPECT_EQ(reader.list_customers().size(), 1u);
+    EXPECT_THROW(reader.delete_customer("K1"), SQLite::Exception);
+    EXPECT_EQ(reader.list_customers().size(), 1u);
+
+    const auto missing = data_.scratch() / "elsewhere" / "orvedo.db";
+    SQLiteStore nothing(missing, {.read_only = true});
+    EXPECT_THROW(nothing.list_customers(), SQLite::Exception);
+    EXPECT_FALSE(std::filesystem::exists(missing.parent_path()));
+}
+
+TEST(Store, KeepsTheWriteAheadLogOffSharedFiles)
+{
+    const test::TemporaryAppData data;
+    struct {
+        const char* path;
+        bool shared;
+        const char* journal;
+    } cases[] = {{"local.db", false, "wal"}, {"shared.db", true, "delete"},
+        {"Team_Checkout/1/Working.db", true, "wal"},
+        {"team_checkout/blocked_runtime/working.db", true, "delete"}, {"working.db", true, "delete"}};
+    for (const auto& [path, shared, journal] : cases) {
+        const SQLiteStore store(data.scratch() / path, {.shared_mode = shared});
+        auto db = store.conn();
+        EXPECT_EQ(as_text(query_value(db, "PRAGMA journal_mode")), journal) << path;
+        EXPECT_EQ(as_int(query_value(db, "PRAGMA foreign_keys")), 1) << path;
+    }
+}
+
+TEST_F(StoreTest, WaitsAtLeastHalfASecondForALock)
+{
+    struct {
+        double timeout;
+        int milliseconds;
+    } cases[] = {{30, 30000}, {0.1, 500}, {2, 2000}};
+    for (const auto& [timeout, milliseconds] : cases) {
+        auto db = store_.conn(timeout);
+        EXPECT_EQ(as_int(query_value(db, "PRAGMA busy_timeout")), milliseconds);
+    }
+}
+
+TEST_F(StoreTest, ServesSeveralThreadsAtOnce)
+{
+    std::vector<std::future<void>> writers;
+    for (int thread = 0; thread < 4; ++thread)
+        writers.push_back(std::async(std::launch::async, [&, thread] {
+            for (int i = 0; i < 10; ++i)
+                store_.upsert_vendor({{"vendor_number", fmt::format("{}-{}", thread, i)}, {"name", "V"}});
+        }));
+    for (auto& writer : writers)
+        writer.get();
+    EXPECT_EQ(store_.list_vendors().size(), 40u);
+}
+
+}
+}
