@@ -16,13 +16,6 @@ namespace {
 constexpr int SIZES[] = {16, 20, 24, 32, 48}; // 16 px at 100 to 300 %
 constexpr int LARGE = 128;
 
-bool is_emoji(const QString& symbol)
-{
-    const auto points = symbol.toUcs4();
-    return std::any_of(
-        points.begin(), points.end(), [](uint point) { return point >= 0x1F000 || point == 0xFE0F; });
-}
-
 QRect ink_of(const QImage& image)
 {
     QRect ink;
@@ -56,6 +49,8 @@ QImage text_symbol_image(const QString& symbol)
     font.setPixelSize(LARGE);
     QPainterPath path;
     path.addText(0, 0, font, symbol);
+    if (path.isEmpty())
+        return {}; // an emoji has no outline
     const QRectF ink = path.boundingRect();
     // At most three quarters of the square: a symbol filling it looks bolder than the text around.
     const double side = std::max({ink.width(), ink.height(), LARGE * 0.6}) / 0.75;
@@ -75,7 +70,9 @@ QImage text_symbol_image(const QString& symbol)
 
 QIcon symbol_icon(const QString& symbol)
 {
-    const QImage large = is_emoji(symbol) ? emoji_image(symbol) : text_symbol_image(symbol);
+    QImage large = text_symbol_image(symbol);
+    if (large.isNull())
+        large = emoji_image(symbol);
     QIcon icon;
     if (large.isNull())
         return icon;
