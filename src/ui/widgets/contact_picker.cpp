@@ -9,7 +9,6 @@
 #include "ui/widgets/form_binding.h"
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/slots.h"
-#include "ui/widgets/symbol_icon.h"
 
 #include <QBoxLayout>
 #include <QComboBox>
@@ -57,7 +56,6 @@ public:
     {
         setObjectName(QStringLiteral("contact_picker"));
         setWindowTitle(QStringLiteral("Kontakt auswählen"));
-        setWindowIcon(tool_icon());
         resize(760, 520);
 
         list_ = new DocumentListView(

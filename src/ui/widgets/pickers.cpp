@@ -3,7 +3,6 @@
 #include "foundation/time.h"
 #include "ui/widgets/controls.h"
 #include "ui/widgets/qt_text.h"
-#include "ui/widgets/symbol_icon.h"
 
 #include <QBoxLayout>
 #include <QComboBox>
@@ -37,7 +36,6 @@ public:
     {
         setObjectName(QStringLiteral("date_picker"));
         setWindowTitle(title);
-        setWindowIcon(tool_icon());
         const int year = static_cast<int>(date.year());
         for (int month = 1; month <= 12; ++month)
             month_->addItem(two_digits(month));
