@@ -3,6 +3,7 @@
 #include "foundation/safe_path.h"
 
 #include <QString>
+#include <concepts>
 #include <string>
 #include <string_view>
 
@@ -14,7 +15,9 @@ inline QString to_qt(std::string_view utf8)
     return QString::fromUtf8(utf8.data(), static_cast<qsizetype>(utf8.size()));
 }
 
-inline QString to_qt(const std::filesystem::path& path)
+// A template, so that a plain text never becomes a path.
+template <std::same_as<std::filesystem::path> Path>
+QString to_qt(const Path& path)
 {
     return to_qt(std::string_view(from_path(path)));
 }
