@@ -1,14 +1,29 @@
-#include "ui/shell/main_window.h"
-
-#include <QApplication>
+#include "foundation/startup.h"
+#include "pdf/render_job.h"
+#include "ui/shell/application.h"
+#include "ui/shell/error_capture.h"
 
 using namespace orvedo;
 
+namespace {
+
+// What each main tab shows. A tab that is missing here stands as a page that says what it is for.
+ui::TabFactories tabs()
+{
+    return {};
+}
+
+}
+
 int main(int argc, char** argv)
 {
-    QApplication application(argc, argv);
-    const ui::TabFactories tabs;
-    ui::App window(tabs);
-    window.show();
-    return QApplication::exec();
+    // Renders one document and ends, also while the program is open.
+    if (const auto job = pdf::render_job_argument({argv, argv + argc}))
+        return pdf::run_render_job(*job);
+    if (!prepare_start())
+        return 0;
+    ui::install_error_capture();
+    ui::Application application(argc, argv);
+    ui::run(tabs());
+    return 0;
 }

@@ -1,21 +1,17 @@
 #pragma once
 
 #include "sales/position_row.h"
+#include "ui/widgets/adjustment_items.h"
 
 #include <QWidget>
 #include <functional>
-#include <memory>
+#include <optional>
 
 namespace orvedo::ui {
 
 // Edits the allowances and charges of one line; the table calls it for a row.
 class LineAdjustmentEditor {
 public:
-    struct Adjustments {
-        Json allowances = Json::array();
-        Json charges = Json::array();
-    };
-
     virtual ~LineAdjustmentEditor() = default;
     // Shows its dialog and answers the new lists, or the row's own ones when the user cancels.
     virtual Adjustments edit_line_allowances_charges(
@@ -61,7 +57,16 @@ public:
 
 private:
     class Rows;
-    std::unique_ptr<Rows> rows_;
+
+    void changed();
+    void recalculated();
+    void edit_line_allowances_charges(int idx);
+    void show_menu(int idx, const QPoint& screen_position);
+
+    Rows* rows_;
+    bool compact_;
+    std::optional<sales::PositionRow> copied_row_;
+    LineAdjustmentEditor* adjustment_editor_ = nullptr;
 };
 
 }

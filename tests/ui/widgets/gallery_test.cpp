@@ -1,9 +1,14 @@
 #include "application.h"
 
 #include "foundation/json_access.h"
+#include "ui/widgets/allowance_dialog.h"
+#include "ui/widgets/contact_picker.h"
 #include "ui/widgets/controls.h"
 #include "ui/widgets/document_list_view.h"
+#include "ui/widgets/notifications.h"
+#include "ui/widgets/pickers.h"
 #include "ui/widgets/qt_text.h"
+#include "ui/widgets/save_as_dialogs.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -11,6 +16,7 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTabBar>
+#include <QTimer>
 #include <QVBoxLayout>
 
 using namespace orvedo;
@@ -54,6 +60,9 @@ QWidget* fields()
     form->add(QStringLiteral("Straße *:"), line("Hellweg 18"));
     form->add(QStringLiteral("Notiz:"), empty);
     form->add(QStringLiteral("Datum:"), wrong, make_button("today", QStringLiteral("Heute")));
+    auto* date = make_date_field("date", QStringLiteral("Dokumentdatum wählen"));
+    date->setText(QStringLiteral("2026-04-14"));
+    form->add(QStringLiteral("Fällig am:"), date);
     form->add(QStringLiteral("Logo:"), read_only);
     form->add(QStringLiteral("Ort:"), disabled);
     form->add(QStringLiteral("Status:"), choice);
@@ -179,5 +188,68 @@ TEST_F(Gallery, ShowsTheListInBothThemes)
         view->show();
         QApplication::processEvents();
         save_picture(*view, "list", theme);
+    }
+}
+
+TEST_F(Gallery, ShowsThePositionsInBothThemes)
+{
+    sales::PositionRow row;
+    row.description = "Wände spachteln, schleifen\nBüroetage, 1. OG";
+    row.quantity = 186;
+    row.unit = "m²";
+    row.unit_price = 14.5;
+    row.tax_rate = 19.0;
+    row.line_allowances = Json::array({{{"percent", 5}}});
+    for (const char* theme : {"default", "dark"}) {
+        apply_theme(theme);
+        Card card(QStringLiteral("Positionen"));
+        auto* table = new PositionsTable;
+        card.body()->addWidget(table);
+        table->set_data({row, row, row});
+        table->set_row_validation_status(2, QStringLiteral("Menge fehlt"));
+        card.resize(960, 460);
+        card.show();
+        QApplication::processEvents();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        table->findChild<QPushButton*>(QStringLiteral("toggle_details"))->click();
+        QApplication::processEvents();
+        save_picture(card, "positions", theme);
+    }
+}
+
+// Each opens for a moment: its picture is taken and it is closed.
+TEST_F(Gallery, ShowsTheDialogsInBothThemes)
+{
+    QWidget root;
+    root.resize(1000, 640);
+    root.show();
+    const auto show = [&](const char* name, const char* theme, const auto& open) {
+        QTimer::singleShot(50, &root, [=] {
+            QWidget* dialog = QApplication::activeModalWidget();
+            ASSERT_TRUE(dialog) << name;
+            save_picture(*dialog, name, theme);
+            dialog->close();
+        });
+        open();
+    };
+    const Json item{{"amount", 100}, {"reason", "Mengenrabatt"}, {"reason_code", "95"}};
+    for (const char* theme : {"default", "dark"}) {
+        apply_theme(theme);
+        show("question", theme, [&] {
+            notify_question(QStringLiteral("Neues Dokument"),
+                QStringLiteral(
+                    "Es gibt ungespeicherte Änderungen.\n\nMöchten Sie diese verwerfen und fortfahren?"),
+                &root);
+        });
+        show("error", theme, [&] {
+            notify_error(QStringLiteral("Fehler"),
+                QStringLiteral("Ordner nicht gefunden:\nC:\\Belege\\Ausgang"), &root);
+        });
+        show("date", theme, [&] { pick_date(&root, QStringLiteral("2026-04-14")); });
+        show("save-as", theme, [&] { PresetSaveDialog(QStringLiteral("Preset"), {}, {}, &root).ask(); });
+        show("adjustments", theme, [&] {
+            RabatteZuschlaegeDialog({Json::array({item}), Json::array({item})}, &root).show_and_get_result();
+        });
+        show("contacts", theme, [&] { open_contact_picker(&root, nullptr); });
     }
 }

@@ -1,0 +1,92 @@
+#pragma once
+
+#include "sales/document_state.h"
+#include "sales/editor_state.h"
+#include "sales/form_export.h"
+#include "ui/shell/app_context.h"
+#include "ui/shell/party_access.h"
+
+#include <QWidget>
+#include <functional>
+#include <memory>
+
+namespace orvedo::ui {
+
+// The tab "Dokumenteditor": one editor for invoices, offers and order confirmations. It keeps the open
+// document as a plain record, shows it and takes in what the user types. Everything else that can be done
+// with the document stands in files of its own as functions on the editor: saving, PDF, presets, texts,
+// attachments.
+class DocumentEditor final : public QWidget,
+                             public DocumentEditorAccess,
+                             public RuntimeRepoConsumer,
+                             public PartyConsumer,
+                             public sales::DocumentSource,
+                             public sales::DocumentState {
+    Q_OBJECT
+
+public:
+    explicit DocumentEditor(AppContext& app, QWidget* parent = nullptr);
+    ~DocumentEditor() override;
+
+    AppContext& app() const;
+
+    // All that stands in the form now, the positions included.
+    const sales::EditorForm& form() const;
+    sales::PartyForms parties() const;
+    const sales::EditorState& state() const;
+
+    // The one way to change the form other than by typing: shows the result. The user's changes (a preset, a
+    // picked file) mark the document dirty, the program's do not.
+    void change_form(const std::function<void(sales::EditorForm&)>& change, ChangedBy by = ChangedBy::user);
+    void set_parties(const sales::PartyForms& parties, ChangedBy by = ChangedBy::user);
+    // Does nothing without an open document.
+    void mark_dirty();
+
+    // Shows a stored document as it is: open, with its parties, nothing to save.
+    void show_document(sales::EditorForm form, const sales::PartyForms& parties);
+    // After a save: the number and version under which the document is now stored.
+    void set_saved(
+        const sales::SaveIdentity& identity, const std::string& thread_id, const std::string& status);
+    // Offers to discard what is unsaved. False when the user keeps it.
+    bool start_new_document(bool confirm_discard = true);
+    // Offers to save or discard what is unsaved. False when the document stays open.
+    bool close_open_document();
+
+    // The lists of presets, customers and companies are read anew.
+    void refresh_lists();
+
+    // For other tabs.
+    bool has_active_document() const override;
+    bool has_unsaved_changes() const override;
+    QString current_doc_type() const override;
+    QString current_doc_id() const override;
+    QString current_doc_number() const override;
+    void new_document(const QString& doc_type) override;
+    bool open_snapshot(const Json& snapshot) override;
+    void save_document() override;
+    void generate_pdf() override;
+    void close_document() override;
+    void add_position() override;
+    void reload_default_texts() override;
+    QString last_save_dir() const override;
+
+    void on_runtime_repo_rebind() override;
+    void on_parties_changed(ChangedBy by) override;
+    void on_party_lists_changed() override;
+    bool may_replace_buyer(const std::string& customer_name) const override;
+
+    Json export_document_data() const override;
+    Json export_allowances_charges() const override;
+    Json export_masterdata() const override;
+    Json export_settings_to_dict() const override;
+
+    sales::SaveIdentity identity() const override;
+    bool is_saved() const override;
+    bool save(sales::SalesRepository& repository) override;
+
+private:
+    struct Parts;
+    std::unique_ptr<Parts> parts_;
+};
+
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "sales/party_forms.h"
+
+#include <QStringList>
+
+namespace orvedo::ui {
+
+// The buyer and the seller of the open document. The tab "Stammdaten" keeps the record and shows it in its
+// two forms; the editor and the e-invoice form read and change it here, never through widgets:
+// `app.neighbour<PartyAccess>("Stammdaten")`.
+class PartyAccess {
+public:
+    virtual ~PartyAccess() = default;
+
+    virtual const sales::PartyForms& party_forms() const = 0;
+    // Shows the parties of a loaded document or preset, or empty ones. It loads no record by their names.
+    virtual void set_party_forms(const sales::PartyForms& forms) = 0;
+
+    // The entries of the two lists, without the one that means none.
+    virtual QStringList customer_names() const = 0;
+    virtual QStringList company_names() const = 0;
+    // The user's choice: that record fills the form. An empty name empties it.
+    virtual void select_customer(const QString& name) = 0;
+    virtual void select_company(const QString& name) = 0;
+    // The active company's own data again, after a document has shown others.
+    virtual void reload_company() = 0;
+};
+
+enum class ChangedBy { user, program };
+
+// Tabs that show or depend on the parties implement it; "Stammdaten" tells them of every change.
+class PartyConsumer {
+public:
+    virtual ~PartyConsumer() = default;
+
+    virtual void on_parties_changed(ChangedBy by) = 0;
+    // Other customers or companies can be chosen now.
+    virtual void on_party_lists_changed() = 0;
+    // False while a document of another customer is open and that customer is only being looked at elsewhere.
+    virtual bool may_replace_buyer(const std::string& customer_name) const = 0;
+};
+
+}
