@@ -54,21 +54,22 @@ struct DocumentTable {
     const char* columns;
     const char* incomplete;
     const char* payload;
-    const char* rows;
+    const char* name;
+    const char* condition;
 };
 constexpr const char* LACKS_COLUMNS
     = "coalesce(customer_name, '') = '' OR coalesce(date_issue, '') = '' OR coalesce(gross_total, 0) = 0";
 constexpr DocumentTable DOCUMENT_TABLES[] = {
     {"INVOICE", "doc_id",
         "doc_id, status, customer_name, date_issue, due_date, gross_total, currency, created_at, updated_at",
-        "currency IS NULL", "payload_json", "snapshots WHERE doc_type = 'INVOICE'"},
+        "currency IS NULL", "payload_json", "snapshots", "doc_type = 'INVOICE'"},
     {"OFFER", "offer_id",
         "offer_id, status, customer_name, date_issue, valid_until, gross_total, currency, created_at, "
         "updated_at",
-        LACKS_COLUMNS, "snapshot_json", "offers WHERE deleted = 0"},
+        LACKS_COLUMNS, "snapshot_json", "offers", "deleted = 0"},
     {"OC", "oc_id",
         "oc_id, status, customer_name, date_issue, '', gross_total, currency, created_at, updated_at",
-        LACKS_COLUMNS, "snapshot_json", "order_confirmations WHERE deleted = 0"},
+        LACKS_COLUMNS, "snapshot_json", "order_confirmations", "deleted = 0"},
 };
 
 CachedDocument read_document(SQLite::Statement& row, const char* doc_type)
@@ -137,11 +138,12 @@ private:
 };
 
 void copy_documents(SQLite::Database& shared, SQLite::Database& cache, const DocumentTable& table,
-    const std::string& filter, const Values& values)
+    const std::string& from, const Values& values)
 {
     DocumentWriter writer(cache);
-    SQLite::Statement rows(
-        shared, fmt::format("SELECT {}, {} FROM {}{}", table.columns, table.incomplete, table.rows, filter));
+    SQLite::Statement rows(shared,
+        fmt::format(
+            "SELECT {}, {} FROM {} WHERE {}", table.columns, table.incomplete, from, table.condition));
     database::bind_values(rows, values);
     std::vector<CachedDocument> incomplete;
     while (rows.executeStep()) {
@@ -151,8 +153,9 @@ void copy_documents(SQLite::Database& shared, SQLite::Database& cache, const Doc
         else
             writer.write(document);
     }
-    SQLite::Statement payload(
-        shared, fmt::format("SELECT {} FROM {} AND {} = ?", table.payload, table.rows, table.key));
+    SQLite::Statement payload(shared,
+        fmt::format(
+            "SELECT {} FROM {} WHERE {} AND {} = ?", table.payload, table.name, table.condition, table.key));
     for (auto& document : incomplete) {
         payload.reset();
         payload.bindNoCopy(1, document.id);
@@ -187,7 +190,7 @@ void copy_all_rows(SQLite::Database& shared, SQLite::Database& cache)
 {
     cache.exec("DELETE FROM cache_snapshots");
     for (const auto& table : DOCUMENT_TABLES)
-        copy_documents(shared, cache, table, "", {});
+        copy_documents(shared, cache, table, table.name, {});
     for (const auto& table : RECORD_TABLES) {
         cache.exec(fmt::format("DELETE FROM {}", table.cache_table));
         copy_records(shared, cache, table, "", {});
@@ -202,8 +205,10 @@ void copy_changed_rows(SQLite::Database& shared, SQLite::Database& cache, const 
     if (domain == DOCUMENTS_DOMAIN) {
         database::execute(
             cache, fmt::format("DELETE FROM cache_snapshots WHERE doc_id{}", NAMED), {entity_ids});
+        // Joined in this order, or SQLite prefers to walk through the list of all documents.
         for (const auto& table : DOCUMENT_TABLES)
-            copy_documents(shared, cache, table, fmt::format(" AND {}{}", table.key, NAMED), {entity_ids});
+            copy_documents(shared, cache, table,
+                fmt::format("json_each(?) CROSS JOIN {} ON {} = value", table.name, table.key), {entity_ids});
     }
     for (const auto& table : RECORD_TABLES) {
         if (domain != table.domain)

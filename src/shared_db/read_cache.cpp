@@ -13,6 +13,7 @@
 
 #include <SQLiteCpp/Transaction.h>
 #include <map>
+#include <set>
 
 namespace orvedo::shared_db {
 
@@ -112,7 +113,7 @@ int replay(SQLite::Database& cache, SQLite::Database& shared)
 {
     const SQLite::Transaction one_state(shared);
     const auto mark = journal_end(shared);
-    std::map<std::string, Json> changed;
+    std::map<std::string, std::set<std::string>> changed;
     int applied = 0;
     if (mark.revision > 0) {
         SQLite::Statement entries(shared, "SELECT domain, entity_id FROM change_journal WHERE seq > ?");
@@ -121,12 +122,12 @@ int replay(SQLite::Database& cache, SQLite::Database& shared)
             auto id = trimmed(entries.getColumn(1).getString());
             if (id.empty())
                 continue;
-            changed[to_lower(trimmed(entries.getColumn(0).getString()))].push_back(std::move(id));
+            changed[to_lower(trimmed(entries.getColumn(0).getString()))].insert(std::move(id));
             ++applied;
         }
     }
     for (const auto& [domain, ids] : changed)
-        copy_changed_rows(shared, cache, domain, to_compact_json(ids));
+        copy_changed_rows(shared, cache, domain, to_compact_json(Json(ids)));
     set_applied(cache, mark);
     return applied;
 }
@@ -197,6 +198,7 @@ SQLite::Database SharedCacheService::open_cache() const
         // Other workstations may use a cache that had to be placed beside the shared database.
         cache.exec(beside_shared_db_ ? "PRAGMA journal_mode=DELETE" : "PRAGMA journal_mode=WAL");
         cache.exec("PRAGMA synchronous=NORMAL");
+        cache.exec("PRAGMA cache_size=-32000"); // KiB: long lists are sorted in memory
         const auto is_current = [&] {
             return database::table_exists(cache, "local_sync_meta")
                 && meta(cache, VERSION) == CACHE_SCHEMA_VERSION;
@@ -225,8 +227,15 @@ SQLite::Database SharedCacheService::open_cache() const
 int SharedCacheService::update(bool force_rebuild)
 {
     auto cache = open_cache();
-    SQLite::Transaction transaction(cache, SQLite::TransactionBehavior::IMMEDIATE);
     auto shared = database::open_connection(shared_db_path_, database::Access::read, SHARED_WAIT);
+    const auto checked = std::chrono::system_clock::now();
+    // Most lists find nothing new: then nobody waits for a thread that fills the cache.
+    if (!force_rebuild && !needs_rebuild(cache, shared, shared_db_path_)
+        && journal_end(shared).revision == applied_mark(cache).revision) {
+        last_check_ = checked;
+        return 0;
+    }
+    SQLite::Transaction transaction(cache, SQLite::TransactionBehavior::IMMEDIATE);
     int applied = 0;
     if (force_rebuild || needs_rebuild(cache, shared, shared_db_path_)) {
         rebuild(cache, shared, shared_db_path_);
@@ -250,6 +259,7 @@ void SharedCacheService::reset_local_cache(bool delete_preview)
     // Also right when another thread has kept the old file alive.
     auto cache = open_cache();
     database::execute(cache, "DELETE FROM local_sync_meta WHERE key <> ?", {VERSION});
+    last_check_.store({});
 }
 
 std::vector<CachedDocument> SharedCacheService::list_cached_snapshots(const CachedDocumentFilter& filter)
@@ -280,13 +290,15 @@ std::vector<CachedDocument> SharedCacheService::list_cached_snapshots(const Cach
     database::bind_values(rows, values);
     const auto search = to_lower(trimmed(filter.search));
     std::vector<CachedDocument> documents;
+    documents.reserve(query_value(cache, "SELECT count(*) FROM cache_snapshots").get<size_t>());
     while (rows.executeStep()) {
         const auto text = [&](int column) { return rows.getColumn(column).getString(); };
-        CachedDocument document{text(0), text(1), text(2), text(3), text(4), rows.getColumn(5).getDouble(),
-            text(6), text(7), text(8), text(9), text(10)};
-        if (search.empty() || contains(document.number, search) || contains(document.customer, search)
-            || contains(document.id, search))
-            documents.push_back(std::move(document));
+        documents.push_back({text(0), text(1), text(2), text(3), text(4), rows.getColumn(5).getDouble(),
+            text(6), text(7), text(8), text(9), text(10)});
+        const auto& document = documents.back();
+        if (!search.empty() && !contains(document.number, search) && !contains(document.customer, search)
+            && !contains(document.id, search))
+            documents.pop_back();
     }
     return documents;
 }
@@ -329,6 +341,12 @@ std::optional<CachedRecord> SharedCacheService::find_cached_supplier_by_name(std
     return find_by_name(list_cached_suppliers(), name);
 }
 
+std::string SharedCacheService::last_check() const
+{
+    const auto time = last_check_.load();
+    return time == std::chrono::system_clock::time_point() ? std::string() : to_utc_iso(time);
+}
+
 SharedCacheDiagnostics SharedCacheService::get_diagnostics() const
 {
     SharedCacheDiagnostics state;
@@ -338,7 +356,7 @@ SharedCacheDiagnostics SharedCacheService::get_diagnostics() const
     auto cache = open_cache();
     const auto applied = applied_mark(cache);
     state.local_last_applied_revision = state.shared_latest_revision = applied.revision;
-    state.last_sync_utc = meta(cache, SYNC_TIME);
+    state.last_sync_utc = std::max(meta(cache, SYNC_TIME), last_check());
     try {
         auto shared = database::open_connection(shared_db_path_, database::Access::read, SHARED_WAIT);
         state.shared_latest_revision = journal_end(shared).revision;

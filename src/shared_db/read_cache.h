@@ -3,6 +3,8 @@
 #include "shared_db/cached_rows.h"
 
 #include <SQLiteCpp/Database.h>
+#include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -60,11 +62,14 @@ private:
     int update(bool rebuild);
     SQLite::Database open_cache() const;
     std::vector<CachedRecord> list_records(const char* table);
+    std::string last_check() const;
 
     std::filesystem::path shared_db_path_;
     std::string db_id_;
     std::filesystem::path folder_;
     bool beside_shared_db_ = false;
+    // When the cache was last found to be up to date.
+    std::atomic<std::chrono::system_clock::time_point> last_check_ = {};
 };
 
 }
