@@ -25,6 +25,8 @@ constexpr size_t UUID_LENGTH = 36;
 bool write_row(const std::filesystem::path& db_path, const SharedDbLockManager& lock, int number)
 {
     auto db = database::open_connection(db_path, database::Access::write_shared);
+    // More rows in less time: only a power failure could lose them now, not a killed process.
+    db.exec("PRAGMA synchronous=OFF");
     SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
     if (lock.held() != Held::yes)
         return false;
@@ -42,12 +44,12 @@ TEST(SeveralWriters, DISABLED_Workstation)
     std::mt19937 random(std::random_device{}());
     for (;;) {
         SharedDbLockManager lock(db_path);
-        if (!lock.acquire().acquired && (random() % 10 != 0 || !lock.force_takeover().acquired)) {
-            std::this_thread::sleep_for(5ms);
+        if (!lock.acquire().acquired && (random() % 3 != 0 || !lock.force_takeover().acquired)) {
+            std::this_thread::sleep_for(2ms);
             continue;
         }
-        lock.start_heartbeat({}, 3ms);
-        const int rows = static_cast<int>(random() % 20);
+        lock.start_heartbeat({}, 10ms);
+        const int rows = static_cast<int>(random() % 50);
         for (int number = 0; number < rows && write_row(db_path, lock, number); ++number)
             committed << lock.actor.uuid << ' ' << number << std::endl;
         lock.stop_heartbeat();
