@@ -41,11 +41,13 @@ struct TransferResult {
     bool ok() const { return error.empty(); }
 };
 
-// Copies a file below the root unless another one has that name. Throws when the copy fails or the source is
-// not the expected one.
+enum class Existing { keep, replace };
+
+// Copies a file below the root; refuses to when another one has that name and is to be kept. Throws when the
+// copy fails or the source is not the expected one.
 TransferResult transfer_attachment_copy_first(const std::filesystem::path& source_path,
     const std::filesystem::path& target_root, const std::string& target_rel_path,
-    const std::string& expected_sha256 = {});
+    const std::string& expected_sha256 = {}, Existing existing = Existing::keep);
 
 struct AttachmentMigrationReport {
     struct Missing {
@@ -69,9 +71,8 @@ struct AttachmentMigrationReport {
 };
 
 // After a database was copied to a shared folder: brings the files that its documents refer to into the
-// folders beside it. `source_db_dir` is the folder whose `document_attachments` the documents have used so
-// far. Never throws.
-AttachmentMigrationReport migrate_external_attachments(const std::filesystem::path& source_db_dir,
+// folders beside it, and writes a report. Never throws.
+AttachmentMigrationReport migrate_external_attachments(const std::filesystem::path& source_db_path,
     const std::filesystem::path& target_db_path, const std::filesystem::path& target_db_dir);
 
 }

@@ -4,6 +4,7 @@
 #include "team_checkout/checkout_lock.h"
 #include "team_checkout/checkout_state.h"
 #include "team_checkout/dirty_journal.h"
+#include "team_checkout/workspace.h"
 
 namespace orvedo::team_checkout {
 
@@ -26,13 +27,17 @@ struct TeamCheckoutContext {
 
     Json to_json() const;
 
-    std::string checkout_id() const;
+    // These serve a context that has found its database.
     TeamCheckoutStateService state_service() const { return TeamCheckoutStateService(state_path); }
     TeamCheckoutLockManager lock_manager() const;
+    TeamCheckoutWorkspaceService workspace() const { return {db_path, db_id}; }
     TeamCheckoutDirtyJournalService journal() const;
 };
 
 // Reads only; never throws.
 TeamCheckoutContext resolve_runtime_context(const database::MultiUserState& state);
+
+// For entries of the journal and the state.
+std::string current_actor();
 
 }

@@ -78,6 +78,9 @@ public:
     // Nothing when the journal cannot be read.
     std::optional<DirtyJournalStatus> get_open_status(const std::string& checkout_id = {}) const;
 
+    // Of the newest open entry; empty when nothing is open.
+    std::string latest_checkout_id() const;
+
     bool mark_entities_committed(
         const std::string& checkout_id, const std::vector<DirtyEntity>& entities) const;
     bool mark_files_committed(const std::string& checkout_id, const std::vector<DirtyFileEntry>& files) const;

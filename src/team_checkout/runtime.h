@@ -3,8 +3,10 @@
 #include "database/repository_provider.h"
 #include "team_checkout/context.h"
 #include "team_checkout/phases.h"
+#include "team_checkout/recovery.h"
 
 #include <chrono>
+#include <functional>
 #include <mutex>
 
 namespace orvedo::team_checkout {
@@ -35,9 +37,8 @@ struct TeamCheckoutActionResult {
 // The team checkout of this process. Instead of writing to the team database, a workstation takes its
 // checkout lock, works on a copy and carries its changes home with a commit.
 //
-// Every operation may wait for a network folder: call them on a worker. One action at a time; snapshots and
-// the heartbeat may run beside it. Expected failures are results; a share that vanishes in the middle may
-// also throw.
+// Every operation may wait for a network folder: call them on a worker. One action at a time, and nobody may
+// write to the working copy meanwhile; snapshots and the heartbeat may run beside it. Nothing here throws.
 class TeamCheckoutRuntimeService {
 public:
     // The host must outlive the service.
@@ -46,7 +47,6 @@ public:
     // A snapshot not older than that; 0 looks anew.
     TeamCheckoutRuntimeSnapshot get_runtime_snapshot(
         std::chrono::milliseconds max_age = std::chrono::milliseconds(750));
-    TeamCheckoutContext resolve_runtime_context() const;
 
     // Takes the lock and a fresh working copy. Changes that an earlier checkout has left open are kept.
     TeamCheckoutActionResult acquire_checkout();
@@ -57,7 +57,6 @@ public:
     TeamCheckoutActionResult commit_pending();
     TeamCheckoutActionResult retry_last_commit();
     TeamCheckoutActionResult resume_checkout();
-    enum class Workspace { keep, remove };
     // Gives up the checkout and its open changes.
     TeamCheckoutActionResult abort_checkout(
         const std::string& reason, Workspace workspace = Workspace::remove);
@@ -67,31 +66,40 @@ public:
     TeamCheckoutActionResult refresh_checkout_lock();
 
 private:
+    using Work = std::function<Json(const TeamCheckoutContext& context)>;
+
+    TeamCheckoutActionResult run(const char* action, OperationState operation, const Work& work);
+    TeamCheckoutActionResult result_of(const char* action, Json payload);
+    void set_operation_state(const TeamCheckoutContext& context, OperationState operation);
+    void record_event(const TeamCheckoutContext& context, const char* action, Json& payload) const;
+
+    Json build_summary();
+    void add_operation_state(
+        Json& summary, const TeamCheckoutContext& context, const std::string& app_instance_id);
+    void apply_transient_context_policy(Json& summary);
+
+    Json acquire(const TeamCheckoutContext& context);
+    Json release(const TeamCheckoutContext& context);
+    Json sync(const TeamCheckoutContext& context);
+    Json refresh_lock(const TeamCheckoutContext& context);
+    // Reports that the working copy is replaced, and when a program still holds the former one.
+    Json replacing_workspace(
+        const TeamCheckoutContext& context, const char* scope, const std::function<Json()>& replace);
+
     struct ContextFailures {
         int count = 0;
         std::chrono::steady_clock::time_point last_at;
     };
 
-    Json build_summary();
-    Json build_capabilities(const Json& summary);
-    void add_journal_reading(Json& summary, const TeamCheckoutContext& context) const;
-    void add_operation_state(Json& summary, const TeamCheckoutContext& context);
-    void apply_transient_context_policy(Json& summary);
-
-    void set_operation_state(OperationState state, const TeamCheckoutContext& context);
-    TeamCheckoutActionResult run(const char* action, OperationState state,
-        const std::function<Json(const TeamCheckoutContext& context, const Json& summary)>& work);
-    TeamCheckoutActionResult finish(const char* action, Json payload, const TeamCheckoutContext* recorded);
-    void log_marker(const char* marker, const Json& summary, const std::string& extra);
-    void log_lifecycle(const char* stage, const TeamCheckoutContext& context, const std::string& extra = {});
-
     database::BindingHost& host_;
     std::mutex mutex_; // for what follows; never held while files or databases are used
     TeamCheckoutRuntimeSnapshot cached_;
     std::chrono::steady_clock::time_point cached_at_;
-    OperationState operation_state_ = OperationState::idle;
+    OperationState operation_ = OperationState::idle;
     ContextFailures context_failures_;
-    std::map<std::string, std::chrono::steady_clock::time_point> marker_times_;
 };
+
+// What the summary allows. Tested without a checkout.
+Json build_capabilities(const Json& summary, bool is_admin);
 
 }
