@@ -108,7 +108,6 @@ Json TeamCheckoutCommitService::commit_data_delta(OnConflict on_conflict)
 void TeamCheckoutCommitService::carry_rows(Report& report, OnConflict on_conflict)
 {
     database::copy_database(paths_.working_db, paths_.committing_db);
-    database::ensure_schema(paths_.pristine_db, database::Journal::shared);
     const auto changes = find_changes(paths_.committing_db, paths_.pristine_db);
     if (changes.empty()) {
         fs::remove(paths_.committing_db);

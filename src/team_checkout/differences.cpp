@@ -5,6 +5,7 @@
 #include "team_checkout/differences.h"
 
 #include "database/connection.h"
+#include "database/schema_gate.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 
@@ -73,6 +74,7 @@ public:
 
     void add_differences(const std::string& table)
     {
+        check(sqlite3session_attach(session_, table.c_str()), db_);
         char* message = nullptr;
         const int code = sqlite3session_diff(session_, "pristine", table.c_str(), &message);
         const std::string text = message ? message : "";
@@ -180,6 +182,24 @@ void compare_whole_rows(SQLite::Database& db, const Table& table, std::vector<Ro
         changes.push_back({table.name, RowChange::Kind::insert, row, Json::object(), row});
 }
 
+// The working copy may have got new tables, or new columns from a newer version of the program.
+void bring_up_to_date(const std::filesystem::path& pristine, const std::filesystem::path& working)
+{
+    const auto definitions = [](const std::filesystem::path& path) {
+        auto db = database::open_connection(path, database::Access::read);
+        std::map<std::string, std::vector<std::string>> result;
+        for (const auto& table : read_tables(db))
+            result[table.name] = table.columns;
+        return result;
+    };
+    {
+        auto db = database::open_connection(pristine, database::Access::write);
+        add_missing_tables(db, working);
+    }
+    if (definitions(pristine) != definitions(working))
+        database::ensure_schema(pristine, database::Journal::shared);
+}
+
 }
 
 bool is_incidental(std::string_view table, std::string_view column)
@@ -209,11 +229,7 @@ void add_missing_tables(SQLite::Database& target, const std::filesystem::path& m
 std::vector<RowChange> find_changes(
     const std::filesystem::path& working, const std::filesystem::path& pristine)
 {
-    {
-        // What was made since then was empty before.
-        auto db = database::open_connection(pristine, database::Access::write);
-        add_missing_tables(db, working);
-    }
+    bring_up_to_date(pristine, working);
     auto db = database::open_connection(working, database::Access::write);
     database::execute(db, "ATTACH ? AS pristine", {from_path(pristine)});
     const auto tables = read_tables(db);

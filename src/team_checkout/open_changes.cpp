@@ -123,7 +123,7 @@ Json dirty_fields(const DirtyJournalStatus& open)
 // Nothing stands in the way of working any more.
 Json note_workspace(const TeamCheckoutContext& context, Json fields, const DirtyJournalStatus& open)
 {
-    const auto& paths = context.workspace().paths();
+    const auto paths = context.workspace().paths();
     fields.update(dirty_fields(open));
     fields.update(Json{
         {"workspace_ready", true},
@@ -206,7 +206,7 @@ DirtyJournalStatus find_open_changes(const TeamCheckoutContext& context)
 Json open_workspace(const TeamCheckoutContext& context, FormerCopy former)
 {
     const auto workspace = context.workspace();
-    const auto& paths = workspace.paths();
+    const auto paths = workspace.paths();
     std::error_code ignored;
     if (workspace.has_working_copy()) {
         const auto open = find_open_changes(context);

@@ -170,8 +170,6 @@ bool TeamCheckoutWorkspaceService::has_working_copy() const
 
 std::vector<RowChange> TeamCheckoutWorkspaceService::find_local_changes() const
 {
-    // A newer version of the program has brought the working copy up to date.
-    database::ensure_schema(paths_.pristine_db, database::Journal::shared);
     return find_changes(paths_.working_db, paths_.pristine_db);
 }
 

@@ -44,7 +44,7 @@ class TeamCheckoutWorkspaceService {
 public:
     TeamCheckoutWorkspaceService(std::filesystem::path team_db_path, std::string db_id);
 
-    const WorkspacePaths& paths() const { return paths_; }
+    WorkspacePaths paths() const { return paths_; }
     // The paths and whether they exist.
     Json inspect_workspace() const;
 
