@@ -7,6 +7,7 @@
 
 #include <SQLiteCpp/Backup.h>
 #include <cstring>
+#include <fmt/format.h>
 #include <sqlite3.h>
 
 namespace orvedo::database {

@@ -10,6 +10,9 @@
 #include "foundation/time.h"
 #include "platform/file.h"
 
+#include <algorithm>
+#include <fmt/format.h>
+
 namespace orvedo::team_checkout {
 
 namespace {

@@ -6,6 +6,8 @@
 #include "foundation/text.h"
 #include "team_checkout/commit.h"
 
+#include <algorithm>
+
 namespace orvedo::team_checkout {
 
 namespace {

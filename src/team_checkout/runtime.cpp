@@ -8,6 +8,8 @@
 #include "team_checkout/commit.h"
 #include "team_checkout/open_changes.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::team_checkout {
 
 namespace {

@@ -13,6 +13,8 @@
 #include "foundation/time.h"
 #include "platform/file.h"
 
+#include <set>
+#include <fmt/format.h>
 #include <fstream>
 #include <sqlite3.h>
 

@@ -10,6 +10,7 @@
 #include <QDir>
 #include <QFontDatabase>
 #include <QStyleFactory>
+#include <fmt/format.h>
 
 namespace orvedo::ui {
 
