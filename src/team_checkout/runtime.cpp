@@ -75,6 +75,7 @@ TeamCheckoutActionResult TeamCheckoutRuntimeService::run(
     const auto context = resolve_runtime_context(*host_.multi_user_state());
     auto payload = unusable(context);
     if (payload.is_null()) {
+        const std::lock_guard one_at_a_time(work_mutex_);
         set_operation_state(context, operation);
         try {
             payload = work(context);
@@ -236,14 +237,11 @@ Json TeamCheckoutRuntimeService::acquire(const TeamCheckoutContext& context)
         return payload;
     };
     try {
-        const auto former = text_at(context.state, "checkout_status") == "aborted"
-            ? FormerCopy::set_aside_when_changed
-            : FormerCopy::keep_when_changed;
         activate_checkout(context, attempt.record);
         auto payload = succeeded("acquired");
         payload["checkout_id"] = checkout_id_of(context);
-        payload["workspace"] = replacing_workspace(
-            context, "reacquire_prepare", [&] { return open_workspace(context, former); });
+        payload["workspace"] = replacing_workspace(context, "reacquire_prepare",
+            [&] { return open_workspace(context, FormerCopy::keep_when_changed); });
         return payload;
     } catch (const CheckoutError& error) {
         return roll_back(error.code(), error.what());
@@ -313,7 +311,25 @@ Json TeamCheckoutRuntimeService::refresh_lock(const TeamCheckoutContext& context
     if (refreshed && !noted)
         return failed(
             "state_update_failed", "Lock wurde aktualisiert, aber State konnte nicht geschrieben werden.");
+    if (refreshed)
+        notice_changes(context);
     return payload;
+}
+
+// Customers, payments and the like enter no journal: the first of them is found here, so that the window soon
+// offers the commit.
+void TeamCheckoutRuntimeService::notice_changes(const TeamCheckoutContext& context)
+{
+    const std::unique_lock idle(work_mutex_, std::try_to_lock);
+    if (!idle || !context.workspace_ready)
+        return;
+    try {
+        const auto open = context.journal().get_open_status(checkout_id_of(context));
+        if (open && !open->dirty_state() && context.workspace().has_new_rows())
+            find_open_changes(context);
+    } catch (const std::exception& error) {
+        LOG.warning("Open changes not counted: {}", error.what());
+    }
 }
 
 Json TeamCheckoutRuntimeService::replacing_workspace(

@@ -82,6 +82,7 @@ private:
     Json release(const TeamCheckoutContext& context);
     Json sync(const TeamCheckoutContext& context);
     Json refresh_lock(const TeamCheckoutContext& context);
+    void notice_changes(const TeamCheckoutContext& context);
     // Reports that the working copy is replaced, and when a program still holds the former one.
     Json replacing_workspace(
         const TeamCheckoutContext& context, const char* scope, const std::function<Json()>& replace);
@@ -92,6 +93,7 @@ private:
     };
 
     database::BindingHost& host_;
+    std::mutex work_mutex_; // one action, or one look for changes, at a time
     std::mutex mutex_; // for what follows; never held while files or databases are used
     TeamCheckoutRuntimeSnapshot cached_;
     std::chrono::steady_clock::time_point cached_at_;

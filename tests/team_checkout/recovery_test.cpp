@@ -127,10 +127,12 @@ TEST_F(Recovery, CopiesOfOneDatabaseHaveWorkspacesOfTheirOwn)
     EXPECT_EQ(checkout.release_checkout().code, "dirty_open");
 }
 
-TEST_F(Recovery, TheHeartbeatLeavesARunningOperationAlone)
+TEST_F(Recovery, TheHeartbeatNoticesChangesAndLeavesARunningOperationAlone)
 {
     ASSERT_TRUE(checkout.acquire_checkout().ok);
     EXPECT_EQ(checkout.refresh_checkout_lock().code, "lock_refreshed");
+    team.here(ADD_CUSTOMER, {"K-1", "von hier"});
+    EXPECT_EQ(phase_of(checkout.refresh_checkout_lock()), phase::CHECKOUT_ACTIVE_DIRTY);
     const auto state = team.context().state_service();
     ASSERT_TRUE(state.change([](Json& changed) {
         changed["operation_state"] = "commit_in_progress";
@@ -148,7 +150,7 @@ TEST_F(Recovery, TheHeartbeatLeavesARunningOperationAlone)
     EXPECT_EQ(text_at(repaired.summary, "operation_state"), "idle");
     EXPECT_EQ(text_at(repaired.capabilities, "capability_block_reason"), "stuck_operation_normalized");
     EXPECT_EQ(
-        text_at(checkout.get_runtime_snapshot({}).summary, "checkout_phase"), phase::CHECKOUT_ACTIVE_CLEAN);
+        text_at(checkout.get_runtime_snapshot({}).summary, "checkout_phase"), phase::CHECKOUT_ACTIVE_DIRTY);
 }
 
 }
