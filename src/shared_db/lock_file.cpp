@@ -19,7 +19,9 @@ namespace {
 
 const Logger LOG("shared_db");
 
+// A change takes a few file operations.
 constexpr auto CHANGE_TIMEOUT = std::chrono::seconds(2);
+constexpr auto CHANGE_PAUSE = std::chrono::milliseconds(20);
 constexpr int LOOKS = 3;
 constexpr auto PAUSE_BETWEEN_LOOKS = std::chrono::milliseconds(50);
 
@@ -114,8 +116,10 @@ Held LockFile::held() const
 
 LockAttempt LockFile::create(const Json& record) const
 {
+    if (auto holder = read(); !holder.empty())
+        return {false, std::move(holder)};
     try {
-        const database::MetaLock one_at_a_time(path_, CHANGE_TIMEOUT);
+        const database::MetaLock one_at_a_time(path_, CHANGE_TIMEOUT, CHANGE_PAUSE);
         return create_now(path_, record);
     } catch (const std::exception& error) {
         return {false, change_failure(error)};
@@ -128,7 +132,7 @@ Held LockFile::renew(const Json& changes) const
     if (const auto now = held(); now != Held::yes)
         return now;
     try {
-        const database::MetaLock one_at_a_time(path_, CHANGE_TIMEOUT);
+        const database::MetaLock one_at_a_time(path_, CHANGE_TIMEOUT, CHANGE_PAUSE);
         auto file = look_closely(path_);
         if (!is_record(file))
             return file.status == JsonFile::Status::unreadable ? Held::unknown : Held::no;
@@ -147,7 +151,7 @@ Held LockFile::renew(const Json& changes) const
 bool LockFile::remove() const
 {
     try {
-        const database::MetaLock one_at_a_time(path_, CHANGE_TIMEOUT);
+        const database::MetaLock one_at_a_time(path_, CHANGE_TIMEOUT, CHANGE_PAUSE);
         const auto file = look_closely(path_);
         if (file.status == JsonFile::Status::unreadable || (is_record(file) && !is_owned(file.value)))
             return false;
@@ -163,7 +167,7 @@ LockTakeover LockFile::replace(const std::function<Json(const Json& previous)>& 
 {
     LockTakeover result;
     try {
-        const database::MetaLock one_at_a_time(path_, CHANGE_TIMEOUT);
+        const database::MetaLock one_at_a_time(path_, CHANGE_TIMEOUT, CHANGE_PAUSE);
         result.previous = read();
         const auto record = make_record(result.previous);
         std::filesystem::remove(path_);

@@ -1,5 +1,10 @@
 #pragma once
 
+#include "shared_db/cached_rows.h"
+
+#include <SQLiteCpp/Database.h>
+#include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -8,36 +13,12 @@
 
 namespace orvedo::shared_db {
 
-// A document in a list.
-struct CachedDocument {
-    std::string id;
-    std::string doc_type;
-    std::string number;
-    std::string date;
-    std::string customer;
-    double amount = 0.0; // gross
-    std::string status;
-    std::string due_date;
-    std::string currency;
-    std::string created_at;
-    std::string updated_at;
-};
-
 // Everything left empty does not filter; neither does "ALL" or "ALLE".
 struct CachedDocumentFilter {
     std::string doc_type;
     std::vector<std::string> statuses; // one of these
     std::string year;
     std::string search; // in number, customer and id
-};
-
-// A customer, a company of the user's own or a vendor.
-struct CachedRecord {
-    std::string id; // of customers their number, of the others the row id
-    std::string number;
-    std::string name;
-    std::string city;
-    std::string updated_at;
 };
 
 struct SharedCacheDiagnostics {
@@ -58,12 +39,13 @@ class SharedCacheService {
 public:
     explicit SharedCacheService(std::filesystem::path shared_db_path);
 
-    // Fills the cache or applies the latest changes. The first fill reads every document: leave it to a
-    // worker.
-    void ensure_ready(bool force_rebuild = false);
-    void rebuild_all();
+    // Applies the latest changes. A cache that is new, of another database or older than a restored one is
+    // filled anew, which reads every document: leave the first call to a worker.
+    void ensure_ready(bool force_rebuild = false) { update(force_rebuild); }
+    void rebuild_all() { update(true); }
     // Answers how many changes were applied.
-    int sync_from_journal();
+    int sync_from_journal() { return update(false); }
+    // Deletes the local files; the next call fills the cache anew.
     void reset_local_cache(bool delete_preview = true);
 
     // All of these bring the cache up to date first.
@@ -77,10 +59,17 @@ public:
     SharedCacheDiagnostics get_diagnostics() const;
 
 private:
+    int update(bool rebuild);
+    SQLite::Database open_cache() const;
+    std::vector<CachedRecord> list_records(const char* table);
+    std::string last_check() const;
+
     std::filesystem::path shared_db_path_;
     std::string db_id_;
     std::filesystem::path folder_;
-    bool on_share_ = false;
+    bool beside_shared_db_ = false;
+    // When the cache was last found to be up to date.
+    std::atomic<std::chrono::system_clock::time_point> last_check_ = {};
 };
 
 }

@@ -1,7 +1,5 @@
 #pragma once
 
-#include "foundation/json.h"
-
 #include <filesystem>
 #include <optional>
 #include <stdexcept>
