@@ -60,8 +60,8 @@ Json TeamCheckoutRecoveryService::abort_checkout(const std::string& reason, Work
         throw CheckoutError("state_update_failed", "Checkout-Status konnte nicht gespeichert werden.");
     if (workspace == Workspace::remove) {
         remove_changed_files();
-        context_.workspace().remove_databases();
         context_.journal().reset_uncommitted(checkout_id_of(context_));
+        context_.workspace().remove_databases();
     } else {
         context_.workspace().set_aside();
     }

@@ -2,6 +2,7 @@
 
 #include "database/repository_provider.h"
 #include "team_checkout/context.h"
+#include "team_checkout/diagnostics.h"
 #include "team_checkout/phases.h"
 #include "team_checkout/recovery.h"
 
@@ -99,6 +100,7 @@ private:
     std::chrono::steady_clock::time_point cached_at_;
     OperationState operation_ = OperationState::idle;
     ContextFailures context_failures_;
+    MarkerLog markers_;
 };
 
 // What the summary allows. Tested without a checkout.
