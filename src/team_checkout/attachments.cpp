@@ -195,6 +195,14 @@ std::string build_target_rel_path(std::string_view invoice_ref, std::string_view
     return "INVOICE/" + safe_segment(invoice_ref) + "/" + safe_file_name(filename);
 }
 
+std::string with_digest(const std::string& rel_path, std::string_view sha256)
+{
+    auto path = to_path(rel_path);
+    const auto name = from_path(path.stem()) + "_" + std::string(sha256.substr(0, 8));
+    path.replace_filename(to_path(name + from_path(path.extension())));
+    return replace_all(from_path(path), "\\", "/");
+}
+
 std::optional<fs::path> resolve_source_path(std::string_view uri)
 {
     constexpr std::string_view SCHEME = "file://";
