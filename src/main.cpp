@@ -1,6 +1,6 @@
 #include "foundation/startup.h"
-#include "ui/masterdata/master_data_tab.h"
 #include "pdf/render_job.h"
+#include "ui/masterdata/master_data_tab.h"
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
 
