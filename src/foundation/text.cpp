@@ -25,12 +25,28 @@ bool is_blank(char32_t letter)
     return u_isUWhiteSpace(static_cast<UChar32>(letter)) || (letter >= 0x1C && letter <= 0x1F);
 }
 
-bool is_ascii(std::string_view text)
+// Lists lower every cell of every row: texts of ASCII, western European letters and common signs need no ICU.
+std::optional<std::string> lower_western(std::string_view text)
 {
-    for (const char letter : text)
-        if (static_cast<unsigned char>(letter) >= 0x80)
-            return false;
-    return true;
+    std::string lowered(text);
+    for (size_t i = 0; i < text.size(); ++i) {
+        const auto byte = static_cast<unsigned char>(text[i]);
+        const auto next = i + 1 < text.size() ? static_cast<unsigned char>(text[i + 1]) : 0;
+        if (byte >= 'A' && byte <= 'Z') {
+            lowered[i] = static_cast<char>(byte + 0x20);
+        } else if (byte == 0xC3 && next >= 0x80) { // À to ÿ
+            if (next <= 0x9E && next != 0x97)
+                lowered[i + 1] = static_cast<char>(next + 0x20);
+            ++i;
+        } else if (byte == 0xC2 && next >= 0x80 && next != 0xB5) { // signs, but not µ
+            ++i;
+        } else if (text.substr(i, 3) == "€" || text.substr(i, 3) == "–") {
+            i += 2;
+        } else if (byte >= 0x80) {
+            return {};
+        }
+    }
+    return lowered;
 }
 
 }
@@ -73,6 +89,8 @@ std::string collapse_blanks(std::string_view text)
 
 std::string to_lower(std::string_view text)
 {
+    if (auto lowered = lower_western(text))
+        return std::move(*lowered);
     return from_icu(to_icu(text).toLower(icu::Locale::getRoot()));
 }
 
@@ -83,12 +101,9 @@ std::string to_upper(std::string_view text)
 
 std::string fold(std::string_view text)
 {
-    if (is_ascii(text)) {
-        std::string result(text);
-        for (char& letter : result)
-            if (letter >= 'A' && letter <= 'Z')
-                letter = static_cast<char>(letter + ('a' - 'A'));
-        return result;
+    if (text.find("ß") == text.npos) {
+        if (auto lowered = lower_western(text))
+            return std::move(*lowered);
     }
     return from_icu(to_icu(text).foldCase());
 }

@@ -6,7 +6,6 @@
 #include <QLabel>
 #include <QString>
 
-class QBoxLayout;
 class QGridLayout;
 class QHBoxLayout;
 class QPushButton;
@@ -25,8 +24,8 @@ inline constexpr int GAP_PAGE = 16; // the page's margin
 
 // Filled is the next step of a view: at most one button.
 enum class Emphasis { soft, filled };
-// Controls are 32 high on bars and 28 in cards.
-enum class Place { card, bar };
+// Controls are 28 high in cards, 32 on bars and 30 at the foot of a dialog.
+enum class Place { card, bar, dialog };
 
 QPushButton* make_button(const char* name, const QString& text, Tone tone = Tone::normal,
     Emphasis emphasis = Emphasis::soft, Place place = Place::card);
@@ -37,7 +36,7 @@ void set_tone(QPushButton* button, Tone tone, Emphasis emphasis = Emphasis::soft
 // Fields and buttons on a bar are taller than in a card.
 void set_place(QWidget* control, Place place);
 
-enum class TextRole { body, page_title, card_title, caption, hint, total, value };
+enum class TextRole { body, muted, caption, card_title, page_title, total, value };
 QLabel* make_label(const QString& text, TextRole role = TextRole::body);
 
 // A rounded 20 px label in a soft colour: a document's status, a marker.
@@ -49,20 +48,20 @@ public:
 // The tone of a document status: DRAFT, FINAL, SENT, ARCHIVED, CANCELED.
 Tone document_status_tone(const QString& status);
 
-// A bordered section with an optional head line; whatever stands right of the title goes into `head()`.
+// A bordered section. Its title stands on a tinted head line; what belongs right of it goes into `head()`.
 class Card final : public QFrame {
 public:
     explicit Card(const QString& title = {}, QWidget* parent = nullptr);
 
     void set_title(const QString& title);
-    QHBoxLayout* head();
+    QHBoxLayout* head() { return head_; }
     QVBoxLayout* body() { return body_; }
 
 private:
-    QVBoxLayout* outer_;
+    QFrame* head_line_;
+    QHBoxLayout* head_;
+    QLabel* title_;
     QVBoxLayout* body_;
-    QHBoxLayout* head_ = nullptr;
-    QLabel* title_ = nullptr;
 };
 
 // A tinted bar for the controls that steer a view.
@@ -70,8 +69,7 @@ class Toolbar final : public QFrame {
 public:
     explicit Toolbar(QWidget* parent = nullptr);
     QHBoxLayout* row() { return row_; }
-    void add(QWidget* control);
-    void add_stretch();
+    void add(QWidget* control); // made as tall as a bar wants it
 
 private:
     QHBoxLayout* row_;
@@ -94,6 +92,9 @@ QWidget* captioned(const QString& caption, QWidget* field);
 
 enum class TabLook { main, sub, text, segments };
 void set_tab_look(QTabBar* tabs, TabLook look);
+
+// A thin line between groups.
+QFrame* make_line();
 
 // Marks a field as wrong, or takes the mark away.
 void set_invalid(QWidget* field, bool invalid);

@@ -2,18 +2,12 @@
 
 #include "ui/widgets/list_rows.h"
 
-#include <QWidget>
+#include <QFrame>
 #include <memory>
 
-class QLabel;
-class QLineEdit;
-class QTableView;
-class QTimer;
+class QHBoxLayout;
 
 namespace orvedo::ui {
-
-class ListTable;
-class FilterBar;
 
 struct ListOptions {
     bool multi_select = false;
@@ -37,7 +31,7 @@ struct ListOptions {
 //   select by content `select_where([&](const Json& row) { return text_at(row, "id") == id; })`
 //   set a filter      `set_filter("filter_status", "FINAL")`, which moves the control too
 // The search looks at the visible columns, so a provider's own search must do the same.
-class DocumentListView final : public QWidget {
+class DocumentListView final : public QFrame {
     Q_OBJECT
 
 public:
@@ -60,6 +54,9 @@ public:
     // Rows come from there, one page at each refresh. It is called on this thread and must be quick.
     void set_data_provider(FetchPage fetch_page, int page_size = 200);
     void refresh();
+
+    // As a click on that heading: ascending, descending, unsorted.
+    void sort_by(const std::string& column_id);
 
     std::vector<Json> get_all_filtered() const;
     int shown_count() const;
@@ -89,6 +86,16 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
+    void build(const ListOptions& options);
+    void add_search(QHBoxLayout* row, const ListOptions& options);
+    void connect_table();
+    void open_selected();
+    void take_filters(const std::string& changed);
+    void refresh_after(const std::function<void()>& change);
+    void redisplay(const std::function<void()>& change, bool keep_selection = true);
+    void select_sources(std::vector<size_t> sources);
+    void update_status();
+
     struct Parts;
     std::unique_ptr<Parts> parts_;
 };

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/json.h"
+#include "sales/position_row.h"
 
 #include <QWidget>
 #include <functional>
@@ -18,16 +18,15 @@ public:
 
     virtual ~LineAdjustmentEditor() = default;
     // Shows its dialog and answers the new lists, or the row's own ones when the user cancels.
-    virtual Adjustments edit_line_allowances_charges(int line_index, const Json& positions_data) = 0;
+    virtual Adjustments edit_line_allowances_charges(
+        int line_index, std::span<const sales::PositionRow> positions_data)
+        = 0;
 };
 
 enum class Severity { error, warning, info, neutral };
 
-// The positions of an invoice, offer or order confirmation: one line each, with details on demand. Rows
-// travel as JSON records; `get_data` and `get_lines` say in which form.
+// The positions of an invoice, offer or order confirmation: one line each, with details on demand.
 class PositionsTable final : public QWidget {
-    Q_OBJECT
-
 public:
     explicit PositionsTable(QWidget* parent = nullptr, bool compact = true);
     ~PositionsTable() override;
@@ -41,7 +40,7 @@ public:
     void set_rabatte_zuschlage_tab(LineAdjustmentEditor* editor);
 
     int row_count() const;
-    void add_row(const Json& data = Json::object(), bool focus = true);
+    void add_row(sales::PositionRow row = {}, bool focus = true);
     void delete_row(int idx);
     void clear(bool add_empty_row = true);
     void move_up(int idx);
@@ -53,21 +52,12 @@ public:
         int row_idx, const QString& message = {}, Severity severity = Severity::error);
     void set_compact(bool compact);
 
-    // The rows as the table keeps them: presets and forms store these.
-    Json get_data() const;
-    void set_data(const Json& positions);
-    void load_data(const Json& data) { set_data(data); }
-    // The rows as a document snapshot takes them.
-    Json get_lines() const;
-    void set_lines(const Json& lines);
-    Json get_lines_for_calculation() const;
-    // `valid`, `errors` and `warnings`.
-    Json validate_lines_for_snapshot() const;
-    // `subtotal_net`, `tax_total`, `total_gross` and `tax_breakdown` by rate.
-    Json calculate_totals_enhanced() const;
+    // What the user has typed so far, open detail lines included. `sales/position_row.h` makes document lines
+    // and totals of it.
+    std::vector<sales::PositionRow> get_data() const;
+    // An empty list leaves one empty row.
+    void set_data(std::vector<sales::PositionRow> positions);
     bool update_line_allowances_charges(int line_index, const Json& allowances, const Json& charges);
-    void load_preset(const Json& preset_data);
-    Json get_preset_data() const;
 
 private:
     class Rows;

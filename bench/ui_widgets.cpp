@@ -1,0 +1,97 @@
+#include "ui/widgets/document_list_view.h"
+#include "ui/widgets/theme_style.h"
+
+#include <QApplication>
+#include <benchmark/benchmark.h>
+#include <fmt/format.h>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+
+namespace {
+
+QApplication& application()
+{
+    static int argc = 1;
+    static char name[] = "bench";
+    static char* argv[] = {name, nullptr};
+    static QApplication* application = [] {
+        qputenv("QT_QPA_PLATFORM", "offscreen");
+        auto* created = new QApplication(argc, argv);
+        apply_theme("default");
+        return created;
+    }();
+    return *application;
+}
+
+std::vector<Json> documents(int count)
+{
+    std::vector<Json> rows;
+    rows.reserve(count);
+    for (int i = 0; i < count; ++i)
+        rows.push_back({{"type", "Rechnung"}, {"number", fmt::format("RE-2026-{:06}", i * 7919 % count)},
+            {"customer", fmt::format("Bäckerei Müller {} GmbH", i % 5000)},
+            {"date", fmt::format("2026-{:02}-{:02}", i % 12 + 1, i % 28 + 1)},
+            {"amount", i * 13 % 100000 / 100.0}, {"status", i % 3 ? "FINAL" : "DRAFT"}});
+    return rows;
+}
+
+std::unique_ptr<DocumentListView> make_list(int count)
+{
+    application();
+    std::vector<ColumnDef> columns;
+    for (const char* id : {"type", "number", "customer", "date", "amount", "status"})
+        columns.push_back({.id = id, .label = id});
+    auto list = std::make_unique<DocumentListView>(std::move(columns));
+    list->set_data(documents(count));
+    list->refresh();
+    list->resize(1000, 700);
+    list->show();
+    QApplication::processEvents();
+    return list;
+}
+
+}
+
+// At most 50 ms, the first key after new data included.
+static void search_100000_rows(benchmark::State& state)
+{
+    const auto list = make_list(100000);
+    const QString needles[]
+        = {QStringLiteral("m"), QStringLiteral("mü"), QStringLiteral("mül"), QStringLiteral("müller 12")};
+    size_t key = 0;
+    for (auto _ : state) {
+        list->set_search_text(needles[key++ % 4]);
+        QApplication::processEvents();
+    }
+}
+BENCHMARK(search_100000_rows)->Unit(benchmark::kMillisecond);
+
+static void first_search_after_new_data(benchmark::State& state)
+{
+    const auto list = make_list(100000);
+    for (auto _ : state) {
+        state.PauseTiming();
+        list->set_data(documents(100000));
+        list->set_search_text({});
+        QApplication::processEvents();
+        state.ResumeTiming();
+        list->set_search_text(QStringLiteral("müller 12"));
+        QApplication::processEvents();
+    }
+}
+BENCHMARK(first_search_after_new_data)->Unit(benchmark::kMillisecond);
+
+static void sort_100000_rows(benchmark::State& state)
+{
+    const auto list = make_list(100000);
+    for (auto _ : state) {
+        state.PauseTiming();
+        list->set_data(documents(100000));
+        list->refresh();
+        state.ResumeTiming();
+        list->sort_by("customer");
+        QApplication::processEvents();
+    }
+}
+BENCHMARK(sort_100000_rows)->Unit(benchmark::kMillisecond);

@@ -1,0 +1,272 @@
+#include "ui/widgets/notifications.h"
+
+#include "ui/widgets/controls.h"
+#include "ui/widgets/qt_text.h"
+#include "ui/widgets/symbol_icon.h"
+#include "ui/widgets/theme_color.h"
+#include "ui/widgets/theme_style.h"
+
+#include <QApplication>
+#include <QBoxLayout>
+#include <QDialog>
+#include <QMessageBox>
+#include <QPointer>
+#include <QPushButton>
+#include <QScreen>
+#include <QTimer>
+
+namespace orvedo::ui {
+
+namespace {
+
+constexpr int TEXT_WIDTH = 520;
+constexpr int SHORTEST_TOAST_MS = 900;
+constexpr int TOAST_INSET = 20;
+
+struct KindLook {
+    const char* badge;
+    Tone tone;
+    QMessageBox::Icon icon;
+};
+
+const KindLook& look_of(NoticeKind kind)
+{
+    static const KindLook looks[] = {
+        {"i", Tone::accent, QMessageBox::Information},
+        {"!", Tone::warning, QMessageBox::Warning},
+        {"x", Tone::danger, QMessageBox::Critical},
+        {"ok", Tone::success, QMessageBox::Information},
+    };
+    return looks[static_cast<size_t>(kind)];
+}
+
+// The first button is the one that confirms; the last one is what closing the window means.
+struct Message {
+    NoticeKind kind;
+    QString title;
+    QString text;
+    QStringList buttons;
+};
+
+QPointer<QWidget>& notification_root()
+{
+    static QPointer<QWidget> root;
+    return root;
+}
+
+QWidget* resolve_root(QWidget* parent)
+{
+    QWidget* root = notification_root();
+    QWidget* candidate = parent ? parent->window() : nullptr;
+    if (!candidate || (root && candidate != root && is_zoomed_or_fullscreen(root)))
+        candidate = root;
+    return candidate ? candidate : QApplication::activeWindow();
+}
+
+// A message of a window that nobody sees would block the program without a sign.
+void recover_visibility(QWidget* root)
+{
+    if (root->isMinimized())
+        root->showNormal();
+    root->raise();
+    if (!QApplication::activeWindow())
+        root->activateWindow();
+}
+
+QLabel* make_badge(const KindLook& look)
+{
+    const FilledColors colors = filled(tone_color(applied_theme(), look.tone));
+    auto* badge = new QLabel(QLatin1String(look.badge));
+    badge->setFixedSize(26, 26);
+    badge->setAlignment(Qt::AlignCenter);
+    badge->setStyleSheet(QStringLiteral("background: %1; color: %2; border-radius: 13px; font-weight: 700;"
+                                        "font-size: 12px;")
+                             .arg(to_qt(colors.face), to_qt(colors.label)));
+    return badge;
+}
+
+QLabel* make_message_label(const QString& text)
+{
+    auto* label = named(make_label(text, TextRole::muted), "message_text");
+    label->setTextFormat(Qt::PlainText);
+    label->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    label->setFocusPolicy(Qt::NoFocus);
+    if (label->sizeHint().width() > TEXT_WIDTH) {
+        label->setWordWrap(true);
+        label->setFixedWidth(TEXT_WIDTH);
+    }
+    return label;
+}
+
+QHBoxLayout* make_button_row(QDialog* dialog, const Message& message)
+{
+    auto* row = new QHBoxLayout;
+    row->setSpacing(GAP_ROW);
+    row->addStretch();
+    for (int i = 0; i < message.buttons.size(); ++i) {
+        auto* button = make_button(i == 0         ? "message_ok"
+                : i + 1 == message.buttons.size() ? "message_cancel"
+                                                  : "message_no",
+            message.buttons[i], i == 0 ? look_of(message.kind).tone : Tone::quiet,
+            i == 0 ? Emphasis::filled : Emphasis::soft, Place::dialog);
+        button->setDefault(i == 0);
+        if (i == 0)
+            button->setFocus();
+        QObject::connect(button, &QPushButton::clicked, dialog, [dialog, i] { dialog->done(i + 1); });
+        row->addWidget(button);
+    }
+    return row;
+}
+
+void build_dialog(QDialog* dialog, const Message& message)
+{
+    dialog->setObjectName(QStringLiteral("message"));
+    dialog->setWindowTitle(message.title);
+    dialog->setWindowIcon(dialog->parentWidget() ? dialog->parentWidget()->windowIcon() : tool_icon());
+    dialog->setWindowFlag(Qt::WindowContextHelpButtonHint, false);
+
+    auto* panel = new QFrame;
+    panel->setProperty("role", "inset");
+    auto* outer = new QVBoxLayout(dialog);
+    outer->setContentsMargins(GAP_CARD, GAP_CARD, GAP_CARD, GAP_CARD);
+    outer->setSizeConstraint(QLayout::SetFixedSize);
+    outer->addWidget(panel);
+
+    auto* title = make_label(message.title, TextRole::card_title);
+    title->setTextFormat(Qt::PlainText);
+    auto* texts = new QVBoxLayout;
+    texts->setSpacing(GAP);
+    texts->addWidget(title);
+    texts->addWidget(make_message_label(message.text));
+
+    auto* content = new QHBoxLayout;
+    content->setSpacing(10);
+    content->addWidget(make_badge(look_of(message.kind)), 0, Qt::AlignTop);
+    content->addLayout(texts, 1);
+
+    auto* column = new QVBoxLayout(panel);
+    column->setContentsMargins(GAP_PAGE, 14, 14, 14);
+    column->setSpacing(GAP_PAGE);
+    column->addLayout(content);
+    column->addLayout(make_button_row(dialog, message));
+    panel->setMinimumWidth(340);
+    title->setMinimumHeight(26);
+}
+
+// Which button was pressed, counted from 0; the last one when the window was closed.
+int show_themed(const Message& message, QWidget* root)
+{
+    const QPointer<QDialog> dialog = new QDialog(root);
+    build_dialog(dialog, message);
+    const int result = dialog->exec();
+    delete dialog.data(); // already gone when its window was destroyed meanwhile
+    return result == QDialog::Rejected ? static_cast<int>(message.buttons.size()) - 1 : result - 1;
+}
+
+// Over a window that fills the screen the plain box is shown: some desktops put others behind it.
+int show_standard(const Message& message, QWidget* root)
+{
+    const QPointer<QMessageBox> box = new QMessageBox(root);
+    box->setObjectName(QStringLiteral("message"));
+    box->setIcon(look_of(message.kind).icon);
+    box->setWindowTitle(message.title);
+    box->setTextFormat(Qt::PlainText);
+    box->setText(message.text);
+    QList<QPushButton*> buttons;
+    for (const QString& text : message.buttons)
+        buttons << box->addButton(
+            text, buttons.isEmpty() ? QMessageBox::AcceptRole : QMessageBox::RejectRole);
+    buttons.first()->setObjectName(QStringLiteral("message_ok"));
+    box->setDefaultButton(buttons.first());
+    box->setEscapeButton(buttons.last());
+    box->exec();
+    const auto pressed = box ? buttons.indexOf(qobject_cast<QPushButton*>(box->clickedButton())) : -1;
+    delete box.data();
+    return static_cast<int>(pressed < 0 ? message.buttons.size() - 1 : pressed);
+}
+
+int show_message(Message message, QWidget* parent)
+{
+    if (message.title.isEmpty())
+        message.title = QStringLiteral("Hinweis");
+    QWidget* root = resolve_root(parent);
+    if (!root || is_zoomed_or_fullscreen(root) || is_zoomed_or_fullscreen(parent))
+        return show_standard(message, root);
+    recover_visibility(root);
+    return show_themed(message, root);
+}
+
+void show_notice(NoticeKind kind, const QString& title, const QString& text, QWidget* parent)
+{
+    show_message({kind, title, text, {QStringLiteral("OK")}}, parent);
+}
+
+}
+
+void notify_info(const QString& title, const QString& msg, QWidget* parent)
+{
+    show_notice(NoticeKind::info, title, msg, parent);
+}
+
+void notify_warning(const QString& title, const QString& msg, QWidget* parent)
+{
+    show_notice(NoticeKind::warning, title, msg, parent);
+}
+
+void notify_error(const QString& title, const QString& msg, QWidget* parent)
+{
+    show_notice(NoticeKind::error, title, msg, parent);
+}
+
+bool notify_confirm(const QString& title, const QString& msg, QWidget* parent, const ConfirmOptions& options)
+{
+    return show_message({options.kind, title, msg, {options.ok_text, options.cancel_text}}, parent) == 0;
+}
+
+Answer notify_question(const QString& title, const QString& msg, QWidget* parent)
+{
+    const QStringList buttons{QStringLiteral("Ja"), QStringLiteral("Nein"), QStringLiteral("Abbrechen")};
+    return static_cast<Answer>(show_message({NoticeKind::warning, title, msg, buttons}, parent));
+}
+
+void toast(const QString& message, NoticeKind kind, QWidget* parent, int duration_ms)
+{
+    QWidget* root = resolve_root(parent);
+    if (!root)
+        return;
+    recover_visibility(root);
+
+    auto* window = named(new QWidget(root, Qt::ToolTip | Qt::FramelessWindowHint), "toast");
+    window->setAttribute(Qt::WA_TranslucentBackground);
+    window->setAttribute(Qt::WA_ShowWithoutActivating);
+    auto* frame = new QFrame;
+    frame->setProperty("role", "toast");
+    frame->setStyleSheet(QStringLiteral("QFrame[role=\"toast\"] { border-color: %1; }")
+                             .arg(to_qt(tone_color(applied_theme(), look_of(kind).tone))));
+    auto* outer = new QVBoxLayout(window);
+    outer->setContentsMargins(0, 0, 0, 0);
+    outer->addWidget(frame);
+    auto* label = make_label(message);
+    label->setTextFormat(Qt::PlainText);
+    auto* inner = new QVBoxLayout(frame);
+    inner->setContentsMargins(GAP_CARD, GAP, GAP_CARD, GAP);
+    inner->addWidget(label);
+
+    window->adjustSize();
+    const QPoint corner = root->mapToGlobal(QPoint(0, 0));
+    window->move(corner + QPoint(std::max(0, root->width() - window->width() - TOAST_INSET), TOAST_INSET));
+    window->show();
+    QTimer::singleShot(std::max(SHORTEST_TOAST_MS, duration_ms), window, &QObject::deleteLater);
+}
+
+void set_notification_root(QWidget* root)
+{
+    notification_root() = root;
+}
+
+bool is_zoomed_or_fullscreen(const QWidget* window)
+{
+    return window && window->window()->windowState().testAnyFlags(Qt::WindowMaximized | Qt::WindowFullScreen);
+}
+
+}
