@@ -1,7 +1,10 @@
 #include "ui/widgets/document_list_view.h"
+#include "ui/widgets/positions_table.h"
 #include "ui/widgets/theme_style.h"
 
 #include <QApplication>
+#include <QKeyEvent>
+#include <QLineEdit>
 #include <benchmark/benchmark.h>
 #include <fmt/format.h>
 
@@ -95,3 +98,49 @@ static void sort_100000_rows(benchmark::State& state)
     }
 }
 BENCHMARK(sort_100000_rows)->Unit(benchmark::kMillisecond);
+
+static std::vector<sales::PositionRow> positions(int count)
+{
+    sales::PositionRow row;
+    row.description = "Wände spachteln und schleifen";
+    row.unit_price = 14.5;
+    row.tax_rate = 19.0;
+    return std::vector(count, row);
+}
+
+// At most 10 ms: one key in a price, with the totals of all positions.
+static void type_in_200_positions(benchmark::State& state)
+{
+    application();
+    PositionsTable table;
+    table.set_data(positions(200));
+    table.on_change = [&] { benchmark::DoNotOptimize(sales::position_totals(table.get_data())); };
+    table.resize(940, 600);
+    table.show();
+    QApplication::processEvents();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    auto* price = table.findChild<QLineEdit*>(QStringLiteral("unit_price"));
+    bool odd = false;
+    for (auto _ : state) {
+        odd = !odd;
+        price->setText({});
+        QKeyEvent key(
+            QEvent::KeyPress, Qt::Key_1, Qt::NoModifier, odd ? QStringLiteral("1") : QStringLiteral("2"));
+        QApplication::sendEvent(price, &key);
+        QApplication::processEvents();
+    }
+}
+BENCHMARK(type_in_200_positions)->Unit(benchmark::kMillisecond);
+
+static void open_200_positions(benchmark::State& state)
+{
+    application();
+    PositionsTable table;
+    table.resize(940, 600);
+    table.show();
+    for (auto _ : state) {
+        table.set_data(positions(200));
+        QApplication::processEvents();
+    }
+}
+BENCHMARK(open_200_positions)->Unit(benchmark::kMillisecond);

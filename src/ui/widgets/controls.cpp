@@ -13,7 +13,7 @@ namespace orvedo::ui {
 namespace {
 
 constexpr const char* ROLE_NAMES[]
-    = {"body", "muted", "caption", "card_title", "page_title", "total", "value"};
+    = {"body", "muted", "caption", "heading", "section_title", "card_title", "page_title", "total", "value"};
 constexpr const char* PLACE_NAMES[] = {"card", "bar", "dialog"};
 constexpr const char* LOOK_NAMES[] = {"main", "sub", "text", "segments"};
 
@@ -142,6 +142,14 @@ void Card::set_title(const QString& title)
 {
     title_->setText(title);
     head_line_->setVisible(!title.isEmpty());
+}
+
+Section::Section(const QString& title, QWidget* parent) : QFrame(parent), body_(new QVBoxLayout(this))
+{
+    set_role(this, "section");
+    body_->setContentsMargins(GAP_CARD, GAP, GAP_CARD, GAP_CARD);
+    body_->setSpacing(GAP_ROW);
+    body_->addWidget(make_label(title, TextRole::section_title));
 }
 
 Toolbar::Toolbar(QWidget* parent) : QFrame(parent), row_(new QHBoxLayout(this))

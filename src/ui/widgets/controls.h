@@ -36,7 +36,7 @@ void set_tone(QPushButton* button, Tone tone, Emphasis emphasis = Emphasis::soft
 // Fields and buttons on a bar are taller than in a card.
 void set_place(QWidget* control, Place place);
 
-enum class TextRole { body, muted, caption, card_title, page_title, total, value };
+enum class TextRole { body, muted, caption, heading, section_title, card_title, page_title, total, value };
 QLabel* make_label(const QString& text, TextRole role = TextRole::body);
 
 // A rounded 20 px label in a soft colour: a document's status, a marker.
@@ -61,6 +61,16 @@ private:
     QFrame* head_line_;
     QHBoxLayout* head_;
     QLabel* title_;
+    QVBoxLayout* body_;
+};
+
+// A group of fields within a card, with its small title.
+class Section final : public QFrame {
+public:
+    explicit Section(const QString& title, QWidget* parent = nullptr);
+    QVBoxLayout* body() { return body_; }
+
+private:
     QVBoxLayout* body_;
 };
 

@@ -125,7 +125,8 @@ void ListDelegate::paint_chip(QPainter* painter, const QRect& cell, const QStrin
 {
     const ChipColors colors = chip_colors(applied_theme(), tone);
     const int width = std::min(cell.width(), painter->fontMetrics().horizontalAdvance(text) + 2 * 10);
-    const QRect chip(cell.center().x() - width / 2, cell.center().y() - CHIP_HEIGHT / 2, width, CHIP_HEIGHT);
+    const QRect chip(
+        cell.center().x() - width / 2, cell.top() + (cell.height() - CHIP_HEIGHT) / 2, width, CHIP_HEIGHT);
     painter->setRenderHint(QPainter::Antialiasing);
     painter->setPen(Qt::NoPen);
     painter->setBrush(color(colors.face));

@@ -4,7 +4,7 @@
 
 #include <QWidget>
 #include <functional>
-#include <memory>
+#include <optional>
 
 namespace orvedo::ui {
 
@@ -61,7 +61,16 @@ public:
 
 private:
     class Rows;
-    std::unique_ptr<Rows> rows_;
+
+    void changed();
+    void recalculated();
+    void edit_line_allowances_charges(int idx);
+    void show_menu(int idx, const QPoint& screen_position);
+
+    Rows* rows_;
+    bool compact_;
+    std::optional<sales::PositionRow> copied_row_;
+    LineAdjustmentEditor* adjustment_editor_ = nullptr;
 };
 
 }

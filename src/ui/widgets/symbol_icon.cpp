@@ -57,7 +57,8 @@ QImage text_symbol_image(const QString& symbol)
     QPainterPath path;
     path.addText(0, 0, font, symbol);
     const QRectF ink = path.boundingRect();
-    const double side = std::max({ink.width(), ink.height(), LARGE * 0.8});
+    // At most three quarters of the square: a symbol filling it looks bolder than the text around.
+    const double side = std::max({ink.width(), ink.height(), LARGE * 0.6}) / 0.75;
 
     QImage image(LARGE, LARGE, QImage::Format_ARGB32_Premultiplied);
     image.fill(Qt::transparent);

@@ -29,11 +29,16 @@ QToolTip { background: @card; color: @text; border: 1px solid @border_strong; pa
 QLabel { background: transparent; border: none; }
 QLabel[role="muted"] { color: @text_muted; }
 QLabel[role="caption"] { color: @text_muted; font-size: @small; }
+QLabel[role="heading"] { color: @text_muted; font-size: @small; font-weight: 600; }
+QLabel[role="section_title"] { font-weight: 600; }
 QLabel[role="card_title"] { font-size: @header; font-weight: 600; }
 QLabel[role="page_title"] { font-size: 20px; font-weight: 600; }
 QLabel[role="total"] { font-size: 15px; font-weight: 600; }
 QLabel[role="value"] { font-size: 22px; font-weight: 600; }
 QLabel[invalid="true"] { color: @error_text; }
+QLabel[mark="error"] { color: @error_text; }
+QLabel[mark="warning"] { color: @warning_text; }
+QLabel[mark="info"] { color: @info_label; }
 QLabel[chip="true"] { font-size: @small; font-weight: 500; border-radius: 10px; padding: 0 10px;
     min-height: 20px; max-height: 20px; }
 
@@ -42,6 +47,7 @@ QFrame[role="card_head"] { background: @content_bg; border: none; border-bottom:
     border-top-left-radius: 9px; border-top-right-radius: 9px; }
 QFrame[role="bar"] { background: @toolbar_bg; border: none; border-radius: @radius; }
 QFrame[role="inset"] { background: @summary_bg; border: 1px solid @border; border-radius: 8px; }
+QFrame[role="section"] { background: @card; border: 1px solid @border; border-radius: 8px; }
 QFrame[role="line"] { background: @border; border: none; }
 QFrame[role="toast"] { background: @content_bg; border: 1px solid @accent_text; border-radius: 8px; }
 
@@ -69,6 +75,9 @@ QLineEdit:focus, QComboBox:focus, QAbstractSpinBox:focus, QPlainTextEdit:focus, 
     border: 2px solid @focus; }
 QLineEdit[invalid="true"], QComboBox[invalid="true"], QAbstractSpinBox[invalid="true"],
 QPlainTextEdit[invalid="true"], QTextEdit[invalid="true"] { border: 2px solid @error; }
+QPlainTextEdit[mark="error"] { border: 2px solid @error; padding: 0 2px; }
+QPlainTextEdit[mark="warning"] { border: 2px solid @warning; padding: 0 2px; }
+QPlainTextEdit[mark="info"] { border: 2px solid @info; padding: 0 2px; }
 QLineEdit:focus, QLineEdit[invalid="true"] { padding: 0 5px; }
 QComboBox:focus, QComboBox[invalid="true"], QAbstractSpinBox:focus { padding: 0 7px; }
 QPlainTextEdit:focus, QTextEdit:focus, QPlainTextEdit[invalid="true"], QTextEdit[invalid="true"] {
@@ -227,7 +236,15 @@ QPushButton[filled="true"] { font-weight: 600; }
 QPushButton[tone][filled="true"]:focus { border-color: @text; }
 QPushButton:disabled, QPushButton[tone]:disabled, QPushButton[tone][filled]:disabled { background: @content_bg;
     border-color: @border; color: @faint; }
-QPushButton[bare="true"], QPushButton[bare="true"]:disabled { background: transparent; border-color: transparent; }
+QPushButton[info="true"] { background: @info_bg; color: @info_label; border: none; border-radius: 9px; padding: 0;
+    min-width: 18px; max-width: 18px; min-height: 18px; max-height: 18px; font-size: @small; font-weight: 700; }
+QPushButton[info="true"]:hover { background: @info_hover; }
+QPushButton[info="true"]:focus { border: 2px solid @focus; padding: 0; }
+QPushButton[mini="true"] { background: transparent; border-color: transparent; border-radius: 4px; padding: 0;
+    color: @text_muted; min-width: 14px; max-width: 16px; min-height: 26px; max-height: 26px; }
+QPushButton[mini="true"]:hover { color: @text; background: @hover_row; }
+QPushButton[mini="true"]:focus { border: 2px solid @focus; padding: 0; }
+QPushButton#toggle_details { font-size: 9px; }
 )";
 }
 
@@ -269,6 +286,9 @@ std::map<QString, QString> style_values(const Theme& theme)
         {"filled_accent", filled(theme.color("primary")).face},
         {"accent_text", readable_on(theme.color("primary"), card, dark)},
         {"error_text", readable_on(theme.color("error"), card, dark)},
+        {"info_label", chip_colors(theme, Tone::info).label},
+        {"info_hover", mix(theme.color("info_bg"), theme.color("info"), 0.2)},
+        {"warning_text", readable_on(theme.color("warning"), card, dark)},
         {"hover_row", mix(card, selected, dark ? 0.22 : 0.07)},
         {"selected_row", mix(card, selected, dark ? 0.45 : 0.16)},
         {"thumb",

@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "ui/widgets/controls.h"
 #include "ui/widgets/document_list_view.h"
+#include "ui/widgets/positions_table.h"
 #include "ui/widgets/qt_text.h"
 
 #include <QCheckBox>
@@ -179,5 +180,31 @@ TEST_F(Gallery, ShowsTheListInBothThemes)
         view->show();
         QApplication::processEvents();
         save_picture(*view, "list", theme);
+    }
+}
+
+TEST_F(Gallery, ShowsThePositionsInBothThemes)
+{
+    sales::PositionRow row;
+    row.description = "Wände spachteln, schleifen\nBüroetage, 1. OG";
+    row.quantity = 186;
+    row.unit = "m²";
+    row.unit_price = 14.5;
+    row.tax_rate = 19.0;
+    row.line_allowances = Json::array({{{"percent", 5}}});
+    for (const char* theme : {"default", "dark"}) {
+        apply_theme(theme);
+        Card card(QStringLiteral("Positionen"));
+        auto* table = new PositionsTable;
+        card.body()->addWidget(table);
+        table->set_data({row, row, row});
+        table->set_row_validation_status(2, QStringLiteral("Menge fehlt"));
+        card.resize(960, 460);
+        card.show();
+        QApplication::processEvents();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        table->findChild<QPushButton*>(QStringLiteral("toggle_details"))->click();
+        QApplication::processEvents();
+        save_picture(card, "positions", theme);
     }
 }

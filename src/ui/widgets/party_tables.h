@@ -1,0 +1,46 @@
+#pragma once
+
+#include <array>
+#include <map>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// What the forms for customers, vendors and the own company offer in their lists.
+namespace orvedo::ui {
+
+inline constexpr std::array COUNTRY_CODES{"DE", "AT", "CH", "FR", "IT", "NL", "BE", "LU", "PL", "CZ", "DK",
+    "SE", "NO", "FI", "ES", "PT", "GB", "US"};
+inline constexpr std::array LEGAL_FORMS{"", "GmbH", "AG", "e.K.", "GbR", "KG", "OHG",
+    "UG (haftungsbeschränkt)", "SE", "Einzelunternehmen", "Freiberufler", "PartG", "PartG mbB"};
+inline constexpr std::array GLOBAL_ID_SCHEMES{"", "0204", "0088", "0060", "0177", "9956"};
+
+struct EasScheme {
+    std::string code;
+    std::string name;
+};
+// The kinds of electronic addresses when no code list is installed.
+std::span<const EasScheme> fallback_eas_schemes();
+
+// Entries that switch a drop-down between the short and the full list.
+inline constexpr const char* EAS_TOGGLE_MORE = "… vollständige Liste anzeigen";
+inline constexpr const char* EAS_TOGGLE_LESS = "… kurze Liste anzeigen";
+
+struct EasChoices {
+    std::map<std::string, std::string> labels; // code to "EM - Electronic mail"
+    std::vector<std::string> short_list;
+    std::vector<std::string> full_list;
+};
+// Of a code list; the first name of a code counts.
+EasChoices make_eas_choices(std::span<const EasScheme> schemes);
+// Of the installed code list, else of the fallback.
+const EasChoices& eas_choices();
+
+// The code in a drop-down's entry: "0204" of "0204 - Leitweg-ID".
+std::string extract_scheme_code(std::string_view value);
+
+// The help behind a field's "?"; empty for a field without.
+std::string info_text(std::string_view key);
+
+}
