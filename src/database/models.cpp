@@ -86,8 +86,7 @@ Json text_or_null(const std::string& text)
     return text.empty() ? Json() : Json(text);
 }
 
-template <class Record, size_t N>
-Record from_json(const Json& json, const TextField<Record> (&fields)[N])
+template <class Record, size_t N> Record from_json(const Json& json, const TextField<Record> (&fields)[N])
 {
     if (get(json, "name").is_null())
         throw ValidationError("name is required");
@@ -205,15 +204,13 @@ Customer customer_from_json(const Json& record)
 
 Supplier supplier_from_json(const Json& record)
 {
-    auto supplier = from_json(record, SUPPLIER_FIELDS);
+    auto fields = record;
+    // Older callers use the register's own name.
+    set_path_if_empty(fields, "register", get(record, "commercial_register"));
+    fields.erase("commercial_register");
+    fields.erase("small_business");
+    auto supplier = from_json(fields, SUPPLIER_FIELDS);
     supplier.small_business = flag_at(record, "small_business");
-    supplier.extra.erase("small_business");
-    // Older callers use the field's own name.
-    if (const auto own_name = supplier.extra.find("commercial_register"); own_name != supplier.extra.end()) {
-        if (supplier.commercial_register.empty())
-            supplier.commercial_register = as_text(*own_name);
-        supplier.extra.erase(own_name);
-    }
     return supplier;
 }
 

@@ -47,7 +47,7 @@ struct Customer {
     std::string bank_account_holder;
     std::string bank_iban;
     std::string bank_bic;
-    Json extra = Json::object(); // members that other programs added; kept, never stored
+    Json extra; // members that other programs added, if any; kept, never stored
 
     bool operator==(const Customer&) const = default;
 };
@@ -92,7 +92,7 @@ struct Supplier {
     std::string bic;
     std::string datev_creditor_number;
     std::string logo_path;
-    Json extra = Json::object();
+    Json extra;
 
     bool operator==(const Supplier&) const = default;
 };

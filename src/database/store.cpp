@@ -74,7 +74,7 @@ SQLite::Database SQLiteStore::conn(double timeout_sec) const
 
 SQLite::Database SQLiteStore::conn_readonly_fast(double timeout_sec) const
 {
-    return open_connection(db_path_, Access::read, lock_wait(timeout_sec));
+    return open_connection(db_path_, Access::read, lock_wait(timeout_sec == 0 ? 2.0 : timeout_sec));
 }
 
 std::optional<std::string> SQLiteStore::get_meta(const std::string& key) const

@@ -17,9 +17,8 @@ std::string customer_columns()
     return join(names, ", ");
 }
 
-Customer read_customer(SQLite::Statement& row)
+void read_customer(SQLite::Statement& row, Customer& customer)
 {
-    Customer customer;
     int column = 0;
     for (const auto& field : customer_fields())
         customer.*field.member = row.getColumn(column++).getString();
@@ -27,7 +26,6 @@ Customer read_customer(SQLite::Statement& row)
         customer.postcode = customer.zip;
     if (customer.country_code.empty())
         customer.country_code = customer.country;
-    return customer;
 }
 
 std::vector<Customer> read_customers(
@@ -39,7 +37,7 @@ std::vector<Customer> read_customers(
     bind_values(rows, values);
     std::vector<Customer> customers;
     while (rows.executeStep())
-        customers.push_back(read_customer(rows));
+        read_customer(rows, customers.emplace_back());
     return customers;
 }
 
@@ -96,6 +94,12 @@ std::optional<Customer> SQLiteStore::find_customer(const std::string& customer_n
 std::optional<Customer> SQLiteStore::find_customer_by_name(const std::string& name) const
 {
     const auto wanted = fold(trimmed(name));
+    if (wanted.empty())
+        return std::nullopt;
+    // Names come from menus as a rule: those are found through the index.
+    if (auto exact
+        = first(read_customers(*this, fmt::format("name = ? AND {} ORDER BY id LIMIT 1", ACTIVE), {name})))
+        return exact;
     const auto db = conn();
     SQLite::Statement rows(db, fmt::format("SELECT id, name FROM customers WHERE {} ORDER BY name", ACTIVE));
     while (rows.executeStep())

@@ -1,6 +1,7 @@
 #include "database/store_sql.h"
 
 #include "foundation/json_access.h"
+#include "foundation/log.h"
 #include "foundation/mode_paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -10,6 +11,8 @@
 namespace orvedo::database {
 
 namespace {
+
+const Logger LOG("sqlite_store");
 
 const std::vector<std::string> VALIDATION_EVENTS
     = {"validated", "validation_completed", "incoming_validated"};
@@ -39,11 +42,6 @@ Json parsed_meta(const Json& event)
     return meta && meta->is_object() ? std::move(*meta) : Json::object();
 }
 
-bool is_present_and_set(const Json& meta, const char* key)
-{
-    return as_flag(get(meta, key));
-}
-
 // What a validation event says; empty when it decides nothing.
 std::string validation_result(const Json& meta)
 {
@@ -56,10 +54,8 @@ std::string validation_result(const Json& meta)
         return "NO_XML_ATTACHMENT";
     if (get(meta, "failed_asserts").is_number() && number_at(meta, "failed_asserts") > 0)
         return "RED";
-    const bool pdfa_ok = is_missing(meta, "pdfa_ok") || is_present_and_set(meta, "pdfa_ok");
-    return is_present_and_set(meta, "xsd_ok") && is_present_and_set(meta, "schematron_ok") && pdfa_ok
-        ? "GREEN"
-        : "";
+    const bool pdfa_ok = is_missing(meta, "pdfa_ok") || flag_at(meta, "pdfa_ok");
+    return flag_at(meta, "xsd_ok") && flag_at(meta, "schematron_ok") && pdfa_ok ? "GREEN" : "";
 }
 
 std::string acceptance_state(std::string_view event_type)
@@ -104,16 +100,22 @@ std::unordered_map<std::string, FinanceRelease> read_releases(SQLite::Database& 
 }
 
 // Rows of a shared database name these files: nothing outside the artifacts is touched.
+void remove_artifact_file(const std::filesystem::path& root, const std::filesystem::path& path)
+{
+    const auto file = path.is_absolute() ? path : root / path;
+    if (!path.empty() && is_inside(file, root) && std::filesystem::is_regular_file(file))
+        std::filesystem::remove(file);
+}
+
+// The document is gone already; a file that stays behind is no reason to report a failure.
 void remove_artifact_files(const Records& artifacts)
 {
-    const auto root = get_artifacts_root();
-    for (const auto& artifact : artifacts) {
-        const auto path = to_path(trimmed_at(artifact, "rel_path"));
-        const auto file = path.is_absolute() ? path : root / path;
-        std::error_code ignored;
-        if (!path.empty() && is_inside(file, root) && std::filesystem::is_regular_file(file, ignored))
-            std::filesystem::remove(file, ignored);
-    }
+    for (const auto& artifact : artifacts)
+        try {
+            remove_artifact_file(get_artifacts_root(), to_path(trimmed_at(artifact, "rel_path")));
+        } catch (const std::exception& error) {
+            LOG.warning("artifact file not deleted: {}", error.what());
+        }
 }
 
 }

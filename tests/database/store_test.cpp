@@ -74,6 +74,8 @@ TEST_F(StoreTest, WaitsAtLeastHalfASecondForALock)
         auto db = store_.conn(timeout);
         EXPECT_EQ(as_int(query_value(db, "PRAGMA busy_timeout")), milliseconds);
     }
+    auto fast = store_.conn_readonly_fast(0);
+    EXPECT_EQ(as_int(query_value(fast, "PRAGMA busy_timeout")), 2000);
 }
 
 TEST_F(StoreTest, ServesSeveralThreadsAtOnce)

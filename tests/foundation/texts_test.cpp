@@ -9,8 +9,8 @@ namespace {
 TEST(DocTexts, SpeakGermanOrEnglish)
 {
     const DocTexts german("fr"), english("EN");
-    EXPECT_EQ(german.t("TH_DESC"), "Beschreibung");
-    EXPECT_EQ(english.t("TH_DESC"), "Description");
+    EXPECT_EQ(german.t("LABEL_LOGO_MISSING"), "[Logo fehlt]");
+    EXPECT_EQ(english.t("LABEL_LOGO_MISSING"), "[Logo missing]");
     EXPECT_EQ(english.t("NO_SUCH_KEY", "Ersatz"), "Ersatz");
     EXPECT_EQ(english.t("NO_SUCH_KEY"), "NO_SUCH_KEY");
 }

@@ -1,5 +1,6 @@
 #include "ui/widgets/widget_habits.h"
 
+#include "platform/title_bar.h"
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/theme_style.h"
 
@@ -45,6 +46,9 @@ protected:
         if (event->type() == QEvent::Show
             && (qobject_cast<QLineEdit*>(watched) || qobject_cast<QPlainTextEdit*>(watched)))
             set_placeholder_color(static_cast<QWidget*>(watched));
+        if (event->type() == QEvent::Show && applied_theme().is_dark())
+            if (const auto* widget = qobject_cast<QWidget*>(watched); widget && widget->isWindow())
+                platform::use_dark_title_bar(widget->winId());
         return false;
     }
 };
