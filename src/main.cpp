@@ -1,14 +1,29 @@
-#include "ui/shell/main_window.h"
-
-#include <QApplication>
+#include "foundation/startup.h"
+#include "ui/masterdata/master_data_tab.h"
+#include "ui/shell/application.h"
+#include "ui/shell/error_capture.h"
 
 using namespace orvedo;
 
+namespace {
+
+// What each main tab shows. A tab that is missing here stands as a page that says what it is for.
+ui::TabFactories tabs()
+{
+    return {
+        {"Stammdaten",
+            [](ui::AppContext& app, QWidget* parent) { return new ui::MasterDataTab(app, parent); }},
+    };
+}
+
+}
+
 int main(int argc, char** argv)
 {
-    QApplication application(argc, argv);
-    const ui::TabFactories tabs;
-    ui::App window(tabs);
-    window.show();
-    return QApplication::exec();
+    if (!prepare_start())
+        return 0;
+    ui::install_error_capture();
+    ui::Application application(argc, argv);
+    ui::run(tabs());
+    return 0;
 }

@@ -107,6 +107,10 @@ public:
     virtual void documents_changed() = 0;
     // Starts a document in the editor and shows it; doc_type is "INVOICE", "OFFER" or "OC".
     virtual void new_invoice(const QString& doc_type, bool confirm_discard) = 0;
+    // Shows a stored document in the editor, after asking about unsaved changes there.
+    virtual bool open_document(const QString& doc_type, const QString& doc_id) = 0;
+    // True when the database was found sound at this start; waits for the check that runs then.
+    virtual bool ensure_startup_warmup() = 0;
 
     // "de" or "en": the language of PDFs and of the editor's default texts.
     virtual QString pdf_language() const = 0;

@@ -1,22 +1,20 @@
 #include "ui/shell/empty_page.h"
 
-#include <QLabel>
+#include "ui/widgets/controls.h"
+
 #include <QVBoxLayout>
 
 namespace orvedo::ui {
 
 EmptyPage::EmptyPage(const QString& title, const QString& text, QWidget* parent) : QWidget(parent)
 {
-    auto* heading = new QLabel(title);
-    heading->setObjectName("page_title");
-    auto* sentence = new QLabel(text);
-    sentence->setObjectName("page_hint");
+    auto* sentence = make_label(text, TextRole::muted);
     sentence->setWordWrap(true);
 
     auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins(16, 12, 16, 16);
-    layout->setSpacing(8);
-    layout->addWidget(heading);
+    layout->setContentsMargins(GAP_PAGE, GAP_CARD, GAP_PAGE, GAP_PAGE);
+    layout->setSpacing(GAP);
+    layout->addWidget(make_label(title, TextRole::page_title));
     layout->addWidget(sentence);
     layout->addStretch();
 }

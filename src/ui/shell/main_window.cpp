@@ -1,61 +1,255 @@
 #include "ui/shell/main_window.h"
 
+#include "database/audit.h"
+#include "database/store.h"
+#include "foundation/doc_texts.h"
+#include "foundation/log.h"
+#include "foundation/paths.h"
+#include "foundation/ui_texts.h"
+#include "platform/open_document.h"
+#include "sales/snapshot_builder.h"
+#include "ui/shell/close_questions.h"
 #include "ui/shell/dispatcher.h"
+#include "ui/shell/document_actions.h"
+#include "ui/shell/erechnung_access.h"
+#include "ui/shell/export_folder.h"
+#include "ui/shell/header_bar.h"
+#include "ui/shell/mode_control.h"
+#include "ui/shell/shortcuts.h"
+#include "ui/shell/splash.h"
+#include "ui/shell/startup_check.h"
+#include "ui/shell/write_rules.h"
+#include "ui/widgets/notifications.h"
+#include "ui/widgets/qt_text.h"
+#include "ui/widgets/slots.h"
+#include "ui/widgets/theme_style.h"
 
+#include <QApplication>
+#include <QCloseEvent>
+#include <QDesktopServices>
+#include <QPointer>
+#include <QScreen>
+#include <QTimer>
+#include <QUrl>
 #include <QVBoxLayout>
 
 namespace orvedo::ui {
 
-struct App::Parts {
-    QtDispatcher dispatcher;
-    database::Repositories repositories;
-    RuntimeMode mode;
-    TabHost* tabs = nullptr;
-    Navigation navigation;
+namespace {
 
-    explicit Parts(Navigation::Show show) : navigation(std::move(show)) { }
+const Logger LOG("main_window");
+
+constexpr QSize PREFERRED_SIZE(1080, 560);
+constexpr QSize SMALLEST_SIZE(850, 500);
+constexpr int STARTUP_QUESTIONS_MS = 150;
+constexpr int SLOW_TAB_MS = 200;
+constexpr std::chrono::seconds AUDIT_WAIT(1);
+
+QSize fitting_size()
+{
+    const auto* screen = QApplication::primaryScreen();
+    const auto available = screen ? screen->size() : PREFERRED_SIZE;
+    return {PREFERRED_SIZE.width() > available.width() ? available.width() - 20 : PREFERRED_SIZE.width(),
+        PREFERRED_SIZE.height() > available.height() ? available.height() - 50 : PREFERRED_SIZE.height()};
+}
+
+constexpr std::pair<Notice, NoticeKind> TOASTS[] = {
+    {Notice::ok, NoticeKind::success},
+    {Notice::info, NoticeKind::info},
+    {Notice::warning, NoticeKind::warning},
+    {Notice::error, NoticeKind::error},
 };
 
-App::App(const TabFactories& factories)
-    : parts_(std::make_unique<Parts>([this](const std::string& tab, const NavigationPayload& payload) {
-          const auto label = QString::fromStdString(tab);
-          if (!tab.empty() && !select_tab(label))
-              return select_tab("Dashboard");
-          if (auto* target = neighbour<NavigationTarget>(label))
-              target->apply_navigation_payload(payload);
-          return true;
-      }))
+}
+
+struct App::Parts {
+    explicit Parts(App& app)
+        : documents(app, &app), shortcuts(&app),
+          navigation([&app](const std::string& tab, const NavigationPayload& payload) {
+              const auto label = to_qt(tab);
+              if (!tab.empty() && !app.select_tab(label))
+                  return app.select_tab("Dashboard");
+              if (auto* target = app.neighbour<NavigationTarget>(label))
+                  target->apply_navigation_payload(payload);
+              return true;
+          })
+    {
+    }
+
+    QtDispatcher dispatcher;
+    StartupCheck check;
+    ModeControl mode;
+    DocumentActions documents;
+    ShortcutMap shortcuts;
+    Navigation navigation;
+    std::unique_ptr<Splash> splash;
+    std::unique_ptr<sales::SnapshotService> snapshot_service;
+    PdfProducer pdf_producer;
+    HeaderBar* header = nullptr;
+    TabHost* tabs = nullptr;
+    std::string settings_problem;
+    bool is_shutting_down = false;
+};
+
+App::App(const TabFactories& factories) : parts_(std::make_unique<Parts>(*this))
 {
     setObjectName("main_window");
     setWindowTitle("Orvedo");
+    set_notification_root(this);
+    parts_->splash = std::make_unique<Splash>();
+    open_database();
+    build_window(factories);
+    connect_parts();
+    bind_shortcuts();
+    QTimer::singleShot(
+        parts_->splash->remaining_ms(), this, guarded("show", [this] { show_instead_of_splash(); }));
+}
+
+App::~App()
+{
+    clean_up();
+    set_notification_root(nullptr);
+}
+
+// The splash keeps painting while a worker reads the database.
+void App::open_database()
+{
+    auto opening = std::async(std::launch::async, [this] {
+        StartupCheck::prepare();
+        return parts_->mode.open_first_binding();
+    });
+    while (opening.wait_for(std::chrono::milliseconds(5)) != std::future_status::ready)
+        QApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+    parts_->settings_problem = opening.get();
+    parts_->check.begin();
+}
+
+void App::build_window(const TabFactories& factories)
+{
+    resize(fitting_size());
+    setMinimumSize(SMALLEST_SIZE);
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
-    parts_->tabs = new TabHost(this);
+    parts_->header = new HeaderBar;
+    parts_->tabs = new TabHost;
+    layout->addWidget(parts_->header);
     layout->addWidget(parts_->tabs, 1);
+    load_locale("de");
     parts_->tabs->build(*this, factories);
 }
 
-App::~App() = default;
+void App::connect_parts()
+{
+    auto* header = parts_->header;
+    auto& mode = parts_->mode;
+    connect(parts_->tabs, &TabHost::current_changed, this,
+        guarded("main_tab_changed", [this](const QString& label) { enter_tab(label); }));
+    connect(header, &HeaderBar::close_document_requested, this, guarded("close_document", [this] {
+        if (auto* editor = document_editor())
+            editor->close_document();
+        refresh_document_status();
+    }));
+    connect(header, &HeaderBar::pdf_language_changed, this,
+        guarded("pdf_language", [this] { change_pdf_language(); }));
+    connect(header, &HeaderBar::help_requested, this, guarded("help", [this] { show_help(); }));
+    connect(
+        header, &HeaderBar::multi_user_action, this, guarded("multi_user", [this](MultiUserAction action) {
+            if (auto* actions = parts_->mode.actions())
+                actions->run(action);
+        }));
+    connect(&mode, &ModeControl::context_changed, this, guarded("mode_context", [this, &mode] {
+        parts_->header->show_mode(mode.context(), mode.backends().mode()->auth);
+        parts_->header->show_actions(mode.context(), mode.actions());
+    }));
+    connect(&mode, &ModeControl::rebound, this, guarded("rebind", [this] {
+        for (auto* consumer : parts_->tabs->all<RuntimeRepoConsumer>())
+            guarded("runtime_repo_rebind", [consumer] { consumer->on_runtime_repo_rebind(); })();
+    }));
+    mode.update_context(
+        {"APP_START", "success", "Runtime-Kontext wurde beim Start initialisiert.", "app_start"});
+    refresh_document_status();
+}
+
+void App::bind_shortcuts()
+{
+    const std::pair<const char*, std::function<void()>> table[] = {
+        {"R", [] { reload_theme(); }},
+        {"P", [this] { make_pdf(); }},
+        {"X", [this] { open_erechnung_tab("XRechnung"); }},
+        {"N", [this] { parts_->documents.add_position(); }},
+        {"O", [this] { select_tab("Archiv"); }},
+    };
+    for (const auto& [letter, action] : table)
+        for (const char* modifiers : {"Ctrl+", "Ctrl+Shift+"})
+            parts_->shortcuts.bind(QKeySequence(QString(modifiers) + letter), action);
+    parts_->shortcuts.bind(QKeySequence(Qt::Key_F1), [this] { show_help(); });
+}
+
+void App::show_instead_of_splash()
+{
+    show();
+    activateWindow();
+    parts_->tabs->setFocus();
+    parts_->splash.reset();
+    QTimer::singleShot(
+        STARTUP_QUESTIONS_MS, this, guarded("startup_questions", [this] { ask_startup_questions(); }));
+}
+
+// One after another: a dialog that closes the program must not do so below another one.
+void App::ask_startup_questions()
+{
+    const QPointer<App> alive(this);
+    if (!parts_->settings_problem.empty())
+        notify_warning("Einstellungen",
+            to_qt(parts_->settings_problem)
+                + "\n\nDieser Arbeitsplatz arbeitet jetzt mit den Vorgaben auf seiner lokalen Datenbank.",
+            this);
+    if (!alive || parts_->is_shutting_down)
+        return;
+    parts_->mode.show_startup_block(this, [this](const QString& folder) { open_file(folder); });
+    if (!alive || parts_->is_shutting_down)
+        return;
+    if (auto* actions = parts_->mode.actions(); actions && parts_->mode.backends().mode()->shared_db_enabled)
+        actions->start_login();
+}
+
+ModeControl& App::mode_control()
+{
+    return parts_->mode;
+}
+
+ShortcutMap& App::shortcuts()
+{
+    return parts_->shortcuts;
+}
+
+void App::set_pdf_producer(PdfProducer producer)
+{
+    parts_->pdf_producer = std::move(producer);
+}
 
 bool App::ensure_shared_db_write_allowed(const std::string& action_label)
 {
-    return ensure_shared_db_write_allowed(QString::fromStdString(action_label), this);
+    return ensure_shared_db_write_allowed(to_qt(action_label), this);
 }
 
-bool App::ensure_shared_db_write_allowed(const QString&, QWidget*)
+bool App::ensure_shared_db_write_allowed(const QString& action_label, QWidget* parent)
 {
-    return current_operating_mode(parts_->mode) == LOCAL_SINGLE;
+    const auto refusal = refuse_write(*parts_->mode.backends().mode(), from_qt(action_label));
+    if (refusal)
+        notify_warning(to_qt(refusal->title), to_qt(refusal->text), parent ? parent : this);
+    return !refusal;
 }
 
 std::shared_ptr<const database::MultiUserState> App::multi_user_state() const
 {
-    return std::make_shared<const database::MultiUserState>(parts_->mode);
+    return parts_->mode.backends().multi_user_state();
 }
 
 database::Repositories& App::repositories()
 {
-    return parts_->repositories;
+    return parts_->mode.backends().repositories();
 }
 
 UiDispatcher& App::dispatcher()
@@ -63,12 +257,16 @@ UiDispatcher& App::dispatcher()
     return parts_->dispatcher;
 }
 
-void App::notify(const QString&, Notice) { }
-
-bool App::confirm_discard_if_needed(const QString&)
+void App::notify(const QString& message, Notice level)
 {
-    auto* editor = document_editor();
-    return !editor || !editor->has_unsaved_changes();
+    for (const auto& [notice, kind] : TOASTS)
+        if (notice == level)
+            toast(message, kind, this);
+}
+
+bool App::confirm_discard_if_needed(const QString& action_name)
+{
+    return parts_->documents.confirm_discard(action_name);
 }
 
 bool App::select_tab(const QString& label)
@@ -81,9 +279,19 @@ Navigation& App::navigation()
     return parts_->navigation;
 }
 
-void App::open_erechnung_tab(const QString&)
+void App::open_erechnung_tab(const QString& view)
 {
     select_tab("E-Rechnung");
+    auto* shell = neighbour<ERechnungAccess>("E-Rechnung");
+    if (!shell) {
+        notify("E-Rechnung-Tab ist nicht verfügbar.", Notice::warning);
+        return;
+    }
+    const auto known = find_erechnung_view(from_qt(view));
+    if (!known)
+        LOG.warning("Legacy tab routing used: unknown E-Rechnung subtab '{}', fallback to 'XRechnung'.",
+            from_qt(view));
+    shell->open_view(known.value_or(ERechnungView::xrechnung));
 }
 
 QWidget* App::tab_widget(const QString& label)
@@ -91,35 +299,98 @@ QWidget* App::tab_widget(const QString& label)
     return parts_->tabs->widget(label);
 }
 
-void App::refresh_document_status() { }
+void App::enter_tab(const QString& label)
+{
+    QElapsedTimer time;
+    time.start();
+    if (auto* tab = neighbour<ActivationConsumer>(label))
+        // The page appears first, its data follow.
+        QTimer::singleShot(0, this, guarded("tab_activated", [tab] { tab->on_tab_activated(); }));
+    refresh_document_status();
+    if (time.elapsed() >= SLOW_TAB_MS)
+        LOG.warning("slow_path_warning: main_tab_changed duration_ms={} current_tab={}", time.elapsed(),
+            from_qt(label));
+}
+
+void App::refresh_document_status()
+{
+    if (!parts_->header)
+        return;
+    const auto* editor = document_editor();
+    parts_->header->show_document(editor && editor->has_active_document()
+            ? describe_document(from_qt(editor->current_doc_type()), from_qt(editor->current_doc_number()),
+                parts_->documents.has_unsaved_changes())
+            : DocumentStatus());
+}
 
 void App::documents_changed()
 {
-    for (auto* widget : parts_->tabs->widgets())
-        if (auto* consumer = dynamic_cast<DocumentsConsumer*>(widget))
-            consumer->on_documents_changed();
+    for (auto* consumer : parts_->tabs->all<DocumentsConsumer>())
+        guarded("documents_changed", [consumer] { consumer->on_documents_changed(); })();
+    refresh_document_status();
 }
 
 void App::new_invoice(const QString& doc_type, bool confirm_discard)
 {
-    auto* editor = document_editor();
-    if (!editor || (confirm_discard && !confirm_discard_if_needed("Neues Dokument")))
-        return;
-    editor->new_document(doc_type);
-    select_tab("Dokumenteditor");
+    parts_->documents.start_new(doc_type, confirm_discard);
+}
+
+bool App::open_document(const QString& doc_type, const QString& doc_id)
+{
+    return parts_->documents.open(doc_type, doc_id);
+}
+
+bool App::ensure_startup_warmup()
+{
+    return parts_->check.ok();
 }
 
 QString App::pdf_language() const
 {
-    return "de";
+    return parts_->header && parts_->header->pdf_language() == "EN" ? "en" : "de";
+}
+
+void App::change_pdf_language()
+{
+    const auto language = from_qt(pdf_language());
+    load_locale(language);
+    ui_texts::set_ui_language(language);
+    if (auto* editor = document_editor())
+        editor->reload_default_texts();
+}
+
+void App::make_pdf()
+{
+    if (parts_->pdf_producer)
+        export_document_pdf(*this, this, parts_->pdf_producer);
+    else if (auto* editor = document_editor())
+        editor->generate_pdf();
 }
 
 QString App::resolve_default_export_dir(const QString& fallback)
 {
-    return fallback;
+    std::vector<QString> candidates;
+    if (const auto repo = repositories().repo())
+        candidates.push_back(to_qt(repo->get_setting("default_export_dir")));
+    if (const auto* editor = document_editor())
+        candidates.push_back(editor->last_save_dir());
+    return first_usable_folder(candidates, fallback);
 }
 
-void App::open_file(const QString&) { }
+void App::open_file(const QString& path)
+{
+    if (!platform::open_document(path_from_qt(path)))
+        notify("Die Datei konnte nicht geöffnet werden: " + path, Notice::warning);
+}
+
+void App::show_help()
+{
+    const auto page = get_help_index_path(from_qt(pdf_language()));
+    if (!std::filesystem::exists(page))
+        notify_error("Hilfe", "Help-System nicht gefunden: " + to_qt(page), this);
+    else if (!QDesktopServices::openUrl(QUrl::fromLocalFile(to_qt(page))))
+        notify_error("Hilfe", "Help-System konnte nicht geöffnet werden: " + to_qt(page), this);
+}
 
 DocumentEditorAccess* App::document_editor()
 {
@@ -128,7 +399,32 @@ DocumentEditorAccess* App::document_editor()
 
 sales::SnapshotService* App::snapshot_service()
 {
-    return nullptr;
+    auto* source = neighbour<sales::DocumentSource>("Dokumenteditor");
+    if (!parts_->snapshot_service && source)
+        parts_->snapshot_service = std::make_unique<sales::SnapshotService>(*source);
+    return parts_->snapshot_service.get();
+}
+
+void App::closeEvent(QCloseEvent* event)
+{
+    auto* actions = parts_->mode.actions();
+    const bool may_close = confirm_discard_if_needed("Orvedo beenden")
+        && (!actions || confirm_write_release(*parts_->mode.backends().mode(), *actions, this));
+    event->setAccepted(may_close);
+    if (may_close)
+        clean_up();
+}
+
+// Once, whatever ends the window. Each step stands alone: a failed logout must not keep the rest.
+void App::clean_up()
+{
+    if (std::exchange(parts_->is_shutting_down, true))
+        return;
+    guarded("shut_down.multi_user", [this] {
+        if (auto* actions = parts_->mode.actions())
+            actions->shut_down();
+    })();
+    guarded("shut_down.audit", [] { database::flush_audit_events(AUDIT_WAIT); })();
 }
 
 }

@@ -1,12 +1,15 @@
 #pragma once
 
 #include "ui/shell/app_context.h"
-#include "ui/shell/operating_mode.h"
+#include "ui/shell/pdf_export.h"
 #include "ui/shell/tab_host.h"
 
 #include <memory>
 
 namespace orvedo::ui {
+
+class ModeControl;
+class ShortcutMap;
 
 // The main window, once for the whole process. It owns the services and joins the parts of the window; each
 // of them stands in a file of its own.
@@ -14,11 +17,16 @@ class App final : public QWidget, public AppContext {
     Q_OBJECT
 
 public:
+    // Shows a splash, opens the database and builds the tabs; throws when one of them is needed and fails.
     explicit App(const TabFactories& factories);
     ~App() override;
 
-    using AppContext::ensure_shared_db_write_allowed;
+    // For the parts that are attached after the window stands.
+    ModeControl& mode_control();
+    ShortcutMap& shortcuts();
+    void set_pdf_producer(PdfProducer producer);
 
+    using AppContext::ensure_shared_db_write_allowed;
     bool ensure_shared_db_write_allowed(const std::string& action_label) override;
     bool ensure_shared_db_write_allowed(const QString& action_label, QWidget* parent) override;
     std::shared_ptr<const database::MultiUserState> multi_user_state() const override;
@@ -34,14 +42,32 @@ public:
     void refresh_document_status() override;
     void documents_changed() override;
     void new_invoice(const QString& doc_type, bool confirm_discard) override;
+    bool open_document(const QString& doc_type, const QString& doc_id) override;
     QString pdf_language() const override;
-    QString resolve_default_export_dir(const QString& fallback = {}) override;
+    QString resolve_default_export_dir(const QString& fallback) override;
     void open_file(const QString& path) override;
+    bool ensure_startup_warmup() override;
     DocumentEditorAccess* document_editor() override;
     sales::SnapshotService* snapshot_service() override;
 
+protected:
+    void closeEvent(QCloseEvent* event) override;
+
 private:
     struct Parts;
+
+    void open_database();
+    void build_window(const TabFactories& factories);
+    void connect_parts();
+    void bind_shortcuts();
+    void show_instead_of_splash();
+    void ask_startup_questions();
+    void enter_tab(const QString& label);
+    void change_pdf_language();
+    void make_pdf();
+    void show_help();
+    void clean_up();
+
     std::unique_ptr<Parts> parts_;
 };
 

@@ -142,14 +142,6 @@ bool is_shared_db_read_only(const RuntimeMode& state)
     return is_startup_blocked(state) || (state.shared_db_enabled && state.shared_db_read_only);
 }
 
-bool is_checkout_write_ready(const Json& summary)
-{
-    const auto phase = to_lower(trimmed_at(summary, "checkout_phase"));
-    return (phase == "checkout_active_clean" || phase == "checkout_active_dirty")
-        && flag_at(summary, "lock_owned") && flag_at(summary, "workspace_ready")
-        && flag_at(summary, "working_db_exists") && !flag_at(summary, "write_blocked");
-}
-
 std::string format_lock_owner(const Json& lock_info)
 {
     const auto& actor = get(lock_info, "actor");

@@ -1,6 +1,8 @@
 #pragma once
 
+#include "database/connection.h"
 #include "database/multi_user_state.h"
+#include "foundation/settings_store.h"
 
 #include <functional>
 
@@ -10,32 +12,20 @@ namespace orvedo::ui {
 inline constexpr const char* SHARED_DB_UNREACHABLE
     = "Die konfigurierte Shared-Datenbank ist derzeit nicht erreichbar.";
 
-// The block `shared_db` of the settings file.
-struct SharedDbSettings {
-    bool enabled = false;
-    std::string db_path;
-    std::string mode = LOCAL_SINGLE;
-    int stale_minutes = 5;
-};
-
 // The multi-user state of the window: what is published to all, and what only the window shows.
 struct RuntimeMode : database::MultiUserState {
     std::string shared_db_status_text = "Lokale DB";
     std::string shared_db_startup_blocked_reason;
     Json shared_db_lock_info = Json::object();
     int shared_db_stale_minutes = 5;
-    // What the settings ask for, which need not be what is in force.
-    SharedDbSettings settings;
-};
-
-struct ProbeResult {
-    bool ok = true;
-    std::string message;
+    SharedDbSettings settings; // what was asked for, which need not be what is in force
+    // Why the documents of the shared database cannot be stored at the moment; empty while they can.
+    std::string repository_problem;
 };
 
 // What the loader must ask of the outside world.
 struct SharedDbAccess {
-    std::function<ProbeResult(const std::string& db_path)> probe;
+    std::function<database::ProbeResult(const std::string& db_path)> probe;
     std::function<Json(const std::string& db_path)> read_lock_info;
 };
 
@@ -54,7 +44,6 @@ std::string current_operating_mode(const RuntimeMode& state);
 bool is_startup_blocked(const RuntimeMode& state);
 // A shared or team database is active and this workstation may not write to it.
 bool is_shared_db_read_only(const RuntimeMode& state);
-bool is_checkout_write_ready(const Json& team_checkout_summary);
 
 std::string format_lock_owner(const Json& lock_info);
 std::string format_reader_text(const Json& lock_info, bool stale = false);

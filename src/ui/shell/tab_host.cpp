@@ -3,6 +3,10 @@
 #include "foundation/log.h"
 #include "ui/shell/empty_page.h"
 
+#include "ui/widgets/controls.h"
+#include "ui/widgets/qt_text.h"
+
+#include <QHBoxLayout>
 #include <QStackedWidget>
 #include <QTabBar>
 #include <QVBoxLayout>
@@ -37,15 +41,22 @@ TabHost::TabHost(QWidget* parent) : QWidget(parent), bar_(new QTabBar), pages_(n
 {
     setObjectName("tab_host");
     bar_->setObjectName("main_tabs");
-    bar_->setDrawBase(false);
     bar_->setExpanding(false);
     bar_->setUsesScrollButtons(true);
+    set_tab_look(bar_, TabLook::main);
+    setFocusProxy(bar_);
     pages_->setObjectName("main_pages");
+
+    auto* strip = new QFrame;
+    strip->setProperty("role", "tab_strip");
+    auto* strip_layout = new QHBoxLayout(strip);
+    strip_layout->setContentsMargins(2, 0, 2, 0);
+    strip_layout->addWidget(bar_);
 
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
-    layout->addWidget(bar_);
+    layout->addWidget(strip);
     layout->addWidget(pages_, 1);
 
     for (const auto& tab : MAIN_TABS) {
@@ -102,7 +113,7 @@ QString TabHost::current() const
 
 bool TabHost::select(const QString& label)
 {
-    const int index = index_of(QString::fromStdString(normalize_main_tab_name(label.toStdString())));
+    const int index = index_of(to_qt(normalize_main_tab_name(from_qt(label))));
     if (index < 0)
         return false;
     bar_->setCurrentIndex(index);
@@ -111,16 +122,8 @@ bool TabHost::select(const QString& label)
 
 QWidget* TabHost::widget(const QString& label) const
 {
-    const auto found = widgets_.find(QString::fromStdString(normalize_main_tab_name(label.toStdString())));
+    const auto found = widgets_.find(to_qt(normalize_main_tab_name(from_qt(label))));
     return found == widgets_.end() ? nullptr : found->second;
-}
-
-std::vector<QWidget*> TabHost::widgets() const
-{
-    std::vector<QWidget*> widgets;
-    for (const auto& [label, widget] : widgets_)
-        widgets.push_back(widget);
-    return widgets;
 }
 
 int TabHost::index_of(const QString& label) const

@@ -41,7 +41,16 @@ public:
     // False when no tab carries that label, which may be one of the former names.
     bool select(const QString& label);
     QWidget* widget(const QString& label) const;
-    std::vector<QWidget*> widgets() const;
+    // Every tab that implements the interface.
+    template <class Interface>
+    std::vector<Interface*> all() const
+    {
+        std::vector<Interface*> found;
+        for (const auto& [label, widget] : widgets_)
+            if (auto* each = dynamic_cast<Interface*>(widget))
+                found.push_back(each);
+        return found;
+    }
 
 signals:
     void current_changed(const QString& label);

@@ -48,7 +48,13 @@ QFrame[role="card_head"] { background: @content_bg; border: none; border-bottom:
 QFrame[role="bar"] { background: @toolbar_bg; border: none; border-radius: @radius; }
 QFrame[role="inset"] { background: @summary_bg; border: 1px solid @border; border-radius: 8px; }
 QFrame[role="section"] { background: @card; border: 1px solid @border; border-radius: 8px; }
+QFrame[role="section"][tone="success"] { border-color: @success; }
+QFrame[role="section"][tone="warning"] { border-color: @warning; }
 QFrame[role="line"] { background: @border; border: none; }
+QFrame[role="title_bar"], QFrame[role="tab_strip"] { background: @titlebar_bg; border: none; }
+QFrame[role="tab_strip"] { border-bottom: 1px solid @border; }
+QFrame[role="popover"] { background: @card; border: 1px solid @border_strong; border-radius: 8px; }
+QLabel[role="brand"] { color: @accent_text; font-size: @header; font-weight: 600; }
 QFrame[role="toast"] { background: @content_bg; border: 1px solid @accent_text; border-radius: 8px; }
 
 QPushButton { font-weight: 500; border: 1px solid; border-radius: 8px; padding: 0 12px;
@@ -142,6 +148,7 @@ QTabBar[look="segments"] { background: @disabled_bg; border: 1px solid @border_s
 QTabBar[look="segments"]::tab { height: 24px; margin: 2px; border: 1px solid transparent; border-radius: 6px;
     padding: 0 16px; }
 QTabBar[look="segments"]::tab:selected { background: @card; border-color: @border_strong; }
+QTabBar[look="segments"][compact="true"]::tab { height: 16px; margin: 1px; padding: 0 6px; font-size: @small; }
 
 QScrollBar { background: transparent; border: none; margin: 0; }
 QScrollBar:vertical { width: 12px; }
@@ -236,6 +243,11 @@ QPushButton[filled="true"] { font-weight: 600; }
 QPushButton[tone][filled="true"]:focus { border-color: @text; }
 QPushButton:disabled, QPushButton[tone]:disabled, QPushButton[tone][filled]:disabled { background: @content_bg;
     border-color: @border; color: @faint; }
+QPushButton[chip="true"], QPushButton[chip="true"]:focus { min-height: 18px; max-height: 18px; padding: 0 6px;
+    border: 2px solid transparent; border-radius: 6px; }
+QPushButton[chip="true"]:focus { border-color: @focus; }
+QPushButton#db_user_chip { color: @text_muted; }
+QPushButton[bare="true"], QPushButton[bare="true"]:disabled { background: transparent; border-color: transparent; }
 QPushButton[info="true"] { background: @info_bg; color: @info_label; border: none; border-radius: 9px; padding: 0;
     min-width: 18px; max-width: 18px; min-height: 18px; max-height: 18px; font-size: @small; font-weight: 700; }
 QPushButton[info="true"]:hover { background: @info_hover; }
@@ -245,6 +257,9 @@ QPushButton[mini="true"] { background: transparent; border-color: transparent; b
 QPushButton[mini="true"]:hover { color: @text; background: @hover_row; }
 QPushButton[mini="true"]:focus { border: 2px solid @focus; padding: 0; }
 QPushButton#toggle_details { font-size: 9px; }
+QPushButton[fold="true"], QPushButton[fold="true"]:focus { background: transparent; border: 2px solid transparent;
+    border-radius: 6px; padding: 0 4px; text-align: left; font-size: @header; font-weight: 600; }
+QPushButton[fold="true"]:focus { border-color: @focus; }
 )";
 }
 
@@ -253,10 +268,11 @@ std::string chip_style(const Theme& theme)
     std::string style;
     for (const Tone tone : ALL_TONES) {
         const ChipColors colors = chip_colors(theme, tone);
-        style += fmt::format("QLabel[chip=\"true\"][tone=\"{}\"] {{ background: {}; color: {}; }}\n",
+        style += fmt::format("QLabel[chip=\"true\"][tone=\"{0}\"], QPushButton[chip=\"true\"][tone=\"{0}\"] {{ "
+                             "background: {1}; color: {2}; }}\n",
             tone_name(tone), colors.face, colors.label);
     }
-    return style;
+    return style + "QPushButton[chip=\"true\"][tone=\"quiet\"] { color: @text; }\n";
 }
 
 QString icon_path(const char* name)

@@ -1,0 +1,59 @@
+#include "ui/shell/application.h"
+
+#include "foundation/log.h"
+#include "foundation/paths.h"
+#include "foundation/version.h"
+#include "ui/shell/app_icon.h"
+#include "ui/shell/main_window.h"
+#include "ui/shell/startup_theme.h"
+#include "ui/widgets/notifications.h"
+#include "ui/widgets/slots.h"
+
+#include <clocale>
+
+namespace orvedo::ui {
+
+namespace {
+
+const Logger LOG("rc1_startup");
+
+}
+
+Application::Application(int& argc, char** argv) : QApplication(argc, argv)
+{
+    // Qt takes over the user's locale; numbers in files need the point.
+    std::setlocale(LC_NUMERIC, "C");
+    setApplicationName(APP_NAME);
+    setApplicationVersion(VERSION);
+    QLocale::setDefault(QLocale(QLocale::German, QLocale::Germany));
+}
+
+bool Application::notify(QObject* receiver, QEvent* event)
+{
+    try {
+        return QApplication::notify(receiver, event);
+    } catch (...) {
+        report_slot_failure("event");
+        return false;
+    }
+}
+
+void run(const TabFactories& factories, const std::function<void(App&)>& on_app_ready)
+{
+    try {
+        {
+            SettingsStore settings(get_config_path());
+            apply_startup_theme(settings);
+        }
+        install_app_icon();
+        App window(factories);
+        if (on_app_ready)
+            on_app_ready(window);
+        QApplication::exec();
+    } catch (const std::exception& e) {
+        LOG.error("App crashed in main(): {}", e.what());
+        notify_error("Fehler", QString("Anwendung konnte nicht gestartet werden:\n") + e.what());
+    }
+}
+
+}

@@ -1,0 +1,126 @@
+#include "ui/shell/document_actions.h"
+
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/time.h"
+#include "sales/sales_repository.h"
+#include "ui/shell/document_status.h"
+#include "ui/shell/erechnung_access.h"
+#include "ui/widgets/notifications.h"
+#include "ui/widgets/qt_text.h"
+
+namespace orvedo::ui {
+
+namespace {
+
+const Logger LOG("document_actions");
+
+constexpr const char* EDITOR_MISSING = "Dokumenten-Editor nicht verfügbar";
+
+}
+
+bool DocumentActions::has_unsaved_changes() const
+{
+    const auto* editor = app_.document_editor();
+    if (editor && editor->has_unsaved_changes())
+        return true;
+    const auto* form = app_.neighbour<ERechnungAccess>("E-Rechnung");
+    return form && form->has_unsaved_xrechnung();
+}
+
+bool DocumentActions::confirm_discard(const QString& action_name) const
+{
+    return !has_unsaved_changes()
+        || notify_confirm(action_name,
+            "Es gibt ungespeicherte Änderungen.\n\nMöchten Sie diese verwerfen und fortfahren?", window_);
+}
+
+void DocumentActions::start_new(const QString& doc_type, bool ask_first)
+{
+    if (ask_first && !confirm_discard("Neues Dokument"))
+        return;
+    auto* editor = app_.document_editor();
+    if (!editor) {
+        app_.notify(QString("Fehler bei Neu: ") + EDITOR_MISSING, Notice::error);
+        return;
+    }
+    const auto type = doc_type.trimmed().isEmpty() ? QString("INVOICE") : doc_type.trimmed().toUpper();
+    try {
+        editor->new_document(type);
+    } catch (const std::exception& e) {
+        app_.notify(QString("Fehler bei Neu: ") + e.what(), Notice::error);
+        return;
+    }
+    app_.notify(QString("Neues %1 erstellt").arg(to_qt(doc_type_label(from_qt(type)))), Notice::ok);
+    app_.refresh_document_status();
+    app_.select_tab("Dokumenteditor");
+}
+
+bool DocumentActions::load_snapshot(const Json& snapshot)
+{
+    try {
+        auto* editor = app_.document_editor();
+        if (!editor)
+            throw std::runtime_error(EDITOR_MISSING);
+        if (!editor->open_snapshot(snapshot))
+            return false;
+        app_.select_tab("Dokumenteditor");
+        app_.refresh_document_status();
+        return true;
+    } catch (const std::exception& e) {
+        LOG.error("Fehler beim Laden des Snapshots in Editor: {}", e.what());
+        return false;
+    }
+}
+
+bool DocumentActions::open(const QString& doc_type, const QString& doc_id, Json snapshot, bool ask_first)
+{
+    if (ask_first && !confirm_discard("Dokument laden"))
+        return false;
+    if (snapshot.is_null() && !doc_id.isEmpty()) {
+        const auto sales_repo = app_.repositories().sales_repo();
+        const auto stored = sales_repo ? sales_repo->get_document_snapshot(from_qt(doc_type), from_qt(doc_id))
+                                       : std::optional<Json>();
+        if (!stored) {
+            app_.notify("Fehler beim Laden: Dokument " + doc_id + " nicht gefunden", Notice::error);
+            return false;
+        }
+        snapshot = *stored;
+    }
+    if (snapshot.is_null())
+        snapshot = create_empty_snapshot(from_qt(doc_type));
+    if (!load_snapshot(snapshot)) {
+        app_.notify("Fehler beim Laden: Das Dokument konnte nicht geöffnet werden.", Notice::error);
+        return false;
+    }
+    app_.notify("Dokument " + (doc_id.isEmpty() ? "Neu" : doc_id) + " geladen", Notice::ok);
+    return true;
+}
+
+void DocumentActions::add_position()
+{
+    if (auto* editor = app_.document_editor())
+        editor->add_position();
+    app_.select_tab("Dokumenteditor");
+}
+
+Json create_empty_snapshot(const std::string& doc_type)
+{
+    return {
+        {"meta",
+            {{"doc_type", doc_type}, {"created_at", local_now_iso()}, {"status", "draft"},
+                {"source", "NEW"}}},
+        {"doc", {{"document_id", ""}, {"document_date", ""}, {"status", "draft"}}},
+        {"invoice", {{"number", ""}, {"issue_date", ""}, {"due_date", ""}}},
+        {"seller", Json::object()},
+        {"buyer", Json::object()},
+        {"lines", Json::array()},
+        {"allowances", Json::array()},
+        {"charges", Json::array()},
+        {"texts", {{"intro", ""}, {"payment", ""}, {"footer", ""}}},
+        {"totals", {{"amount_net", 0.0}, {"amount_tax", 0.0}, {"amount_gross", 0.0}}},
+        {"settings", Json::object()},
+    };
+}
+
+}

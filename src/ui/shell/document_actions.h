@@ -1,0 +1,30 @@
+#pragma once
+
+#include "ui/shell/app_context.h"
+
+namespace orvedo::ui {
+
+// What the window does with the document editor on behalf of other tabs. Every failure is told to the user.
+class DocumentActions {
+public:
+    DocumentActions(AppContext& app, QWidget* window) : app_(app), window_(window) { }
+
+    // Asks the editor and, while it is on display, the XRechnung form.
+    bool has_unsaved_changes() const;
+    bool confirm_discard(const QString& action_name) const;
+
+    void start_new(const QString& doc_type, bool confirm_discard);
+    bool load_snapshot(const Json& snapshot);
+    // A stored document, or an empty one when neither id nor snapshot is given.
+    bool open(
+        const QString& doc_type, const QString& doc_id, Json snapshot = {}, bool confirm_discard = true);
+    void add_position();
+
+private:
+    AppContext& app_;
+    QWidget* window_;
+};
+
+Json create_empty_snapshot(const std::string& doc_type);
+
+}

@@ -1,0 +1,22 @@
+#include "ui/shell/export_folder.h"
+
+#include "foundation/safe_path.h"
+#include "ui/widgets/qt_text.h"
+
+namespace orvedo::ui {
+
+QString first_usable_folder(const std::vector<QString>& candidates, const QString& fallback)
+{
+    for (const auto& candidate : candidates) {
+        if (candidate.trimmed().isEmpty())
+            continue;
+        const auto folder = expand_path(from_qt(candidate.trimmed()));
+        std::error_code error;
+        std::filesystem::create_directories(folder, error);
+        if (std::filesystem::is_directory(folder, error))
+            return to_qt(folder);
+    }
+    return fallback.isEmpty() ? to_qt(expand_path("~/Downloads")) : fallback;
+}
+
+}

@@ -1,0 +1,61 @@
+#pragma once
+
+#include "ui/shell/document_status.h"
+#include "ui/shell/mode_context.h"
+#include "ui/shell/multi_user_actions.h"
+#include "ui/widgets/tone.h"
+
+#include <QFrame>
+#include <map>
+
+class QLabel;
+class QPushButton;
+class QTabBar;
+
+namespace orvedo::ui {
+
+class Popover;
+
+// The line above the main tabs: the program at the left; the open document, the database, the user, the PDF
+// language and the help at the right.
+class HeaderBar final : public QFrame {
+    Q_OBJECT
+
+public:
+    explicit HeaderBar(QWidget* parent = nullptr);
+
+    void show_document(const DocumentStatus& status);
+    void show_mode(const RuntimeModeContext& context, const database::AuthContext& auth);
+    // Which actions the popovers offer; none while there is nobody to carry them out.
+    void show_actions(const RuntimeModeContext& context, const MultiUserActions* actions);
+
+    QString pdf_language() const; // "DE" or "EN"
+    void set_pdf_language(const QString& language);
+
+signals:
+    void close_document_requested();
+    void pdf_language_changed();
+    void help_requested();
+    void multi_user_action(orvedo::ui::MultiUserAction action);
+
+private:
+    QWidget* make_brand();
+    QWidget* make_utilities();
+    void make_popovers();
+    void add_row(Popover* popover, MultiUserAction action, const char* name, const QString& text);
+
+    QLabel* document_;
+    QLabel* document_state_;
+    QPushButton* close_document_;
+    QPushButton* database_chip_;
+    QPushButton* user_chip_;
+    QTabBar* language_;
+    Popover* database_popover_;
+    Popover* user_popover_;
+    std::map<MultiUserAction, QPushButton*> rows_;
+};
+
+// The colour that says how the database stands.
+Tone mode_tone(const RuntimeModeContext& context);
+
+}

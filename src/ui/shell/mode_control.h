@@ -1,0 +1,66 @@
+#pragma once
+
+#include "ui/shell/mode_context.h"
+#include "ui/shell/multi_user_actions.h"
+#include "ui/shell/runtime_backends.h"
+
+#include <QObject>
+#include <QThreadPool>
+
+class QWidget;
+
+namespace orvedo::ui {
+
+// Switches the operating mode while the program runs. It lives on the user-interface thread; waiting for
+// network folders happens on a worker.
+class ModeControl final : public QObject {
+    Q_OBJECT
+
+public:
+    using Done = std::function<void(bool ok, const QString& message)>;
+
+    explicit ModeControl(QObject* parent = nullptr) : QObject(parent) { worker_.setMaxThreadCount(1); }
+
+    RuntimeBackends& backends() { return backends_; }
+    const RuntimeModeContext& context() const { return context_; }
+    MultiUserActions* actions() const { return actions_.get(); }
+    void set_actions(std::shared_ptr<MultiUserActions> actions);
+
+    // First binding of the start: reads the settings and opens the stores. Runs on a worker while the splash
+    // is shown. Answers what the user must know about his settings file; empty when all is well.
+    std::string open_first_binding();
+
+    // Call it after every change of the multi-user state, with an event when something happened.
+    void update_context(const ModeEvent& event = {});
+    // After login, logout or a change of the writer lock: new stores with the new rights.
+    void reconnect();
+
+    // The settings of the shared database were saved: log out, switch, tell the outcome.
+    void apply_shared_db_runtime_settings(Done done);
+    // A set-up assistant has stored new settings.
+    void on_runtime_assistant_completed();
+    // The shared database did not answer at the start: offers to try again and the logs.
+    void show_startup_block(QWidget* window, const std::function<void(const QString&)>& open_folder);
+
+signals:
+    void context_changed();
+    // Other stores are in force.
+    void rebound();
+
+private:
+    void log_out();
+    // Loads the mode from the settings and reconnects, on the worker; `then` gets the error, empty when it
+    // worked.
+    void reload(std::function<void(const std::string& error)> then);
+    void finish(const ModeEvent& event, bool start_login);
+
+    RuntimeBackends backends_;
+    RuntimeModeContext context_;
+    std::shared_ptr<MultiUserActions> actions_;
+    QThreadPool worker_; // last: its end waits for the job that uses the others
+};
+
+// The text of the notice about a shared database that did not answer.
+QString startup_block_text(const RuntimeMode& mode);
+
+}

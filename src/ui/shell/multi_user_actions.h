@@ -1,0 +1,43 @@
+#pragma once
+
+#include <QString>
+
+namespace orvedo::ui {
+
+// What a user can do about the shared database, in the order of the header's popovers.
+enum class MultiUserAction {
+    request_write_access,
+    release_write_access,
+    force_write_access,
+    request_checkout,
+    release_checkout,
+    sync_workspace,
+    commit_changes,
+    open_recovery,
+    force_takeover,
+    logout,
+};
+
+struct WriteRelease {
+    bool ok = false;
+    QString message;
+};
+
+// Login, writer lock and team checkout, as far as the window must start them. `ui/multiuser` implements it
+// and hands itself to the window; without it nobody logs in and a shared database is only read.
+class MultiUserActions {
+public:
+    virtual ~MultiUserActions() = default;
+
+    virtual bool is_enabled(MultiUserAction action) const = 0;
+    virtual void run(MultiUserAction action) = 0;
+
+    // Called soon after the window has appeared, and after the settings have changed the database.
+    virtual void start_login() = 0;
+    virtual WriteRelease release_write_access() = 0;
+    // The program ends: logs out, gives back the writer lock and stops the workers. It may fail; closing goes
+    // on.
+    virtual void shut_down() = 0;
+};
+
+}

@@ -1,0 +1,55 @@
+#include "ui/shell/popover.h"
+
+#include "ui/widgets/controls.h"
+#include "ui/widgets/slots.h"
+
+#include <QPushButton>
+#include <QVBoxLayout>
+
+namespace orvedo::ui {
+
+Popover::Popover(const char* name, QWidget* parent) : QFrame(parent, Qt::Popup), rows_(new QVBoxLayout(this))
+{
+    setObjectName(name);
+    setProperty("role", "popover");
+    // The click on the chip that closes the panel must not open it again.
+    setAttribute(Qt::WA_NoMouseReplay);
+    rows_->setContentsMargins(GAP, GAP, GAP, GAP);
+    rows_->setSpacing(GAP_ROW);
+}
+
+QPushButton* Popover::add_action(const char* name, const QString& text, std::function<void()> run)
+{
+    auto* button = make_button(name, text, Tone::quiet);
+    connect(button, &QPushButton::clicked, this, guarded("popover", [this, run = std::move(run)] {
+        hide();
+        run();
+    }));
+    rows_->addWidget(button);
+    return button;
+}
+
+void Popover::add_heading(const QString& text)
+{
+    auto* heading = make_label(text, TextRole::caption);
+    heading->setObjectName("heading");
+    rows_->addWidget(heading);
+}
+
+bool Popover::has_visible_actions() const
+{
+    const auto buttons = findChildren<QPushButton*>(Qt::FindDirectChildrenOnly);
+    return std::ranges::any_of(buttons, [](const QPushButton* button) { return !button->isHidden(); });
+}
+
+void Popover::open_below(const QWidget* anchor)
+{
+    if (!has_visible_actions())
+        return;
+    adjustSize();
+    move(anchor->mapToGlobal(QPoint(0, anchor->height() + 2)));
+    show();
+    setFocus(Qt::PopupFocusReason);
+}
+
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <QFrame>
+
+class QPushButton;
+class QVBoxLayout;
+
+namespace orvedo::ui {
+
+// A small panel of actions below a chip of the header. It closes by itself when the user turns elsewhere.
+class Popover final : public QFrame {
+public:
+    explicit Popover(const char* name, QWidget* parent);
+
+    QPushButton* add_action(const char* name, const QString& text, std::function<void()> run);
+    void add_heading(const QString& text);
+    // Does nothing while no action is shown.
+    void open_below(const QWidget* anchor);
+
+private:
+    bool has_visible_actions() const;
+
+    QVBoxLayout* rows_;
+};
+
+}

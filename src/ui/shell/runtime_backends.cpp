@@ -1,0 +1,129 @@
+#include "ui/shell/runtime_backends.h"
+
+#include "database/connection.h"
+#include "database/schema_gate.h"
+#include "database/store.h"
+#include "foundation/json_access.h"
+#include "foundation/json_file.h"
+#include "foundation/log.h"
+#include "foundation/mode_paths.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "platform/identity.h"
+#include "sales/sales_repository.h"
+
+namespace orvedo::ui {
+
+namespace {
+
+const Logger LOG("runtime_binding");
+
+Json read_lock_info(const std::string& db_path)
+{
+    const auto file = read_json_file(to_path(db_path + ".lock"));
+    return file.ok() && file.value.is_object() ? file.value : Json::object();
+}
+
+std::shared_ptr<const RuntimeMode> initial_mode()
+{
+    RuntimeMode mode;
+    mode.app_instance_id = fmt::format("app-{}", platform::process_id());
+    return std::make_shared<const RuntimeMode>(std::move(mode));
+}
+
+// Why a shared database takes no documents; the user reads it.
+std::string storage_problem(const sales::SalesRepository& sales_repo)
+{
+    if (sales_repo.use_db())
+        return {};
+    const auto reason = text_at(sales_repo.get_backend_status().last_db_error, "reason");
+    return reason.empty() ? SHARED_DB_UNREACHABLE : reason;
+}
+
+}
+
+RuntimeBackends::RuntimeBackends() : mode_(initial_mode()), provider_(*this) { }
+
+std::shared_ptr<const RuntimeMode> RuntimeBackends::mode() const
+{
+    const std::lock_guard lock(mutex_);
+    return mode_;
+}
+
+void RuntimeBackends::change(const std::function<void(RuntimeMode&)>& change)
+{
+    const std::lock_guard lock(mutex_);
+    auto changed = std::make_shared<RuntimeMode>(*mode_);
+    change(*changed);
+    mode_ = std::move(changed);
+}
+
+void RuntimeBackends::load_mode(const SharedDbSettings& settings)
+{
+    const SharedDbAccess access{
+        .probe
+        = [](const std::string& path) { return database::probe_shared_db(path, database::Access::read); },
+        .read_lock_info = read_lock_info,
+    };
+    auto loaded = load_runtime_mode(settings, access);
+    change([&](RuntimeMode& mode) {
+        loaded.app_instance_id = mode.app_instance_id;
+        mode = std::move(loaded);
+    });
+}
+
+void RuntimeBackends::reconnect()
+{
+    const auto binding = provider_.rebind("reconnect");
+    const auto mode = this->mode();
+    auto chosen = choose_runtime_database(*mode, binding);
+    if (chosen.fail_closed)
+        chosen = open_fail_closed(*mode, chosen.reason);
+    try {
+        open_stores(chosen);
+    } catch (const std::exception& e) {
+        if (current_operating_mode(*mode) == LOCAL_SINGLE)
+            throw;
+        LOG.warning("Shared-DB Reconnect fehlgeschlagen: {}", e.what());
+        open_stores(open_fail_closed(*mode, e.what()));
+    }
+}
+
+RuntimeDatabase RuntimeBackends::open_fail_closed(const RuntimeMode& mode, const std::string& reason)
+{
+    const auto path = get_failclosed_db_path(text_at(mode.team_checkout_summary, "db_id"));
+    database::ensure_schema(path);
+    LOG.warning("blocked_runtime_entry path={} reason={}", from_path(path), reason);
+    return {.db_path = path, .fail_closed = true, .reason = reason};
+}
+
+void RuntimeBackends::open_stores(const RuntimeDatabase& database)
+{
+    const auto mode = this->mode();
+    auto repo = std::make_shared<database::SQLiteStore>(database.db_path,
+        database::StoreOptions{get_snapshots_dir(), database.read_only, database.shared_mode});
+    auto sales_repo = std::make_shared<sales::SalesRepository>(sales::SalesBinding{
+        .db_path = database.db_path,
+        .read_only = database.read_only,
+        .shared_mode = database.shared_mode,
+        .auth = mode->auth,
+    });
+    const auto problem = mode->shared_db_enabled ? storage_problem(*sales_repo) : std::string();
+    change([&](RuntimeMode& changed) { changed.repository_problem = problem; });
+    {
+        const std::lock_guard lock(mutex_);
+        database_ = database;
+    }
+    repositories_.rebind(std::move(repo), std::move(sales_repo));
+    LOG.info("runtime_binding: mode={} db_path={} shared_mode={} read_only={} reason={}",
+        current_operating_mode(*mode), from_path(database.db_path), database.shared_mode, database.read_only,
+        database.reason);
+}
+
+RuntimeDatabase RuntimeBackends::database() const
+{
+    const std::lock_guard lock(mutex_);
+    return database_;
+}
+
+}
