@@ -1,4 +1,5 @@
 #include "foundation/startup.h"
+#include "ui/editor/document_editor.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
@@ -11,6 +12,8 @@ namespace {
 ui::TabFactories tabs()
 {
     return {
+        {"Dokumenteditor",
+            [](ui::AppContext& app, QWidget* parent) { return new ui::DocumentEditor(app, parent); }},
         {"Stammdaten",
             [](ui::AppContext& app, QWidget* parent) { return new ui::MasterDataTab(app, parent); }},
     };
