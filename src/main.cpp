@@ -1,6 +1,10 @@
 #include "foundation/startup.h"
+<<<<<<< HEAD
 #include "ui/editor/document_editor.h"
 #include "ui/masterdata/master_data_tab.h"
+=======
+#include "pdf/render_job.h"
+>>>>>>> main
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
 
@@ -23,6 +27,9 @@ ui::TabFactories tabs()
 
 int main(int argc, char** argv)
 {
+    // Renders one document and ends, also while the program is open.
+    if (const auto job = pdf::render_job_argument({argv, argv + argc}))
+        return pdf::run_render_job(*job);
     if (!prepare_start())
         return 0;
     ui::install_error_capture();

@@ -9,6 +9,9 @@ namespace orvedo::pdf {
 
 namespace {
 
+// A letter brings everything with it: what a template names on the network is not fetched.
+constexpr const char* NO_PROXY_THERE = "http://127.0.0.1:1";
+
 constexpr std::chrono::seconds TIME_LIMIT{180};
 
 }
@@ -37,6 +40,9 @@ void print_html(const HtmlPrintJob& job, const std::filesystem::path& output)
     if (!job.pdf_variant.empty())
         child.arguments.insert(child.arguments.end(), {"--pdf-variant", job.pdf_variant});
     child.arguments.insert(child.arguments.end(), {"-", from_path(printed.path())});
+    for (const auto* variable : {"http_proxy", "https_proxy", "ftp_proxy"})
+        child.environment[variable] = NO_PROXY_THERE;
+    child.environment["no_proxy"] = "";
     child.input = job.html;
     child.time_limit = TIME_LIMIT;
 

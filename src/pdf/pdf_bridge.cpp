@@ -3,6 +3,7 @@
 #include "foundation/doc_texts.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "foundation/numbers.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/settings_store.h"
@@ -26,6 +27,7 @@ namespace fs = std::filesystem;
 const Logger LOG("pdf_generator_bridge");
 
 constexpr const char* FALLBACK_VARIABLE = "ORVEDO_PDF_ALLOW_LEGACY_FALLBACK";
+constexpr const char* DIAGNOSTICS_VARIABLE = "ORVEDO_PDF_DEBUG_DUMPS";
 constexpr std::string_view NOT_IN_FILE_NAMES = "<>:\"/\\|?*";
 
 bool means_yes(const std::string& text)
@@ -77,6 +79,27 @@ bool draw(const Json& snapshot, const std::string& doc_type, const fs::path& out
     return SalesPDF().create_invoice_pdf(mapper.snapshot_to_invoice_pdf_context(snapshot), output, look);
 }
 
+// For support: what a letter is made of, as far as its figures can go wrong.
+void log_diagnostics(const Json& render, const std::string& doc_type, const fs::path& templates_dir)
+{
+    if (platform::environment(DIAGNOSTICS_VARIABLE) != "1")
+        return;
+    const auto& lines = list_at(render, "lines");
+    LOG.info("PDF render: type={} templates={} logo={} lines={}", doc_type, from_path(templates_dir),
+        text_at(render, "logo_path"), lines.size());
+    if (!lines.empty()) {
+        const auto& rate = get(lines[0], "tax_rate");
+        LOG.info("first line: tax_rate={} ({}) net_amount={}", as_text(rate), rate.type_name(),
+            as_text(get(lines[0], "net_amount")));
+        if (rate.is_string() || number_at(lines[0], "net_amount") == 0)
+            LOG.warning("first line: tax_rate is text or net_amount is missing");
+    }
+    for (const auto* total : {"subtotal_net", "tax_total", "total_gross"})
+        LOG.info("{}={} EUR", total, fixed_text(number_at(render, fmt::format("amounts.{}", total)), 2));
+    if (!lines.empty() && number_at(render, "amounts.tax_total") == 0)
+        LOG.warning("tax_total is 0 or the amounts are missing");
+}
+
 struct Production {
     Json snapshot;
     std::string doc_type;
@@ -94,6 +117,7 @@ PdfExportResult produce(const Production& job)
 {
     TemporaryOutput document(job.output);
     const auto render = prepare_for_rendering(job.snapshot, job.doc_type);
+    log_diagnostics(render, job.doc_type, job.templates_dir);
     bool rendered = job.may_use_html
         && render_pdf_from_snapshot(render, document.path(), {job.templates_dir, {}}, job.pdf_variant);
     // The simple renderer knows no PDF/A.

@@ -5,6 +5,7 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/time.h"
+#include "sales/document_identity.h"
 #include "sales/document_ids.h"
 #include "sales/document_table.h"
 #include "sales/lifecycle.h"
@@ -39,13 +40,9 @@ Json as_new_draft(Json snapshot, const std::string& id, const std::string& numbe
     snapshot["doc_id"] = number;
     if (!is_missing(snapshot, "status"))
         snapshot["status"] = DocumentStatus::DRAFT;
-    const std::string block(type_block_key(doc_type));
-    if (get(snapshot, block).is_object()) {
-        snapshot[block]["number"] = number;
-        if (block != "invoice")
-            snapshot[block][block + "_number"] = number;
+    write_type_number(snapshot, doc_type, number);
+    if (const std::string block(type_block_key(doc_type)); get(snapshot, block).is_object())
         snapshot[block]["status"] = DocumentStatus::DRAFT;
-    }
     return snapshot;
 }
 
@@ -128,6 +125,23 @@ std::string SalesRepository::stored_id(const std::string& type, const std::strin
         return files_.exists(type, doc_id) ? doc_id : std::string();
     auto db = connect(database::Access::read);
     return find_document_id(db, type, doc_id);
+}
+
+std::optional<std::string> SalesRepository::first_free_number(
+    const std::string& doc_type, const std::function<std::string()>& next_number) const
+{
+    const auto type = normalize_doc_type(doc_type);
+    std::optional<SQLite::Database> db;
+    if (use_db_)
+        db.emplace(connect(database::Access::read));
+    for (int attempt = 0; attempt < 50; ++attempt) {
+        auto number = next_number();
+        if (number.empty())
+            break;
+        if (db ? find_document_id(*db, type, number).empty() : !files_.exists(type, number))
+            return number;
+    }
+    return std::nullopt;
 }
 
 bool SalesRepository::can_edit_document(const std::string& doc_id) const

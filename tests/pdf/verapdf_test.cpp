@@ -1,9 +1,7 @@
 #include "pdf/verapdf.h"
 
-#include "foundation/paths.h"
-#include "foundation/settings_store.h"
 #include "pdf/verapdf_report.h"
-#include "support/app_data.h"
+#include "verapdf_stub.h"
 
 #include <gmock/gmock.h>
 
@@ -42,22 +40,6 @@ TEST(VerapdfReport, ReadsTheVerdict)
 
 class Verapdf : public testing::Test {
 protected:
-    // A program of our own that answers like veraPDF.
-    void install(const std::string& answer, int exit_code = 0)
-    {
-        const auto program = data_.scratch() / "verapdf stub.sh";
-        test::write_text(data_.scratch() / "answer.xml", answer);
-        test::write_text(program,
-            "#!/bin/sh\n[ \"$1\" = --version ] && echo 'veraPDF 1.26' && exit 0\ncat '"
-                + (data_.scratch() / "answer.xml").string() + "'\nexit " + std::to_string(exit_code) + "\n");
-        std::filesystem::permissions(program, std::filesystem::perms::owner_all);
-        use("\"" + program.string() + "\"");
-    }
-    static void use(const std::string& command)
-    {
-        SettingsStore(get_config_path()).set_setting("tools.verapdf.cmd", command);
-    }
-
     test::TemporaryAppData data_;
     std::filesystem::path pdf_ = data_.scratch() / "Rechnung Ö.pdf";
 };
@@ -77,7 +59,7 @@ TEST_F(Verapdf, ReportsWhatItFound)
         {"", 0, "verapdf_execution_failed"},
     };
     for (const auto& [answer, exit_code, error_code] : cases) {
-        install(answer, exit_code);
+        test::install_verapdf_stub(data_.scratch(), answer, exit_code);
         const auto result = PdfaValidationService().validate_pdf(pdf_);
         EXPECT_EQ(result.error_code, error_code) << answer;
         EXPECT_EQ(result.passed(), std::string_view(error_code).empty()) << answer;
@@ -88,7 +70,7 @@ TEST_F(Verapdf, ReportsWhatItFound)
 
 TEST_F(Verapdf, TellsAMissingFileFromAMissingProgram)
 {
-    use("/nowhere/verapdf");
+    test::use_verapdf("/nowhere/verapdf");
     EXPECT_EQ(PdfaValidationService().validate_pdf(pdf_).error_code, "pdf_not_found");
     test::write_text(pdf_, "%PDF-1.7");
     const auto result = PdfaValidationService().validate_pdf(pdf_);
@@ -99,7 +81,7 @@ TEST_F(Verapdf, TellsAMissingFileFromAMissingProgram)
 
 TEST_F(Verapdf, StartsAJarWithJava)
 {
-    use("C:\\tools\\verapdf\\greenfield-apps.jar --debug");
+    test::use_verapdf("C:\\tools\\verapdf\\greenfield-apps.jar --debug");
     EXPECT_THAT(PdfaValidationService().probe_verapdf().command,
         testing::ElementsAre("java", "-jar", "C:\\tools\\verapdf\\greenfield-apps.jar"));
 }

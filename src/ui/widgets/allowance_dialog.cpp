@@ -4,7 +4,6 @@
 #include "ui/widgets/form_binding.h"
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/slots.h"
-#include "ui/widgets/symbol_icon.h"
 
 #include <QApplication>
 #include <QBoxLayout>
@@ -199,7 +198,6 @@ RabatteZuschlaegeDialog::RabatteZuschlaegeDialog(
 {
     setObjectName(QStringLiteral("adjustments"));
     setWindowTitle(QStringLiteral("Rabatte & Zuschläge (Document-Level)"));
-    setWindowIcon(tool_icon());
     resize(900, 490);
     set_invalid(error_, true);
     error_->hide();

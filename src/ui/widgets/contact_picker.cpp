@@ -9,7 +9,6 @@
 #include "ui/widgets/form_binding.h"
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/slots.h"
-#include "ui/widgets/symbol_icon.h"
 
 #include <QBoxLayout>
 #include <QComboBox>
@@ -57,7 +56,6 @@ public:
     {
         setObjectName(QStringLiteral("contact_picker"));
         setWindowTitle(QStringLiteral("Kontakt auswählen"));
-        setWindowIcon(tool_icon());
         resize(760, 520);
 
         list_ = new DocumentListView(
@@ -65,6 +63,7 @@ public:
                 {.id = "name", .label = "Name", .width = 260, .stretch = true},
                 {.id = "email", .label = "E-Mail", .width = 220}},
             {.show_search = false});
+        list_->setObjectName(QStringLiteral("contacts"));
         list_->on_double_click = [this](const Json&) { take(); };
         list_->set_filter_fn([this](const Json& row) {
             return matches_contact(contacts_[get(row, "index").get<size_t>()], needle_);
