@@ -1,10 +1,7 @@
 #include "foundation/startup.h"
-<<<<<<< HEAD
+#include "pdf/render_job.h"
 #include "ui/editor/document_editor.h"
 #include "ui/masterdata/master_data_tab.h"
-=======
-#include "pdf/render_job.h"
->>>>>>> main
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
 
