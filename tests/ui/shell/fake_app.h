@@ -54,10 +54,11 @@ public:
     {
         return neighbour<DocumentEditorAccess>("Dokumenteditor");
     }
-    sales::SnapshotService* snapshot_service() override { return nullptr; }
+    sales::SnapshotService* snapshot_service() override { return snapshots; }
 
     std::shared_ptr<database::SQLiteStore> store;
     std::map<QString, QWidget*> tabs;
+    sales::SnapshotService* snapshots = nullptr;
     bool may_write = true;
     QStringList notices;
     QString current_tab;
