@@ -88,7 +88,6 @@ struct App::Parts {
     Navigation navigation;
     std::unique_ptr<Splash> splash;
     std::unique_ptr<sales::SnapshotService> snapshot_service;
-    PdfProducer pdf_producer;
     HeaderBar* header = nullptr;
     TabHost* tabs = nullptr;
     std::string settings_problem;
@@ -179,7 +178,7 @@ void App::bind_shortcuts()
 {
     const std::pair<const char*, std::function<void()>> table[] = {
         {"R", [] { reload_theme(); }},
-        {"P", [this] { make_pdf(); }},
+        {"P", [this] { parts_->documents.make_pdf(); }},
         {"X", [this] { open_erechnung_tab("XRechnung"); }},
         {"N", [this] { parts_->documents.add_position(); }},
         {"O", [this] { select_tab("Archiv"); }},
@@ -249,11 +248,6 @@ ModeControl& App::mode_control()
 ShortcutMap& App::shortcuts()
 {
     return parts_->shortcuts;
-}
-
-void App::set_pdf_producer(PdfProducer producer)
-{
-    parts_->pdf_producer = std::move(producer);
 }
 
 bool App::ensure_shared_db_write_allowed(const std::string& action_label)
@@ -403,14 +397,6 @@ void App::change_pdf_language()
     ui_texts::set_ui_language(language);
     if (auto* editor = document_editor())
         editor->reload_default_texts();
-}
-
-void App::make_pdf()
-{
-    if (parts_->pdf_producer)
-        export_document_pdf(*this, this, parts_->pdf_producer);
-    else if (auto* editor = document_editor())
-        editor->generate_pdf();
 }
 
 QString App::resolve_default_export_dir(const QString& fallback)
