@@ -17,6 +17,7 @@
 #include "ui/shell/first_run_prompt.h"
 #include "ui/shell/header_bar.h"
 #include "ui/shell/mode_control.h"
+#include "ui/shell/shared_services.h"
 #include "ui/shell/shortcuts.h"
 #include "ui/shell/splash.h"
 #include "ui/shell/startup_check.h"
@@ -83,6 +84,7 @@ struct App::Parts {
     QtDispatcher dispatcher;
     StartupCheck check;
     ModeControl mode;
+    SharedServices shared{dispatcher};
     DocumentActions documents;
     ShortcutMap shortcuts;
     Navigation navigation;
@@ -166,9 +168,11 @@ void App::connect_parts()
         parts_->header->show_actions(mode.context(), mode.actions());
     }));
     connect(&mode, &ModeControl::rebound, this, guarded("rebind", [this] {
+        parts_->shared.bind(*parts_->mode.backends().mode());
         for (auto* consumer : parts_->tabs->all<RuntimeRepoConsumer>())
             guarded("runtime_repo_rebind", [consumer] { consumer->on_runtime_repo_rebind(); })();
     }));
+    parts_->shared.bind(*mode.backends().mode());
     mode.update_context(
         {"APP_START", "success", "Runtime-Kontext wurde beim Start initialisiert.", "app_start"});
     refresh_document_status();
@@ -276,6 +280,11 @@ database::Repositories& App::repositories()
 UiDispatcher& App::dispatcher()
 {
     return parts_->dispatcher;
+}
+
+SharedServices& App::shared_services()
+{
+    return parts_->shared;
 }
 
 void App::notify(const QString& message, Notice level)
