@@ -1,5 +1,5 @@
-#include "pdf/context_mapper.h"
 #include "pdf/html_renderer.h"
+#include "pdf/render_snapshot.h"
 
 #include <benchmark/benchmark.h>
 
@@ -12,8 +12,8 @@ Json invoice_of(int64_t positions)
     auto lines = Json::array();
     for (int64_t i = 1; i <= positions; ++i)
         lines.push_back({{"line_no", i}, {"name", "Leitungsschutzschalter B 16 A"},
-            {"description", "einpolig, für Hutschiene"}, {"quantity", 2.0}, {"unit", "Stk."}, {"unit_price", 5.0},
-            {"tax_rate", 19.0}, {"net_amount", 10.0}, {"line_allowances", Json::array()},
+            {"description", "einpolig, für Hutschiene"}, {"quantity", 2.0}, {"unit", "Stk."},
+            {"unit_price", 5.0}, {"tax_rate", 19.0}, {"net_amount", 10.0}, {"line_allowances", Json::array()},
             {"line_charges", Json::array()}});
     const double net = 10.0 * static_cast<double>(positions);
     return {{"doc", {{"document_number", "RE-1"}}}, {"seller", {{"name", "Elektro Öhler"}}},
@@ -29,12 +29,13 @@ void fill_template(benchmark::State& state)
 }
 BENCHMARK(fill_template)->Arg(1)->Arg(200)->Unit(benchmark::kMillisecond);
 
-void map_context(benchmark::State& state)
+// All that happens before the HTML printer starts.
+void prepare_letter(benchmark::State& state)
 {
     const auto invoice = invoice_of(state.range(0));
     for (auto _ : state)
-        benchmark::DoNotOptimize(pdf::PDFContextMapper().snapshot_to_invoice_pdf_context(invoice));
+        benchmark::DoNotOptimize(pdf::invoice_html(pdf::prepare_for_rendering(invoice, "INVOICE")));
 }
-BENCHMARK(map_context)->Arg(200)->Unit(benchmark::kMillisecond);
+BENCHMARK(prepare_letter)->Arg(200)->Unit(benchmark::kMillisecond);
 
 }

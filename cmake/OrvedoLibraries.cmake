@@ -14,5 +14,6 @@ pkg_check_modules(LIBZIP REQUIRED IMPORTED_TARGET libzip)
 pkg_check_modules(QRENCODE REQUIRED IMPORTED_TARGET libqrencode)
 pkg_check_modules(PNG REQUIRED IMPORTED_TARGET libpng)
 find_library(XLSXWRITER xlsxwriter REQUIRED)
+find_library(HPDF hpdf REQUIRED)
 # qpdf's headers ask which pointers a program expects: the standard ones.
 set_property(TARGET PkgConfig::QPDF APPEND PROPERTY INTERFACE_COMPILE_DEFINITIONS POINTERHOLDER_TRANSITION=4)

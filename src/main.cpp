@@ -1,4 +1,5 @@
 #include "foundation/startup.h"
+#include "pdf/render_job.h"
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
 
@@ -16,6 +17,9 @@ ui::TabFactories tabs()
 
 int main(int argc, char** argv)
 {
+    // Renders one document and ends, also while the program is open.
+    if (const auto job = pdf::render_job_argument({argv, argv + argc}))
+        return pdf::run_render_job(*job);
     if (!prepare_start())
         return 0;
     ui::install_error_capture();

@@ -4,6 +4,7 @@
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "platform/identity.h"
+#include "platform/memory.h"
 #include "platform/single_instance.h"
 
 namespace orvedo {
@@ -40,6 +41,7 @@ void prepare_environment(const std::filesystem::path& runtime)
 
 bool prepare_start()
 {
+    platform::keep_freed_memory();
     prepare_environment(platform::executable_path().parent_path() / "runtime");
     if (!platform::acquire_single_instance_guard(get_appdata_root() / "orvedo.lock"))
         return false;

@@ -1,27 +1,18 @@
 #include "pdf/html_printer.h"
 
-#include "foundation/hash.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
-#include "platform/file.h"
+#include "pdf/temporary_output.h"
 #include "platform/process.h"
 
 namespace orvedo::pdf {
 
 namespace {
 
+// A letter brings everything with it: what a template names on the network is not fetched.
+constexpr const char* NO_PROXY_THERE = "http://127.0.0.1:1";
+
 constexpr std::chrono::seconds TIME_LIMIT{180};
-
-// Removes what an ended render has left.
-struct TemporaryFile {
-    std::filesystem::path path;
-
-    ~TemporaryFile()
-    {
-        std::error_code error;
-        std::filesystem::remove(path, error);
-    }
-};
 
 }
 
@@ -39,8 +30,7 @@ void print_html(const HtmlPrintJob& job, const std::filesystem::path& output)
     const auto program = find_html_printer();
     if (program.empty())
         throw HtmlPrintError("weasyprint is not installed");
-    std::filesystem::create_directories(std::filesystem::absolute(output).parent_path());
-    const TemporaryFile printed{output.parent_path() / to_path("." + to_hex(random_bytes(8)) + ".pdf")};
+    TemporaryOutput printed(output);
 
     platform::ChildProcess child;
     child.arguments = {from_path(program), "--quiet", "--encoding", "utf-8"};
@@ -49,7 +39,10 @@ void print_html(const HtmlPrintJob& job, const std::filesystem::path& output)
         child.arguments.insert(child.arguments.end(), {"--stylesheet", sheet});
     if (!job.pdf_variant.empty())
         child.arguments.insert(child.arguments.end(), {"--pdf-variant", job.pdf_variant});
-    child.arguments.insert(child.arguments.end(), {"-", from_path(printed.path)});
+    child.arguments.insert(child.arguments.end(), {"-", from_path(printed.path())});
+    for (const auto* variable : {"http_proxy", "https_proxy", "ftp_proxy"})
+        child.environment[variable] = NO_PROXY_THERE;
+    child.environment["no_proxy"] = "";
     child.input = job.html;
     child.time_limit = TIME_LIMIT;
 
@@ -58,9 +51,9 @@ void print_html(const HtmlPrintJob& job, const std::filesystem::path& output)
         throw HtmlPrintError(result.start_error);
     if (result.timed_out)
         throw HtmlPrintError("the HTML printer took too long");
-    if (!result.succeeded() || !std::filesystem::exists(printed.path))
+    if (!result.succeeded() || !std::filesystem::exists(printed.path()))
         throw HtmlPrintError(result.errors.empty() ? "the HTML printer wrote no file" : result.errors);
-    platform::replace_file(printed.path, output);
+    printed.commit();
 }
 
 }

@@ -118,6 +118,13 @@ std::string fill_template(
     return make_engine(folders.templates, language).render(kind.template_file, prepared, "snapshot");
 }
 
+const char* failure_name(const std::exception& error)
+{
+    if (dynamic_cast<const TemplateError*>(&error))
+        return "TemplateError";
+    return dynamic_cast<const HtmlPrintError*>(&error) ? "HtmlPrintError" : "Exception";
+}
+
 bool render(const Json& context, const DocumentKind& kind, const Folders& folders,
     const std::filesystem::path& output, const RenderOptions& options)
 {
@@ -133,7 +140,7 @@ bool render(const Json& context, const DocumentKind& kind, const Folders& folder
         print_html(job, output);
         LOG.info("{}-PDF erfolgreich erstellt: {}", kind.label, from_path(output));
     } catch (const std::exception& error) {
-        failure = typeid(error).name();
+        failure = failure_name(error);
         LOG.error("{}-PDF Rendering fehlgeschlagen: {}", kind.label, error.what());
     }
     const auto duration = std::chrono::steady_clock::now() - start;

@@ -9,20 +9,25 @@ namespace {
 
 enum class Means { transfer, direct_debit, other };
 
-// Means that ask for no transfer must not print the account as if one were due.
+// UNTDID 4461 codes that ask for no transfer, and how users name these means.
+constexpr std::string_view DEBIT_CODES[] = {"49", "59"};
+constexpr std::string_view DEBIT_WORDS[] = {"LASTSCHRIFT", "DIRECT DEBIT", "DIRECT_DEBIT", "EINZUG"};
+constexpr std::string_view OTHER_CODES[] = {"10", "20", "48", "54", "55"};
+constexpr std::string_view OTHER_WORDS[] = {"KARTE", "CARD", "IN CASH", "BARZAHLUNG", "SCHECK", "CHEQUE"};
+
+// An account is printed only where a transfer is asked for: nobody should pay twice.
 Means payment_means(const Json& document)
 {
-    const auto means = to_upper(trimmed_at(document, "payment.means_code")) + " "
-        + to_upper(trimmed_at(document, "payment.means_text"));
-    const auto names = [&](std::initializer_list<std::string_view> words) {
-        return std::any_of(
-            words.begin(), words.end(), [&](auto word) { return means.find(word) != std::string::npos; });
+    const auto code = trimmed_at(document, "payment.means_code");
+    const auto text = to_upper(trimmed_at(document, "payment.means_text"));
+    const auto is_one_of = [&](const auto& codes, const auto& words) {
+        return std::find(std::begin(codes), std::end(codes), code) != std::end(codes)
+            || std::any_of(std::begin(words), std::end(words),
+                [&](std::string_view word) { return text.find(word) != std::string::npos; });
     };
-    if (names({"59", "49", "DIRECT_DEBIT", "DIRECT DEBIT", "LASTSCHRIFT"}))
+    if (is_one_of(DEBIT_CODES, DEBIT_WORDS))
         return Means::direct_debit;
-    return names({"10 ", "20 ", "48", "54", "55", "CARD", "IN CASH", "KARTE", "BARZAHLUNG"})
-        ? Means::other
-        : Means::transfer;
+    return is_one_of(OTHER_CODES, OTHER_WORDS) ? Means::other : Means::transfer;
 }
 
 std::string reference_of(const LetterSource& source)

@@ -148,6 +148,16 @@ void align_quantities(Json& rows, const LetterSource& source)
         row["padding"] = longest.substr(decimals(row).size());
 }
 
+bool has_wide_figures(const Json& rows)
+{
+    constexpr std::pair<const char*, size_t> ROOM[] = {{"quantity", 8}, {"price", 10}, {"amount", 12}};
+    return std::any_of(rows.begin(), rows.end(), [&](const Json& row) {
+        return std::any_of(std::begin(ROOM), std::end(ROOM), [&](const auto& column) {
+            return to_code_points(text_at(row, column.first)).size() > column.second;
+        });
+    });
+}
+
 class Totals {
 public:
     explicit Totals(const LetterSource& source) : source_(source) { }
@@ -268,6 +278,7 @@ void add_letter_table(Json& letter, const LetterSource& source)
     for (const auto& line : list_at(document, "lines"))
         rows.push_back(position_row(line, rows.size(), source, carried));
     align_quantities(rows, source);
+    letter["has_wide_figures"] = has_wide_figures(rows);
     if (!rows.empty())
         rows.back()["is_last"] = true;
     const auto kept = rows.size() - std::min(rows.size(), POSITIONS_BESIDE_TOTALS);

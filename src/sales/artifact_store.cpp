@@ -10,6 +10,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "platform/open_document.h"
 #include "sales/stored_file.h"
 
 #include <algorithm>
@@ -83,6 +84,11 @@ std::string owner_folder(std::string_view snapshot_id)
         return id;
     const auto prefix = stripped(safe.substr(0, 24));
     return (prefix.empty() ? "snapshot" : prefix) + "__" + short_digest(id);
+}
+
+std::string extension_of(std::string_view kind)
+{
+    return from_path(to_path(artifact_rel_path({}, kind, {})).extension());
 }
 
 SQLite::Database connect(database::Access access)
@@ -400,6 +406,14 @@ std::optional<std::filesystem::path> resolve_first_existing_artifact_path(
             if (const auto path = resolve_artifact_path(id, kind); path && is_file(*path))
                 return path;
     return std::nullopt;
+}
+
+bool open_artifact(const std::string& snapshot_id, std::string_view kind)
+{
+    const auto path = resolve_artifact_path(snapshot_id, kind);
+    // A row of a shared database must not start anything but a document of that kind.
+    return path && equals_ignoring_case(from_path(path->extension()), extension_of(kind))
+        && platform::open_document(*path);
 }
 
 }

@@ -8,6 +8,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/identity.h"
+#include "platform/open_document.h"
 #include "sales/document_ids.h"
 #include "sales/lifecycle.h"
 #include "sales/stored_file.h"
@@ -221,6 +222,12 @@ std::optional<DocumentAttachment> SalesRepository::resolve_document_attachment(
     const auto record = database::query_row(
         db, "SELECT * FROM document_attachments WHERE attachment_id = ? AND is_active = 1", {attachment_id});
     return record.is_null() ? std::nullopt : std::optional(attachment_from(record));
+}
+
+bool SalesRepository::open_document_attachment(const std::string& attachment_id) const
+{
+    const auto attachment = resolve_document_attachment(attachment_id);
+    return attachment && attachment->exists && platform::open_document(attachment->abs_path);
 }
 
 }

@@ -130,6 +130,23 @@ std::string SalesRepository::stored_id(const std::string& type, const std::strin
     return find_document_id(db, type, doc_id);
 }
 
+std::optional<std::string> SalesRepository::first_free_number(
+    const std::string& doc_type, const std::function<std::string()>& next_number) const
+{
+    const auto type = normalize_doc_type(doc_type);
+    std::optional<SQLite::Database> db;
+    if (use_db_)
+        db.emplace(connect(database::Access::read));
+    for (int attempt = 0; attempt < 50; ++attempt) {
+        auto number = next_number();
+        if (number.empty())
+            break;
+        if (db ? find_document_id(*db, type, number).empty() : !files_.exists(type, number))
+            return number;
+    }
+    return std::nullopt;
+}
+
 bool SalesRepository::can_edit_document(const std::string& doc_id) const
 {
     const auto snapshot = get_document_snapshot(DocumentType::INVOICE, doc_id);

@@ -10,6 +10,7 @@
 
 #include <atomic>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -129,6 +130,9 @@ public:
     bool delete_document(const std::string& doc_type, const std::string& doc_id);
     // True when the number is taken, however its separators are written. Reads one index entry.
     bool document_exists(const std::string& doc_type, const std::string& doc_id) const;
+    // Asks for one number after the other until it gets one that no document has; at most 50 times.
+    std::optional<std::string> first_free_number(
+        const std::string& doc_type, const std::function<std::string()>& next_number) const;
     bool can_edit_document(const std::string& doc_id) const;
     bool can_delete_document(const std::string& doc_id) const;
 

@@ -23,22 +23,28 @@ std::string text_or(std::string text, const std::string& fallback)
     return text.empty() ? fallback : text;
 }
 
-ArchiveRow read_row(SQLite::Statement& row, const std::string& type)
+// In the order of LIST_SQL; the number is the id.
+constexpr std::string ArchiveRow::*TEXT_COLUMNS[] = {&ArchiveRow::id, &ArchiveRow::status,
+    &ArchiveRow::customer, &ArchiveRow::customer_number, &ArchiveRow::date, &ArchiveRow::due_date,
+    &ArchiveRow::currency, &ArchiveRow::created_at, &ArchiveRow::updated_at};
+constexpr int CURRENCY = 6;
+constexpr int AMOUNT = 9;
+constexpr const char* LIST_SQL
+    = "SELECT doc_id, status, customer_name, customer_number, date_issue, due_date, currency, created_at,"
+      " updated_at, gross_total FROM snapshots WHERE doc_type = ? ORDER BY coalesce(updated_at, created_at) "
+      "DESC";
+
+void read_row(SQLite::Statement& row, const std::string& type, ArchiveRow& result)
 {
-    ArchiveRow result;
-    result.id = row.getColumn(0).getString();
+    int index = 0;
+    for (const auto member : TEXT_COLUMNS) {
+        const auto column = row.getColumn(index++);
+        const char* text = column.getText();
+        (result.*member).assign(text, static_cast<size_t>(column.getBytes()));
+    }
     result.number = result.id;
     result.doc_type = type;
-    result.status = row.getColumn(1).getString();
-    result.customer = row.getColumn(2).getString();
-    result.customer_number = row.getColumn(3).getString();
-    result.date = row.getColumn(4).getString();
-    result.due_date = row.getColumn(5).getString();
-    result.currency = row.getColumn(6).getString();
-    result.amount = row.getColumn(7).getDouble();
-    result.created_at = row.getColumn(8).getString();
-    result.updated_at = row.getColumn(9).getString();
-    return result;
+    result.amount = row.getColumn(AMOUNT).getDouble();
 }
 
 // A document that cannot be read is listed all the same, or it would seem lost.
@@ -90,16 +96,14 @@ void write_snapshot_row(
 
 std::vector<ArchiveRow> list_snapshot_rows(SQLite::Database& db, const std::string& type)
 {
-    SQLite::Statement rows(db,
-        "SELECT doc_id, status, customer_name, customer_number, date_issue, due_date, currency, gross_total,"
-        " created_at, updated_at FROM snapshots WHERE doc_type = ?"
-        " ORDER BY coalesce(updated_at, created_at) DESC");
-    rows.bind(1, type);
     std::vector<ArchiveRow> result;
+    result.reserve(database::query_value(db, "SELECT count(*) FROM snapshots WHERE doc_type = ?", {type}));
     std::vector<size_t> unfilled;
+    SQLite::Statement rows(db, LIST_SQL);
+    rows.bind(1, type);
     while (rows.executeStep()) {
-        result.push_back(read_row(rows, type));
-        if (rows.getColumn(6).isNull())
+        read_row(rows, type, result.emplace_back());
+        if (rows.isColumnNull(CURRENCY))
             unfilled.push_back(result.size() - 1);
     }
     SQLite::Statement payload(db, "SELECT payload_json FROM snapshots WHERE doc_type = ? AND doc_id = ?");

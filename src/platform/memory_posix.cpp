@@ -1,0 +1,18 @@
+#include "platform/memory.h"
+
+#ifdef __GLIBC__
+#include <malloc.h>
+#endif
+
+namespace orvedo::platform {
+
+void keep_freed_memory()
+{
+#ifdef __GLIBC__
+    constexpr int LARGEST_KEPT = 256 * 1024 * 1024;
+    mallopt(M_MMAP_THRESHOLD, LARGEST_KEPT);
+    mallopt(M_TRIM_THRESHOLD, LARGEST_KEPT);
+#endif
+}
+
+}

@@ -1,0 +1,174 @@
+#include "foundation/hash.h"
+#include "repository_fixture.h"
+
+namespace orvedo::sales {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+class ArchiveViews : public RepositoryTest {
+protected:
+    static std::vector<std::string> numbers(const std::vector<ArchiveRow>& rows)
+    {
+        std::vector<std::string> result;
+        for (const auto& row : rows)
+            result.push_back(row.number);
+        return result;
+    }
+    void save(Json snapshot) { repository_.save_document_snapshot(snapshot); }
+    SQLite::Database open()
+    {
+        return database::open_connection(repository_.db_path(), database::Access::write);
+    }
+};
+
+TEST_F(ArchiveViews, AListRowCarriesWhatTheDocumentSays)
+{
+    auto snapshot = invoice("RE-1", "FINAL");
+    snapshot["invoice"]["due_date"] = "2026-03-15";
+    save(snapshot);
+    save(document("OFFER", "AN-1"));
+
+    const auto row = repository_.list_invoices_for_archive().at(0);
+    EXPECT_EQ(row.id, "RE-1");
+    EXPECT_EQ(row.status, "FINAL");
+    EXPECT_EQ(row.customer, "Müller & Söhne");
+    EXPECT_EQ(row.customer_number, "K-7");
+    EXPECT_EQ(row.date, "2026-03-01");
+    EXPECT_EQ(row.due_date, "2026-03-15");
+    EXPECT_EQ(row.amount, 119.0);
+    EXPECT_EQ(repository_.list_offers_for_archive().at(0).amount, 119.0);
+}
+
+TEST_F(ArchiveViews, ReadsAmountsAsOlderVersionsWroteThem)
+{
+    struct {
+        Json amount;
+        double expected;
+    } const cases[]
+        = {{119.5, 119.5}, {"12,50 EUR", 12.5}, {"12.50 €", 12.5}, {"1.234,56", 0.0}, {nullptr, 0.0}};
+    for (const auto& [amount, expected] : cases)
+        EXPECT_EQ(extract_archive_row({{"totals", {{"gross_total", amount}}}}, "INVOICE").amount, expected)
+            << amount;
+}
+
+TEST_F(ArchiveViews, FiltersNarrowTheList)
+{
+    save(invoice("RE-1", "FINAL"));
+    auto other = invoice("RE-2");
+    other["doc"]["document_date"] = "2025-12-31";
+    other["buyer"] = {{"name", "ÄRZTEHAUS"}, {"customer_number", "K-8"}};
+    save(other);
+
+    const std::pair<ArchiveFilter, std::vector<std::string>> cases[] = {
+        {{.year = " 2025 "}, {"RE-2"}},
+        {{.status = {"final", ""}}, {"RE-1"}},
+        {{.search = "ärzte"}, {"RE-2"}},
+        {{.search = "re-1"}, {"RE-1"}},
+        {{.customer = "söhne"}, {"RE-1"}},
+        {{.customer_number = "K-8"}, {"RE-2"}},
+        {{.search = "%"}, {}},
+    };
+    for (const auto& [filter, expected] : cases)
+        EXPECT_EQ(numbers(repository_.list_invoices_for_archive(filter)), expected);
+    EXPECT_THAT(repository_.list_invoices_for_archive({.status = {""}}), SizeIs(2));
+}
+
+TEST_F(ArchiveViews, ListsRowsOfOlderVersionsAndDamagedOnes)
+{
+    save(invoice("RE-1"));
+    save(invoice("RE-2"));
+    open().exec("UPDATE snapshots SET currency = NULL, customer_name = NULL, gross_total = NULL;"
+                "UPDATE snapshots SET payload_json = '{broken' WHERE doc_id = 'RE-2'");
+    for (const auto& row : repository_.list_invoices_for_archive()) {
+        EXPECT_EQ(row.customer, row.id == "RE-1" ? "Müller & Söhne" : "");
+        EXPECT_EQ(row.amount, row.id == "RE-1" ? 119.0 : 0.0);
+    }
+    // The copy beside the database still has the damaged one.
+    EXPECT_TRUE(repository_.load_document("INVOICE", "RE-2"));
+}
+
+TEST_F(ArchiveViews, OfferListsFilterInTheDatabase)
+{
+    save(document("OFFER", "AN-1"));
+    auto other = document("OFFER", "AN-2", "SENT");
+    other["buyer"]["name"] = "100% Bio";
+    other["dates"]["issue"] = "2026-04-01";
+    save(other);
+    const auto count = [&](const SalesListFilter& filter) { return repository_.list_offers(filter).size(); };
+    EXPECT_EQ(count({}), 2u);
+    EXPECT_EQ(count({.customer_name = "%"}), 1u);
+    EXPECT_EQ(count({.status = "SENT"}), 1u);
+    EXPECT_EQ(count({.date_from = "2026-03-02"}), 1u);
+    EXPECT_EQ(count({.date_to = "2026-03-02"}), 1u);
+    EXPECT_EQ(repository_.list_offers().front().id, "AN-2");
+}
+
+// The events table keeps the number 00012 as 12.
+TEST_F(ArchiveViews, ADunningLetterFindsItsInvoice)
+{
+    save(invoice("00012"));
+    save(invoice("RE-7"));
+    const auto pdf = data_.scratch() / "mahnung.pdf";
+    test::write_text(pdf, "%PDF");
+    auto db = open();
+    for (const char* id : {"00012", "RE-7", "RE-weg"})
+        database::execute(db,
+            "INSERT INTO dunning_events (invoice_id, stage, action, artifact_ref_pdf, created_at)"
+            " VALUES (?, 2, 'GENERATED', ?, '2026-05-01 10:00:00')",
+            {id, pdf.string()});
+
+    const auto letter = repository_.load_document("DUNNING", "1");
+    ASSERT_TRUE(letter);
+    EXPECT_EQ(text_at(*letter, "doc.document_number"), "Mahnung Stufe 2 (zu 00012)");
+    EXPECT_EQ(text_at(*letter, "doc.document_date"), "2026-05-01");
+    EXPECT_FALSE(repository_.load_document("DUNNING", "99"));
+    EXPECT_EQ(repository_.get_latest_dunning_pdf_path("00012"), pdf);
+
+    std::vector<std::string> customers;
+    for (const auto& row : repository_.list_dunnings_for_archive())
+        customers.push_back(row.number + ": " + row.customer);
+    EXPECT_THAT(customers,
+        testing::UnorderedElementsAre("Stufe 2 zu 00012: Müller & Söhne", "Stufe 2 zu RE-7: Müller & Söhne",
+            "Stufe 2 zu RE-weg: Unbekannt"));
+    EXPECT_THAT(repository_.list_dunnings_for_archive({.year = "2025"}), IsEmpty());
+    EXPECT_THAT(repository_.list_dunnings_for_archive({.search = "re-7"}), SizeIs(1));
+}
+
+TEST_F(ArchiveViews, CopiesNeverCarryTheNumberOfTheirSource)
+{
+    save(invoice("RE-1", "FINAL"));
+    const auto copy_id = repository_.duplicate_document("RE-1");
+    ASSERT_TRUE(copy_id);
+    const auto copy = *repository_.load_document("INVOICE", *copy_id);
+    EXPECT_EQ(copy.dump().find("RE-1"), std::string::npos);
+    EXPECT_EQ(text_at(copy, "meta.status"), "DRAFT");
+    EXPECT_TRUE(repository_.can_delete_document(*copy_id));
+    EXPECT_FALSE(repository_.can_edit_document("RE-1"));
+    EXPECT_FALSE(repository_.duplicate_document("RE-9"));
+
+    for (const char* type : {"INVOICE", "OFFER", "OC"}) {
+        auto source = document(type, "NR-1", "SENT");
+        repository_.save_document_snapshot(source);
+        const auto blank = SalesRepository::build_template_from_snapshot(source);
+        EXPECT_EQ(blank.dump().find("NR-1"), std::string::npos) << type;
+        EXPECT_EQ(blank["lines"], source["lines"]);
+    }
+}
+
+TEST_F(ArchiveViews, AnOfferBecomesAnOrderConfirmation)
+{
+    save(document("OFFER", "AN-1", "SENT"));
+    const auto oc_id = repository_.convert_offer_to_oc("AN-1");
+    const auto oc = repository_.get_oc(oc_id);
+    ASSERT_TRUE(oc);
+    EXPECT_EQ(text_at(*oc, "source_offer_id"), "AN-1");
+    EXPECT_EQ(repository_.list_ocs_for_archive().at(0).status, "CONFIRMED");
+    EXPECT_EQ(text_at(*repository_.get_offer("AN-1"), "converted_to_oc"), oc_id);
+    EXPECT_THROW(repository_.convert_offer_to_oc("AN-9"), InvalidDocument);
+}
+
+}
+}
