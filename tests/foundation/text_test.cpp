@@ -18,6 +18,24 @@ TEST(Text, KnowsUmlautsAndSpecialBlanks)
     EXPECT_EQ(collapse_blanks("  a \n\t b "), "a b");
 }
 
+TEST(Text, ChangesTheCaseOfEveryScript)
+{
+    const struct {
+        const char* text;
+        const char* lower;
+        const char* folded;
+    } cases[] = {
+        {"MÜLLER & Söhne – 5 €", "müller & söhne – 5 €", "müller & söhne – 5 €"},
+        {"Straße", "straße", "strasse"},
+        {"×ÀÞ 10 m²", "×àþ 10 m²", "×àþ 10 m²"},
+        {"ŸΣ Łódź", "ÿς łódź", "ÿσ łódź"},
+    };
+    for (const auto& [text, lower, folded] : cases) {
+        EXPECT_EQ(to_lower(text), lower);
+        EXPECT_EQ(fold(text), folded);
+    }
+}
+
 TEST(SafePath, KeepsDataInsideItsFolder)
 {
     struct {

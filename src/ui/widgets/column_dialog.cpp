@@ -2,7 +2,6 @@
 
 #include "ui/widgets/controls.h"
 #include "ui/widgets/qt_text.h"
-#include "ui/widgets/symbol_icon.h"
 
 #include <QBoxLayout>
 #include <QDialog>
@@ -67,7 +66,6 @@ public:
     {
         setObjectName(QStringLiteral("column_dialog"));
         setWindowTitle(title);
-        setWindowIcon(tool_icon());
         setMinimumSize(460, 380);
         resize(520, 460);
 

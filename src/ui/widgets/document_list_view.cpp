@@ -24,6 +24,25 @@ namespace {
 
 const Logger LOG("document_list_view");
 
+// Holds the table as high as its rows need: only whole rows show.
+class WholeRows final : public QWidget {
+public:
+    explicit WholeRows(ListTable* table) : table_(table)
+    {
+        table->setParent(this);
+        setMinimumHeight(96);
+    }
+
+protected:
+    void resizeEvent(QResizeEvent*) override
+    {
+        table_->setGeometry(0, 0, width(), table_->whole_rows_height(height()));
+    }
+
+private:
+    ListTable* table_;
+};
+
 // Runs an owner's callback; what it throws is logged and goes no further.
 template <class Callback, class... Args>
 void call(const char* name, const Callback& callback, const Args&... args)
@@ -95,7 +114,9 @@ DocumentListView::~DocumentListView()
 void DocumentListView::build(const ListOptions& options)
 {
     auto* column = new QVBoxLayout(this);
-    column->setContentsMargins(0, GAP, 0, 0);
+    const bool table_only
+        = options.header_text.isEmpty() && !options.show_search && options.filter_defs.empty();
+    column->setContentsMargins(0, table_only ? 1 : GAP, 0, 0);
     column->setSpacing(GAP);
     const auto add_row = [&](QLayout* row) {
         row->setContentsMargins(GAP_CARD, 0, GAP_CARD, 0);
@@ -126,7 +147,7 @@ void DocumentListView::build(const ListOptions& options)
         row->addWidget(parts_->filters);
         add_row(row);
     }
-    column->addWidget(parts_->table, 1);
+    column->addWidget(new WholeRows(parts_->table), 1);
     if (options.show_status) {
         parts_->status = named(make_label({}, TextRole::caption), "status");
         auto* row = new QHBoxLayout;

@@ -2,7 +2,6 @@
 
 #include "ui/widgets/controls.h"
 #include "ui/widgets/notifications.h"
-#include "ui/widgets/symbol_icon.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
@@ -24,7 +23,6 @@ public:
     {
         setObjectName(QStringLiteral("eula"));
         setWindowTitle(title);
-        setWindowIcon(tool_icon());
         setMinimumSize(560, 420);
         resize(720, 520);
 

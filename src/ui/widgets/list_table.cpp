@@ -8,6 +8,7 @@
 #include <QHeaderView>
 #include <QMouseEvent>
 #include <QPainter>
+#include <QScrollBar>
 
 namespace orvedo::ui {
 
@@ -205,15 +206,23 @@ void ListTable::fit_columns()
         if (any_stretches ? columns[i]->stretch : columns[i]->width == widest)
             stretching.push_back(i);
     }
-    const int share
-        = manual_widths_ || left <= 0 ? 0 : left / static_cast<int>(std::max<size_t>(1, stretching.size()));
+    // Where a little is missing, the same columns give way before the list scrolls sideways.
+    const int share = manual_widths_ ? 0 : left / static_cast<int>(std::max<size_t>(1, stretching.size()));
 
     fitting_ = true;
     for (int i = 0; i < static_cast<int>(columns.size()); ++i) {
         const bool stretches = std::find(stretching.begin(), stretching.end(), i) != stretching.end();
-        setColumnWidth(i, std::max(columns[i]->min_width, columns[i]->width) + (stretches ? share : 0));
+        const int narrowest = std::max(columns[i]->min_width, columns[i]->width * 2 / 3);
+        setColumnWidth(i, std::max(narrowest, columns[i]->width + (stretches ? share : 0)));
     }
     fitting_ = false;
+}
+
+int ListTable::whole_rows_height(int available) const
+{
+    const int around
+        = ROW_HEIGHT + (horizontalScrollBar()->maximum() > 0 ? horizontalScrollBar()->height() : 0);
+    return available < around + ROW_HEIGHT ? available : available - (available - around) % ROW_HEIGHT;
 }
 
 void ListTable::keep_dragged_width(int section, int width)

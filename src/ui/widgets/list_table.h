@@ -58,6 +58,8 @@ public:
     ListTable(ListRows& rows, ListModel* model, bool multi_select, QWidget* parent = nullptr);
 
     void fit_columns();
+    // The largest height up to this one that cuts no row.
+    int whole_rows_height(int available) const;
     int hovered_row() const { return hovered_row_; }
 
 protected:

@@ -2,7 +2,6 @@
 
 #include "ui/widgets/controls.h"
 #include "ui/widgets/qt_text.h"
-#include "ui/widgets/symbol_icon.h"
 #include "ui/widgets/theme_color.h"
 #include "ui/widgets/theme_style.h"
 
@@ -122,7 +121,6 @@ void build_dialog(QDialog* dialog, const Message& message)
 {
     dialog->setObjectName(QStringLiteral("message"));
     dialog->setWindowTitle(message.title);
-    dialog->setWindowIcon(dialog->parentWidget() ? dialog->parentWidget()->windowIcon() : tool_icon());
     dialog->setWindowFlag(Qt::WindowContextHelpButtonHint, false);
 
     auto* panel = new QFrame;

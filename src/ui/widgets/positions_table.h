@@ -1,6 +1,7 @@
 #pragma once
 
 #include "sales/position_row.h"
+#include "ui/widgets/adjustment_items.h"
 
 #include <QWidget>
 #include <functional>
@@ -11,11 +12,6 @@ namespace orvedo::ui {
 // Edits the allowances and charges of one line; the table calls it for a row.
 class LineAdjustmentEditor {
 public:
-    struct Adjustments {
-        Json allowances = Json::array();
-        Json charges = Json::array();
-    };
-
     virtual ~LineAdjustmentEditor() = default;
     // Shows its dialog and answers the new lists, or the row's own ones when the user cancels.
     virtual Adjustments edit_line_allowances_charges(

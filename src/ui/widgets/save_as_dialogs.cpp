@@ -2,7 +2,6 @@
 
 #include "ui/widgets/controls.h"
 #include "ui/widgets/notifications.h"
-#include "ui/widgets/symbol_icon.h"
 
 #include <QBoxLayout>
 #include <QComboBox>
@@ -32,7 +31,6 @@ SaveAsDialog::SaveAsDialog(const QString& title, const QStringList& existing_nam
 {
     setObjectName(QStringLiteral("save_as"));
     setWindowTitle(title);
-    setWindowIcon(tool_icon());
     names_->addItem(NEW_ENTRY);
     names_->addItems(sorted(existing_names));
     names_->setCurrentText(existing_names.contains(current_name) ? current_name : NEW_ENTRY);

@@ -1,13 +1,12 @@
 #include "ui/widgets/symbol_icon.h"
 
-#include "foundation/paths.h"
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/theme_style.h"
 
 #include <QApplication>
-#include <QFontDatabase>
+#include <QHash>
 #include <QPainter>
-#include <QPainterPath>
+#include <unicode/uchar.h>
 
 namespace orvedo::ui {
 
@@ -15,13 +14,6 @@ namespace {
 
 constexpr int SIZES[] = {16, 20, 24, 32, 48}; // 16 px at 100 to 300 %
 constexpr int LARGE = 128;
-
-bool is_emoji(const QString& symbol)
-{
-    const auto points = symbol.toUcs4();
-    return std::any_of(
-        points.begin(), points.end(), [](uint point) { return point >= 0x1F000 || point == 0xFE0F; });
-}
 
 QRect ink_of(const QImage& image)
 {
@@ -36,51 +28,43 @@ QRect ink_of(const QImage& image)
     return ink;
 }
 
-// At small sizes the font system takes a black outline or a blurred strike: paint the colour glyph large.
-QImage emoji_image(const QString& symbol)
+bool is_emoji(const QString& symbol)
 {
-    QFont font({QStringLiteral("Noto Color Emoji"), QStringLiteral("Segoe UI Emoji")});
+    const auto points = symbol.toUcs4();
+    return std::any_of(points.begin(), points.end(), [](uint point) {
+        return point == 0xFE0F || u_hasBinaryProperty(static_cast<UChar32>(point), UCHAR_EMOJI_PRESENTATION);
+    });
+}
+
+// At small sizes the font system takes a black outline or a blurred strike: paint the glyph large. Never ask
+// for its outline: one look at a colour font's outlines and it draws nothing any more.
+QImage large_glyph(const QString& symbol, bool emoji)
+{
+    QFont font = QApplication::font();
+    if (emoji)
+        font.setFamilies({QStringLiteral("Noto Color Emoji"), QStringLiteral("Segoe UI Emoji")});
     font.setPixelSize(LARGE);
     QImage image(LARGE * 2, LARGE * 2, QImage::Format_ARGB32_Premultiplied);
     image.fill(Qt::transparent);
     QPainter painter(&image);
     painter.setFont(font);
+    painter.setPen(QColor(to_qt(applied_theme().color("text"))));
     painter.drawText(image.rect(), Qt::AlignCenter, symbol);
     painter.end();
     return image.copy(ink_of(image));
 }
 
-QImage text_symbol_image(const QString& symbol)
+QIcon draw_icon(const QString& symbol)
 {
-    QFont font = QApplication::font();
-    font.setPixelSize(LARGE);
-    QPainterPath path;
-    path.addText(0, 0, font, symbol);
-    const QRectF ink = path.boundingRect();
-    // At most three quarters of the square: a symbol filling it looks bolder than the text around.
-    const double side = std::max({ink.width(), ink.height(), LARGE * 0.6}) / 0.75;
-
-    QImage image(LARGE, LARGE, QImage::Format_ARGB32_Premultiplied);
-    image.fill(Qt::transparent);
-    QPainter painter(&image);
-    painter.setRenderHint(QPainter::Antialiasing);
-    painter.translate(LARGE / 2.0, LARGE / 2.0);
-    painter.scale(LARGE / side, LARGE / side);
-    painter.translate(-ink.center());
-    painter.fillPath(path, QColor(to_qt(applied_theme().color("text"))));
-    return image;
-}
-
-}
-
-QIcon symbol_icon(const QString& symbol)
-{
-    const QImage large = is_emoji(symbol) ? emoji_image(symbol) : text_symbol_image(symbol);
+    const bool emoji = is_emoji(symbol);
+    const QImage glyph = large_glyph(symbol, emoji);
+    // A symbol that fills the square would look bolder than the text around it.
+    const int longer_side = std::max(glyph.width(), glyph.height());
+    const double share = emoji ? 1.0 : 0.75 * longer_side / std::max<double>(longer_side, LARGE * 0.6);
     QIcon icon;
-    if (large.isNull())
-        return icon;
     for (const int size : SIZES) {
-        const QImage scaled = large.scaled(size, size, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+        const int side = std::max(1, static_cast<int>(size * share));
+        const QImage scaled = glyph.scaled(side, side, Qt::KeepAspectRatio, Qt::SmoothTransformation);
         QPixmap pixmap(size, size);
         pixmap.fill(Qt::transparent);
         QPainter painter(&pixmap);
@@ -91,14 +75,15 @@ QIcon symbol_icon(const QString& symbol)
     return icon;
 }
 
-QIcon tool_icon()
+}
+
+QIcon symbol_icon(const QString& symbol)
 {
-    for (const char* file : {"resources/tools_logo.ico", "resources/tools_logo.png"}) {
-        std::error_code ignored;
-        if (const auto path = get_resource_path(file); std::filesystem::exists(path, ignored))
-            return QIcon(to_qt(path));
-    }
-    return {};
+    static QHash<QString, QIcon> drawn;
+    const QString key = symbol + to_qt(applied_theme().color("text"));
+    if (!drawn.contains(key))
+        drawn[key] = draw_icon(symbol);
+    return drawn[key];
 }
 
 }

@@ -8,7 +8,4 @@ namespace orvedo::ui {
 // One symbol or emoji as an icon, cropped to its ink so that it sits in the middle of its button.
 QIcon symbol_icon(const QString& symbol);
 
-// The tool's own icon for the title bar of a window; none when its file is missing.
-QIcon tool_icon();
-
 }

@@ -48,6 +48,8 @@ QFrame[role="card_head"] { background: @content_bg; border: none; border-bottom:
 QFrame[role="bar"] { background: @toolbar_bg; border: none; border-radius: @radius; }
 QFrame[role="inset"] { background: @summary_bg; border: 1px solid @border; border-radius: 8px; }
 QFrame[role="section"] { background: @card; border: 1px solid @border; border-radius: 8px; }
+QFrame[role="section"][tone="success"] { border-color: @success; }
+QFrame[role="section"][tone="warning"] { border-color: @warning; }
 QFrame[role="line"] { background: @border; border: none; }
 QFrame[role="title_bar"], QFrame[role="tab_strip"] { background: @titlebar_bg; border: none; }
 QFrame[role="tab_strip"] { border-bottom: 1px solid @border; }

@@ -1,10 +1,14 @@
 #include "application.h"
 
 #include "foundation/json_access.h"
+#include "ui/widgets/allowance_dialog.h"
+#include "ui/widgets/contact_picker.h"
 #include "ui/widgets/controls.h"
 #include "ui/widgets/document_list_view.h"
-#include "ui/widgets/positions_table.h"
+#include "ui/widgets/notifications.h"
+#include "ui/widgets/pickers.h"
 #include "ui/widgets/qt_text.h"
+#include "ui/widgets/save_as_dialogs.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -12,6 +16,7 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTabBar>
+#include <QTimer>
 #include <QVBoxLayout>
 
 using namespace orvedo;
@@ -206,5 +211,42 @@ TEST_F(Gallery, ShowsThePositionsInBothThemes)
         table->findChild<QPushButton*>(QStringLiteral("toggle_details"))->click();
         QApplication::processEvents();
         save_picture(card, "positions", theme);
+    }
+}
+
+// Each opens for a moment: its picture is taken and it is closed.
+TEST_F(Gallery, ShowsTheDialogsInBothThemes)
+{
+    QWidget root;
+    root.resize(1000, 640);
+    root.show();
+    const auto show = [&](const char* name, const char* theme, const auto& open) {
+        QTimer::singleShot(50, &root, [=] {
+            QWidget* dialog = QApplication::activeModalWidget();
+            ASSERT_TRUE(dialog) << name;
+            save_picture(*dialog, name, theme);
+            dialog->close();
+        });
+        open();
+    };
+    const Json item{{"amount", 100}, {"reason", "Mengenrabatt"}, {"reason_code", "95"}};
+    for (const char* theme : {"default", "dark"}) {
+        apply_theme(theme);
+        show("question", theme, [&] {
+            notify_question(QStringLiteral("Neues Dokument"),
+                QStringLiteral(
+                    "Es gibt ungespeicherte Änderungen.\n\nMöchten Sie diese verwerfen und fortfahren?"),
+                &root);
+        });
+        show("error", theme, [&] {
+            notify_error(QStringLiteral("Fehler"),
+                QStringLiteral("Ordner nicht gefunden:\nC:\\Belege\\Ausgang"), &root);
+        });
+        show("date", theme, [&] { pick_date(&root, QStringLiteral("2026-04-14")); });
+        show("save-as", theme, [&] { PresetSaveDialog(QStringLiteral("Preset"), {}, {}, &root).ask(); });
+        show("adjustments", theme, [&] {
+            RabatteZuschlaegeDialog({Json::array({item}), Json::array({item})}, &root).show_and_get_result();
+        });
+        show("contacts", theme, [&] { open_contact_picker(&root, nullptr); });
     }
 }

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <QWidget>
+
+namespace orvedo::ui {
+
+class ImageView;
+class PreviewToolbar;
+
+// One picture with zoom and scrolling, or a message in its place.
+class ImagePreviewCanvas final : public QWidget {
+    Q_OBJECT
+
+public:
+    explicit ImagePreviewCanvas(
+        const QString& empty_text = QStringLiteral("Kein Bild verfügbar"), QWidget* parent = nullptr);
+
+    // Empty when the picture is shown, else the message that stands in its place.
+    QString load_image(const QString& image_path);
+    void set_message(const QString& message);
+    void clear() { set_message({}); }
+
+    void zoom_in() { zoom_by(1.2); }
+    void zoom_out() { zoom_by(1 / 1.2); }
+    void zoom_reset();
+    void zoom_fit();
+    double zoom() const;
+
+private:
+    void zoom_by(double factor);
+
+    QString empty_text_;
+    PreviewToolbar* toolbar_;
+    ImageView* view_;
+};
+
+}

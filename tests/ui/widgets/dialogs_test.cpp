@@ -1,0 +1,143 @@
+#include "application.h"
+
+#include "ui/widgets/eula_dialog.h"
+#include "ui/widgets/form_binding.h"
+#include "ui/widgets/party_tables.h"
+#include "ui/widgets/pickers.h"
+#include "ui/widgets/save_as_dialogs.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTimer>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+using orvedo::ui::test::child;
+
+namespace {
+
+class Dialogs : public orvedo::ui::test::WidgetTest {
+protected:
+    template <class Act>
+    void when_open(Act act)
+    {
+        QTimer::singleShot(0, [act] { act(*QApplication::activeModalWidget()); });
+    }
+    static void press(QWidget& dialog, const char* button) { child<QPushButton>(dialog, button)->click(); }
+    static void choose(QWidget& dialog, const char* box, const char* entry)
+    {
+        auto* choices = child<QComboBox>(dialog, box);
+        choices->setCurrentText(QString::fromUtf8(entry));
+        emit choices->activated(choices->currentIndex());
+    }
+};
+
+}
+
+TEST_F(Dialogs, ADatePickerKnowsItsMonths)
+{
+    const struct {
+        const char* initial;
+        const char* month;
+        const char* picked;
+    } cases[] = {{"31.01.2024", "02", "2024-02-29"}, {"2025-01-31", "02", "2025-02-28"},
+        {"2025-01-05", "12", "2025-12-05"}};
+    for (const auto& [initial, month, picked] : cases) {
+        when_open([month = month](QWidget& dialog) {
+            choose(dialog, "month", month);
+            press(dialog, "ok");
+        });
+        EXPECT_EQ(pick_date(nullptr, QLatin1String(initial)), QLatin1String(picked));
+    }
+    when_open([](QWidget& dialog) { press(dialog, "clear"); });
+    EXPECT_EQ(pick_date(nullptr), QString());
+    when_open([](QWidget& dialog) { dialog.close(); });
+    EXPECT_EQ(pick_date(nullptr), std::nullopt);
+}
+
+TEST_F(Dialogs, OneOptionNeedsNoQuestion)
+{
+    EXPECT_EQ(ask_option_dialog(nullptr, {.options = {QStringLiteral(" BASIC "), QString()}}),
+        QStringLiteral("BASIC"));
+    EXPECT_EQ(ask_option_dialog(nullptr, {}), std::nullopt);
+    when_open([](QWidget& dialog) { press(dialog, "ok"); });
+    EXPECT_EQ(ask_option_dialog(nullptr,
+                  {.options = {QStringLiteral("BASIC"), QStringLiteral("EXTENDED")},
+                      .initial = QStringLiteral("EXTENDED")}),
+        QStringLiteral("EXTENDED"));
+}
+
+TEST_F(Dialogs, APresetIsNeverReplacedUnasked)
+{
+    PresetSaveDialog dialog(QStringLiteral("Preset"), {QStringLiteral("Standard")});
+    when_open([this](QWidget& opened) {
+        child<QLineEdit>(opened, "new_name")->setText(QStringLiteral(" standard "));
+        when_open([](QWidget& question) { press(question, "message_ok"); });
+        press(opened, "save");
+    });
+    const auto choice = dialog.ask();
+    ASSERT_TRUE(choice);
+    EXPECT_EQ(choice->name, QStringLiteral("Standard"));
+    EXPECT_TRUE(choice->overwrite);
+}
+
+TEST_F(Dialogs, AnUnknownRecordNameIsOfferedAsNew)
+{
+    DbSaveDialog dialog(QStringLiteral("Speichern"), {QStringLiteral("A")}, QStringLiteral("Müller"));
+    when_open([](QWidget& opened) { press(opened, "save"); });
+    const auto choice = dialog.ask();
+    ASSERT_TRUE(choice);
+    EXPECT_EQ(choice->name, QStringLiteral("Müller"));
+    EXPECT_FALSE(choice->overwrite);
+}
+
+TEST_F(Dialogs, TheLicenceNeedsItsTick)
+{
+    when_open([this](QWidget& dialog) {
+        when_open([](QWidget& warning) { press(warning, "message_ok"); });
+        press(dialog, "accept");
+        EXPECT_TRUE(dialog.isVisible());
+        child<QCheckBox>(dialog, "accepted")->setChecked(true);
+        press(dialog, "accept");
+    });
+    EXPECT_TRUE(show_eula_dialog(QStringLiteral("Text"), nullptr));
+}
+
+TEST_F(Dialogs, ABindingReportsOnlyTheUser)
+{
+    struct {
+        std::string name;
+        std::string type = "INVOICE";
+    } record;
+    int changes = 0;
+    QLineEdit name;
+    QComboBox type;
+    type.addItem(QStringLiteral("Rechnung"), QStringLiteral("INVOICE"));
+    type.addItem(QStringLiteral("Angebot"), QStringLiteral("OFFER"));
+    FormBinding binding([&] { ++changes; });
+    binding.bind(&name, record.name);
+    binding.bind(&type, record.type);
+    record = {"Müller", "OFFER"};
+    binding.show_record();
+    EXPECT_EQ(name.text(), QStringLiteral("Müller"));
+    EXPECT_EQ(type.currentText(), QStringLiteral("Angebot"));
+    EXPECT_EQ(changes, 0);
+    QTest::keyClicks(&name, QStringLiteral("!"));
+    EXPECT_EQ(record.name, "Müller!");
+    EXPECT_EQ(changes, 1);
+}
+
+TEST(EasChoices, BeginShortAndKeepTheFirstName)
+{
+    const EasChoices choices = make_eas_choices(fallback_eas_schemes());
+    EXPECT_EQ(choices.short_list,
+        (std::vector<std::string>{
+            "", "EM - Electronic mail", "0204 - Leitweg-ID", "9930 - Germany VAT number", EAS_TOGGLE_MORE}));
+    EXPECT_EQ(choices.full_list[1], "EM - Electronic mail");
+    EXPECT_EQ(choices.full_list.back(), EAS_TOGGLE_LESS);
+    const EasScheme twice[] = {{"0088", "First"}, {" 0088 ", "Second"}, {"", "None"}};
+    EXPECT_EQ(make_eas_choices(twice).labels.at("0088"), "0088 - First");
+    EXPECT_EQ(extract_scheme_code("0204 - Leitweg-ID"), "0204");
+}

@@ -1,0 +1,144 @@
+#include "application.h"
+
+#include "ui/widgets/artifact_preview_panel.h"
+#include "ui/widgets/image_preview_canvas.h"
+#include "ui/widgets/pdf_preview_canvas.h"
+#include "ui/widgets/qt_text.h"
+#include "ui/widgets/report_text.h"
+#include "ui/widgets/svrl_reader.h"
+
+#include <QLabel>
+#include <QPainter>
+#include <QPdfWriter>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QTabWidget>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+using orvedo::test::write_text;
+using orvedo::ui::test::child;
+
+namespace {
+
+class Previews : public orvedo::ui::test::WidgetTest {
+protected:
+    std::filesystem::path file(const char* name, const std::string& content = {})
+    {
+        const auto path = data_.scratch() / name;
+        write_text(path, content);
+        return path;
+    }
+    QString three_pages()
+    {
+        const QString path = to_qt(file("rechnung.pdf"));
+        QPdfWriter writer(path);
+        writer.setPageSize(QPageSize(QPageSize::A4));
+        QPainter painter(&writer);
+        for (int page = 1; page <= 3; ++page) {
+            painter.drawText(100, 100, QString::number(page));
+            if (page < 3)
+                writer.newPage();
+        }
+        return path;
+    }
+};
+
+constexpr const char* REPORT = R"(<r xmlns:svrl="http://purl.oclc.org/dsdl/svrl">
+<assessment>Bewertung: annehmen</assessment>
+<svrl:failed-assert flag="warning" location="/a" test="x"><svrl:text> BR-01 : Die Nummer
+   fehlt </svrl:text></svrl:failed-assert>
+<x><svrl:failed-assert id="BR-02" flag="fatal"><svrl:text>Kein Datum</svrl:text></svrl:failed-assert></x></r>)";
+
+}
+
+TEST_F(Previews, APdfShowsItsPagesAndStaysFree)
+{
+    PdfPreviewCanvas canvas;
+    canvas.resize(630, 500);
+    canvas.show();
+    const QString path = three_pages();
+    canvas.load_pdf(path);
+    EXPECT_EQ(canvas.page_count(), 3);
+    EXPECT_NEAR(canvas.zoom(), 600.0 / 595, 0.03);
+    for (int step = 0; step < 20; ++step)
+        canvas.zoom_in();
+    EXPECT_EQ(canvas.zoom(), 3.0);
+    canvas.grab();
+    canvas.load_pdf(to_qt(file("kein.pdf", "no pdf")));
+    EXPECT_EQ(canvas.page_count(), 0);
+}
+
+TEST_F(Previews, APictureIsFittedAndZoomed)
+{
+    ImagePreviewCanvas canvas;
+    canvas.resize(400, 300);
+    canvas.show();
+    QImage image(200, 100, QImage::Format_RGB32);
+    image.fill(Qt::red);
+    const QString path = to_qt(file("scan.png"));
+    image.save(path);
+    EXPECT_EQ(canvas.load_image(path), QString());
+    EXPECT_NEAR(canvas.zoom(), 396 / 200.0, 0.01);
+    canvas.zoom_reset();
+    for (int step = 0; step < 8; ++step)
+        canvas.zoom_in();
+    EXPECT_EQ(child<QLabel>(canvas, "zoom")->text(), QStringLiteral("Zoom: 430%"));
+    canvas.grab();
+    EXPECT_EQ(canvas.load_image(path + 'x'), QStringLiteral("Bilddatei nicht gefunden."));
+    EXPECT_EQ(build_image_preview(path, 100, 100).picture.size(), QSize(100, 50));
+}
+
+TEST_F(Previews, HtmlReportsBecomeLines)
+{
+    const std::pair<const char*, std::string> cases[] = {
+        {"<style>x</style><h1>Pr&uuml;fung</h1><TABLE><tr><td>Status</td><td>ACCEPTABLE</td></tr></TABLE>",
+            "Prüfung\n\nStatus" + std::string(33, ' ') + "ACCEPTABLE"},
+        {"<tr><td>a</td><td>b</td><td>c&#x26;d</td></tr>", "a | b | c&d"},
+        {"<p>x<script>if (a < b) { }</script>y</p>", "x y"},
+    };
+    for (const auto& [html, text] : cases)
+        EXPECT_EQ(extract_text_from_html(file("report.html", html)), text) << html;
+    EXPECT_TRUE(extract_text_from_html(file("report.html", "<p>" + std::string(500, 'x')), 100)
+                    .ends_with("... (gekürzt) ..."));
+}
+
+TEST_F(Previews, ReportsInXmlNameTheirProblems)
+{
+    const auto path = file("report.xml", REPORT);
+    const auto issues = read_svrl_issues(path);
+    ASSERT_EQ(issues.size(), 2);
+    EXPECT_EQ(issues[0].rule_id, "BR-01 ");
+    EXPECT_EQ(issues[0].severity, "warning");
+    EXPECT_EQ(issues[1].rule_id, "BR-02");
+    EXPECT_EQ(issues[1].severity, "error");
+    const std::string summary = extract_human_report_summary(path);
+    EXPECT_NE(summary.find("Bewertung: annehmen"), summary.npos);
+    EXPECT_NE(summary.find("Asserts: 2"), summary.npos);
+    EXPECT_NE(summary.find("- BR-01 : Die Nummer fehlt"), summary.npos);
+    EXPECT_THROW(read_svrl_issues(file("broken.xml", "<a>")), std::runtime_error);
+    EXPECT_TRUE(read_svrl_issues(file("empty.xml", "  ")).empty());
+}
+
+TEST_F(Previews, ForeignXmlOpensNoFile)
+{
+    const auto secret = file("secret.txt", "secret");
+    const auto path = file("report.xml",
+        "<!DOCTYPE r [<!ENTITY x SYSTEM \"file://" + secret.string()
+            + "\">]><r><failed-assert>&x;!</failed-assert></r>");
+    EXPECT_EQ(extract_human_report_summary(path).find("secret"), std::string::npos);
+}
+
+TEST_F(Previews, ThePanelShowsAReportAndLetsItGo)
+{
+    ArtifactPreviewPanel panel({.extra_pdf_tabs = {{QStringLiteral("PDF")}, {QStringLiteral("Mahnung")}}});
+    EXPECT_EQ(panel.tabview()->count(), 5);
+    write_text(data_.root() / "reports/a.html", "<p>gut</p>");
+    panel.load_report("reports/a.html");
+    EXPECT_TRUE(child<QPlainTextEdit>(panel, "report")->toPlainText().endsWith(QStringLiteral("gut")));
+    EXPECT_TRUE(child<QPushButton>(panel, "open_report")->isEnabled());
+    panel.load_report("../../etc/passwd");
+    EXPECT_FALSE(child<QPushButton>(panel, "open_report")->isEnabled());
+    panel.load_artifact("", {});
+    EXPECT_EQ(panel.xml_box()->toPlainText(), QStringLiteral("Kein XML verfügbar"));
+}
