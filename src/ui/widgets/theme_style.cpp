@@ -257,6 +257,9 @@ QPushButton[mini="true"] { background: transparent; border-color: transparent; b
 QPushButton[mini="true"]:hover { color: @text; background: @hover_row; }
 QPushButton[mini="true"]:focus { border: 2px solid @focus; padding: 0; }
 QPushButton#toggle_details { font-size: 9px; }
+QPushButton[fold="true"], QPushButton[fold="true"]:focus { background: transparent; border: 2px solid transparent;
+    border-radius: 6px; padding: 0 4px; text-align: left; font-size: @header; font-weight: 600; }
+QPushButton[fold="true"]:focus { border-color: @focus; }
 )";
 }
 
