@@ -4,10 +4,10 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/mode_paths.h"
-#include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "pdf/attachment_files.h"
+#include "pdf/specification.h"
 #include "pdf/verapdf.h"
 #include "sales/form_load.h"
 #include "sales/stored_file.h"
@@ -31,17 +31,12 @@ constexpr const char* NOT_PDFA
     = "Der gewählte MERGE-PDF-Anhang ist voraussichtlich nicht PDF/A-konform. Bitte wählen Sie im "
       "Dokumenteditor als Anhangmethode 'SEPARATE' oder verwenden Sie einen PDF/A-konformen PDF-Anhang.";
 
-fs::path spec_folder()
-{
-    return get_data_dir() / "doc_assets";
-}
-
-void check_file(AttachmentConcerns& concerns, const fs::path& path, const fs::path& own_folder)
+void check_attachment(AttachmentConcerns& concerns, const fs::path& path)
 {
     std::error_code error;
     if (!fs::is_regular_file(path, error))
         concerns.missing.push_back(from_path(path));
-    else if (!is_inside(path, own_folder))
+    else if (!is_inside(path, get_document_attachments_root()))
         concerns.foreign.push_back(from_path(path));
 }
 
@@ -76,9 +71,10 @@ AttachmentConcerns attachment_concerns(const sales::EditorForm& form)
     AttachmentConcerns concerns;
     if (form.attachments_mode != "NONE")
         for (const auto& entry : form.attachments_list)
-            check_file(concerns, attachment_path(entry), get_document_attachments_root());
-    if (form.has_excel_spec)
-        check_file(concerns, to_path(form.excel_spec_path), spec_folder());
+            check_attachment(concerns, attachment_path(entry));
+    const Json document = {{"excel_spec", {{"has_spec", true}, {"path", form.excel_spec_path}}}};
+    if (form.has_excel_spec && pdf::find_specification(document).empty())
+        concerns.missing.push_back(form.excel_spec_path);
     return concerns;
 }
 
@@ -101,7 +97,7 @@ fs::path spec_image_path(const std::string& doc_id, const std::string& title)
     for (const char32_t letter : to_code_points(trimmed(title).empty() ? DEFAULT_SPEC_TITLE : title))
         name += is_letter_or_digit(letter) || letter == U' ' || letter == U'-' ? letter : U'_';
     const auto folder = doc_id.empty() ? random_uuid() : safe_segment(doc_id);
-    return spec_folder() / to_path(folder) / to_path(trimmed(from_code_points(name)) + ".png");
+    return pdf::specification_folder() / to_path(folder) / to_path(trimmed(from_code_points(name)) + ".png");
 }
 
 }

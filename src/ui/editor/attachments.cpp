@@ -134,15 +134,14 @@ void AttachmentsTab::remove_attachment()
 
 void AttachmentsTab::clear_attachments()
 {
-    if (notify_confirm(
-            "Bestätigung", QString("Wirklich alle %1 Anhänge löschen?").arg(list_->count()), this))
+    if (notify_confirm("Bestätigung", QString("Wirklich alle %1 Anhänge löschen?").arg(list_->count()), this))
         editor_.change_form([](sales::EditorForm& form) { form.attachments_list = Json::array(); });
 }
 
 void AttachmentsTab::change_mode()
 {
-    editor_.change_form([mode = from_qt(mode_->currentText())](
-                            sales::EditorForm& form) { form.attachments_mode = mode; });
+    editor_.change_form(
+        [mode = from_qt(mode_->currentText())](sales::EditorForm& form) { form.attachments_mode = mode; });
     for (const auto& entry : editor_.form().attachments_list) {
         if (!attachment_path(entry).empty()) {
             warn_before_merge(entry);

@@ -142,16 +142,15 @@ QWidget* NumberingConfigDialog::templates_page()
     auto* page = new QWidget;
     auto* column = page_layout<QVBoxLayout>(page);
     auto* editor = new Card("📝 Template-Editor");
-    editor->body()->addWidget(
-        make_label("Hier können Sie die Nummerierungs-Templates direkt bearbeiten.\n"
-                   "Verwenden Sie Variablen in geschweiften Klammern: {VARIABLE}",
-            TextRole::muted));
+    editor->body()->addWidget(make_label("Hier können Sie die Nummerierungs-Templates direkt bearbeiten.\n"
+                                         "Verwenden Sie Variablen in geschweiften Klammern: {VARIABLE}",
+        TextRole::muted));
     auto* fields = new FormColumn;
     for (const std::string type : NUMBERED_TYPES) {
         auto* field = make_template_field("template_" + to_qt(type));
         auto* check = make_button(qPrintable("validate_" + to_qt(type)), "✓ Validieren");
-        connect(
-            check, &QPushButton::clicked, this, guarded("numbering.validate", [this, type] { validate(type); }));
+        connect(check, &QPushButton::clicked, this,
+            guarded("numbering.validate", [this, type] { validate(type); }));
         fields->add("📄 " + to_qt(numbered_type_label(type)) + ":", field, check)
             ->setMinimumWidth(CAPTION_WIDTH);
         template_fields_[type] = field;
@@ -164,7 +163,8 @@ QWidget* NumberingConfigDialog::templates_page()
     int index = 0;
     for (const auto& set : sales::get_template_sets()) {
         auto* button = make_button(qPrintable(QString("set_%1").arg(index)), to_qt(set.name), Tone::quiet);
-        connect(button, &QPushButton::clicked, this, guarded("numbering.set", [this, &set] { load_set(set); }));
+        connect(
+            button, &QPushButton::clicked, this, guarded("numbering.set", [this, &set] { load_set(set); }));
         row->insertWidget(index++, button);
     }
     presets->body()->addLayout(row);
@@ -211,7 +211,8 @@ QWidget* NumberingConfigDialog::builder_page()
     builder->body()->addWidget(make_label("Live-Preview:", TextRole::muted));
     builder->body()->addWidget(builder_preview_, 1);
     builder->body()->addLayout(make_row({clear}, {take}));
-    connect(builder_type_, &QComboBox::activated, this, guarded("numbering.type", [this] { show_builder(); }));
+    connect(
+        builder_type_, &QComboBox::activated, this, guarded("numbering.type", [this] { show_builder(); }));
     connect(builder_text_, &QLineEdit::textEdited, this, [this] { builder_edited_ = true; });
     connect(builder_text_, &QLineEdit::textChanged, this,
         guarded("numbering.builder", [this] { show_builder_preview(); }));
@@ -242,7 +243,8 @@ QWidget* NumberingConfigDialog::preview_page(const sales::NumberingContext& samp
         if (trimmed(value).empty())
             value = member == &sales::NumberingContext::date_issue ? to_iso(today()) : SAMPLES.*member;
         auto* field = named(new QLineEdit(to_qt(value)), name);
-        connect(field, &QLineEdit::textChanged, this, guarded("numbering.sample", [this] { show_numbers(); }));
+        connect(
+            field, &QLineEdit::textChanged, this, guarded("numbering.sample", [this] { show_numbers(); }));
         columns[index++ % 2]->add(caption, field);
         sample_fields_[name] = field;
     }
@@ -278,8 +280,8 @@ QWidget* NumberingConfigDialog::statistics_page()
 
 QBoxLayout* NumberingConfigDialog::button_bar()
 {
-    const auto add = [this](const char* name, const char* text, Tone tone, void (NumberingConfigDialog::*act)(),
-                         Emphasis emphasis = Emphasis::soft) {
+    const auto add = [this](const char* name, const char* text, Tone tone,
+                         void (NumberingConfigDialog::*act)(), Emphasis emphasis = Emphasis::soft) {
         auto* button = make_button(name, QString::fromUtf8(text), tone, emphasis, Place::dialog);
         connect(button, &QPushButton::clicked, this, guarded(name, [this, act] { (this->*act)(); }));
         return button;
@@ -412,8 +414,7 @@ void NumberingConfigDialog::import_config()
 
 void NumberingConfigDialog::reset_templates()
 {
-    if (!notify_confirm(
-            "Auf Standard zurücksetzen", "Alle Templates auf Standardwerte zurücksetzen?", this))
+    if (!notify_confirm("Auf Standard zurücksetzen", "Alle Templates auf Standardwerte zurücksetzen?", this))
         return;
     numbering_.reset_to_defaults();
     if (!check_stored("Reset"))
@@ -461,7 +462,8 @@ bool NumberingConfigDialog::check_stored(const std::string& action)
 {
     sales::reset_numbering_cache();
     sales::AdvancedSalesNumbering stored;
-    const auto counters = [](const auto& numbering) { return numbering.get_counter_statistics().total_counters; };
+    const auto counters
+        = [](const auto& numbering) { return numbering.get_counter_statistics().total_counters; };
     if (stored.export_config() == numbering_.export_config() && counters(stored) == counters(numbering_)) {
         numbering_ = std::move(stored);
         return true;

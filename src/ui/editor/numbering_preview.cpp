@@ -76,8 +76,8 @@ std::string next_numbers(const sales::AdvancedSalesNumbering& numbering, const N
 
 std::string counter_report(const sales::CounterStatistics& statistics)
 {
-    auto text
-        = fmt::format("📊 Counter-Statistiken\n{:=<30}\n\nGesamt-Counter: {}\n", "", statistics.total_counters);
+    auto text = fmt::format(
+        "📊 Counter-Statistiken\n{:=<30}\n\nGesamt-Counter: {}\n", "", statistics.total_counters);
     Ranking by_type;
     for (const std::string type : NUMBERED_TYPES)
         if (const auto found = statistics.by_doc_type.find(type); found != statistics.by_doc_type.end())

@@ -89,7 +89,8 @@ SpecDialog::SpecDialog(DocumentEditor& editor)
     column->addLayout(foot);
     setFixedSize(500, 400);
 
-    connect(clipboard, &QPushButton::clicked, this, guarded("spec.clipboard", [this] { import_clipboard(); }));
+    connect(
+        clipboard, &QPushButton::clicked, this, guarded("spec.clipboard", [this] { import_clipboard(); }));
     connect(file, &QPushButton::clicked, this, guarded("spec.file", [this] { import_file(); }));
     connect(remove_, &QPushButton::clicked, this, guarded("spec.remove", [this] { remove_spec(); }));
     connect(close, &QPushButton::clicked, this, &QDialog::accept);
@@ -121,8 +122,8 @@ void SpecDialog::import_clipboard()
 
 void SpecDialog::import_file()
 {
-    const auto path = QFileDialog::getOpenFileName(this, "Spezifikations-Bild auswählen", {},
-        "Bilder (*.png *.jpg *.jpeg *.bmp);;Alle Dateien (*.*)");
+    const auto path = QFileDialog::getOpenFileName(
+        this, "Spezifikations-Bild auswählen", {}, "Bilder (*.png *.jpg *.jpeg *.bmp);;Alle Dateien (*.*)");
     if (path.isEmpty())
         return;
     QImageReader reader(path);

@@ -55,7 +55,8 @@ bool DocumentEditorIntegration::create_from_template_with_status_validation(
             return false;
         if (!editor->open_draft(build_follow_up(*source, follow_up)))
             return false;
-        LOG.info("Workflow-Dokument {} aus {} im Editor geöffnet", follow_up.target_type, follow_up.source_type);
+        LOG.info(
+            "Workflow-Dokument {} aus {} im Editor geöffnet", follow_up.target_type, follow_up.source_type);
         app_.select_tab("Dokumenteditor");
         return true;
     } catch (const std::exception& error) {

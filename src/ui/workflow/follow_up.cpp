@@ -79,9 +79,9 @@ void make_new_draft(Json& snapshot, const std::string& doc_type)
 
 std::string seller_profile_of(const Json& source)
 {
-    for (const auto* path : {"seller_profile", "meta.seller_profile",
-             "meta.workflow_link_context.source_seller_profile", "seller.profile_name",
-             "seller.company_profile_name"})
+    for (const auto* path :
+        {"seller_profile", "meta.seller_profile", "meta.workflow_link_context.source_seller_profile",
+            "seller.profile_name", "seller.company_profile_name"})
         if (auto name = trimmed_at(source, path); !name.empty())
             return name;
     return {};
@@ -106,9 +106,9 @@ void record_origin(Json& snapshot, const Json& source, const FollowUp& follow_up
     auto number = trimmed(first_text(source, {"doc.document_number", "doc.document_id"}));
     if (number.empty())
         number = source_id;
-    Json context = {{"origin", "workflow"}, {"auto_link_enabled", true},
-        {"source_doc_type", follow_up.source_type}, {"source_doc_id", source_id},
-        {"source_doc_number", number}};
+    Json context
+        = {{"origin", "workflow"}, {"auto_link_enabled", true}, {"source_doc_type", follow_up.source_type},
+            {"source_doc_id", source_id}, {"source_doc_number", number}};
     if (const auto profile = seller_profile_of(source); !profile.empty()) {
         context["source_seller_profile"] = profile;
         snapshot["seller_profile"] = profile;
