@@ -1,5 +1,8 @@
 #include "foundation/json.h"
 
+template class nlohmann::basic_json<nlohmann::ordered_map>;
+template class std::vector<nlohmann::ordered_json>;
+
 namespace orvedo {
 
 std::optional<Json> parse_json(std::string_view text)

@@ -4,6 +4,11 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
+
+// Instantiated once, in json.cpp: every other file compiles faster for it.
+extern template class nlohmann::basic_json<nlohmann::ordered_map>;
+extern template class std::vector<nlohmann::ordered_json>;
 
 namespace orvedo {
 

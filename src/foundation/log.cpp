@@ -28,13 +28,25 @@ Sinks& sinks()
     return *all;
 }
 
+// 2026-01-31 10:15:00,123
+std::string log_time()
+{
+    auto time = local_now_iso();
+    if (time.size() < 20)
+        time += ".000";
+    time.resize(23);
+    time[10] = ' ';
+    time[19] = ',';
+    return time;
+}
+
 constexpr const char* LEVEL_NAMES[] = {"DEBUG", "INFO", "WARNING", "ERROR"};
 
 }
 
 void Logger::line(LogLevel level, const std::string& text) const
 {
-    const auto line = fmt::format("{} {} {}: {}\n", local_now_iso(), LEVEL_NAMES[int(level)], name_, text);
+    const auto line = fmt::format("{} [{}] {}: {}\n", log_time(), LEVEL_NAMES[int(level)], name_, text);
     const std::lock_guard lock(sinks().mutex);
     if (sinks().files.empty() && level >= LogLevel::warning)
         std::fputs(line.c_str(), stderr);

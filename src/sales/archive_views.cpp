@@ -24,6 +24,17 @@ std::vector<ArchiveRow> keep_matching(std::vector<ArchiveRow> rows, const Archiv
     return rows;
 }
 
+std::vector<ArchiveRow> invoice_rows(const std::vector<Json>& snapshots, const ArchiveFilter& filter)
+{
+    std::vector<ArchiveRow> rows;
+    for (const Json& snapshot : snapshots) {
+        rows.push_back(extract_archive_row(snapshot, DocumentType::INVOICE));
+        rows.back().id = snapshot_primary_id(snapshot);
+    }
+    std::ranges::stable_sort(rows, std::greater{}, &ArchiveRow::date);
+    return keep_matching(std::move(rows), filter);
+}
+
 ArchiveRow archive_row_from(const SalesListRow& row, const std::string& doc_type)
 {
     ArchiveRow result;
@@ -109,17 +120,14 @@ std::vector<ArchiveRow> SalesRepository::list_documents(
 std::vector<ArchiveRow> SalesRepository::list_invoices_for_archive(const ArchiveFilter& filter) const
 {
     try {
-        if (use_db_)
-            return list_invoices_for_archive_strict(filter);
-        if (!files_.can_stand_in())
-            return {};
-        std::vector<ArchiveRow> rows;
-        for (const Json& snapshot : files_.read_all(DocumentType::INVOICE)) {
-            rows.push_back(extract_archive_row(snapshot, DocumentType::INVOICE));
-            rows.back().id = snapshot_primary_id(snapshot);
-        }
-        std::ranges::stable_sort(rows, std::greater{}, &ArchiveRow::date);
-        return keep_matching(std::move(rows), filter);
+        if (!use_db_)
+            return files_.can_stand_in() ? invoice_rows(files_.read_all(DocumentType::INVOICE), filter)
+                                         : std::vector<ArchiveRow>();
+        auto rows = list_invoices_for_archive_strict(filter);
+        if (!rows.empty() || !files_.can_stand_in())
+            return rows;
+        auto db = connect(database::Access::read);
+        return invoice_rows(documents_only_in_files(db, DocumentType::INVOICE), filter);
     } catch (const std::exception& error) {
         LOG.warning("DB-Archiv-Listing für Invoices fehlgeschlagen: {}", error.what());
         return {};
@@ -131,7 +139,34 @@ std::vector<ArchiveRow> SalesRepository::list_invoices_for_archive_strict(const 
     if (!use_db_)
         throw StorageError("Snapshots SoT not available (No DB or DB disabled)");
     auto db = connect(database::Access::read);
-    return keep_matching(list_snapshot_rows(db, DocumentType::INVOICE), filter);
+    auto list = list_snapshot_rows(db, DocumentType::INVOICE);
+    if (list.unfilled > 0 && !read_only_)
+        fill_older_rows();
+    return keep_matching(list.rows.empty() ? list_oldest_invoices(db) : std::move(list.rows), filter);
+}
+
+// Some at a time: the list is wanted now, and the next one is faster already.
+void SalesRepository::fill_older_rows() const
+{
+    try {
+        auto db = connect(database::Access::write);
+        db.setBusyTimeout(100);
+        SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
+        fill_list_columns(db, 1000);
+        transaction.commit();
+    } catch (const SQLite::Exception& error) {
+        LOG.debug("Listenspalten nicht ergänzt: {}", error.what());
+    }
+}
+
+// After the loss of the database its copies are all that is left. Those it knows as deleted stay so.
+std::vector<Json> SalesRepository::documents_only_in_files(
+    SQLite::Database& db, const std::string& doc_type) const
+{
+    auto documents = files_.read_all(doc_type);
+    std::erase_if(documents,
+        [&](const Json& snapshot) { return is_document_known(db, doc_type, snapshot_primary_id(snapshot)); });
+    return documents;
 }
 
 std::vector<ArchiveRow> SalesRepository::list_offers_for_archive(const ArchiveFilter& filter) const
@@ -157,20 +192,23 @@ std::vector<ArchiveRow> SalesRepository::list_sales_for_archive(
 std::vector<SalesListRow> SalesRepository::list_sales(
     const std::string& doc_type, const SalesListFilter& filter) const
 {
+    std::vector<Json> documents;
     try {
         if (use_db_) {
             auto db = connect(database::Access::read);
-            return list_offer_rows(db, doc_type, filter);
-        }
+            auto rows = list_offer_rows(db, doc_type, filter);
+            if (!rows.empty() || !files_.can_stand_in())
+                return rows;
+            documents = documents_only_in_files(db, doc_type);
+        } else if (files_.can_stand_in())
+            documents = files_.read_all(doc_type);
     } catch (const std::exception& error) {
         LOG.warning("{}-Liste nicht gelesen: {}", doc_type, error.what());
-        return {};
     }
     std::vector<SalesListRow> rows;
-    if (files_.can_stand_in())
-        for (const Json& snapshot : files_.read_all(doc_type))
-            if (auto row = offer_row_from(snapshot, doc_type); offer_filter_matches(row, filter))
-                rows.push_back(std::move(row));
+    for (const Json& snapshot : documents)
+        if (auto row = offer_row_from(snapshot, doc_type); offer_filter_matches(row, filter))
+            rows.push_back(std::move(row));
     std::ranges::stable_sort(rows, std::greater{},
         [](const SalesListRow& row) { return std::pair(row.date_issue, row.created_at); });
     return rows;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -26,6 +27,14 @@ struct DirtyFileEntry {
     int64_t size_bytes = 0;
 };
 
+// A file copied into the attachments of the working copy.
+struct StagedAttachment {
+    std::string error; // German; empty when it is there
+    std::string local_rel_path;
+    std::string sha256;
+    int64_t size_bytes = 0;
+};
+
 // What the commit of a team checkout carries over to the team database. A change that is missing here is
 // lost with the working copy. No operation throws: the answer is empty on success, else the German reason.
 class CheckoutJournal {
@@ -36,6 +45,9 @@ public:
     virtual std::string prepare() = 0;
     virtual std::string journal_entities(const std::vector<DirtyEntity>& entities) = 0;
     virtual std::string journal_files(const std::vector<DirtyFileEntry>& files) = 0;
+    virtual StagedAttachment stage_attachment(
+        const std::filesystem::path& source, const std::string& invoice_ref, const std::string& file_name)
+        = 0;
     // A change is stored but not entered: blocks further writing until the recovery has mended it.
     virtual void mark_journal_inconsistency(const std::string& reason) = 0;
 };

@@ -5,6 +5,7 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/time.h"
+#include "sales/document_identity.h"
 #include "sales/document_ids.h"
 #include "sales/document_table.h"
 #include "sales/lifecycle.h"
@@ -39,13 +40,9 @@ Json as_new_draft(Json snapshot, const std::string& id, const std::string& numbe
     snapshot["doc_id"] = number;
     if (!is_missing(snapshot, "status"))
         snapshot["status"] = DocumentStatus::DRAFT;
-    const std::string block(type_block_key(doc_type));
-    if (get(snapshot, block).is_object()) {
-        snapshot[block]["number"] = number;
-        if (block != "invoice")
-            snapshot[block][block + "_number"] = number;
+    write_type_number(snapshot, doc_type, number);
+    if (const std::string block(type_block_key(doc_type)); get(snapshot, block).is_object())
         snapshot[block]["status"] = DocumentStatus::DRAFT;
-    }
     return snapshot;
 }
 

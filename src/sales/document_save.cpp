@@ -3,17 +3,16 @@
 #include "database/audit.h"
 #include "database/change_journal.h"
 #include "foundation/event_log.h"
-#include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "platform/identity.h"
 #include "sales/artifact_store.h"
+#include "sales/document_identity.h"
 #include "sales/document_ids.h"
 #include "sales/document_table.h"
 #include "sales/invoice_audit.h"
 #include "sales/lifecycle.h"
-#include "sales/snapshot_model.h"
 
 #include <algorithm>
 #include <array>
@@ -47,14 +46,9 @@ RefusedChange refuse(const std::string& message, const std::string& doc_id, cons
     return {message, std::move(event)};
 }
 
-std::string status_of(const Json& snapshot)
-{
-    return first_text(snapshot, {"meta.status", "doc.status"});
-}
-
 std::string stored_status(const StoredDocument& document)
 {
-    return document.snapshot.is_null() ? document.status : status_of(document.snapshot);
+    return document.snapshot.is_null() ? document.status : document_status(document.snapshot);
 }
 
 std::string stored_version(const std::optional<StoredDocument>& document)
@@ -66,7 +60,7 @@ std::string stored_version(const std::optional<StoredDocument>& document)
 bool shows_same_document(const Json& a, const Json& b)
 {
     static constexpr std::array NOT_SHOWN
-        = {"meta", "status", "created_at", "updated_at", "status_updated_at"};
+        = {"meta", "status", "thread_id", "created_at", "updated_at", "status_updated_at"};
     if (!a.is_object() || !b.is_object())
         return a.is_array() && b.is_array() ? std::ranges::equal(a, b, shows_same_document) : a == b;
     const auto all_in = [](const Json& from, const Json& in) {
@@ -90,66 +84,25 @@ database::AuditEvent invoice_event(const std::string& doc_id, const Json& previo
     return event;
 }
 
-void carry_artifacts_forward(const std::string& doc_type, const std::string& from, const std::string& to)
+void carry_artifacts_forward(const DocumentIdentity& identity, const Json& previous, const Json& current)
 {
+    const auto from = text_at(previous, "meta.snapshot_id");
+    const auto& to = identity.snapshot_id;
+    if (identity.status == DocumentStatus::DRAFT || from.empty() || from == to
+        || !shows_same_document(previous, current))
+        return;
     for (const char* kind : {KIND_PDF, KIND_XR_XML, KIND_ZUGFERD_XML, KIND_ZUGFERD_HYBRID_PDF}) {
         if (get_artifact(to, kind))
             continue;
         const auto file = resolve_artifact_path(from, kind);
         if (!file)
             continue;
-        if (const auto result = register_artifact(to, kind, doc_type, *file); !result.ok)
-            LOG.warning("{} {} nicht von {} übernommen: {}", doc_type, kind, from, result.error);
+        if (const auto result = register_artifact(to, kind, identity.doc_type, *file); !result.ok)
+            LOG.warning("{} {} nicht von {} übernommen: {}", identity.doc_type, kind, from, result.error);
     }
 }
 
 }
-
-struct SalesRepository::Identity {
-    std::string doc_type;
-    std::string doc_id;
-    std::string snapshot_id;
-    std::string status;
-
-    bool is_invoice() const { return doc_type == DocumentType::INVOICE; }
-
-    // Writes the identity wherever it is read from: a row, a file and an e-invoice made of the snapshot must
-    // never carry the number of the document it was copied from.
-    static Identity write_into(Json& snapshot, const std::string& doc_type)
-    {
-        Identity identity;
-        const auto named = doc_type.empty() ? text_at(snapshot, "meta.doc_type") : doc_type;
-        identity.doc_type = normalize_doc_type(named);
-        identity.doc_id = normalize_business_doc_number(snapshot_primary_id(snapshot));
-        if (sanitize_doc_id(identity.doc_id).empty())
-            throw InvalidDocument(
-                fmt::format("Snapshot ohne doc_id kann nicht gespeichert werden (doc_type={})", named));
-
-        snapshot["doc_id"] = identity.doc_id;
-        Json& doc = ensure_object(snapshot, "doc");
-        const auto number = normalize_business_doc_number(text_at(doc, "document_number"));
-        doc["document_id"] = identity.doc_id;
-        doc["id"] = identity.doc_id;
-        doc["document_number"] = number.empty() ? identity.doc_id : number;
-        if (const auto block = type_block_key(identity.doc_type);
-            !block.empty() && get(snapshot, block).is_object())
-            write_number(snapshot[std::string(block)], std::string(block), identity.doc_id);
-
-        Json& meta = ensure_object(snapshot, "meta");
-        meta["doc_type"] = identity.doc_type;
-        set_path_if_empty(meta, "snapshot_id", random_uuid());
-        identity.snapshot_id = text_at(meta, "snapshot_id");
-        identity.status = normalize_status(status_of(snapshot));
-        return identity;
-    }
-
-    static void write_number(Json& block, const std::string& name, const std::string& number)
-    {
-        block["number"] = number;
-        if (name != "invoice")
-            block[name + "_number"] = number;
-    }
-};
 
 SnapshotSaveReceipt SalesRepository::save_document_snapshot(Json& snapshot, const SaveOptions& options)
 {
@@ -161,16 +114,18 @@ SnapshotSaveReceipt SalesRepository::save(Json& snapshot, const SaveOptions& opt
 {
     if (!snapshot.is_object())
         throw InvalidDocument("Das Dokument ist leer und wurde nicht gespeichert.");
-    const auto identity = Identity::write_into(snapshot, options.doc_type);
+    const auto identity = write_identity(snapshot, options.doc_type);
     const bool in_database = use_db_;
     const auto previous
         = in_database ? store(identity, snapshot, options) : store_in_file(identity, snapshot, options);
 
-    sync_document_links(snapshot);
-    const auto before = stored_version(previous);
-    if (identity.status != DocumentStatus::DRAFT && !before.empty() && before != identity.snapshot_id
-        && shows_same_document(previous->snapshot, snapshot))
-        carry_artifacts_forward(identity.doc_type, before, identity.snapshot_id);
+    // The document is stored: nothing that follows may make its save look like a failure.
+    try {
+        sync_document_links(snapshot);
+        carry_artifacts_forward(identity, previous ? previous->snapshot : Json(), snapshot);
+    } catch (const std::exception& error) {
+        LOG.warning("{} {}: {}", identity.doc_type, short_document_id(identity.doc_id), error.what());
+    }
     log_safe_event("snapshot.save",
         {{"ok", true}, {"operation", in_database ? "db_save" : "json_save"},
             {"doc_type", identity.doc_type}});
@@ -187,12 +142,14 @@ SnapshotSaveReceipt SalesRepository::save(Json& snapshot, const SaveOptions& opt
     const std::string op = previous ? "update" : "insert";
     receipt.journal_error = journal({{"documents", identity.doc_type, identity.doc_id, op},
         {"snapshots", identity.doc_type, identity.snapshot_id, op}});
+    if (receipt.journal_error.empty())
+        receipt.journal_error = journal_attachments(identity, snapshot, op);
     return receipt;
 }
 
 // Document, change journal and audit row are stored together or not at all.
 std::optional<StoredDocument> SalesRepository::store(
-    const Identity& identity, Json& snapshot, const SaveOptions& options)
+    const DocumentIdentity& identity, Json& snapshot, const SaveOptions& options)
 {
     const auto& [type, id, version, status] = identity;
     try {
@@ -225,7 +182,7 @@ std::optional<StoredDocument> SalesRepository::store(
 }
 
 std::optional<StoredDocument> SalesRepository::store_in_file(
-    const Identity& identity, const Json& snapshot, const SaveOptions& options)
+    const DocumentIdentity& identity, const Json& snapshot, const SaveOptions& options)
 {
     const auto& [type, id, version, status] = identity;
     if (!files_.can_stand_in())
@@ -246,8 +203,8 @@ std::optional<StoredDocument> SalesRepository::store_in_file(
     return previous;
 }
 
-void SalesRepository::check_change(
-    const Identity& identity, const std::optional<StoredDocument>& previous, const SaveOptions& options) const
+void SalesRepository::check_change(const DocumentIdentity& identity,
+    const std::optional<StoredDocument>& previous, const SaveOptions& options) const
 {
     if (options.based_on && *options.based_on != stored_version(previous))
         throw SaveConflict(options.based_on->empty()
@@ -277,7 +234,7 @@ void SalesRepository::check_change(
 }
 
 // The copy is a second safety: the document is stored already, so a failure is only logged.
-void SalesRepository::copy_to_file(const Identity& identity, const Json& snapshot) const
+void SalesRepository::copy_to_file(const DocumentIdentity& identity, const Json& snapshot) const
 {
     const bool has_own_table
         = identity.doc_type == DocumentType::OFFER || identity.doc_type == DocumentType::OC;
@@ -328,7 +285,7 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
         if (!stored)
             return false;
         id = snapshot_primary_id(*stored);
-        check_deletion(type, id, status_of(*stored), effective_role());
+        check_deletion(type, id, document_status(*stored), effective_role());
         files_.add_pending({type, id, {}, nullptr, {}});
         return files_.remove(type, id);
     }

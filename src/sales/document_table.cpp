@@ -42,14 +42,27 @@ std::string id_where(SQLite::Database& db, const Place& place, const std::string
     return id.is_string() ? id.get<std::string>() : std::string();
 }
 
+// A "_" may stand for any letter that files cannot have; points and blanks at the end are lost.
+std::string pattern_of(const std::string& safe_form)
+{
+    std::string pattern;
+    for (const char letter : safe_form) {
+        if (letter == '[')
+            pattern += "[[]";
+        else
+            pattern += letter == '_' ? '?' : letter;
+    }
+    return pattern + "*";
+}
+
 // Walks the part of the key's index that begins with `prefix`.
-std::string id_with_safe_form(
-    SQLite::Database& db, const Place& place, const std::string& prefix, const std::string& safe_form)
+std::string id_with_safe_form(SQLite::Database& db, const Place& place, const std::string& prefix,
+    const std::string& pattern, const std::string& safe_form)
 {
     constexpr const char* LAST_CODE_POINT = "\xF4\x8F\xBF\xBF";
-    SQLite::Statement ids(
-        db, fmt::format("SELECT {0} FROM {1} AND {0} >= ? AND {0} < ?", place.key, place.live));
-    database::bind_values(ids, with(place.values, {prefix, prefix + LAST_CODE_POINT}));
+    SQLite::Statement ids(db,
+        fmt::format("SELECT {0} FROM {1} AND {0} >= ? AND {0} < ? AND {0} GLOB ?", place.key, place.live));
+    database::bind_values(ids, with(place.values, {prefix, prefix + LAST_CODE_POINT, pattern}));
     while (ids.executeStep())
         if (std::string id = ids.getColumn(0); sanitize_doc_id(id) == safe_form)
             return id;
@@ -84,10 +97,9 @@ std::string find_document_id(SQLite::Database& db, const std::string& type, cons
     if (safe_form.empty())
         return {};
     // Up to its first "_" the safe form reads like the id, but for points at the start.
-    if (auto id = id_with_safe_form(db, place, safe_form.substr(0, safe_form.find('_')), safe_form);
-        !id.empty())
-        return id;
-    return id_with_safe_form(db, place, ".", safe_form);
+    const auto prefix = safe_form.substr(0, safe_form.find('_'));
+    const auto id = id_with_safe_form(db, place, prefix, pattern_of(safe_form), safe_form);
+    return id.empty() ? id_with_safe_form(db, place, ".", "*", safe_form) : id;
 }
 
 bool is_document_known(SQLite::Database& db, const std::string& type, const std::string& id)

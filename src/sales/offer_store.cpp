@@ -51,7 +51,7 @@ std::vector<Column> own_columns(const std::string& type, const Json& snapshot)
 std::vector<Column> columns(const std::string& type, const Json& snapshot)
 {
     const auto now = local_now_iso();
-    const auto thread = first_text(snapshot, {"thread_id", "doc.thread_id"});
+    const auto thread = first_text(snapshot, {"doc.thread_id", "thread_id"});
     auto result = own_columns(type, snapshot);
     const Column common[] = {
         {"thread_id", thread, true},
@@ -228,7 +228,7 @@ SalesListRow offer_row_from(const Json& snapshot, const std::string& type)
 {
     SalesListRow row;
     row.id = text_at(snapshot, "doc_id");
-    row.thread_id = first_text(snapshot, {"thread_id", "doc.thread_id"});
+    row.thread_id = first_text(snapshot, {"doc.thread_id", "thread_id"});
     row.rev = as_int(get(snapshot, "rev"), 1);
     row.source_offer_id = text_at(snapshot, "source_offer_id");
     row.source_offer_rev = as_int(get(snapshot, "source_offer_rev"));

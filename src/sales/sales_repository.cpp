@@ -25,23 +25,19 @@ SalesBinding with_path(SalesBinding binding)
 
 }
 
-SalesBinding sales_binding(const BindingContext& context, std::optional<database::AuthContext> auth)
-{
-    SalesBinding binding;
-    binding.db_path = context.db_path;
-    binding.read_only = context.read_only;
-    binding.shared_mode = context.shared_mode;
-    binding.auth = std::move(auth);
-    return binding;
-}
-
 SalesRepository::SalesRepository(SalesBinding binding)
     : binding_(with_path(std::move(binding))), files_(binding_.db_path), read_only_(binding_.read_only),
       auth_(binding_.auth)
 {
+    check_backend_availability();
+}
+
+bool SalesRepository::check_backend_availability()
+{
     use_db_ = binding_.use_db && open_database();
     if (use_db_ && !read_only_ && files_.can_stand_in())
         take_over_pending();
+    return use_db_;
 }
 
 void SalesRepository::set_auth_context(std::optional<database::AuthContext> auth)
@@ -101,8 +97,10 @@ void SalesRepository::note_db_error(const std::string& stage, const std::string&
 std::string SalesRepository::effective_role() const
 {
     const std::lock_guard lock(mutex_);
+    const auto works_in = [&](const char* mode) { return auth_ && auth_->mode == mode; };
     const bool several = binding_.shared_mode || binding_.checkout_journal
-        || (auth_ && (auth_->user_management_enabled || !auth_->shared_db_path.empty()));
+        || (auth_ && auth_->user_management_enabled) || works_in(SHARED_SINGLE_WRITER)
+        || works_in(SHARED_TEAM) || works_in(TEAM_CHECKOUT_MODE);
     if (!several)
         return "admin";
     return auth_ ? auth_->role : std::string();

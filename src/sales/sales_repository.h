@@ -20,6 +20,7 @@
 
 namespace orvedo::sales {
 
+struct DocumentIdentity;
 struct StoredDocument;
 
 // Why a write was refused. The texts are German and meant for the user.
@@ -70,9 +71,6 @@ struct SalesBinding {
     std::shared_ptr<CheckoutJournal> checkout_journal;
 };
 
-// The binding in force as the sales repository needs it.
-SalesBinding sales_binding(const BindingContext& context, std::optional<database::AuthContext> auth = {});
-
 struct SaveOptions {
     std::string doc_type; // empty: as the snapshot says
     // The version the user worked on: its snapshot id, or "" for a new document. When another version is
@@ -114,6 +112,8 @@ public:
     void set_read_only(bool read_only) { read_only_ = read_only; }
     void set_auth_context(std::optional<database::AuthContext> auth);
     BackendStatus get_backend_status() const;
+    // Looks anew whether the database can be used; it may have been locked or unreachable at the start.
+    bool check_backend_availability();
 
     // For the working copy of a team checkout: whether changes can be entered in its journal, and why the
     // last one could not. Empty when all is well.
@@ -189,8 +189,6 @@ public:
     bool open_document_attachment(const std::string& attachment_id) const;
 
 private:
-    struct Identity;
-
     void ensure_write_allowed(const std::string& operation);
     void note_db_error(const std::string& stage, const std::string& reason);
     bool open_database();
@@ -198,12 +196,13 @@ private:
     std::string effective_role() const;
 
     SnapshotSaveReceipt save(Json& snapshot, const SaveOptions& options);
-    std::optional<StoredDocument> store(const Identity& identity, Json& snapshot, const SaveOptions& options);
+    std::optional<StoredDocument> store(
+        const DocumentIdentity& identity, Json& snapshot, const SaveOptions& options);
     std::optional<StoredDocument> store_in_file(
-        const Identity& identity, const Json& snapshot, const SaveOptions& options);
-    void check_change(const Identity& identity, const std::optional<StoredDocument>& previous,
+        const DocumentIdentity& identity, const Json& snapshot, const SaveOptions& options);
+    void check_change(const DocumentIdentity& identity, const std::optional<StoredDocument>& previous,
         const SaveOptions& options) const;
-    void copy_to_file(const Identity& identity, const Json& snapshot) const;
+    void copy_to_file(const DocumentIdentity& identity, const Json& snapshot) const;
     bool update_stored(const std::string& doc_type, const std::string& doc_id, Json& snapshot);
     bool remove_stored(const std::string& doc_type, const std::string& doc_id);
     void take_over_pending();
@@ -215,6 +214,10 @@ private:
     std::optional<Json> find_in_database(const std::string& doc_type, const std::string& doc_id) const;
     std::optional<Json> load_dunning(const std::string& dunning_id) const;
     void sync_document_links(const Json& snapshot);
+    void fill_older_rows() const;
+    std::vector<Json> documents_only_in_files(SQLite::Database& db, const std::string& doc_type) const;
+    std::string journal_attachments(
+        const DocumentIdentity& identity, const Json& snapshot, const std::string& op);
     std::vector<SalesListRow> list_sales(const std::string& doc_type, const SalesListFilter& filter) const;
     std::vector<ArchiveRow> list_sales_for_archive(
         const std::string& doc_type, const ArchiveFilter& filter) const;

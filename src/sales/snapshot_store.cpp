@@ -9,9 +9,6 @@ namespace orvedo::sales {
 
 namespace {
 
-// Set by every save; a row without it has never had its list columns filled.
-constexpr const char* FILLED = "currency IS NOT NULL";
-
 database::Values list_columns(const ArchiveRow& row, const Json& snapshot)
 {
     return {row.customer, row.customer_number, row.date, row.due_date, row.currency,
@@ -27,7 +24,7 @@ std::string text_or(std::string text, const std::string& fallback)
 constexpr std::string ArchiveRow::*TEXT_COLUMNS[] = {&ArchiveRow::id, &ArchiveRow::status,
     &ArchiveRow::customer, &ArchiveRow::customer_number, &ArchiveRow::date, &ArchiveRow::due_date,
     &ArchiveRow::currency, &ArchiveRow::created_at, &ArchiveRow::updated_at};
-constexpr int CURRENCY = 6;
+constexpr int CURRENCY = 6; // set by every save: a row without it has never had its list columns filled
 constexpr int AMOUNT = 9;
 constexpr const char* LIST_SQL
     = "SELECT doc_id, status, customer_name, customer_number, date_issue, due_date, currency, created_at,"
@@ -94,7 +91,7 @@ void write_snapshot_row(
         values);
 }
 
-std::vector<ArchiveRow> list_snapshot_rows(SQLite::Database& db, const std::string& type)
+SnapshotList list_snapshot_rows(SQLite::Database& db, const std::string& type)
 {
     std::vector<ArchiveRow> result;
     result.reserve(database::query_value(db, "SELECT count(*) FROM snapshots WHERE doc_type = ?", {type}));
@@ -113,29 +110,48 @@ std::vector<ArchiveRow> list_snapshot_rows(SQLite::Database& db, const std::stri
         if (payload.executeStep())
             read_unfilled(result[index], payload.getColumn(0).getString());
     }
-    return result;
+    return {std::move(result), unfilled.size()};
 }
 
-int fill_list_columns(SQLite::Database& db)
+void fill_list_columns(SQLite::Database& db, int limit)
 {
-    int filled = 0;
-    SQLite::Statement update(db,
-        "UPDATE snapshots SET customer_name = ?, customer_number = ?, date_issue = ?, due_date = ?, currency "
-        "= ?,"
-        " subtotal = ?, tax_total = ?, gross_total = ? WHERE rowid = ?");
-    SQLite::Statement rows(
-        db, fmt::format("SELECT rowid, doc_type, payload_json FROM snapshots WHERE NOT ({})", FILLED));
-    while (rows.executeStep()) {
-        const auto snapshot = parse_json(rows.getColumn(2).getString());
-        if (!snapshot || !snapshot->is_object())
-            continue;
-        auto values = list_columns(extract_archive_row(*snapshot, rows.getColumn(1).getString()), *snapshot);
-        values.emplace_back(rows.getColumn(0).getInt64());
-        update.reset();
-        database::bind_values(update, values);
-        filled += update.exec();
+    for (const Json& row : database::query(db,
+             "SELECT rowid AS id, doc_type, payload_json FROM snapshots WHERE currency IS NULL"
+             " AND json_valid(payload_json) LIMIT ?",
+             {limit})) {
+        const auto snapshot = parse_json(text_at(row, "payload_json")).value_or(Json());
+        auto values = list_columns(extract_archive_row(snapshot, text_at(row, "doc_type")), snapshot);
+        values.push_back(row["id"]);
+        database::execute(db,
+            "UPDATE snapshots SET customer_name = ?, customer_number = ?, date_issue = ?, due_date = ?,"
+            " currency = ?, subtotal = ?, tax_total = ?, gross_total = ? WHERE rowid = ?",
+            values);
     }
-    return filled;
+}
+
+std::vector<ArchiveRow> list_oldest_invoices(SQLite::Database& db)
+{
+    std::vector<ArchiveRow> result;
+    if (!database::column_exists(db, "invoices", "invoice_date")
+        || !database::column_exists(db, "invoices", "total"))
+        return result;
+    for (const Json& row :
+        database::query(db,
+            "SELECT i.*, c.name AS customer FROM invoices i"
+            " LEFT JOIN customers c ON c.customer_number = i.customer_number ORDER BY i.invoice_date DESC")) {
+        ArchiveRow& invoice = result.emplace_back();
+        invoice.id = invoice.number = text_at(row, "invoice_number");
+        invoice.doc_type = DocumentType::INVOICE;
+        invoice.date = text_at(row, "invoice_date");
+        invoice.customer = text_at(row, "customer");
+        invoice.customer_number = text_at(row, "customer_number");
+        invoice.amount = number_at(row, "total");
+        invoice.status = DocumentStatus::DRAFT;
+        invoice.due_date = text_at(row, "due_date");
+        invoice.created_at = text_at(row, "created_at");
+        invoice.updated_at = text_at(row, "updated_at");
+    }
+    return result;
 }
 
 }

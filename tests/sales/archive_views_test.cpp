@@ -86,8 +86,35 @@ TEST_F(ArchiveViews, ListsRowsOfOlderVersionsAndDamagedOnes)
         EXPECT_EQ(row.customer, row.id == "RE-1" ? "Müller & Söhne" : "");
         EXPECT_EQ(row.amount, row.id == "RE-1" ? 119.0 : 0.0);
     }
+    EXPECT_EQ(database::query_value(*std::make_unique<SQLite::Database>(open()),
+                  "SELECT count(*) FROM snapshots WHERE currency IS NULL"),
+        1);
     // The copy beside the database still has the damaged one.
     EXPECT_TRUE(repository_.load_document("INVOICE", "RE-2"));
+}
+
+TEST_F(ArchiveViews, ALostDatabaseLeavesTheCopiesToRead)
+{
+    save(invoice("RE-1"));
+    save(document("OFFER", "AN-1"));
+    repository_.delete_offer("AN-1");
+    open().exec("DELETE FROM snapshots");
+    EXPECT_EQ(numbers(repository_.list_invoices_for_archive()), std::vector<std::string>{"RE-1"});
+    EXPECT_TRUE(repository_.load_document("INVOICE", "RE-1"));
+    EXPECT_THAT(repository_.list_invoices_for_archive_strict(), IsEmpty());
+    EXPECT_THAT(repository_.list_offers_for_archive(), IsEmpty());
+}
+
+TEST_F(ArchiveViews, ListsTheInvoicesOfTheOldestVersions)
+{
+    open().exec("DROP TABLE invoice_lines; DROP TABLE invoices; CREATE TABLE invoices (invoice_number TEXT,"
+                " invoice_date TEXT, customer_number TEXT, total REAL, due_date TEXT, created_at TEXT,"
+                " updated_at TEXT); INSERT INTO invoices VALUES ('R1', '2019-01-02', 'K-1', 50, '', '', '');"
+                "INSERT INTO customers (customer_number, name) VALUES ('K-1', 'Alt')");
+    const auto rows = repository_.list_invoices_for_archive();
+    ASSERT_THAT(rows, SizeIs(1));
+    EXPECT_EQ(rows[0].customer, "Alt");
+    EXPECT_EQ(rows[0].amount, 50.0);
 }
 
 TEST_F(ArchiveViews, OfferListsFilterInTheDatabase)

@@ -2,6 +2,8 @@
 #include "foundation/paths.h"
 #include "repository_fixture.h"
 #include "sales/artifact_store.h"
+#include "sales/form_export.h"
+#include "sales/snapshot_builder.h"
 
 #include <thread>
 
@@ -128,6 +130,16 @@ TEST_F(DocumentSave, OnlyAnApproverFinalisesInvoicesOfATeam)
     }
 }
 
+// Who has left the shared database may still have its path in the settings.
+TEST_F(DocumentSave, NobodyNeedsARoleOnTheOwnDatabase)
+{
+    database::AuthContext auth;
+    auth.shared_db_path = "/team/orvedo.db";
+    repository_.set_auth_context(auth);
+    auto snapshot = invoice("RE-1", "FINAL");
+    EXPECT_EQ(repository_.save_document_snapshot(snapshot).status, "FINAL");
+}
+
 TEST_F(DocumentSave, AReadOnlyRepositoryWritesNothing)
 {
     auto snapshot = invoice("RE-1");
@@ -180,6 +192,22 @@ TEST_F(DocumentSave, WhatWasSavedWithoutDatabaseEntersItLater)
     SalesRepository later;
     EXPECT_TRUE(later.load_document("OFFER", "AN-1"));
     EXPECT_THAT(later.list_invoices_for_archive_strict(), SizeIs(1));
+}
+
+TEST_F(DocumentSave, ADamagedDatabaseIsReplacedByFilesUntilItIsMended)
+{
+    const auto path = repository_.db_path();
+    const auto aside = data_.scratch() / "good.db";
+    database::copy_database(path, aside);
+    test::write_text(path, "no database at all, but long enough to have a header");
+    SalesRepository repository;
+    EXPECT_FALSE(repository.use_db());
+    auto snapshot = invoice("RE-1");
+    EXPECT_EQ(repository.save_document_snapshot(snapshot).saved_to, "JSON");
+
+    database::replace_database(aside, path);
+    EXPECT_TRUE(repository.check_backend_availability());
+    EXPECT_THAT(repository.list_invoices_for_archive_strict(), SizeIs(1));
 }
 
 TEST_F(DocumentSave, AnOlderOfflineSaveDoesNotReplaceANewerOne)
@@ -247,6 +275,31 @@ TEST_F(DocumentSave, ManyWritersLoseNothing)
         window.join();
     EXPECT_THAT(repository_.list_invoices_for_archive_strict(), SizeIs(80));
     EXPECT_THAT(audit_rows(), SizeIs(80));
+}
+
+// As the editor does it: every save builds the whole document anew.
+TEST_F(DocumentSave, AnInvoiceSavedAgainWithoutChangesKeepsItsPdf)
+{
+    EditorForm form;
+    form.doc_number = "RE-1";
+    form.status = "FINAL";
+    form.positions.emplace_back().description = "Montage";
+    const PartyForms parties;
+    const FormSource source(form, parties, [] { return Json::object(); });
+    SnapshotService builder(source);
+    const auto save = [&] {
+        auto build = builder.build_snapshot_from_ui("INVOICE");
+        return repository_.save_document_snapshot(build.snapshot).snapshot_id;
+    };
+    const auto pdf = data_.scratch() / "x.pdf";
+    test::write_text(pdf, "%PDF");
+    const auto first = save();
+    ASSERT_TRUE(register_artifact(first, KIND_PDF, "INVOICE", pdf).ok);
+    const auto second = save();
+    EXPECT_NE(first, second);
+    EXPECT_TRUE(get_artifact(second, KIND_PDF));
+    form.positions[0].quantity = 7;
+    EXPECT_FALSE(get_artifact(save(), KIND_PDF));
 }
 
 TEST_F(DocumentSave, FilesFollowOnlyAnUnchangedDocument)

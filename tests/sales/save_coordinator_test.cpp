@@ -33,12 +33,22 @@ struct FakeJournal final : CheckoutJournal {
         entities.insert(entities.end(), more.begin(), more.end());
         return {};
     }
-    std::string journal_files(const std::vector<DirtyFileEntry>&) override { return {}; }
+    std::string journal_files(const std::vector<DirtyFileEntry>& more) override
+    {
+        files.insert(files.end(), more.begin(), more.end());
+        return {};
+    }
+    StagedAttachment stage_attachment(
+        const std::filesystem::path&, const std::string& invoice_ref, const std::string& file_name) override
+    {
+        return {"", invoice_ref + "/" + file_name, "abc", 3};
+    }
     void mark_journal_inconsistency(const std::string& reason) override { inconsistency = reason; }
 
     bool ready = true;
     bool writable = true;
     std::vector<DirtyEntity> entities;
+    std::vector<DirtyFileEntry> files;
     std::string inconsistency;
 };
 
@@ -79,6 +89,9 @@ TEST_F(SaveCoordinatorTest, SavesOnlyWhenTheGuardAllows)
 
 TEST_F(SaveCoordinatorTest, ATeamCheckoutSavesIntoItsWorkingCopyAndNotesTheChange)
 {
+    test::write_text(data_.scratch() / "plan.pdf", "%PDF");
+    document_.snapshot["attachments"] = {{"default_dir", data_.scratch().string()},
+        {"items", {{{"filename", "plan.pdf"}}, {{"filename", "gone.pdf"}}}}};
     SaveCoordinator coordinator(repositories_, &guard_, [&] { return workspace_; });
     EXPECT_TRUE(coordinator.user_save(document_).ok);
     EXPECT_TRUE(workspace_.repository->load_document("INVOICE", "RE-1"));
@@ -86,6 +99,8 @@ TEST_F(SaveCoordinatorTest, ATeamCheckoutSavesIntoItsWorkingCopyAndNotesTheChang
     ASSERT_THAT(journal_->entities, SizeIs(2));
     EXPECT_EQ(journal_->entities[0].entity_id, "RE-1");
     EXPECT_EQ(journal_->entities[1].op, "insert");
+    ASSERT_THAT(journal_->files, SizeIs(1));
+    EXPECT_EQ(journal_->files[0].logical_id, "INVOICE:RE-1:RE-1/plan.pdf");
 }
 
 TEST_F(SaveCoordinatorTest, ATeamCheckoutThatCannotKeepTheChangeSaysSo)

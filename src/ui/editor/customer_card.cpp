@@ -3,6 +3,7 @@
 #include "database/store.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "sales/party_records.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/party_sync.h"
 #include "ui/widgets/controls.h"
@@ -107,7 +108,7 @@ void CustomerCard::save_to_database()
     if (!app.ensure_shared_db_write_allowed(QString("Stammdaten speichern"), this))
         return;
     try {
-        repo->upsert_customer(database::customer_from_json(sales::customer_record(buyer)));
+        repo->upsert_customer(sales::customer_from_form(buyer));
         notify_info("Kunde", "Kunde '" + to_qt(name) + "' in Datenbank gespeichert.", this);
     } catch (const std::exception& error) {
         LOG.error("Persist DB: {}", error.what());

@@ -307,6 +307,26 @@ void DocumentEditor::on_parties_changed(ChangedBy by)
     parts_->refresh.start();
 }
 
+// The chosen company's account replaces that of the one before.
+void DocumentEditor::on_company_chosen()
+{
+    if (!parts_->state.active)
+        return;
+    change_form([company = parties().company](sales::EditorForm& form) {
+        form.logo_path = company.logo_path;
+        form.iban = company.iban;
+        form.bic = company.bic;
+        form.payment_account_holder.clear();
+        sales::sync_payment_from_company(form, company);
+    });
+}
+
+void DocumentEditor::on_company_logo_changed()
+{
+    if (parts_->state.active)
+        change_form([logo = parties().company.logo_path](sales::EditorForm& form) { form.logo_path = logo; });
+}
+
 void DocumentEditor::on_party_lists_changed()
 {
     refresh_lists();

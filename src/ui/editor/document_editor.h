@@ -75,6 +75,8 @@ public:
 
     void on_runtime_repo_rebind() override;
     void on_parties_changed(ChangedBy by) override;
+    void on_company_chosen() override;
+    void on_company_logo_changed() override;
     void on_party_lists_changed() override;
     bool may_replace_buyer(const std::string& customer_name) const override;
 

@@ -150,6 +150,7 @@ FormColumn* PartyPanel::add_section(const QString& title, const std::vector<Part
     auto* column = new FormColumn;
     section->body()->addWidget(column);
     section->body()->addStretch();
+    grid_->addWidget(section, int(sections_.size()), 0); // until the page knows its width
     sections_.push_back(section);
     add_fields(column, rows);
     return column;

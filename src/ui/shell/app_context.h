@@ -7,6 +7,7 @@
 #include "ui/shell/navigation.h"
 
 #include <QString>
+#include <filesystem>
 
 class QWidget;
 
@@ -94,6 +95,9 @@ public:
     virtual Navigation& navigation() = 0;
     // Shows the E-Rechnung tab at "XRechnung", "ZUGFeRD", "validator" or another of its views.
     virtual void open_erechnung_tab(const QString& view) = 0;
+    // Shows the validator that fits, with that file or with what the ZUGFeRD check has left.
+    virtual void open_validator_for_file(const std::filesystem::path& xml_path, bool auto_validate) = 0;
+    virtual void open_zugferd_validator_with_artifacts(const Json& artifacts) = 0;
 
     // The widget of a main tab, for `neighbour`; none while it is not built.
     virtual QWidget* tab_widget(const QString& label) = 0;

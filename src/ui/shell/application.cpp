@@ -3,6 +3,7 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/version.h"
+#include "platform/application_id.h"
 #include "ui/shell/app_icon.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/startup_theme.h"
@@ -40,6 +41,7 @@ bool Application::notify(QObject* receiver, QEvent* event)
 
 void run(const TabFactories& factories, const std::function<void(App&)>& on_app_ready)
 {
+    platform::set_application_id("OVServices.Orvedo");
     try {
         {
             SettingsStore settings(get_config_path());

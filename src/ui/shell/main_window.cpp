@@ -13,6 +13,7 @@
 #include "ui/shell/document_actions.h"
 #include "ui/shell/erechnung_access.h"
 #include "ui/shell/export_folder.h"
+#include "ui/shell/first_run_prompt.h"
 #include "ui/shell/header_bar.h"
 #include "ui/shell/mode_control.h"
 #include "ui/shell/shortcuts.h"
@@ -212,6 +213,8 @@ void App::ask_startup_questions()
         return;
     if (auto* actions = parts_->mode.actions(); actions && parts_->mode.backends().mode()->shared_db_enabled)
         actions->start_login();
+    if (alive && !parts_->is_shutting_down)
+        offer_shortcuts_once(this);
 }
 
 ModeControl& App::mode_control()
@@ -281,17 +284,36 @@ Navigation& App::navigation()
 
 void App::open_erechnung_tab(const QString& view)
 {
+    show_erechnung(from_qt(view));
+}
+
+void App::open_validator_for_file(const std::filesystem::path& xml_path, bool auto_validate)
+{
+    if (auto* shell = show_erechnung("kosit_validator"))
+        shell->validate_file(xml_path, auto_validate);
+}
+
+void App::open_zugferd_validator_with_artifacts(const Json& artifacts)
+{
+    if (auto* shell = show_erechnung("zugferd_validator"))
+        shell->show_zugferd_artifacts(artifacts);
+}
+
+// The tab comes first and its view second: entering the tab may load the editor's document into its form.
+ERechnungAccess* App::show_erechnung(std::string_view view)
+{
     select_tab("E-Rechnung");
     auto* shell = neighbour<ERechnungAccess>("E-Rechnung");
     if (!shell) {
         notify("E-Rechnung-Tab ist nicht verfügbar.", Notice::warning);
-        return;
+        return nullptr;
     }
-    const auto known = find_erechnung_view(from_qt(view));
+    const auto known = find_erechnung_view(view);
     if (!known)
-        LOG.warning("Legacy tab routing used: unknown E-Rechnung subtab '{}', fallback to 'XRechnung'.",
-            from_qt(view));
+        LOG.warning(
+            "Legacy tab routing used: unknown E-Rechnung subtab '{}', fallback to 'XRechnung'.", view);
     shell->open_view(known.value_or(ERechnungView::xrechnung));
+    return shell;
 }
 
 QWidget* App::tab_widget(const QString& label)

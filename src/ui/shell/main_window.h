@@ -8,6 +8,7 @@
 
 namespace orvedo::ui {
 
+class ERechnungAccess;
 class ModeControl;
 class ShortcutMap;
 
@@ -38,6 +39,8 @@ public:
     bool select_tab(const QString& label) override;
     Navigation& navigation() override;
     void open_erechnung_tab(const QString& view) override;
+    void open_validator_for_file(const std::filesystem::path& xml_path, bool auto_validate) override;
+    void open_zugferd_validator_with_artifacts(const Json& artifacts) override;
     QWidget* tab_widget(const QString& label) override;
     void refresh_document_status() override;
     void documents_changed() override;
@@ -63,6 +66,7 @@ private:
     void show_instead_of_splash();
     void ask_startup_questions();
     void enter_tab(const QString& label);
+    ERechnungAccess* show_erechnung(std::string_view view);
     void change_pdf_language();
     void make_pdf();
     void show_help();

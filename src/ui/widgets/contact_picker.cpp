@@ -63,6 +63,7 @@ public:
                 {.id = "name", .label = "Name", .width = 260, .stretch = true},
                 {.id = "email", .label = "E-Mail", .width = 220}},
             {.show_search = false});
+        list_->setObjectName(QStringLiteral("contacts"));
         list_->on_double_click = [this](const Json&) { take(); };
         list_->set_filter_fn([this](const Json& row) {
             return matches_contact(contacts_[get(row, "index").get<size_t>()], needle_);

@@ -3,10 +3,14 @@
 #include "foundation/time.h"
 #include "ui/widgets/controls.h"
 #include "ui/widgets/qt_text.h"
+#include "ui/widgets/slots.h"
+#include "ui/widgets/symbol_icon.h"
 
+#include <QAction>
 #include <QBoxLayout>
 #include <QComboBox>
 #include <QDialog>
+#include <QLineEdit>
 #include <QPushButton>
 
 namespace orvedo::ui {
@@ -127,6 +131,18 @@ std::optional<QString> pick_date(
     return dialog.result_text();
 }
 
+QLineEdit* make_date_field(const char* name, const QString& picker_title)
+{
+    auto* field = named(new QLineEdit, name);
+    auto* calendar = field->addAction(symbol_icon(QStringLiteral("📅")), QLineEdit::TrailingPosition);
+    calendar->setText(picker_title);
+    QObject::connect(calendar, &QAction::triggered, field, guarded("date_field.pick", [field, picker_title] {
+        if (const auto date = pick_date(field, field->text(), picker_title))
+            field->setText(*date);
+    }));
+    return field;
+}
+
 std::optional<QString> ask_option_dialog(QWidget* parent, const OptionQuestion& question)
 {
     QStringList options;
@@ -134,7 +150,7 @@ std::optional<QString> ask_option_dialog(QWidget* parent, const OptionQuestion& 
         if (!option.trimmed().isEmpty())
             options << option.trimmed();
     }
-    if (options.size() < 2)
+    if (options.isEmpty() || (options.size() == 1 && !question.always_ask))
         return options.isEmpty() ? std::nullopt : std::optional(options.first());
 
     QDialog dialog(parent ? parent->window() : nullptr);

@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 #include "ui/widgets/controls.h"
 #include "ui/widgets/notifications.h"
+#include "ui/widgets/position_header.h"
 #include "ui/widgets/position_line.h"
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/slots.h"
@@ -25,54 +26,6 @@ const Logger LOG("ui_positions");
 
 constexpr int LEAST_HEIGHT = 280;
 constexpr int HEADER_HEIGHT = 24;
-
-struct Heading {
-    const char* compact;
-    const char* normal;
-    Qt::Alignment alignment;
-};
-
-const Heading HEADINGS[POSITION_COLUMNS] = {
-    {"Pos", "Pos", Qt::AlignLeft},
-    {"Beschr.", "Beschreibung", Qt::AlignLeft},
-    {"Menge", "Menge", Qt::AlignRight},
-    {"Einh", "Einheit", Qt::AlignLeft},
-    {"EP", "Einzelpreis", Qt::AlignRight},
-    {"MwSt", "MwSt %", Qt::AlignLeft},
-    {"Gesamt", "Gesamt", Qt::AlignRight},
-    {"Aktion", "Aktion", Qt::AlignRight},
-};
-
-class Header final : public QWidget {
-public:
-    explicit Header(QWidget* parent) : QWidget(parent)
-    {
-        for (QLabel*& label : labels_) {
-            label = make_label({}, TextRole::heading);
-            label->setParent(this);
-        }
-    }
-
-    void set_compact(bool compact)
-    {
-        for (int i = 0; i < POSITION_COLUMNS; ++i) {
-            labels_[i]->setText(QString::fromUtf8(compact ? HEADINGS[i].compact : HEADINGS[i].normal));
-            labels_[i]->setAlignment(HEADINGS[i].alignment | Qt::AlignVCenter);
-        }
-    }
-
-protected:
-    void resizeEvent(QResizeEvent*) override
-    {
-        const auto cells = position_cells(width(), height());
-        for (int i = 0; i < POSITION_COLUMNS; ++i)
-            labels_[i]->setGeometry(
-                HEADINGS[i].alignment == Qt::AlignLeft && i > 0 ? cells[i].adjusted(GAP, 0, 0, 0) : cells[i]);
-    }
-
-private:
-    std::array<QLabel*, POSITION_COLUMNS> labels_;
-};
 
 // The wheel over the table never moves the page around it.
 class TableScrollArea final : public QScrollArea {
@@ -106,7 +59,8 @@ const char* severity_name(Severity severity)
 // of hundreds of positions opens at once.
 class PositionsTable::Rows final : public QWidget {
 public:
-    Rows(PositionsTable& table, bool compact) : table_(table), compact_(compact), header_(new Header(this))
+    Rows(PositionsTable& table, bool compact)
+        : table_(table), compact_(compact), header_(new PositionHeader(this))
     {
         header_->set_compact(compact);
         area_ = new TableScrollArea(&table);
@@ -326,7 +280,7 @@ private:
 
     PositionsTable& table_;
     bool compact_;
-    Header* header_;
+    PositionHeader* header_;
     TableScrollArea* area_;
     std::vector<std::shared_ptr<Entry>> entries_;
 };

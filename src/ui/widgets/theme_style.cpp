@@ -260,6 +260,11 @@ QPushButton#toggle_details { font-size: 9px; }
 QPushButton[fold="true"], QPushButton[fold="true"]:focus { background: transparent; border: 2px solid transparent;
     border-radius: 6px; padding: 0 4px; text-align: left; font-size: @header; font-weight: 600; }
 QPushButton[fold="true"]:focus { border-color: @focus; }
+QPushButton[text_tab="true"] { background: transparent; border-color: transparent; border-radius: 6px; color: @text_muted;
+    font-size: @small; padding: 0 8px; min-height: 22px; max-height: 22px; }
+QPushButton[text_tab="true"]:hover { color: @text; }
+QPushButton[text_tab="true"]:checked { background: @selected_row; color: @text; }
+QPushButton[text_tab="true"]:focus { border: 2px solid @focus; padding: 0 7px; }
 )";
 }
 

@@ -1,5 +1,8 @@
 #include "application.h"
 
+#include "database/store.h"
+#include "ui/widgets/contact_picker.h"
+#include "ui/widgets/document_list_view.h"
 #include "ui/widgets/eula_dialog.h"
 #include "ui/widgets/form_binding.h"
 #include "ui/widgets/party_tables.h"
@@ -55,6 +58,29 @@ TEST_F(Dialogs, ADatePickerKnowsItsMonths)
     EXPECT_EQ(pick_date(nullptr), QString());
     when_open([](QWidget& dialog) { dialog.close(); });
     EXPECT_EQ(pick_date(nullptr), std::nullopt);
+}
+
+TEST_F(Dialogs, AContactIsFoundByItsMailAddress)
+{
+    const auto store = std::make_shared<database::SQLiteStore>(data_.scratch() / "orvedo.db");
+    store->upsert_customer(
+        {.customer_number = "K-2", .name = "Zimmerei Ahrens", .email = "post@ahrens.example"});
+    store->upsert_customer({.customer_number = "K-1", .name = "Bäckerei Müller"});
+    store->upsert_vendor({{"vendor_number", "L-1"}, {"name", "Ahrens Holz"}});
+    EXPECT_EQ(load_contacts(store.get(), ContactTypes::both).front().number, "L-1");
+    EXPECT_EQ(load_contacts(store.get(), ContactTypes::vendors).size(), 1);
+
+    when_open([](QWidget& dialog) {
+        child<QLineEdit>(dialog, "search")->setText(QStringLiteral("POST@"));
+        press(dialog, "take"); // nothing is selected
+        EXPECT_TRUE(dialog.isVisible());
+        child<DocumentListView>(dialog, "contacts")->select_by_index(0);
+        press(dialog, "take");
+    });
+    const auto pick = open_contact_picker(nullptr, store, ContactTypes::customers);
+    ASSERT_TRUE(pick);
+    EXPECT_EQ(pick->number, "K-2");
+    EXPECT_EQ(pick->contact_type, "customer");
 }
 
 TEST_F(Dialogs, OneOptionNeedsNoQuestion)

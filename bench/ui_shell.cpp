@@ -1,0 +1,105 @@
+#include "database/bootstrap.h"
+#include "database/connection.h"
+#include "foundation/paths.h"
+#include "platform/identity.h"
+#include "sales/sales_repository.h"
+#include "ui/shell/application.h"
+#include "ui/shell/main_window.h"
+#include "ui/widgets/theme_style.h"
+
+#include <benchmark/benchmark.h>
+#include <fmt/format.h>
+
+// From nothing to a painted window: the main window may take a second more than an empty one.
+namespace {
+
+using namespace orvedo;
+
+constexpr int DOCUMENTS = 10'000;
+
+void fill_database()
+{
+    database::bootstrap_appdata();
+    Json invoice = {{"doc", {{"document_id", "RE-0"}}}, {"invoice", {{"number", "RE-0"}}},
+        {"buyer", {{"name", "Wiesenkamp Immobilien GmbH"}}}, {"lines", Json::array()}};
+    sales::SalesRepository().save_document_snapshot(invoice, {.doc_type = "INVOICE"});
+    auto db = database::open_connection(get_db_path(), database::Access::write);
+    database::execute(db,
+        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ?) "
+        "INSERT INTO snapshots (snapshot_id, doc_type, doc_id, document_number, status, customer_name, "
+        "payload_json, "
+        "created_at, updated_at) SELECT snapshot_id || '-' || i, doc_type, 'RE-' || i, 'RE-' || i, status, "
+        "customer_name, payload_json || printf('%*s', 8000, ''), created_at, updated_at "
+        "FROM snapshots, n WHERE doc_id = 'RE-0'",
+        {DOCUMENTS - 1});
+}
+
+void prepare_program()
+{
+    static const bool prepared = [] {
+        const auto folder
+            = std::filesystem::temp_directory_path() / fmt::format("orvedo-bench-{}", platform::process_id());
+        platform::set_environment(APPDATA_ENV, folder.string());
+        if (platform::environment("DISPLAY").empty())
+            platform::set_environment("QT_QPA_PLATFORM", "offscreen");
+        static int argc = 1;
+        static char name[] = "bench";
+        static char* argv[] = {name, nullptr};
+        new ui::Application(argc, argv);
+        ui::apply_theme("default");
+        fill_database();
+        std::atexit([] {
+            std::error_code error;
+            std::filesystem::remove_all(get_appdata_root().parent_path(), error);
+        });
+        return true;
+    }();
+    (void)prepared;
+}
+
+class PaintWatch final : public QObject {
+public:
+    bool painted = false;
+
+protected:
+    bool eventFilter(QObject*, QEvent* event) override
+    {
+        painted |= event->type() == QEvent::Paint;
+        return false;
+    }
+};
+
+void wait_until_painted(QWidget& window)
+{
+    PaintWatch watch;
+    window.installEventFilter(&watch);
+    while (!watch.painted)
+        QApplication::processEvents(QEventLoop::WaitForMoreEvents);
+}
+
+void empty_window(benchmark::State& state)
+{
+    prepare_program();
+    for (auto _ : state) {
+        QWidget window;
+        window.resize(1080, 560);
+        window.show();
+        wait_until_painted(window);
+    }
+}
+BENCHMARK(empty_window)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void main_window(benchmark::State& state)
+{
+    prepare_program();
+    for (auto _ : state) {
+        auto window = std::make_unique<ui::App>(ui::TabFactories());
+        wait_until_painted(*window);
+        state.PauseTiming();
+        window.reset();
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(main_window)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+}

@@ -1,0 +1,87 @@
+#include "repository_fixture.h"
+
+#include <csignal>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace orvedo::sales {
+namespace {
+
+class SaveCrash : public RepositoryTest {
+protected:
+    // Saves one version after the other and tells the pipe each one that was acknowledged.
+    static void save_without_end(int pipe)
+    {
+        SalesRepository repository;
+        auto snapshot = invoice("RE-1");
+        for (int version = 1;; ++version) {
+            snapshot["meta"]["snapshot_id"] = "";
+            snapshot["lines"] = Json::array();
+            for (int line = 0; line < 50; ++line)
+                snapshot["lines"].push_back({{"version", version}, {"text", std::string(300, 'x')}});
+            repository.save_document_snapshot(snapshot);
+            if (::write(pipe, &version, sizeof version) != sizeof version)
+                ::_exit(0);
+        }
+    }
+};
+
+TEST_F(SaveCrash, AnAcknowledgedSaveSurvivesTheDeathOfTheProcess)
+{
+    for (int round = 0; round < 5; ++round) {
+        int ends[2];
+        ASSERT_EQ(::pipe(ends), 0);
+        const pid_t child = ::fork();
+        if (child == 0)
+            save_without_end(ends[1]);
+        ::close(ends[1]);
+        int acknowledged = 0;
+        while (acknowledged < 3 + round * 2 && ::read(ends[0], &acknowledged, sizeof acknowledged) > 0) { }
+        ::kill(child, SIGKILL);
+        ::waitpid(child, nullptr, 0);
+        while (::read(ends[0], &acknowledged, sizeof acknowledged) > 0) { }
+        ::close(ends[0]);
+
+        const auto stored = SalesRepository().load_document("INVOICE", "RE-1");
+        ASSERT_TRUE(stored);
+        const auto& lines = (*stored)["lines"];
+        EXPECT_EQ(lines.size(), 50u);
+        EXPECT_GE(lines.front()["version"], acknowledged);
+        EXPECT_EQ(lines.front()["version"], lines.back()["version"]);
+    }
+}
+
+// Files cannot grow any more, as on a full disk.
+TEST_F(SaveCrash, AFullDiskIsReportedAndLeavesTheStoredVersion)
+{
+    auto snapshot = invoice("RE-1");
+    repository_.save_document_snapshot(snapshot);
+    snapshot["note"] = std::string(3'000'000, 'x');
+
+    rlimit former{};
+    ::getrlimit(RLIMIT_FSIZE, &former);
+    const rlimit full{1'000'000, former.rlim_max};
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    ::setrlimit(RLIMIT_FSIZE, &full);
+    EXPECT_THROW(repository_.save_document_snapshot(snapshot), StorageError);
+    ::setrlimit(RLIMIT_FSIZE, &former);
+    std::signal(SIGXFSZ, handler);
+
+    EXPECT_FALSE(repository_.load_document("INVOICE", "RE-1")->contains("note"));
+    EXPECT_EQ(repository_.save_document_snapshot(snapshot).saved_to, "DB");
+}
+
+TEST_F(SaveCrash, ALockedDatabaseIsReported)
+{
+    auto other = database::open_connection(repository_.db_path(), database::Access::write);
+    other.exec("BEGIN IMMEDIATE");
+    auto snapshot = invoice("RE-1");
+    EXPECT_THROW(repository_.save_document_snapshot(snapshot), StorageError);
+    other.exec("ROLLBACK");
+    EXPECT_FALSE(repository_.document_exists("INVOICE", "RE-1"));
+    EXPECT_EQ(repository_.save_document_snapshot(snapshot).saved_to, "DB");
+}
+
+}
+}

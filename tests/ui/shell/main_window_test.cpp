@@ -1,0 +1,220 @@
+#include "ui/widgets/application.h"
+
+#include "foundation/log.h"
+#include "ui/shell/main_window.h"
+#include "ui/shell/mode_control.h"
+#include "ui/shell/shortcuts.h"
+
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTabBar>
+#include <QTimer>
+#include <QVBoxLayout>
+#include <thread>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+using orvedo::ui::test::child;
+
+namespace {
+
+class FakeEditor final : public QWidget, public DocumentEditorAccess {
+public:
+    using QWidget::QWidget;
+
+    bool has_active_document() const override { return !type.isEmpty(); }
+    bool has_unsaved_changes() const override { return unsaved; }
+    QString current_doc_type() const override { return type; }
+    QString current_doc_id() const override { return number; }
+    QString current_doc_number() const override { return number; }
+    void new_document(const QString& doc_type) override { type = doc_type; }
+    bool open_snapshot(const Json&) override { return true; }
+    void save_document() override { }
+    void generate_pdf() override { ++pdfs; }
+    void close_document() override { type.clear(); }
+    void add_position() override { }
+    void reload_default_texts() override { ++text_loads; }
+    QString last_save_dir() const override { return {}; }
+
+    QString type;
+    QString number;
+    bool unsaved = false;
+    int pdfs = 0;
+    int text_loads = 0;
+};
+
+class FakeWorkflow final : public QWidget, public NavigationTarget, public RuntimeRepoConsumer {
+public:
+    using QWidget::QWidget;
+
+    void apply_navigation_payload(const NavigationPayload& applied) override { payload = applied; }
+    void on_runtime_repo_rebind() override { ++rebinds; }
+
+    NavigationPayload payload;
+    int rebinds = 0;
+};
+
+class MainWindow : public ui::test::WidgetTest {
+protected:
+    void open()
+    {
+        window_ = std::make_unique<App>(factories_);
+        ASSERT_TRUE(QTest::qWaitForWindowExposed(window_.get())
+            || QTest::qWaitFor([&] { return window_->isVisible(); }));
+    }
+
+    template <class Tab>
+    static TabFactory make()
+    {
+        return [](AppContext&, QWidget* parent) { return new Tab(parent); };
+    }
+
+    FakeEditor& editor() { return dynamic_cast<FakeEditor&>(*window_->document_editor()); }
+    QString current_tab()
+    {
+        const auto* bar = child<QTabBar>(*window_, "main_tabs");
+        return bar->tabText(bar->currentIndex());
+    }
+    QString shown_status()
+    {
+        return child<QLabel>(*window_, "toolbar_doc_status_label")->text()
+            + child<QLabel>(*window_, "toolbar_doc_state_label")->text();
+    }
+    void answer(const char* button)
+    {
+        QTimer::singleShot(0, window_.get(), [button] {
+            auto* dialog = QApplication::activeModalWidget();
+            ASSERT_TRUE(dialog);
+            child<QPushButton>(*dialog, button)->click();
+        });
+    }
+
+    TabFactories factories_{{"Dokumenteditor", make<FakeEditor>()}, {"Workflow", make<FakeWorkflow>()}};
+    std::unique_ptr<App> window_;
+};
+
+}
+
+TEST_F(MainWindow, StartsWithTenTabsOnTheLocalDatabase)
+{
+    open();
+    EXPECT_EQ(child<QTabBar>(*window_, "main_tabs")->count(), 10);
+    EXPECT_EQ(current_tab(), "Dashboard");
+    EXPECT_TRUE(window_->repositories().repo());
+    EXPECT_TRUE(window_->ensure_startup_warmup());
+    EXPECT_TRUE(window_->ensure_shared_db_write_allowed("Speichern", nullptr));
+    EXPECT_EQ(child<QPushButton>(*window_, "shared_db_status_label")->text(), "Lokal");
+}
+
+TEST_F(MainWindow, SurvivesATabThatCannotBeBuilt)
+{
+    const TabFactory failing = [](AppContext&, QWidget*) -> QWidget* { throw std::runtime_error("kaputt"); };
+    factories_["Finanzen"] = failing;
+    open();
+    EXPECT_FALSE(window_->tab_widget("Finanzen"));
+    EXPECT_TRUE(window_->select_tab("💶 Finanzen"));
+    window_.reset();
+
+    factories_["Workflow"] = failing;
+    EXPECT_THROW(App{factories_}, std::runtime_error) << "the program is of no use without it";
+}
+
+TEST_F(MainWindow, GoesBackToWhereTheUserCameFrom)
+{
+    open();
+    window_->navigation().push("🧾 Workflow", {{"search_text", "Meier"}});
+    ASSERT_TRUE(window_->select_tab("E-Rechnung"));
+    EXPECT_TRUE(window_->navigation().go_back());
+    EXPECT_EQ(current_tab(), "Workflow");
+    EXPECT_EQ(dynamic_cast<FakeWorkflow*>(window_->tab_widget("Workflow"))->payload["search_text"], "Meier");
+
+    window_->navigation().push("📄 Rechnung");
+    EXPECT_TRUE(window_->navigation().go_back());
+    EXPECT_EQ(current_tab(), "Dashboard");
+    EXPECT_FALSE(window_->select_tab("📝 Editor"));
+}
+
+TEST_F(MainWindow, AsksBeforeUnsavedWorkIsLost)
+{
+    open();
+    window_->new_invoice("offer", true);
+    EXPECT_EQ(editor().type, "OFFER");
+    editor().number = "AN-7";
+    editor().unsaved = true;
+    window_->refresh_document_status();
+    EXPECT_TRUE(shown_status().contains("Angebot AN-7")) << shown_status().toStdString();
+    EXPECT_TRUE(shown_status().contains("ungespeichert"));
+
+    answer("message_cancel");
+    window_->new_invoice("INVOICE", true);
+    EXPECT_EQ(editor().type, "OFFER");
+    answer("message_cancel");
+    EXPECT_FALSE(window_->close());
+    EXPECT_TRUE(window_->isVisible());
+    answer("message_ok");
+    EXPECT_TRUE(window_->close());
+}
+
+TEST_F(MainWindow, ClosesWhileAWorkerRuns)
+{
+    open();
+    bool delivered = false;
+    auto& dispatcher = window_->dispatcher();
+    window_->mode_control().apply_shared_db_runtime_settings([&](bool, const QString&) { delivered = true; });
+    dispatcher.post([&] { delivered = true; });
+    EXPECT_TRUE(window_->close());
+    window_.reset();
+    QTest::qWait(50);
+    EXPECT_FALSE(delivered) << "results of a closed window are dropped";
+}
+
+TEST_F(MainWindow, AppliesSharedSettingsWithoutRestart)
+{
+    open();
+    SettingsStore(data_.root() / "config/settings.json")
+        .set_shared_db_settings(true, (data_.scratch() / "missing.db").string(), 5, SHARED_TEAM);
+    std::optional<bool> ok;
+    window_->mode_control().apply_shared_db_runtime_settings(
+        [&](bool applied, const QString&) { ok = applied; });
+    ASSERT_TRUE(QTest::qWaitFor([&] { return ok.has_value(); }));
+    EXPECT_FALSE(*ok);
+    EXPECT_EQ(window_->multi_user_state()->operating_mode, SHARED_TEAM);
+    EXPECT_EQ(dynamic_cast<FakeWorkflow*>(window_->tab_widget("Workflow"))->rebinds, 1);
+    EXPECT_FALSE(std::filesystem::exists(data_.scratch() / "missing.db"));
+
+    answer("message_ok");
+    EXPECT_FALSE(window_->ensure_shared_db_write_allowed("Speichern", nullptr));
+}
+
+TEST_F(MainWindow, KeysBelongToTheFieldThatIsTypedIn)
+{
+    open();
+    auto* field = new QLineEdit(&editor());
+    auto* button = new QPushButton(&editor());
+    window_->select_tab("Dokumenteditor");
+    field->show();
+    button->show();
+    window_->activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(window_.get()));
+    field->setFocus();
+    QTest::keyClick(field, Qt::Key_P, Qt::ControlModifier);
+    EXPECT_EQ(editor().pdfs, 0);
+    button->setFocus();
+    QTest::keyClick(button, Qt::Key_P, Qt::ControlModifier);
+    EXPECT_EQ(editor().pdfs, 1);
+
+    int replaced = 0;
+    window_->shortcuts().bind(QKeySequence("Ctrl+P"), [&] { ++replaced; });
+    QTest::keyClick(button, Qt::Key_P, Qt::ControlModifier);
+    EXPECT_EQ(editor().pdfs, 1);
+    EXPECT_EQ(replaced, 1);
+}
+
+TEST_F(MainWindow, TheEditorFollowsThePdfLanguage)
+{
+    open();
+    child<QTabBar>(*window_, "lang_segmented")->setCurrentIndex(1);
+    EXPECT_EQ(window_->pdf_language(), "en");
+    EXPECT_EQ(editor().text_loads, 1);
+}

@@ -1,0 +1,260 @@
+#include "ui/shell/mode_context.h"
+#include "ui/shell/runtime_database.h"
+#include "ui/shell/write_rules.h"
+
+#include <gtest/gtest.h>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+
+namespace {
+
+constexpr const char* PATH = "/share/team.db";
+
+SharedDbAccess reachable()
+{
+    return {.probe =
+                [](const std::string&) {
+                    return database::ProbeResult{true, ""};
+                },
+        .read_lock_info =
+            [](const std::string&) {
+                return Json{
+                    {"actor", {{"os_user", "anna"}, {"host", "PC-2"}}}, {"since", "2026-04-14T08:00:00Z"}};
+            }};
+}
+
+SharedDbAccess unreachable()
+{
+    auto access = reachable();
+    access.probe = [](const std::string& path) {
+        return database::ProbeResult{false, "Pfad nicht gefunden: " + path};
+    };
+    return access;
+}
+
+RuntimeMode load(const char* mode, const char* path = PATH, const SharedDbAccess& access = reachable())
+{
+    return load_runtime_mode({.enabled = true, .db_path = path, .mode = mode}, access);
+}
+
+RuntimeMode log_in(RuntimeMode state, const char* role)
+{
+    state.auth.user_id = "7";
+    state.auth.role = role;
+    return state;
+}
+
+Json ready_checkout()
+{
+    return {{"checkout_phase", "checkout_active_dirty"}, {"lock_owned", true}, {"workspace_ready", true},
+        {"working_db_exists", true}, {"write_blocked", false}};
+}
+
+}
+
+TEST(OperatingMode, FollowsTheSettings)
+{
+    struct {
+        bool enabled;
+        const char* mode;
+        const char* path;
+        bool answers;
+        const char* expected;
+        bool shared;
+        bool read_only;
+        const char* status;
+    } cases[] = {
+        {false, SHARED_TEAM, PATH, true, LOCAL_SINGLE, false, false, "Lokale DB"},
+        {true, TEAM_SERVICE_MODE, PATH, true, TEAM_SERVICE_MODE, false, false, "Team-Service vorbereitet"},
+        {true, SHARED_TEAM, PATH, false, SHARED_TEAM, false, true, "Shared-Live nicht erreichbar"},
+        {true, TEAM_CHECKOUT_MODE, PATH, false, TEAM_CHECKOUT_MODE, true, true, "Team Checkout"},
+        {true, SHARED_TEAM, PATH, true, SHARED_TEAM, true, true,
+            "Nur Lesen - gesperrt durch anna@PC-2 seit 2026-04-14T08:00:00Z"},
+        {true, LOCAL_SINGLE, PATH, true, SHARED_SINGLE_WRITER, true, true,
+            "Nur Lesen - gesperrt durch anna@PC-2 seit 2026-04-14T08:00:00Z"},
+        {true, TEAM_CHECKOUT_MODE, " ", true, TEAM_CHECKOUT_MODE, false, true, "Team Checkout blockiert"},
+        {true, SHARED_TEAM, "", true, LOCAL_SINGLE, false, false, "Lokale DB"},
+    };
+    for (const auto& each : cases) {
+        const auto state
+            = load_runtime_mode({.enabled = each.enabled, .db_path = each.path, .mode = each.mode},
+                each.answers ? reachable() : unreachable());
+        SCOPED_TRACE(std::string(each.mode) + " " + each.path);
+        EXPECT_EQ(current_operating_mode(state), each.expected);
+        EXPECT_EQ(state.shared_db_enabled, each.shared);
+        EXPECT_EQ(state.shared_db_read_only, each.read_only);
+        EXPECT_EQ(state.shared_db_status_text, each.status);
+    }
+}
+
+TEST(OperatingMode, AFailureOnTheWayNeverLeavesASharedModeWritable)
+{
+    auto broken = reachable();
+    broken.read_lock_info = [](const std::string&) -> Json { throw std::runtime_error("Netz weg"); };
+    for (const auto& access : {broken, SharedDbAccess{}}) {
+        const auto state = load(SHARED_SINGLE_WRITER, PATH, access);
+        EXPECT_TRUE(is_startup_blocked(state));
+        EXPECT_TRUE(is_shared_db_read_only(state));
+        EXPECT_TRUE(refuse_write(log_in(state, "admin"), "Speichern"));
+    }
+}
+
+TEST(ModeContext, SetsWhatIsAskedForBesideWhatIsInForce)
+{
+    auto writer = log_in(load(SHARED_TEAM), "editor");
+    writer.shared_db_read_only = false;
+    struct {
+        RuntimeMode state;
+        const char* mode_context_state;
+        const char* access_state;
+        const char* status_label;
+    } cases[] = {
+        {RuntimeMode(), "ready", "read_write", "Lokal"},
+        {load(SHARED_TEAM, ""), "error", "blocked", "Shared-Live"},
+        {load(SHARED_TEAM, PATH, unreachable()), "error", "path_unreachable",
+            "Shared-Live (nicht erreichbar)"},
+        {load(SHARED_TEAM), "pending", "auth_required", "Shared-Live"},
+        {log_in(load(SHARED_TEAM), "editor"), "blocked", "read_only", "Shared-Live"},
+        {writer, "ready", "read_write", "Shared-Live"},
+        {load(TEAM_SERVICE_MODE), "prepared", "service_prepared", "Team Service"},
+        {load(TEAM_CHECKOUT_MODE), "pending", "pending", "Team Checkout"},
+    };
+    for (const auto& each : cases) {
+        const auto context = build_mode_context(each.state);
+        SCOPED_TRACE(std::string(each.status_label) + " " + each.access_state);
+        EXPECT_EQ(context.mode_context_state, each.mode_context_state);
+        EXPECT_EQ(context.access_state, each.access_state);
+        EXPECT_EQ(context.status_label, each.status_label);
+    }
+}
+
+TEST(ModeContext, ReadsTheCheckoutFromItsPhase)
+{
+    struct {
+        Json summary;
+        const char* mode_context_state;
+        const char* access_state;
+    } cases[] = {
+        {{{"checkout_phase", "READY_FOR_CHECKOUT"}}, "ready", "checkout_available"},
+        {{{"checkout_phase", "context_error"}, {"state_reason", "Der PFAD fehlt"}}, "blocked",
+            "path_unreachable"},
+        {{{"checkout_phase", "context_error"}, {"state_reason", "Kein Zugriff"}}, "blocked",
+            "context_invalid"},
+        {{{"checkout_phase", "locked_by_other"}, {"local_session_available", true}}, "blocked",
+            "local_session_read_only"},
+        {ready_checkout(), "ready", "checkout_active_dirty"},
+        {{{"checkout_phase", "something_new"}}, "blocked", "blocked"},
+    };
+    for (const auto& each : cases) {
+        auto state = load(TEAM_CHECKOUT_MODE);
+        state.team_checkout_summary = each.summary;
+        const auto context = build_mode_context(state);
+        EXPECT_EQ(context.mode_context_state, each.mode_context_state) << each.summary;
+        EXPECT_EQ(context.access_state, each.access_state) << each.summary;
+    }
+}
+
+TEST(ModeContext, KeepsTheLastEventUntilAnotherComes)
+{
+    const auto first = build_mode_context({}, {"app_start", "SUCCESS", "Gestartet.", "APP_START"});
+    EXPECT_EQ(first.last_event, "APP_START");
+    EXPECT_EQ(first.last_event_status, "success");
+    EXPECT_FALSE(first.last_transition_at.empty());
+
+    const auto second = build_mode_context({}, {}, first);
+    EXPECT_EQ(second.last_transition_reason, "Gestartet.");
+    EXPECT_EQ(second.last_transition_at, first.last_transition_at);
+    EXPECT_FALSE(is_worth_logging(second, first));
+    EXPECT_TRUE(is_worth_logging(build_mode_context(load(SHARED_TEAM)), first));
+}
+
+TEST(WriteGuard, RefusesWithItsReason)
+{
+    auto writer = log_in(load(SHARED_TEAM), "editor");
+    writer.shared_db_read_only = false;
+    auto switched_off = writer;
+    switched_off.repository_problem = "database is locked";
+    auto viewer = writer;
+    viewer.auth.role = "Viewer";
+    auto checkout = log_in(load(TEAM_CHECKOUT_MODE), "editor");
+    checkout.team_checkout_summary = ready_checkout();
+    auto blocked_checkout = checkout;
+    blocked_checkout.team_checkout_summary["write_blocked"] = true;
+    blocked_checkout.team_checkout_summary["error_hint"] = "Lock verloren.";
+
+    struct {
+        RuntimeMode state;
+        const char* title; // null: may write
+        const char* reason;
+    } cases[] = {
+        {RuntimeMode(), nullptr, ""},
+        {load(TEAM_SERVICE_MODE), nullptr, ""},
+        {writer, nullptr, ""},
+        {checkout, nullptr, ""},
+        {load(SHARED_TEAM), "Anmeldung erforderlich",
+            "Dokument speichern ist im Shared-DB-Modus blockiert.\n\n"},
+        {viewer, "Nur Lesen", "Rolle 'viewer'"},
+        {log_in(load(SHARED_TEAM), "editor"), "Nur Lesen", "gesperrt durch anna@PC-2"},
+        {switched_off, "Nur Lesen", "database is locked"},
+        {load(SHARED_TEAM, PATH, unreachable()), "Shared-Live nicht erreichbar",
+            "Pfad nicht gefunden: /share/team.db"},
+        {blocked_checkout, "Team Checkout", "Team Checkout: Lock verloren."},
+        {load(TEAM_CHECKOUT_MODE), "Team Checkout", "Checkout ist nicht schreibbereit."},
+    };
+    for (const auto& each : cases) {
+        const auto refusal = refuse_write(each.state, "Dokument speichern");
+        SCOPED_TRACE(each.reason);
+        ASSERT_EQ(refusal.has_value(), each.title != nullptr);
+        if (refusal) {
+            EXPECT_EQ(refusal->title, each.title);
+            EXPECT_NE(refusal->text.find(each.reason), std::string::npos) << refusal->text;
+        }
+    }
+}
+
+TEST(RuntimeDatabase, AnInvalidBindingEndsReadOnly)
+{
+    const auto checkout = load(TEAM_CHECKOUT_MODE);
+    const auto reader = load(SHARED_TEAM);
+    struct {
+        const char* why;
+        RuntimeMode state;
+        BindingContext binding;
+    } cases[] = {
+        {"no path", checkout, {.operating_mode = TEAM_CHECKOUT_MODE}},
+        {"marked invalid", checkout,
+            {.operating_mode = TEAM_CHECKOUT_MODE, .db_path = PATH, .binding_origin = "context_invalid"}},
+        {"context invalid", checkout,
+            {.operating_mode = TEAM_CHECKOUT_MODE, .db_path = PATH, .context_valid = false}},
+        {"left over from local work", reader, {.operating_mode = LOCAL_SINGLE, .db_path = "/home/orvedo.db"}},
+        {"left over from the team", RuntimeMode(), {.operating_mode = TEAM_CHECKOUT_MODE, .db_path = PATH}},
+    };
+    for (const auto& each : cases) {
+        const auto chosen = choose_runtime_database(each.state, each.binding);
+        EXPECT_TRUE(chosen.fail_closed) << each.why;
+        EXPECT_TRUE(chosen.read_only) << each.why;
+        EXPECT_TRUE(chosen.db_path.empty()) << each.why;
+    }
+}
+
+TEST(RuntimeDatabase, AReaderOpensTheSharedFileForReading)
+{
+    const BindingContext binding{.operating_mode = SHARED_TEAM, .db_path = PATH, .shared_mode = true};
+    auto state = load(SHARED_TEAM);
+    EXPECT_TRUE(choose_runtime_database(state, binding).read_only);
+    state.shared_db_read_only = false;
+    const auto chosen = choose_runtime_database(state, binding);
+    EXPECT_FALSE(chosen.read_only);
+    EXPECT_TRUE(chosen.shared_mode);
+    EXPECT_TRUE(choose_runtime_database(load(SHARED_TEAM, PATH, unreachable()), binding).read_only);
+}
+
+TEST(AppliedMode, AnUnreachableDatabaseIsNoSuccess)
+{
+    EXPECT_FALSE(describe_applied_mode(load(SHARED_TEAM, PATH, unreachable()), PATH).ok);
+    EXPECT_TRUE(describe_applied_mode(load(SHARED_TEAM), PATH).start_login);
+    const auto local = describe_applied_mode({}, "/home/orvedo.db");
+    EXPECT_EQ(local.message, "Shared-DB ist jetzt deaktiviert.\nAktive DB: /home/orvedo.db");
+    EXPECT_FALSE(local.start_login);
+}
