@@ -9,6 +9,7 @@
 #include "sales/form_texts.h"
 #include "ui/editor/document_settings.h"
 #include "ui/editor/editor_view.h"
+#include "ui/editor/load.h"
 #include "ui/editor/output.h"
 #include "ui/editor/party_sync.h"
 #include "ui/editor/save.h"
@@ -253,6 +254,11 @@ bool DocumentEditor::open_snapshot(const Json& snapshot)
         sales::load_default_texts(loaded.form, *current_doc_texts(), sales::Texts::fill_empty);
     show_document(std::move(loaded.form), loaded.parties);
     return true;
+}
+
+bool DocumentEditor::open_draft(const Json& snapshot)
+{
+    return show_draft(*this, snapshot);
 }
 
 void DocumentEditor::save_document()

@@ -65,6 +65,7 @@ public:
     QString current_doc_number() const override;
     void new_document(const QString& doc_type) override;
     bool open_snapshot(const Json& snapshot) override;
+    bool open_draft(const Json& snapshot) override;
     void save_document() override;
     void generate_pdf() override;
     void close_document() override;
