@@ -32,6 +32,7 @@ using Form = sales::EditorForm;
 
 constexpr std::array DOC_TYPES{
     sales::DocumentType::INVOICE, sales::DocumentType::OFFER, sales::DocumentType::OC};
+constexpr int CAPTION_HEIGHT = 16;
 constexpr int COLUMN_STRETCH[] = {3, 5, 5, 3};
 
 // Field and buttons below their caption; what belongs to the caption stands beside it.
@@ -186,6 +187,7 @@ void DocumentBar::add_parties(QGridLayout* grid)
     auto* pick = make_icon_button("pick_customer", "…", "Kunden suchen", Tone::normal, Place::bar);
     toggle_ = named(new QPushButton("▼"), "toggle_customer_card");
     toggle_->setProperty("mini", true);
+    toggle_->setFixedHeight(CAPTION_HEIGHT);
     toggle_->setAccessibleName("Kundendaten zeigen");
     connect(customer_, &QComboBox::activated, this, guarded("editor.customer", [this, &editor] {
         select_customer(editor, customer_->currentText());

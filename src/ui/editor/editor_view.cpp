@@ -95,6 +95,10 @@ QWidget* EditorView::build_form()
     grid_ = new QGridLayout;
     grid_->setSpacing(GAP_CARD);
     column->addWidget(bar_);
+    // The Tab key follows the order in which they come to the page.
+    for (QWidget* card :
+        {static_cast<QWidget*>(data_), static_cast<QWidget*>(positions_), static_cast<QWidget*>(texts_)})
+        card->setParent(inputs_);
     column->addLayout(grid_, 1);
     column->addWidget(advanced_);
     area_->setWidget(inputs_);

@@ -95,8 +95,30 @@ void archive(DocumentEditor& editor, const fs::path& file)
     app.dispatcher().post([&app] { app.documents_changed(); });
 }
 
+// A position without a rate would leave the house untaxed.
+bool confirm_missing_rates(DocumentEditor& editor)
+{
+    if (editor.parties().company.small_business)
+        return true;
+    QStringList numbers;
+    int number = 0;
+    for (const auto& row : editor.form().positions) {
+        ++number;
+        if (!row.tax_rate && !sales::is_exempt_category(row.vat_category)
+            && !trimmed(row.description).empty())
+            numbers << QString::number(number);
+    }
+    return numbers.isEmpty()
+        || notify_confirm("MwSt fehlt",
+            "Ohne Steuersatz: Position " + numbers.join(", ")
+                + ".\n\nAuf dem Dokument steht dafür keine Mehrwertsteuer. Trotzdem fortfahren?",
+            &editor);
+}
+
 void write_pdf(DocumentEditor& editor)
 {
+    if (!confirm_missing_rates(editor))
+        return;
     const auto save = offer_save_for_output(editor);
     if (save == SaveForOutput::cancel)
         return;

@@ -142,6 +142,7 @@ QTabBar::tab:selected { border-bottom-color: @primary; }
 QTabBar::tab:focus { color: @accent_text; }
 QTabBar::tab:disabled { color: @faint; }
 QTabBar[look="main"]::tab { height: 37px; padding: 0 14px; border-bottom-width: 3px; }
+QTabBar[look="main"][tight="true"]::tab { padding: 0 8px; }
 QTabBar[look="text"]::tab { height: 24px; border: none; border-radius: 6px; font-size: @small; padding: 0 8px; }
 QTabBar[look="text"]::tab:selected { background: @selected_row; }
 QTabBar[look="segments"] { background: @disabled_bg; border: 1px solid @border_strong; border-radius: 8px; }
@@ -256,7 +257,8 @@ QPushButton[mini="true"] { background: transparent; border-color: transparent; b
     color: @text_muted; min-width: 14px; max-width: 16px; min-height: 26px; max-height: 26px; }
 QPushButton[mini="true"]:hover { color: @text; background: @hover_row; }
 QPushButton[mini="true"]:focus { border: 2px solid @focus; padding: 0; }
-QPushButton#toggle_details { font-size: 9px; }
+QPushButton#toggle_details, QPushButton#toggle_customer_card { font-size: 9px; }
+QPushButton#toggle_customer_card { min-height: 16px; max-height: 16px; }
 QPushButton[fold="true"], QPushButton[fold="true"]:focus { background: transparent; border: 2px solid transparent;
     border-radius: 6px; padding: 0 4px; text-align: left; font-size: @header; font-weight: 600; }
 QPushButton[fold="true"]:focus { border-color: @focus; }

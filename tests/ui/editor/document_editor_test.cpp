@@ -112,9 +112,12 @@ TEST_F(DocumentEditorTest, EveryFieldSurvivesSavingAndLoading)
             }
     }
     EXPECT_GT(typed.size(), 55u);
-    // Two fields show the same value: the one typed last counts.
-    typed["due_date"] = typed["payment_due_date"];
-    typed["reference"] = typed["reference_internal"];
+    // Two fields show the same value: the one typed last counts. Only offers are valid until a day.
+    QApplication::processEvents();
+    for (const auto* name : {"due_date", "payment_due_date", "reference", "reference_internal"})
+        typed[name] = child<QLineEdit>(editor_, name)->text();
+    EXPECT_EQ(typed["due_date"], typed["payment_due_date"]);
+    typed.erase("valid_until");
 
     answer({"message_ok"}); // replace the stored document
     ASSERT_TRUE(editor_.save(*repository_));
@@ -124,8 +127,9 @@ TEST_F(DocumentEditorTest, EveryFieldSurvivesSavingAndLoading)
     ASSERT_TRUE(editor_.open_snapshot(*repository_->load_document("INVOICE", "RE-1")));
     for (const auto& [name, text] : typed) {
         const auto* line = editor_.findChild<QLineEdit*>(name);
-        const auto shown = line ? line->text() : child<QPlainTextEdit>(editor_, name.toLatin1())->toPlainText();
-        EXPECT_EQ(shown, text) << name.toStdString();
+        const auto shown
+            = line ? line->text() : child<QPlainTextEdit>(editor_, name.toLatin1())->toPlainText();
+        EXPECT_EQ(shown.toStdString(), text.toStdString()) << name.toStdString();
     }
     EXPECT_EQ(editor_.form().positions, saved.positions);
     EXPECT_TRUE(editor_.is_saved());

@@ -35,6 +35,8 @@ public:
     }
     Navigation& navigation() override { return navigation_; }
     void open_erechnung_tab(const QString&) override { }
+    void open_validator_for_file(const std::filesystem::path&, bool) override { }
+    void open_zugferd_validator_with_artifacts(const Json&) override { }
     QWidget* tab_widget(const QString& label) override
     {
         const auto found = tabs.find(label);
