@@ -10,7 +10,6 @@
 #include "ui/widgets/notifications.h"
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/slots.h"
-#include "ui/widgets/symbol_icon.h"
 
 #include <QBoxLayout>
 #include <QCloseEvent>
@@ -109,7 +108,6 @@ NumberingConfigDialog::NumberingConfigDialog(const sales::NumberingContext& samp
 {
     setObjectName("numbering_config");
     setWindowTitle(to_qt(ui_texts::t("dialog_numbering.title")));
-    setWindowIcon(tool_icon());
     resize(1024, 576);
     set_tab_look(tabs_, TabLook::sub);
     add_page("📝", "dialog_numbering.tab_templates", scrolling(templates_page()));

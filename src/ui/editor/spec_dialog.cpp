@@ -8,7 +8,6 @@
 #include "ui/widgets/notifications.h"
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/slots.h"
-#include "ui/widgets/symbol_icon.h"
 
 #include <QApplication>
 #include <QBoxLayout>
@@ -45,7 +44,6 @@ SpecDialog::SpecDialog(DocumentEditor& editor)
 {
     setObjectName("spec_dialog");
     setWindowTitle("Excel-Spezifikation verwalten");
-    setWindowIcon(tool_icon());
     file_->setWordWrap(true);
 
     auto* head = new QHBoxLayout;

@@ -63,8 +63,9 @@ TEST(FollowUp, RefusalNamesTheStatusThatIsNeeded)
     for (const auto& [follow_up, status, needed] : cases) {
         const auto refusal = conversion_refusal(follow_up, status);
         EXPECT_EQ(refusal.has_value(), needed != nullptr) << follow_up.source_type << ' ' << status;
-        if (refusal && needed)
+        if (refusal && needed) {
             EXPECT_THAT(*refusal, HasSubstr(needed));
+        }
     }
     EXPECT_THROW(build_follow_up({{"meta", {{"doc_type", "INVOICE"}}}}, {"INVOICE", "1", "OC"}),
         std::invalid_argument);
