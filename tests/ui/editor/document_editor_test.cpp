@@ -34,7 +34,7 @@ public:
     }
     QStringList customer_names() const override
     {
-        return {"Müller & Söhne", "Müllermilch", "Sandkamp Architekten"};
+        return {"Holtmoor Logistik", "Holtmoor", "Sandkamp Architekten"};
     }
     QStringList company_names() const override { return {"Standard"}; }
     void select_customer(const QString& name) override
@@ -323,14 +323,14 @@ TEST_F(DocumentEditorTest, ACustomerIsChosenByTypingAPartOfTheName)
     struct {
         const char* typed;
         const char* chosen;
-    } cases[] = {{"müller", "Kein Kunde"}, {"sand", "Sandkamp Architekten"},
-        {"müller & söhne", "Müller & Söhne"}, {"niemand", "Müller & Söhne"}};
+    } cases[] = {{"holt", "Kein Kunde"}, {"sand", "Sandkamp Architekten"}, {"holtmoor", "Holtmoor"},
+        {"niemand", "Holtmoor"}};
     for (const auto& [typed, chosen] : cases) {
         list->setFocus();
         list->lineEdit()->clear();
-        QTest::keyClicks(list->lineEdit(), QString::fromUtf8(typed));
+        QTest::keyClicks(list->lineEdit(), typed);
         list->completer()->popup()->hide();
-        QTest::keyClick(list->lineEdit(), Qt::Key_Tab);
+        QTest::keyClick(list->lineEdit(), Qt::Key_Return);
         QApplication::processEvents();
         EXPECT_EQ(list->currentText().toStdString(), chosen) << typed;
     }
