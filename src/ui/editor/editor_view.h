@@ -52,6 +52,7 @@ private:
     QPushButton* new_;
     QPushButton* close_;
     QPushButton* more_;
+    QLabel* spec_mark_;
     QScrollArea* area_;
     QWidget* inputs_;
     QGridLayout* grid_;
