@@ -22,9 +22,10 @@ void release_meta_lock(const std::filesystem::path& lock_path) noexcept;
 
 class MetaLock {
 public:
-    explicit MetaLock(
-        const std::filesystem::path& db_path, std::chrono::milliseconds timeout = std::chrono::seconds(8))
-        : path_(acquire_meta_lock(db_path, timeout))
+    explicit MetaLock(const std::filesystem::path& db_path,
+        std::chrono::milliseconds timeout = std::chrono::seconds(8),
+        std::chrono::milliseconds poll_interval = std::chrono::milliseconds(100))
+        : path_(acquire_meta_lock(db_path, timeout, poll_interval))
     {
     }
     ~MetaLock() { release_meta_lock(path_); }

@@ -80,6 +80,42 @@ std::optional<SystemTime> parse_utc_iso(std::string_view text)
     return sys_days(*date) + hours(*hour) + minutes(*minute) + seconds(*second);
 }
 
+std::optional<SystemTime> parse_iso_time(std::string_view text)
+{
+    constexpr size_t SECONDS_END = 19;
+    if (text.size() < SECONDS_END)
+        return std::nullopt;
+    auto clock = std::string(text.substr(0, SECONDS_END));
+    if (clock[10] == ' ')
+        clock[10] = 'T';
+    const auto time = parse_utc_iso(clock + "Z");
+    auto zone = text.substr(SECONDS_END);
+    if (zone.starts_with('.'))
+        zone.remove_prefix(std::min(zone.find_first_not_of("0123456789", 1), zone.size()));
+    if (!time || zone == "Z")
+        return time;
+    if (zone.empty()) {
+        auto fields = local_fields(*time);
+        const hh_mm_ss of_day(floor<std::chrono::seconds>(*time) - floor<days>(*time));
+        const Date day(floor<days>(*time));
+        fields.tm_year = int(day.year()) - 1900;
+        fields.tm_mon = int(unsigned(day.month())) - 1;
+        fields.tm_mday = int(unsigned(day.day()));
+        fields.tm_hour = int(of_day.hours().count());
+        fields.tm_min = int(of_day.minutes().count());
+        fields.tm_sec = int(of_day.seconds().count());
+        fields.tm_isdst = -1;
+        return system_clock::from_time_t(std::mktime(&fields));
+    }
+    const bool ahead = zone[0] == '+';
+    const auto hour = zone.size() == 6 ? digits(zone.substr(1, 2)) : std::nullopt;
+    const auto minute = zone.size() == 6 ? digits(zone.substr(4, 2)) : std::nullopt;
+    if (!hour || !minute || zone[3] != ':' || (!ahead && zone[0] != '-'))
+        return std::nullopt;
+    const auto offset = hours(*hour) + minutes(*minute);
+    return ahead ? *time - offset : *time + offset;
+}
+
 std::string utc_now_precise()
 {
     const auto now = system_clock::now();

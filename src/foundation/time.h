@@ -14,6 +14,8 @@ std::string utc_now_iso();
 std::string to_utc_iso(std::chrono::system_clock::time_point time);
 // Reads that form; nothing for anything else.
 std::optional<std::chrono::system_clock::time_point> parse_utc_iso(std::string_view text);
+// Also with a fraction, an offset in place of the `Z`, or neither, which means local time.
+std::optional<std::chrono::system_clock::time_point> parse_iso_time(std::string_view text);
 // 2026-01-31T09:15:00.123456+00:00, as the event logs write it.
 std::string utc_now_precise();
 

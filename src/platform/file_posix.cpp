@@ -30,6 +30,18 @@ bool write_all(int file, std::string_view content)
     return true;
 }
 
+Created create_new(const std::filesystem::path& path, std::string_view content)
+{
+    const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    if (file < 0)
+        return errno == EEXIST ? Created::exists : Created::failed;
+    const bool written = write_all(file, content);
+    if (::close(file) == 0 && written)
+        return Created::yes;
+    ::unlink(path.c_str());
+    return Created::failed;
+}
+
 std::filesystem::path temporary_beside(const std::filesystem::path& path)
 {
     static std::atomic<unsigned> counter = 0;
@@ -89,16 +101,20 @@ void replace_file(const std::filesystem::path& from, const std::filesystem::path
         fail(to);
 }
 
+// Put in place complete: a process that dies meanwhile leaves no lock without its holder behind.
 Created create_exclusive(const std::filesystem::path& path, std::string_view content)
 {
-    const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-    if (file < 0)
-        return errno == EEXIST ? Created::exists : Created::failed;
-    const bool written = write_all(file, content);
-    if (::close(file) == 0 && written)
-        return Created::yes;
-    ::unlink(path.c_str());
-    return Created::failed;
+    if (::access(path.c_str(), F_OK) == 0)
+        return Created::exists;
+    const auto temporary = temporary_beside(path);
+    if (const auto created = create_new(temporary, content); created != Created::yes)
+        return Created::failed;
+    const int error = ::link(temporary.c_str(), path.c_str()) == 0 ? 0 : errno;
+    ::unlink(temporary.c_str());
+    if (error == 0 || error == EEXIST)
+        return error == 0 ? Created::yes : Created::exists;
+    const bool knows_no_links = error == EPERM || error == EOPNOTSUPP || error == ENOSYS || error == EMLINK;
+    return knows_no_links ? create_new(path, content) : Created::failed;
 }
 
 std::optional<std::filesystem::path> link_target(const std::filesystem::path& path)

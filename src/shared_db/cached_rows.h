@@ -1,0 +1,57 @@
+#pragma once
+
+#include <SQLiteCpp/Database.h>
+#include <functional>
+#include <string>
+
+// What lists show of a shared database, as the read cache keeps it.
+namespace orvedo::shared_db {
+
+struct CachedDocument {
+    std::string id;
+    std::string doc_type;
+    std::string number;
+    std::string date;
+    std::string customer;
+    double amount = 0.0; // gross
+    std::string status;
+    std::string due_date; // of offers the end of their validity
+    std::string currency;
+    std::string created_at;
+    std::string updated_at;
+};
+
+// A customer, a company of the user's own or a vendor.
+struct CachedRecord {
+    std::string id; // of customers their number, of the others the row id
+    std::string number;
+    std::string name;
+    std::string city;
+    std::string updated_at;
+};
+
+// The names in the change journal, in the shared database and in the cache.
+struct RecordTable {
+    const char* domain;
+    const char* cache_table;
+    const char* number_column;
+    const char* id_sql;
+    const char* condition;
+};
+inline constexpr RecordTable RECORD_TABLES[] = {
+    {"customers", "cache_customers", "customer_number", "customer_number",
+        "coalesce(customer_number, '') <> ''"},
+    {"suppliers", "cache_suppliers", "supplier_id", "CAST(id AS TEXT)", "1"},
+    {"vendors", "cache_vendors", "vendor_number", "CAST(id AS TEXT)", "1"},
+};
+inline constexpr const char* DOCUMENTS_DOMAIN = "snapshots";
+
+extern const char* const CACHE_SCHEMA_SQL;
+
+// Copy from the shared database into the cache: everything into empty tables, or what the changes of one
+// domain name. `entity_ids` is a JSON list of text.
+void copy_all_rows(SQLite::Database& shared, SQLite::Database& cache);
+void copy_changed_rows(SQLite::Database& shared, SQLite::Database& cache, const std::string& domain,
+    const std::string& entity_ids);
+
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "database/multi_user_state.h"
+
+#include <string>
+#include <string_view>
+
+namespace orvedo::shared_db {
+
+// Only these can be given to a user.
+bool is_valid_role(std::string_view role);
+
+// Whether a role is at least the other one: viewer < editor < approver < admin. Every role satisfies an empty
+// requirement, none an unknown one.
+bool meets_role(std::string_view role, std::string_view min_role);
+
+// Without a shared database and user management there is one user, who may do everything.
+std::string get_effective_role(bool shared_db_enabled, const database::AuthContext& auth);
+
+// Forgets the user and keeps the operating mode and the database.
+void clear_login(database::AuthContext& auth);
+
+}
