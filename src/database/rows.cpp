@@ -20,6 +20,8 @@ void bind_value(SQLite::Statement& statement, int index, const Json& value)
         return statement.bind(index, value.get<double>());
     case Json::value_t::string:
         return statement.bind(index, value.get_ref<const std::string&>());
+    case Json::value_t::binary:
+        return statement.bind(index, value.get_binary().data(), static_cast<int>(value.get_binary().size()));
     default:
         return statement.bind(index, to_compact_json(value));
     }

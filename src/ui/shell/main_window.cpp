@@ -12,6 +12,7 @@
 #include "ui/shell/dispatcher.h"
 #include "ui/shell/document_actions.h"
 #include "ui/shell/erechnung_access.h"
+#include "ui/shell/eula_store.h"
 #include "ui/shell/export_folder.h"
 #include "ui/shell/first_run_prompt.h"
 #include "ui/shell/header_bar.h"
@@ -20,6 +21,7 @@
 #include "ui/shell/splash.h"
 #include "ui/shell/startup_check.h"
 #include "ui/shell/write_rules.h"
+#include "ui/widgets/eula_dialog.h"
 #include "ui/widgets/notifications.h"
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/slots.h"
@@ -43,6 +45,7 @@ const Logger LOG("main_window");
 constexpr QSize PREFERRED_SIZE(1080, 560);
 constexpr QSize SMALLEST_SIZE(850, 500);
 constexpr int STARTUP_QUESTIONS_MS = 150;
+constexpr int REFUSAL_MS = 200;
 constexpr int SLOW_TAB_MS = 200;
 constexpr std::chrono::seconds AUDIT_WAIT(1);
 
@@ -213,8 +216,29 @@ void App::ask_startup_questions()
         return;
     if (auto* actions = parts_->mode.actions(); actions && parts_->mode.backends().mode()->shared_db_enabled)
         actions->start_login();
+    if (!alive || parts_->is_shutting_down)
+        return;
+    offer_shortcuts_once(this);
     if (alive && !parts_->is_shutting_down)
-        offer_shortcuts_once(this);
+        require_eula();
+}
+
+void App::require_eula()
+{
+    if (!needs_acceptance())
+        return;
+    if (show_eula_dialog(to_qt(get_eula_text()), this)) {
+        mark_accepted();
+        return;
+    }
+    notify_info("EULA",
+        "Ohne Zustimmung zur Lizenzvereinbarung kann Orvedo nicht genutzt werden.\n"
+        "Das Programm wird beendet.",
+        this);
+    QTimer::singleShot(REFUSAL_MS, this, [this] {
+        clean_up();
+        close();
+    });
 }
 
 ModeControl& App::mode_control()
@@ -429,6 +453,8 @@ sales::SnapshotService* App::snapshot_service()
 
 void App::closeEvent(QCloseEvent* event)
 {
+    if (parts_->is_shutting_down)
+        return event->accept();
     auto* actions = parts_->mode.actions();
     const bool may_close = confirm_discard_if_needed("Orvedo beenden")
         && (!actions || confirm_write_release(*parts_->mode.backends().mode(), *actions, this));

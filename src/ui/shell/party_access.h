@@ -16,6 +16,9 @@ public:
     virtual const sales::PartyForms& party_forms() const = 0;
     // Shows the parties of a loaded document or preset, or empty ones. It loads no record by their names.
     virtual void set_party_forms(const sales::PartyForms& forms) = 0;
+    // Takes over the parties whose blocks the snapshot has; no entry of the lists is chosen afterwards. The
+    // hint reminds the user that his stored records stay as they are.
+    virtual void load_from_snapshot(const Json& snapshot, bool show_hint = false) = 0;
 
     // The entries of the two lists, without the one that means none.
     virtual QStringList customer_names() const = 0;
@@ -25,6 +28,12 @@ public:
     virtual void select_company(const QString& name) = 0;
     // The active company's own data again, after a document has shown others.
     virtual void reload_company() = 0;
+    // Unfolds the company's form, for a user who comes to change it.
+    virtual void show_company_form() = 0;
+
+    // Another tab has stored customers: the lists show them. A single one becomes the buyer, unless a
+    // document of another customer is open.
+    virtual void on_customers_stored(const QString& name = {}) = 0;
 };
 
 enum class ChangedBy { user, program };
@@ -35,6 +44,8 @@ public:
     virtual ~PartyConsumer() = default;
 
     virtual void on_parties_changed(ChangedBy by) = 0;
+    // The user chose another company or another logo: the open document takes its account and logo.
+    virtual void on_company_chosen() { }
     // Other customers or companies can be chosen now.
     virtual void on_party_lists_changed() = 0;
     // False while a document of another customer is open and that customer is only being looked at elsewhere.

@@ -8,10 +8,13 @@
 
 namespace orvedo::ui {
 
-Popover::Popover(const char* name, QWidget* parent) : QFrame(parent, Qt::Popup), rows_(new QVBoxLayout(this))
+Popover::Popover(const char* name, QWidget* parent)
+    : QFrame(parent, Qt::Popup | Qt::FramelessWindowHint | Qt::NoDropShadowWindowHint),
+      rows_(new QVBoxLayout(this))
 {
     setObjectName(name);
     setProperty("role", "popover");
+    setAttribute(Qt::WA_TranslucentBackground); // for the round corners
     // The click on the chip that closes the panel must not open it again.
     setAttribute(Qt::WA_NoMouseReplay);
     rows_->setContentsMargins(GAP, GAP, GAP, GAP);

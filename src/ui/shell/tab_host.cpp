@@ -17,6 +17,8 @@ namespace {
 
 const Logger LOG("tab_host");
 
+constexpr int EDGE = 2; // the labels then begin at the page's margin
+
 constexpr MainTab MAIN_TABS[] = {
     {"Dashboard", "Kennzahlen, offene Aufgaben und die letzten Dokumente auf einen Blick.", true, 1},
     {"Dokumenteditor", "Angebote, Auftragsbestätigungen und Rechnungen schreiben.", true, 7},
@@ -50,7 +52,7 @@ TabHost::TabHost(QWidget* parent) : QWidget(parent), bar_(new QTabBar), pages_(n
     auto* strip = new QFrame;
     strip->setProperty("role", "tab_strip");
     auto* strip_layout = new QHBoxLayout(strip);
-    strip_layout->setContentsMargins(2, 0, 2, 0);
+    strip_layout->setContentsMargins(EDGE, 0, EDGE, 0);
     strip_layout->addWidget(bar_);
 
     auto* layout = new QVBoxLayout(this);
@@ -124,6 +126,25 @@ QWidget* TabHost::widget(const QString& label) const
 {
     const auto found = widgets_.find(to_qt(normalize_main_tab_name(from_qt(label))));
     return found == widgets_.end() ? nullptr : found->second;
+}
+
+// In a small window the labels move together before any of them would have to hide.
+void TabHost::resizeEvent(QResizeEvent* event)
+{
+    QWidget::resizeEvent(event);
+    const bool tight = bar_->property("tight").toBool();
+    if (!tight)
+        comfortable_width_ = bar_->sizeHint().width();
+    if (tight != (width() < comfortable_width_ + 2 * EDGE))
+        set_tight(!tight);
+}
+
+void TabHost::set_tight(bool tight)
+{
+    bar_->setProperty("tight", tight);
+    bar_->style()->unpolish(bar_);
+    bar_->style()->polish(bar_);
+    bar_->updateGeometry();
 }
 
 int TabHost::index_of(const QString& label) const

@@ -55,12 +55,18 @@ public:
 signals:
     void current_changed(const QString& label);
 
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
 private:
     int index_of(const QString& label) const;
     void place(const MainTab& tab, QWidget* content);
     QWidget* build_tab(const MainTab& tab, AppContext& app, const TabFactories& factories);
 
+    void set_tight(bool tight);
+
     QTabBar* bar_;
+    int comfortable_width_ = 0; // of the bar with all its labels
     QStackedWidget* pages_;
     std::map<QString, QWidget*> widgets_;
 };

@@ -9,8 +9,8 @@ class WorkflowAccess {
 public:
     virtual ~WorkflowAccess() = default;
 
-    // Moves a stored document to another status, when its lifecycle and the user's rights allow it. True when it
-    // is stored; otherwise the user has been told why not.
+    // Moves a stored document to another status, when its lifecycle and the user's rights allow it. True when
+    // it is stored; otherwise the user has been told why not.
     virtual bool change_status_for_document(
         const QString& doc_type, const QString& doc_id, const QString& current, const QString& target)
         = 0;

@@ -1,6 +1,7 @@
 #include "ui/widgets/application.h"
 
 #include "foundation/log.h"
+#include "ui/shell/eula_store.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/mode_control.h"
 #include "ui/shell/shortcuts.h"
@@ -57,6 +58,8 @@ public:
 
 class MainWindow : public ui::test::WidgetTest {
 protected:
+    MainWindow() { mark_accepted(); }
+
     void open()
     {
         window_ = std::make_unique<App>(factories_);
@@ -217,4 +220,22 @@ TEST_F(MainWindow, TheEditorFollowsThePdfLanguage)
     child<QTabBar>(*window_, "lang_segmented")->setCurrentIndex(1);
     EXPECT_EQ(window_->pdf_language(), "en");
     EXPECT_EQ(editor().text_loads, 1);
+}
+
+TEST_F(MainWindow, EndsWithoutTheLicence)
+{
+    EXPECT_FALSE(needs_acceptance());
+    orvedo::test::write_text(data_.root() / "config/eula_accept.json", "[]");
+    EXPECT_TRUE(needs_acceptance());
+    EXPECT_NE(get_eula_text(), "");
+    open();
+    QTimer refusal;
+    QObject::connect(&refusal, &QTimer::timeout, [] {
+        if (auto* dialog = QApplication::activeModalWidget())
+            for (const char* name : {"cancel", "message_ok"})
+                if (auto* button = dialog->findChild<QPushButton*>(name))
+                    button->click();
+    });
+    refusal.start(20);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !window_->isVisible(); }));
 }

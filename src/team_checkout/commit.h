@@ -1,0 +1,39 @@
+#pragma once
+
+#include "team_checkout/context.h"
+#include "team_checkout/merge.h"
+
+namespace orvedo::team_checkout {
+
+// After these the user may try again.
+inline constexpr std::string_view RETRYABLE_STATUSES[] = {"commit_failed", "commit_conflict", "files_pending",
+    "file_commit_failed", "data_committed_files_pending", "data_committed_state_sync_failed"};
+
+// Carries the open changes of a checkout home: first all rows in one transaction of the team database, then
+// the files. Whatever interrupts it, each change arrives exactly once.
+class TeamCheckoutCommitService {
+public:
+    explicit TeamCheckoutCommitService(const TeamCheckoutContext& context);
+
+    // Answers `ok`, `status` and `error`, and notes them in the checkout's state.
+    Json commit_data_delta(OnConflict on_conflict = OnConflict::refuse);
+
+    // After a crash: finishes a commit that has reached the team database and forgets one that has not.
+    void settle_interrupted_commit();
+
+private:
+    struct Report;
+
+    void carry_rows(Report& report, OnConflict on_conflict);
+    void merge_into_team(const std::vector<RowChange>& changes, Report& report, OnConflict on_conflict);
+    void settle(bool renumbered);
+    void carry_files(Report& report, OnConflict on_conflict);
+    void carry_file(const DirtyFileEntry& file, OnConflict on_conflict) const;
+    Json finish(Report& report, std::string status, const std::string& error);
+
+    const TeamCheckoutContext& context_;
+    std::string checkout_id_;
+    WorkspacePaths paths_;
+};
+
+}

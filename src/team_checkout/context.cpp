@@ -1,0 +1,104 @@
+#include "team_checkout/context.h"
+
+#include "database/schema_gate.h"
+#include "foundation/json_access.h"
+#include "foundation/json_file.h"
+#include "foundation/mode_paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "platform/identity.h"
+
+namespace orvedo::team_checkout {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+void fail(TeamCheckoutContext& context, const char* code, const std::string& error)
+{
+    context.ok = false;
+    context.error_code = code;
+    context.error = error;
+}
+
+void look_up(TeamCheckoutContext& context, const database::MultiUserState& state)
+{
+    auto db_path = trimmed(state.shared_db_path);
+    if (db_path.empty())
+        db_path = trimmed_at(read_shared_db_settings_raw(), "db_path");
+    if (db_path.empty())
+        return fail(context, "path_missing",
+            "TEAM_CHECKOUT_MODE ist aktiv, aber kein Team-Datenbankpfad ist konfiguriert.");
+    context.db_path = expand_path(db_path);
+    if (!fs::is_regular_file(context.db_path))
+        return fail(context, "path_unreachable",
+            "Team-Datenbankpfad ist ungültig oder nicht erreichbar: " + from_path(context.db_path));
+    context.db_id = trimmed(database::get_db_instance_id(context.db_path));
+    if (context.db_id.empty())
+        return fail(
+            context, "db_id_missing", "Die Team-Datenbank enthält keine DB-ID oder ist nicht lesbar.");
+
+    context.state_path = find_workspace(context.db_id, context.db_path).state;
+    const auto file = read_json_file(context.state_path);
+    context.state = file.value.is_object() ? file.value : Json::object();
+    if (const auto working_db = trimmed_at(context.state, "working_db_path"); !working_db.empty())
+        context.working_db_path = expand_path(working_db);
+    context.workspace_ready = flag_at(context.state, "workspace_ready") && !context.working_db_path.empty()
+        && fs::exists(context.working_db_path);
+
+    const auto lock = context.lock_manager();
+    context.lock_info = lock.read_lock_info();
+    context.lock_owned = lock.is_lock_owned_by_self(context.lock_info);
+}
+
+Json path_or_null(const fs::path& path)
+{
+    return path.empty() ? Json() : Json(from_path(path));
+}
+
+}
+
+Json TeamCheckoutContext::to_json() const
+{
+    return {{"active", active}, {"mode", mode}, {"ok", ok}, {"error", error}, {"error_code", error_code},
+        {"db_path", path_or_null(db_path)}, {"db_id", db_id}, {"state", state},
+        {"state_path", path_or_null(state_path)}, {"working_db_path", path_or_null(working_db_path)},
+        {"workspace_ready", workspace_ready}, {"lock_owned", lock_owned}, {"lock_info", lock_info},
+        {"write_blocked", TeamCheckoutStateService::is_write_blocked(state)}};
+}
+
+TeamCheckoutLockManager TeamCheckoutContext::lock_manager() const
+{
+    return TeamCheckoutLockManager(db_path, as_int(get(state, "stale_minutes")));
+}
+
+TeamCheckoutDirtyJournalService TeamCheckoutContext::journal() const
+{
+    const auto path = trimmed_at(state, "dirty_journal_path");
+    return TeamCheckoutDirtyJournalService(
+        path.empty() ? state_path.parent_path() / "dirty_journal.db" : to_path(path));
+}
+
+TeamCheckoutContext resolve_runtime_context(const database::MultiUserState& state)
+{
+    TeamCheckoutContext context;
+    if (const auto mode = to_upper(trimmed(state.operating_mode)); !mode.empty())
+        context.mode = mode;
+    if (context.mode != TEAM_CHECKOUT_MODE)
+        return context;
+    context.active = true;
+    try {
+        look_up(context, state);
+    } catch (const std::exception& error) {
+        fail(context, "context_exception",
+            std::string("TEAM_CHECKOUT_MODE konnte nicht geprüft werden: ") + error.what());
+    }
+    return context;
+}
+
+std::string current_actor()
+{
+    return platform::user_name() + "@" + platform::host_name();
+}
+
+}

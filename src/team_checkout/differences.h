@@ -1,0 +1,40 @@
+#pragma once
+
+#include "foundation/json.h"
+
+#include <SQLiteCpp/SQLiteCpp.h>
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace orvedo::team_checkout {
+
+// One row that the working copy has and the database it was taken from has not, or has otherwise. Rows are
+// records of their columns; binary values are kept as such.
+struct RowChange {
+    enum class Kind { insert, update, remove };
+
+    std::string table;
+    Kind kind = Kind::update;
+    Json key; // the primary key; the whole row where a table has none
+    Json before; // removed rows whole, of changed ones only the columns that differ
+    Json after; // inserted rows whole, of changed ones only the columns that differ
+};
+
+// What leads from `pristine` to `working`, table by table in the order of their creation: parents before
+// children. Left out is what belongs to the file itself, to the users of the team database, and what the
+// program derives from other columns. Throws SQLite::Exception.
+std::vector<RowChange> find_changes(
+    const std::filesystem::path& working, const std::filesystem::path& pristine);
+
+// Gives a database the tables, still empty, that another has and it lacks.
+void add_missing_tables(SQLite::Database& target, const std::filesystem::path& model);
+
+// The statement's current row with binary values kept as such.
+Json exact_row(SQLite::Statement& statement);
+
+// Columns that others may fill or touch without changing the record.
+bool is_incidental(std::string_view table, std::string_view column);
+
+}

@@ -1,0 +1,241 @@
+#include "team_checkout/open_changes.h"
+
+#include "foundation/hash.h"
+#include "foundation/json_access.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "team_checkout/commit.h"
+
+namespace orvedo::team_checkout {
+
+namespace {
+
+// Several rows make one document. The journal counts it once, as saving it does.
+struct DocumentTable {
+    std::string_view table;
+    const char* doc_type; // empty: in the column `doc_type`
+    std::string_view id_column;
+};
+
+constexpr DocumentTable DOCUMENTS[] = {
+    {"snapshots", "", "doc_id"},
+    {"invoices", "INVOICE", "invoice_id"},
+    {"offers", "OFFER", "offer_id"},
+    {"order_confirmations", "OC", "oc_id"},
+    {"document_allowances", "", "doc_id"},
+    {"document_charges", "", "doc_id"},
+};
+
+struct FileTable {
+    std::string_view table;
+    const char* kind;
+    std::initializer_list<std::string_view> id_columns;
+};
+
+const FileTable FILES[] = {
+    {"artifacts", "artifact", {"snapshot_id", "kind"}},
+    {"document_attachments", "document_attachment", {"attachment_id"}},
+};
+
+const char* name_of(RowChange::Kind kind)
+{
+    return kind == RowChange::Kind::insert ? "insert" : kind == RowChange::Kind::remove ? "delete" : "update";
+}
+
+const Json& content_of(const RowChange& change)
+{
+    return change.kind == RowChange::Kind::remove ? change.before : change.after;
+}
+
+DirtyEntity entity_for(const RowChange& change)
+{
+    const Json& row = content_of(change);
+    for (const auto& [table, doc_type, id_column] : DOCUMENTS)
+        if (const auto id
+            = text_at(row, id_column).empty() ? text_at(change.key, id_column) : text_at(row, id_column);
+            table == change.table && !id.empty())
+            return {"documents", *doc_type ? doc_type : text_at(row, "doc_type"), id, name_of(change.kind)};
+    std::vector<std::string> key;
+    for (const Json& value : change.key)
+        key.push_back(as_text(value));
+    const auto id = join(key, "|");
+    return {change.table, "ROW", id.size() > 100 ? sha256_hex(id) : id, name_of(change.kind)};
+}
+
+// Every change leaves entries there; alone they count as well.
+bool is_trace(const RowChange& change)
+{
+    return change.table == "audit_events" || change.table == "change_journal";
+}
+
+std::vector<DirtyEntity> entities_for(const std::vector<RowChange>& changes)
+{
+    const bool only_traces = std::ranges::all_of(changes, is_trace);
+    std::map<std::array<std::string, 3>, DirtyEntity> entities;
+    for (const auto& change : changes) {
+        if (is_trace(change) && !only_traces)
+            continue;
+        const auto entity = entity_for(change);
+        const auto [known, is_new]
+            = entities.try_emplace({entity.domain, entity.entity_type, entity.entity_id}, entity);
+        if (!is_new)
+            known->second.op = "update"; // the old row went, a new one came
+    }
+    std::vector<DirtyEntity> result;
+    for (auto& [key, entity] : entities)
+        result.push_back(std::move(entity));
+    return result;
+}
+
+std::vector<DirtyFileEntry> files_for(const std::vector<RowChange>& changes)
+{
+    std::map<std::string, DirtyFileEntry> files;
+    for (const auto& change : changes)
+        for (const auto& [table, kind, id_columns] : FILES) {
+            const Json& row = content_of(change);
+            const auto rel_path = text_at(row, "rel_path");
+            if (table != change.table || rel_path.empty())
+                continue;
+            std::vector<std::string> id;
+            for (const auto column : id_columns)
+                id.push_back(text_at(row, column));
+            DirtyFileEntry file{std::string(table), kind, join(id, "|"), rel_path, rel_path,
+                name_of(change.kind), text_at(row, "sha256"), {}};
+            if (const Json& size = get(row, "size_bytes"); size.is_number())
+                file.size_bytes = size.get<int64_t>();
+            const auto [known, is_new] = files.try_emplace(kind + rel_path, file);
+            if (!is_new && change.kind != RowChange::Kind::remove)
+                known->second = file; // the same place has got another file
+        }
+    std::vector<DirtyFileEntry> result;
+    for (auto& [key, file] : files)
+        result.push_back(std::move(file));
+    return result;
+}
+
+Json dirty_fields(const DirtyJournalStatus& open)
+{
+    return {{"dirty_state", open.dirty_state()}, {"dirty_count", open.dirty_count()},
+        {"data_dirty_count", open.data_dirty_count}, {"dirty_files_count", open.dirty_files_count},
+        {"dirty_status", open.dirty_state() ? "dirty" : "clean"}};
+}
+
+// Nothing stands in the way of working any more.
+Json note_workspace(const TeamCheckoutContext& context, Json fields, const DirtyJournalStatus& open)
+{
+    const auto paths = context.workspace().paths();
+    fields.update(dirty_fields(open));
+    fields.update(Json{
+        {"workspace_ready", true},
+        {"workspace_root", from_path(paths.root)},
+        {"working_db_path", from_path(paths.working_db)},
+        {"source_db_path", from_path(context.db_path)},
+        {"dirty_journal_path", from_path(paths.dirty_journal)},
+        {"recovery_required", false},
+        {"journal_write_failed", false},
+    });
+    for (const char* settled : {"recovery_code", "last_error", "last_journal_error",
+             "last_file_transfer_error", "last_commit_status", "last_commit_error", "last_inconsistent_at"})
+        fields[settled] = "";
+    if (!context.state_service().change([&](Json& state) { state.update(fields); }))
+        throw CheckoutError(
+            "state_update_failed", "Workspace-Status konnte nach Checkout-Aufbau nicht gespeichert werden.");
+    return fields;
+}
+
+}
+
+std::string checkout_id_of(const TeamCheckoutContext& context)
+{
+    if (const auto id = trimmed_at(context.state, "checkout_id"); !id.empty())
+        return id;
+    const auto stored = trimmed_at(context.state_service().read_runtime_state(), "checkout_id");
+    return stored.empty() ? context.journal().latest_checkout_id() : stored;
+}
+
+void activate_checkout(const TeamCheckoutContext& context, const Json& lock)
+{
+    auto checkout_id = checkout_id_of(context);
+    if (checkout_id.empty())
+        checkout_id = "checkout-" + replace_all(random_uuid(), "-", "").substr(0, 12);
+    const bool written = context.state_service().activate_checkout({
+        .checkout_id = checkout_id,
+        .db_id = context.db_id,
+        .db_path = from_path(context.db_path),
+        .lock_owner = actor_display(get(lock, "actor")),
+        .started_at = text_at(context.state, "started_at").empty() ? text_at(lock, "since") : "",
+        .last_heartbeat = text_at(lock, "last_heartbeat"),
+    });
+    if (!written)
+        throw CheckoutError(
+            "state_update_failed", "Checkout-Status konnte nach Lock-Erwerb nicht aktiviert werden.");
+}
+
+void journal_changes(const TeamCheckoutContext& context, const std::vector<RowChange>& changes)
+{
+    const auto journal = context.journal();
+    const auto checkout_id = checkout_id_of(context);
+    const auto actor = text_at(context.state, "user");
+    auto result = journal.write_change_set(checkout_id, entities_for(changes), actor);
+    if (const auto files = files_for(changes); result.ok() && !files.empty())
+        result = journal.journal_files(checkout_id, files, actor);
+    if (!result.ok())
+        throw CheckoutError("journal_write_failed", result.error);
+}
+
+DirtyJournalStatus find_open_changes(const TeamCheckoutContext& context)
+{
+    const auto journal = context.journal();
+    const auto checkout_id = checkout_id_of(context);
+    const auto workspace = context.workspace();
+    if (workspace.has_working_copy()) {
+        TeamCheckoutCommitService(context).settle_interrupted_commit();
+        const auto changes = workspace.find_local_changes();
+        if (!changes.empty())
+            journal_changes(context, changes);
+        else if (const auto entities = journal.list_open_dirty_entities(checkout_id); !entities.empty())
+            journal.mark_entities_committed(checkout_id, entities); // carried home or taken back
+    }
+    const auto open = journal.get_open_status(checkout_id);
+    if (!open)
+        throw CheckoutError("journal_read_failed", "Das Dirty Journal kann nicht gelesen werden.");
+    context.state_service().set_dirty_status(dirty_fields(*open));
+    return *open;
+}
+
+Json open_workspace(const TeamCheckoutContext& context, FormerCopy former)
+{
+    const auto workspace = context.workspace();
+    const auto paths = workspace.paths();
+    std::error_code ignored;
+    if (workspace.has_working_copy()) {
+        const auto open = find_open_changes(context);
+        if (!open.dirty_state())
+            return take_fresh_copy(context);
+        if (former == FormerCopy::keep_when_changed) {
+            auto fields = note_workspace(context, Json::object(), open);
+            fields["kept"] = true;
+            return fields;
+        }
+    }
+    // Without its original nobody can tell what a copy holds.
+    if (std::filesystem::exists(paths.working_db, ignored))
+        workspace.set_aside();
+    return take_fresh_copy(context);
+}
+
+Json take_fresh_copy(const TeamCheckoutContext& context)
+{
+    const auto [time, basis] = context.workspace().prepare_workspace();
+    const auto open = context.journal().get_open_status(checkout_id_of(context));
+    auto fields = note_workspace(context,
+        {{"workspace_last_sync_at", time}, {"workspace_base_db_mtime", basis.workspace_base_db_mtime},
+            {"workspace_base_db_size", basis.workspace_base_db_size}, {"base_db_hash", basis.base_db_hash},
+            {"workspace_base_fingerprint", basis.workspace_base_fingerprint},
+            {"base_revision", basis.base_revision}},
+        open.value_or(DirtyJournalStatus()));
+    fields["kept"] = false;
+    return fields;
+}
+
+}

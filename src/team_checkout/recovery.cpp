@@ -1,0 +1,136 @@
+#include "team_checkout/recovery.h"
+
+#include "foundation/json_access.h"
+#include "foundation/safe_path.h"
+#include "platform/identity.h"
+#include "team_checkout/commit.h"
+#include "team_checkout/open_changes.h"
+
+namespace orvedo::team_checkout {
+
+namespace {
+
+Json succeeded(const char* status)
+{
+    return {{"ok", true}, {"status", status}, {"code", status}};
+}
+
+bool is_this_user(const Json& actor)
+{
+    return text_at(actor, "os_user") == platform::user_name()
+        && text_at(actor, "host") == platform::host_name();
+}
+
+// The user has given up the changes of an aborted checkout.
+FormerCopy former_copy(const Json& state)
+{
+    return text_at(state, "checkout_status") == "aborted" ? FormerCopy::set_aside_when_changed
+                                                          : FormerCopy::keep_when_changed;
+}
+
+Json take_lock(const TeamCheckoutLockManager& lock)
+{
+    const auto info = lock.read_lock_info();
+    if (!info.empty() && !lock.is_lock_owned_by_self(info)
+        && TeamCheckoutRecoveryService::may_take_lock(lock.get_lock_diagnostics(info))) {
+        if (auto taken = lock.force_takeover("Fortsetzung nach Programmende"); taken.acquired)
+            return taken.record;
+    } else if (auto attempt = lock.acquire(); attempt.acquired) {
+        return attempt.record;
+    }
+    throw CheckoutError("lock_not_owned", "Checkout-Lock gehört nicht dem aktuellen Prozess.");
+}
+
+}
+
+bool TeamCheckoutRecoveryService::may_take_lock(const Json& lock_diagnostics)
+{
+    return !flag_at(lock_diagnostics, "exists")
+        || (flag_at(lock_diagnostics, "process_missing") && is_this_user(get(lock_diagnostics, "actor")));
+}
+
+Json TeamCheckoutRecoveryService::resume_checkout() const
+{
+    const auto record = take_lock(context_.lock_manager());
+    const auto former = former_copy(context_.state);
+    activate_checkout(context_, record);
+    auto payload = succeeded("resumed");
+    payload["workspace"] = open_workspace(context_, former);
+    if (!context_.state_service().mark_resume(
+            actor_display(get(record, "actor")), "", TeamCheckoutStateService::Recovery::clear))
+        throw CheckoutError("state_update_failed", "Checkout-Status konnte nicht gespeichert werden.");
+    return payload;
+}
+
+Json TeamCheckoutRecoveryService::abort_checkout(const std::string& reason, Workspace workspace) const
+{
+    const auto state = context_.state_service();
+    // First of all: from now on the copy counts as given up, whatever happens next.
+    if (!state.mark_abort(reason, current_actor()))
+        throw CheckoutError("state_update_failed", "Checkout-Status konnte nicht gespeichert werden.");
+    if (workspace == Workspace::remove) {
+        remove_changed_files();
+        context_.workspace().remove_databases();
+    }
+    context_.journal().reset_uncommitted(checkout_id_of(context_));
+    const auto lock = context_.lock_manager();
+    const auto info = lock.read_lock_info();
+    const bool ours = lock.is_lock_owned_by_self(info)
+        || TeamCheckoutRecoveryService::may_take_lock(lock.get_lock_diagnostics(info));
+    if (!info.empty() && ours && !lock.is_lock_owned_by_self(info))
+        take_lock(lock);
+    if (ours && !lock.release())
+        throw CheckoutError("release_failed", "Checkout-Lock konnte nicht freigegeben werden.");
+    return succeeded("aborted");
+}
+
+// The next checkout would take them for the team's.
+void TeamCheckoutRecoveryService::remove_changed_files() const
+{
+    const auto root = context_.workspace().paths().root;
+    for (const auto& file : context_.journal().list_open_dirty_files(checkout_id_of(context_)))
+        if (const auto path
+            = resolve_inside(root / to_path(safe_segment(file.domain)), file.local_rel_path)) {
+            std::error_code ignored;
+            std::filesystem::remove(*path, ignored);
+        }
+}
+
+Json TeamCheckoutRecoveryService::force_takeover_checkout(const std::string& reason) const
+{
+    const auto lock = context_.lock_manager();
+    const auto taken = lock.force_takeover(reason);
+    if (!taken.acquired) {
+        const auto error = text_at(taken.record, "error");
+        return {{"ok", false}, {"code", "takeover_failed"}, {"lock_info", taken.record},
+            {"error",
+                error.empty() ? "Ein anderer Arbeitsplatz hat den Checkout soeben übernommen." : error}};
+    }
+    const Json& previous = get(taken.previous, "actor");
+    const auto former
+        = is_this_user(previous) ? former_copy(context_.state) : FormerCopy::set_aside_when_changed;
+    auto payload = succeeded("taken_over");
+    try {
+        activate_checkout(context_, taken.record);
+        payload["workspace"] = open_workspace(context_, former);
+    } catch (...) {
+        context_.state_service().mark_lock_released();
+        lock.release();
+        throw;
+    }
+    if (!context_.state_service().mark_force_takeover(reason, current_actor(), actor_display(previous)))
+        throw CheckoutError("state_update_failed", "Checkout-Status konnte nicht gespeichert werden.");
+    return payload;
+}
+
+Json TeamCheckoutRecoveryService::retry_last_commit() const
+{
+    // Only what the user has been told of may be settled without asking.
+    const auto status = text_at(context_.state, "last_commit_status");
+    const bool told = status == "commit_conflict" || status == "file_commit_failed"
+        || status == "data_committed_files_pending";
+    return TeamCheckoutCommitService(context_).commit_data_delta(
+        told ? OnConflict::keep_ours : OnConflict::refuse);
+}
+
+}

@@ -1,0 +1,105 @@
+#pragma once
+
+#include "database/repository_provider.h"
+#include "team_checkout/context.h"
+#include "team_checkout/phases.h"
+#include "team_checkout/recovery.h"
+
+#include <chrono>
+#include <functional>
+#include <mutex>
+
+namespace orvedo::team_checkout {
+
+// Where a checkout stands and what may be done about it, as the window shows it. Both are records, because
+// the binding reads them by key: `checkout_phase`, `status_label`, `state_reason`, `blocking_reason`,
+// `lock_owned`, `workspace_ready`, `dirty_count` … and `can_acquire_checkout`, `can_commit` …
+struct TeamCheckoutRuntimeSnapshot {
+    Json summary = Json::object();
+    Json capabilities = Json::object();
+    std::string timestamp_utc;
+    bool cache_hit = false;
+};
+
+struct TeamCheckoutActionResult {
+    bool ok = false;
+    std::string action;
+    std::string code;
+    std::string status; // "ok" or "error" when the action has no word of its own
+    std::string error; // German
+    std::string last_event_status; // "success", "partial" or "failed"
+    std::string last_transition_reason;
+    Json result = Json::object(); // all that the action has answered
+    Json summary = Json::object(); // after the action
+    Json capabilities = Json::object();
+};
+
+// The team checkout of this process. Instead of writing to the team database, a workstation takes its
+// checkout lock, works on a copy and carries its changes home with a commit.
+//
+// Every operation may wait for a network folder: call them on a worker. One action at a time, and nobody may
+// write to the working copy meanwhile; snapshots and the heartbeat may run beside it. Nothing here throws.
+class TeamCheckoutRuntimeService {
+public:
+    // The host must outlive the service.
+    explicit TeamCheckoutRuntimeService(database::BindingHost& host) : host_(host) { }
+
+    // A snapshot not older than that; 0 looks anew.
+    TeamCheckoutRuntimeSnapshot get_runtime_snapshot(
+        std::chrono::milliseconds max_age = std::chrono::milliseconds(750));
+
+    // Takes the lock and a fresh working copy. Changes that an earlier checkout has left open are kept.
+    TeamCheckoutActionResult acquire_checkout();
+    // Refused while changes are open.
+    TeamCheckoutActionResult release_checkout();
+    // Takes a fresh working copy; refused while changes are open.
+    TeamCheckoutActionResult sync_workspace();
+    TeamCheckoutActionResult commit_pending();
+    TeamCheckoutActionResult retry_last_commit();
+    TeamCheckoutActionResult resume_checkout();
+    // Gives up the checkout and its open changes.
+    TeamCheckoutActionResult abort_checkout(
+        const std::string& reason, Workspace workspace = Workspace::remove);
+    // For administrators: takes the lock from whoever holds it.
+    TeamCheckoutActionResult force_takeover_checkout(const std::string& reason);
+    // Every few seconds while this process holds the lock.
+    TeamCheckoutActionResult refresh_checkout_lock();
+
+private:
+    using Work = std::function<Json(const TeamCheckoutContext& context)>;
+
+    TeamCheckoutActionResult run(const char* action, OperationState operation, const Work& work);
+    TeamCheckoutActionResult result_of(const char* action, Json payload);
+    void set_operation_state(const TeamCheckoutContext& context, OperationState operation);
+    void record_event(const TeamCheckoutContext& context, const char* action, Json& payload) const;
+
+    Json build_summary();
+    void add_operation_state(
+        Json& summary, const TeamCheckoutContext& context, const std::string& app_instance_id);
+    void apply_transient_context_policy(Json& summary);
+
+    Json acquire(const TeamCheckoutContext& context);
+    Json release(const TeamCheckoutContext& context);
+    Json sync(const TeamCheckoutContext& context);
+    Json refresh_lock(const TeamCheckoutContext& context);
+    // Reports that the working copy is replaced, and when a program still holds the former one.
+    Json replacing_workspace(
+        const TeamCheckoutContext& context, const char* scope, const std::function<Json()>& replace);
+
+    struct ContextFailures {
+        int count = 0;
+        std::chrono::steady_clock::time_point last_at;
+    };
+
+    database::BindingHost& host_;
+    std::mutex mutex_; // for what follows; never held while files or databases are used
+    TeamCheckoutRuntimeSnapshot cached_;
+    std::chrono::steady_clock::time_point cached_at_;
+    OperationState operation_ = OperationState::idle;
+    ContextFailures context_failures_;
+};
+
+// What the summary allows. Tested without a checkout.
+Json build_capabilities(const Json& summary, bool is_admin);
+
+}

@@ -1,0 +1,263 @@
+#include "team_checkout/workspace.h"
+
+#include "database/change_journal.h"
+#include "database/connection.h"
+#include "database/schema_gate.h"
+#include "foundation/hash.h"
+#include "foundation/json_access.h"
+#include "foundation/json_file.h"
+#include "foundation/log.h"
+#include "foundation/mode_paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "platform/file.h"
+
+#include <fstream>
+#include <sqlite3.h>
+
+namespace orvedo::team_checkout {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+const Logger LOG("checkout_workspace");
+
+constexpr const char* KEPT = "kept_";
+
+bool is_there(const fs::path& path)
+{
+    std::error_code ignored;
+    return fs::exists(path, ignored);
+}
+
+// True when the folder's checkout was taken from another database that is still there.
+bool belongs_to_another(const fs::path& state_path, const fs::path& team_db_path)
+{
+    const auto source = to_path(trimmed_at(read_json_file(state_path).value, "source_db_path"));
+    if (source.empty() || source == team_db_path)
+        return false;
+    std::error_code error;
+    const bool same = fs::equivalent(source, team_db_path, error);
+    return !error && !same;
+}
+
+std::string time_of(const fs::path& path)
+{
+    const auto time = std::chrono::file_clock::to_sys(fs::last_write_time(path));
+    return to_utc_iso(std::chrono::time_point_cast<std::chrono::system_clock::duration>(time));
+}
+
+// A connection that reads keeps every writer out, and SQLite's own handle reads past no lock of this process.
+void copy_through(SQLite::Database& db, const fs::path& target)
+{
+    sqlite3_file* file = nullptr;
+    sqlite3_file_control(db.getHandle(), "main", SQLITE_FCNTL_FILE_POINTER, &file);
+    sqlite3_int64 size = 0;
+    if (!file || !file->pMethods || file->pMethods->xFileSize(file, &size) != SQLITE_OK)
+        throw std::runtime_error("Die Team-Datenbank kann nicht gelesen werden.");
+
+    std::ofstream out(target, std::ios::binary | std::ios::trunc);
+    std::vector<char> piece(1 << 20);
+    for (sqlite3_int64 offset = 0; offset < size; offset += static_cast<sqlite3_int64>(piece.size())) {
+        const auto length = static_cast<int>(std::min<sqlite3_int64>(size - offset, 1 << 20));
+        if (const int code = file->pMethods->xRead(file, piece.data(), length, offset); code != SQLITE_OK)
+            throw SQLite::Exception("Die Team-Datenbank kann nicht gelesen werden.", code);
+        out.write(piece.data(), length);
+    }
+    out.close();
+    if (!out)
+        throw fs::filesystem_error(
+            "Schreiben fehlgeschlagen", target, std::make_error_code(std::errc::io_error));
+}
+
+// Fails while somebody still uses the database: its log would meet the next one.
+void close_for_good(const fs::path& path)
+{
+    if (!is_there(path))
+        return;
+    try {
+        auto db = database::open_connection(path, database::Access::write, std::chrono::seconds(2));
+        database::query_value(db, "PRAGMA journal_mode=DELETE");
+    } catch (const SQLite::Exception& error) {
+        if (!database::is_damage(error))
+            throw;
+    }
+}
+
+void remove_database(const fs::path& path)
+{
+    close_for_good(path);
+    for (const char* ending : {"", "-wal", "-shm", "-journal"}) {
+        auto file = path;
+        fs::remove(file += ending);
+    }
+}
+
+// Files of documents
+
+struct StoredFile {
+    std::string rel_path;
+    std::string sha256;
+
+    auto operator<=>(const StoredFile&) const = default;
+};
+
+std::set<StoredFile> files_in(const fs::path& db_path, const char* sql)
+{
+    std::set<StoredFile> files;
+    if (!is_there(db_path))
+        return files;
+    auto db = database::open_connection(db_path, database::Access::read);
+    for (const Json& row : database::query(db, sql))
+        files.insert({replace_all(trimmed_at(row, "rel_path"), "\\", "/"), text_at(row, "sha256")});
+    return files;
+}
+
+void bring_file(const fs::path& source, const fs::path& target)
+{
+    std::error_code error;
+    if (!fs::is_regular_file(source, error))
+        return; // missing in the team as well
+    fs::create_directories(target.parent_path());
+    auto part = target;
+    part += ".part";
+    fs::copy_file(source, part, fs::copy_options::overwrite_existing, error);
+    if (error)
+        LOG.warning("Not brought into the checkout: {} ({})", from_path(source), error.message());
+    else
+        platform::replace_file(part, target);
+}
+
+}
+
+WorkspacePaths find_workspace(const std::string& db_id, const fs::path& team_db_path)
+{
+    WorkspacePaths paths{get_team_checkout_root(db_id)};
+    if (belongs_to_another(paths.state, team_db_path))
+        paths = WorkspacePaths{
+            get_team_checkout_root(db_id + "-" + sha256_hex(from_path(team_db_path)).substr(0, 8))};
+    return paths;
+}
+
+TeamCheckoutWorkspaceService::TeamCheckoutWorkspaceService(fs::path team_db_path, std::string db_id)
+    : team_db_path_(std::move(team_db_path)), db_id_(std::move(db_id)),
+      paths_(find_workspace(db_id_, team_db_path_))
+{
+}
+
+Json TeamCheckoutWorkspaceService::inspect_workspace() const
+{
+    return {
+        {"workspace_root", from_path(paths_.root)},
+        {"working_db_path", from_path(paths_.working_db)},
+        {"dirty_journal_path", from_path(paths_.dirty_journal)},
+        {"artifacts_root", from_path(paths_.artifacts)},
+        {"attachments_root", from_path(paths_.attachments)},
+        {"workspace_root_exists", is_there(paths_.root)},
+        {"working_db_exists", is_there(paths_.working_db)},
+        {"dirty_journal_exists", is_there(paths_.dirty_journal)},
+        {"artifacts_root_exists", is_there(paths_.artifacts)},
+        {"attachments_root_exists", is_there(paths_.attachments)},
+    };
+}
+
+bool TeamCheckoutWorkspaceService::has_working_copy() const
+{
+    return is_there(paths_.working_db) && is_there(paths_.pristine_db);
+}
+
+std::vector<RowChange> TeamCheckoutWorkspaceService::find_local_changes() const
+{
+    return find_changes(paths_.working_db, paths_.pristine_db);
+}
+
+WorkspacePreparation TeamCheckoutWorkspaceService::prepare_workspace() const
+{
+    auto fresh = paths_.root / "incoming.db";
+    fs::create_directories(paths_.artifacts);
+    fs::create_directories(paths_.attachments);
+    remove_database(fresh);
+    WorkspacePreparation preparation{utc_now_iso(), copy_team_database(fresh)};
+    database::ensure_schema(fresh, database::Journal::shared);
+    bring_files(fresh);
+
+    // Between these steps there is no working copy, so that it never stands beside another one's original.
+    remove_database(paths_.working_db);
+    remove_database(paths_.committing_db);
+    remove_database(paths_.pristine_db);
+    platform::replace_file(fresh, paths_.pristine_db);
+    database::copy_database(paths_.pristine_db, paths_.working_db);
+    database::ensure_schema(paths_.working_db, database::Journal::local);
+    return preparation;
+}
+
+BasisState TeamCheckoutWorkspaceService::copy_team_database(const fs::path& target) const
+{
+    BasisState basis;
+    {
+        auto db = database::open_connection(team_db_path_, database::Access::write_shared);
+        SQLite::Transaction reading(db);
+        database::query_value(db, "SELECT count(*) FROM sqlite_master");
+        if (database::query_value(db, "PRAGMA journal_mode") == "wal")
+            database::copy_database(team_db_path_, target);
+        else
+            copy_through(db, target);
+        basis.workspace_base_db_mtime = time_of(team_db_path_);
+        basis.workspace_base_db_size = static_cast<int64_t>(fs::file_size(team_db_path_));
+    }
+    basis.base_db_hash = sha256_file(target).value_or("");
+    auto copy = database::open_connection(target, database::Access::read);
+    basis.base_revision = database::change_journal_revision(copy);
+    basis.workspace_base_fingerprint
+        = sha1_hex(fmt::format("{}|{}|{}|{}|{}", db_id_, from_path(team_db_path_),
+            basis.workspace_base_db_mtime, basis.workspace_base_db_size, basis.base_db_hash));
+    return basis;
+}
+
+// Only those that are new or have changed since the last checkout.
+void TeamCheckoutWorkspaceService::bring_files(const fs::path& fresh_db) const
+{
+    constexpr std::pair<const char*, const char*> FOLDERS[] = {
+        {"artifacts", "SELECT rel_path, sha256 FROM artifacts"},
+        {"document_attachments", "SELECT rel_path, sha256 FROM document_attachments WHERE is_active = 1"},
+    };
+    for (const auto& [folder, sql] : FOLDERS) {
+        const auto known = files_in(paths_.pristine_db, sql);
+        for (const auto& file : files_in(fresh_db, sql)) {
+            const auto source = resolve_inside(team_db_path_.parent_path() / folder, file.rel_path);
+            const auto target = resolve_inside(paths_.root / folder, file.rel_path);
+            if (!source || !target)
+                continue;
+            const bool current = is_there(*target)
+                && (known.contains(file) || (!file.sha256.empty() && sha256_file(*target) == file.sha256));
+            if (!current)
+                bring_file(*source, *target);
+        }
+    }
+}
+
+void TeamCheckoutWorkspaceService::set_aside() const
+{
+    close_for_good(paths_.working_db);
+    auto kept = paths_.root / (KEPT + file_stamp());
+    for (int number = 2; is_there(kept); ++number)
+        kept = paths_.root / fmt::format("{}{}_{}", KEPT, file_stamp(), number);
+    fs::create_directories(kept);
+    std::vector<fs::path> entries;
+    for (const auto& entry : fs::directory_iterator(paths_.root))
+        if (!from_path(entry.path().filename()).starts_with(KEPT) && entry.path() != paths_.state)
+            entries.push_back(entry.path());
+    for (const auto& entry : entries)
+        fs::rename(entry, kept / entry.filename());
+    LOG.warning("A working copy with open changes was kept in {}", from_path(kept));
+}
+
+void TeamCheckoutWorkspaceService::remove_databases() const
+{
+    for (const auto& path : {paths_.working_db, paths_.committing_db, paths_.pristine_db})
+        remove_database(path);
+}
+
+}

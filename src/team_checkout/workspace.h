@@ -1,0 +1,70 @@
+#pragma once
+
+#include "foundation/json.h"
+#include "team_checkout/differences.h"
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+
+namespace orvedo::team_checkout {
+
+// The local side of a checkout, one folder for each team database.
+struct WorkspacePaths {
+    std::filesystem::path root;
+    std::filesystem::path working_db = root / "working.db"; // what the program works on
+    std::filesystem::path pristine_db = root / "pristine.db"; // the same as it came from the team
+    std::filesystem::path committing_db = root / "committing.db"; // what a commit carries home
+    std::filesystem::path dirty_journal = root / "dirty_journal.db";
+    std::filesystem::path state = root / "checkout_state.json";
+    std::filesystem::path artifacts = root / "artifacts";
+    std::filesystem::path attachments = root / "attachments";
+};
+
+// Copies of a database share its id: the second one gets a folder of its own.
+WorkspacePaths find_workspace(const std::string& db_id, const std::filesystem::path& team_db_path);
+
+// Which version of the team database a working copy was taken from.
+struct BasisState {
+    std::string base_db_hash;
+    std::string workspace_base_db_mtime;
+    int64_t workspace_base_db_size = 0;
+    std::string workspace_base_fingerprint;
+    long long base_revision = 0; // of the change journal
+};
+
+struct WorkspacePreparation {
+    std::string workspace_last_sync_at;
+    BasisState basis;
+};
+
+// The working copy and the files that its documents refer to. What differs between the working and the
+// pristine database has still to be carried home.
+class TeamCheckoutWorkspaceService {
+public:
+    TeamCheckoutWorkspaceService(std::filesystem::path team_db_path, std::string db_id);
+
+    WorkspacePaths paths() const { return paths_; }
+    // The paths and whether they exist.
+    Json inspect_workspace() const;
+
+    bool has_working_copy() const;
+    std::vector<RowChange> find_local_changes() const;
+
+    // Takes a fresh copy of the team database, read once. The former copy is replaced at the very end: make
+    // sure that it holds nothing of value. Call it with the checkout lock held. Throws when a step fails.
+    WorkspacePreparation prepare_workspace() const;
+    // Moves a copy with changes that no commit may carry home into a folder `kept_<time>` beside it.
+    void set_aside() const;
+    void remove_databases() const;
+
+private:
+    BasisState copy_team_database(const std::filesystem::path& target) const;
+    void bring_files(const std::filesystem::path& fresh_db) const;
+
+    std::filesystem::path team_db_path_;
+    std::string db_id_;
+    WorkspacePaths paths_;
+};
+
+}

@@ -1,0 +1,189 @@
+#include "team.h"
+
+#include "database/audit.h"
+#include "database/store.h"
+#include "foundation/binding_context.h"
+#include "foundation/hash.h"
+
+namespace orvedo::team_checkout {
+
+namespace {
+
+struct RoundTrip : testing::Test {
+    Team team;
+    TeamCheckoutRuntimeService checkout{team};
+
+    void acquire()
+    {
+        const auto result = checkout.acquire_checkout();
+        ASSERT_TRUE(result.ok) << result.error;
+        ASSERT_EQ(phase_of(result), phase::CHECKOUT_ACTIVE_CLEAN) << text_at(result.summary, "state_reason");
+    }
+    void commit()
+    {
+        const auto result = checkout.commit_pending();
+        ASSERT_TRUE(result.ok) << result.error;
+        ASSERT_EQ(result.code, "success");
+        ASSERT_EQ(phase_of(result), phase::CHECKOUT_ACTIVE_CLEAN) << result.summary.dump(2);
+    }
+};
+
+}
+
+TEST_F(RoundTrip, CarriesEveryKindOfChangeHome)
+{
+    team.there(SAVE_DOCUMENT, {"v1", "RE-1", "DRAFT", "{}"});
+    team.there(SAVE_DOCUMENT, {"v2", "RE-2", "DRAFT", "{}"});
+    team.there(ADD_CUSTOMER, {"K-1", "Alt"});
+    team.there("INSERT INTO users (username, role, password_hash, created_utc, updated_utc)"
+               " VALUES ('anna', 'admin', 'x', '', '')");
+    acquire();
+
+    // No record of these enters the journal by itself.
+    database::SQLiteStore store(team.working_db());
+    store.set_setting("greeting", "Moin");
+    team.here("UPDATE customers SET name = 'Neu' WHERE customer_number = 'K-1'");
+    team.here(SAVE_DOCUMENT, {"v1b", "RE-1", "SENT", "{\"a\":1}"});
+    team.here("DELETE FROM snapshots WHERE doc_id = 'RE-2'");
+    team.here("INSERT INTO bank_transactions (tx_fingerprint, booking_date, amount) VALUES ('f', "
+              "'2026-01-02', 12.5)");
+    team.here("INSERT INTO bank_tx_links (bank_transaction_id, target_type, target_id, mapped_amount)"
+              " VALUES (1, 'INVOICE', 'RE-1', 12.5)");
+    team.here("INSERT INTO incoming_documents (id, source_type, doc_kind, created_at, updated_at)"
+              " VALUES ('in-1', 'PDF', 'INVOICE', '', '')");
+    team.here("CREATE TABLE deleted_suppliers AS SELECT * FROM suppliers WHERE 0");
+    team.here("INSERT INTO deleted_suppliers (name) VALUES ('Alte Firma')");
+    ASSERT_TRUE(
+        database::append_audit_event(team.working_db(), {.action = "invoice_sent", .entity_id = "RE-1"}));
+    // Meanwhile others log in.
+    team.there("UPDATE users SET password_hash = 'y'");
+    team.there("INSERT INTO audit_events (ts_utc, action, entity_id, host, os_user) VALUES ('', 'login', "
+               "'1', '', '')");
+
+    const auto refused = checkout.release_checkout();
+    EXPECT_EQ(refused.code, "dirty_open");
+    EXPECT_EQ(phase_of(refused), phase::CHECKOUT_ACTIVE_DIRTY);
+    EXPECT_TRUE(flag_at(refused.capabilities, "can_commit"));
+    commit();
+
+    const std::pair<const char*, Json> expected[] = {
+        {"SELECT value FROM settings WHERE key = 'greeting'", "Moin"},
+        {"SELECT name FROM customers WHERE customer_number = 'K-1'", "Neu"},
+        {"SELECT status || snapshot_id FROM snapshots WHERE doc_id = 'RE-1'", "SENTv1b"},
+        {"SELECT count(*) FROM snapshots", 1},
+        {"SELECT t.amount FROM bank_tx_links l JOIN bank_transactions t ON t.id = l.bank_transaction_id",
+            12.5},
+        {"SELECT count(*) FROM incoming_documents", 1},
+        {"SELECT name FROM deleted_suppliers", "Alte Firma"},
+        {"SELECT max(action) || min(action) FROM audit_events", "logininvoice_sent"},
+        {"SELECT password_hash FROM users", "y"},
+    };
+    for (const auto& [sql, value] : expected)
+        EXPECT_EQ(team.value_there(sql), value) << sql;
+
+    EXPECT_EQ(checkout.commit_pending().code, "nothing_to_commit");
+    EXPECT_EQ(team.value_there("SELECT count(*) FROM audit_events"), 2);
+    const auto released = checkout.release_checkout();
+    EXPECT_TRUE(released.ok) << released.error;
+    EXPECT_EQ(phase_of(released), phase::READY_FOR_CHECKOUT);
+    EXPECT_FALSE(std::filesystem::exists(team.db_path.string() + ".checkout_lock"));
+}
+
+TEST_F(RoundTrip, CarriesFilesBothWays)
+{
+    const auto share = team.db_path.parent_path();
+    const auto old_sha = sha256_hex("alt");
+    test::write_text(share / "artifacts/v1/pdf/INVOICE.pdf", "alt");
+    constexpr const char* ADD_ARTIFACT
+        = "INSERT OR REPLACE INTO artifacts (id, snapshot_id, kind, rel_path, created_at, sha256)"
+          " VALUES (?, 'v1', 'PDF', 'v1/pdf/INVOICE.pdf', '', ?)";
+    team.there(ADD_ARTIFACT, {"a1", old_sha});
+    acquire();
+    const auto root = team.working_db().parent_path();
+    EXPECT_EQ(test::read_text(root / "artifacts/v1/pdf/INVOICE.pdf"), "alt");
+
+    test::write_text(root / "artifacts/v1/pdf/INVOICE.pdf", "neu");
+    team.here(ADD_ARTIFACT, {"a2", sha256_hex("neu")});
+    test::write_text(root / "document_attachments/invoice/RE-1/plan.pdf", "Plan");
+    team.here(
+        "INSERT INTO document_attachments (attachment_id, owner_doc_type, owner_doc_id, original_filename,"
+        " rel_path) VALUES ('d1', 'INVOICE', 'RE-1', 'plan.pdf', 'invoice/RE-1/plan.pdf')");
+    const auto context = team.context();
+    ASSERT_TRUE(context.journal()
+                    .journal_files(text_at(context.state, "checkout_id"),
+                        {{.domain = "attachments",
+                            .kind = "attachment",
+                            .logical_id = "x",
+                            .local_rel_path = "INVOICE/RE-1/scan.pdf"}})
+                    .ok());
+
+    // One file is missing: the rest arrives, and the second attempt lets it go.
+    const auto partial = checkout.commit_pending();
+    EXPECT_EQ(partial.status, "data_committed_files_pending");
+    EXPECT_EQ(partial.last_event_status, "partial");
+    EXPECT_EQ(phase_of(partial), phase::COMMIT_PARTIAL_PENDING);
+    EXPECT_EQ(test::read_text(share / "artifacts/v1/pdf/INVOICE.pdf"), "neu");
+    EXPECT_EQ(test::read_text(share / "document_attachments/invoice/RE-1/plan.pdf"), "Plan");
+    test::write_text(root / "attachments/INVOICE/RE-1/scan.pdf", "Scan");
+    const auto retried = checkout.retry_last_commit();
+    EXPECT_EQ(retried.status, "files_committed") << retried.error;
+    EXPECT_EQ(phase_of(retried), phase::CHECKOUT_ACTIVE_CLEAN);
+    EXPECT_EQ(test::read_text(share / "attachments/INVOICE/RE-1/scan.pdf"), "Scan");
+}
+
+TEST_F(RoundTrip, JoinsWithWhatOthersHaveChangedMeanwhile)
+{
+    team.there("INSERT INTO customers (customer_number, name, phone) VALUES ('K-1', 'Alt', '1')");
+    acquire();
+    team.there("UPDATE customers SET phone = '2' WHERE customer_number = 'K-1'");
+    team.there(ADD_CUSTOMER, {"K-2", "von dort"});
+    team.there("INSERT INTO bank_transactions (tx_fingerprint, booking_date, amount) VALUES ('dort', "
+               "'2026-01-02', 1)");
+    team.here("UPDATE customers SET name = 'Neu' WHERE customer_number = 'K-1'");
+    team.here(ADD_CUSTOMER, {"K-3", "von hier"}); // with the number that the other one has got there
+    team.here("INSERT INTO bank_transactions (tx_fingerprint, booking_date, amount) VALUES ('hier', "
+              "'2026-01-02', 2)");
+    team.here("INSERT INTO bank_tx_links (bank_transaction_id, target_type, target_id, mapped_amount)"
+              " VALUES (1, 'INVOICE', 'RE-1', 2)");
+    commit();
+
+    EXPECT_EQ(team.value_there("SELECT name || phone FROM customers WHERE customer_number = 'K-1'"), "Neu2");
+    EXPECT_EQ(team.value_there("SELECT group_concat(name) FROM customers WHERE id > 1"), "von dort,von hier");
+    EXPECT_EQ(team.value_there("SELECT tx_fingerprint FROM bank_tx_links l JOIN bank_transactions t"
+                               " ON t.id = l.bank_transaction_id"),
+        "hier");
+    // The working copy has taken over the numbers of the team database.
+    EXPECT_EQ(team.value_here("SELECT group_concat(name) FROM customers WHERE id > 1"), "von dort,von hier");
+}
+
+TEST_F(RoundTrip, NeverOverwritesAnothersVersionUnasked)
+{
+    team.there(SAVE_DOCUMENT, {"v1", "RE-1", "DRAFT", "{}"});
+    acquire();
+    team.there(SAVE_DOCUMENT, {"dort", "RE-1", "DRAFT", "{\"dort\":1}"});
+    team.here(SAVE_DOCUMENT, {"hier", "RE-1", "DRAFT", "{\"hier\":1}"});
+    const auto refused = checkout.commit_pending();
+    EXPECT_EQ(refused.code, "commit_conflict");
+    EXPECT_THAT(refused.error, testing::HasSubstr("Dokument RE-1"));
+    EXPECT_EQ(team.value_there("SELECT snapshot_id FROM snapshots"), "dort");
+    EXPECT_TRUE(flag_at(refused.capabilities, "can_retry_last_commit"));
+
+    const auto retried = checkout.retry_last_commit();
+    EXPECT_TRUE(retried.ok) << retried.error;
+    EXPECT_EQ(team.value_there("SELECT snapshot_id FROM snapshots"), "hier");
+    EXPECT_THAT(
+        as_text(team.value_there("SELECT details_json FROM audit_events")), testing::HasSubstr("dort"));
+
+    // Two invoices of one number: neither may go.
+    team.there(SAVE_DOCUMENT, {"b", "RE-2", "DRAFT", "{\"dort\":1}"});
+    team.here(SAVE_DOCUMENT, {"c", "RE-2", "DRAFT", "{\"hier\":1}"});
+    EXPECT_EQ(checkout.commit_pending().code, "commit_conflict");
+    EXPECT_EQ(checkout.retry_last_commit().code, "commit_conflict");
+    EXPECT_TRUE(checkout.resume_checkout().ok);
+    team.here("UPDATE snapshots SET doc_id = 'RE-3' WHERE doc_id = 'RE-2'");
+    commit();
+    EXPECT_EQ(team.value_there("SELECT group_concat(doc_id) FROM (SELECT doc_id FROM snapshots ORDER BY 1)"),
+        "RE-1,RE-2,RE-3");
+}
+
+}
