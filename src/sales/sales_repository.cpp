@@ -10,6 +10,7 @@
 #include "shared_db/roles.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace orvedo::sales {
 

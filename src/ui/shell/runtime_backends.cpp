@@ -12,6 +12,8 @@
 #include "platform/identity.h"
 #include "sales/sales_repository.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::ui {
 
 namespace {
