@@ -18,6 +18,7 @@
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/save_as_dialogs.h"
 #include "ui/widgets/slots.h"
+#include "ui/widgets/symbol_icon.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -69,7 +70,9 @@ CompanyActions::CompanyActions(
 
 void CompanyActions::build_lists()
 {
-    is_start_profile_ = named(new QCheckBox("⭐ Als Standardprofil beim Start laden"), "start_profile");
+    is_start_profile_ = named(new QCheckBox("Als Standardprofil beim Start laden"), "start_profile");
+    is_start_profile_->setIcon(symbol_icon("⭐"));
+    is_start_profile_->setIconSize({16, 16});
     preset_list_ = panel_->add_list("company_preset", "Preset:",
         {
             {"new_company", "📝", "Neue Firma", Tone::normal, [this] { start_new_company(); }},
@@ -102,10 +105,11 @@ void CompanyActions::build_logo_row()
     auto* logo = named(new QLineEdit, "f_logo_path");
     logo->setReadOnly(true);
     panel_->binding().bind(logo, forms_.company.logo_path);
-    auto* buttons = new QWidget;
-    auto* row = new QHBoxLayout(buttons);
+    auto* field = new QWidget;
+    auto* row = new QHBoxLayout(field);
     row->setContentsMargins(0, 0, 0, 0);
     row->setSpacing(GAP_ROW);
+    row->addWidget(logo, 1);
     const std::tuple<const char*, const char*, const char*, Tone, void (CompanyActions::*)()> actions[] = {
         {"choose_logo", "📁", "Logo auswählen oder zeigen", Tone::normal, &CompanyActions::choose_logo},
         {"remove_logo", "🗑️", "Logo entfernen", Tone::warning, &CompanyActions::remove_logo},
@@ -116,7 +120,7 @@ void CompanyActions::build_logo_row()
             button, &QPushButton::clicked, panel_, guarded(name, [this, action] { (this->*action)(); }));
         row->addWidget(button);
     }
-    column->add("Logo:", logo, buttons);
+    column->add("Logo:", field);
 }
 
 void CompanyActions::show_record()
