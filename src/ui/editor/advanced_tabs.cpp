@@ -203,8 +203,10 @@ QWidget* AdvancedTabs::terms()
         for (const auto& field : fields) {
             auto* edit = make_field(context_, field);
             if (field.member == &Form::terms_payment_days
-                || field.member == &Form::terms_payment_advance_percent)
+                || field.member == &Form::terms_payment_advance_percent) {
                 edit->setFixedWidth(SHORT_FIELD);
+                edit->setAlignment(Qt::AlignRight);
+            }
             column->add(QString::fromUtf8(field.caption), edit);
         }
         return column;

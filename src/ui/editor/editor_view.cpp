@@ -20,6 +20,7 @@
 #include <QPushButton>
 #include <QScrollArea>
 #include <QScrollBar>
+#include <QShortcut>
 
 namespace orvedo::ui {
 
@@ -48,7 +49,7 @@ QWidget* EditorView::build_title_row()
     auto* row = new QHBoxLayout(box);
     row->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, 0);
     row->setSpacing(GAP);
-    title_ = named(make_label("Kein Dokument geöffnet", TextRole::card_title), "document_title");
+    title_ = named(make_label("Kein Dokument geöffnet"), "document_title");
     row->addWidget(
         make_label(to_qt(ui_texts::t("tab_titles.document_editor", "Dokumenteditor")), TextRole::page_title));
     row->addSpacing(GAP_CARD);
@@ -65,6 +66,9 @@ QWidget* EditorView::build_title_row()
     spec_mark_ = named(make_label("✅ Spec", TextRole::caption), "excel_spec_status");
     row->addWidget(spec_mark_);
     set_tone(pdf_, Tone::success);
+    auto* save_key = new QShortcut(QKeySequence::Save, this);
+    save_key->setContext(Qt::WidgetWithChildrenShortcut);
+    connect(save_key, &QShortcut::activated, save_, &QPushButton::click);
     return box;
 }
 
