@@ -19,7 +19,8 @@ namespace orvedo::ui {
 namespace {
 
 constexpr int MOST_COLUMNS = 3;
-constexpr int LIST_WIDTH = 190;
+constexpr int LEAST_LIST_WIDTH = 190;
+constexpr int MOST_LIST_WIDTH = 280;
 constexpr int CAPTION_WIDTH = 104; // so that the fields of most groups share a left edge
 
 int fixed_width(FieldKind kind)
@@ -124,7 +125,9 @@ QComboBox* PartyPanel::add_list(
     auto* box = new QWidget;
     auto* row = bare_row(box);
     auto* list = named(new QComboBox, name);
-    list->setFixedWidth(LIST_WIDTH);
+    list->setSizeAdjustPolicy(QComboBox::AdjustToContents);
+    list->setMinimumWidth(LEAST_LIST_WIDTH);
+    list->setMaximumWidth(MOST_LIST_WIDTH);
     list->setAccessibleName(QString(caption).remove(':') + ": " + arrow_->text());
     auto* label = make_label(caption, TextRole::muted);
     label->setBuddy(list);
@@ -254,9 +257,16 @@ void PartyPanel::arrange(int columns)
         grid_->addWidget(sections_[i], i / columns, i % columns);
 }
 
-void PartyPanel::resizeEvent(QResizeEvent* event)
+bool PartyPanel::event(QEvent* event)
 {
-    QFrame::resizeEvent(event);
+    if (event->type() == QEvent::Resize || event->type() == QEvent::LayoutRequest)
+        arrange_lists();
+    return QFrame::event(event);
+}
+
+// Side by side where there is room for both.
+void PartyPanel::arrange_lists()
+{
     int needed = 2 * GAP_CARD + GAP_PAGE;
     for (const auto* box : list_boxes_)
         needed += box->sizeHint().width();
