@@ -1,5 +1,6 @@
 #include "foundation/startup.h"
 #include "pdf/render_job.h"
+#include "ui/editor/document_editor.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
@@ -12,6 +13,8 @@ namespace {
 ui::TabFactories tabs()
 {
     return {
+        {"Dokumenteditor",
+            [](ui::AppContext& app, QWidget* parent) { return new ui::DocumentEditor(app, parent); }},
         {"Stammdaten",
             [](ui::AppContext& app, QWidget* parent) { return new ui::MasterDataTab(app, parent); }},
     };

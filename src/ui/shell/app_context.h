@@ -18,6 +18,8 @@ class SnapshotService;
 
 namespace orvedo::ui {
 
+class SharedServices;
+
 enum class Notice { ok, info, warning, error };
 
 // What a tab may ask of the document editor, whoever implements it. The window finds it by this interface on
@@ -80,6 +82,8 @@ public:
 
     virtual database::Repositories& repositories() = 0;
     virtual UiDispatcher& dispatcher() = 0;
+    // The read cache of a shared database and the worker for slow jobs on it.
+    virtual SharedServices& shared_services() = 0;
     virtual bool ensure_shared_db_write_allowed(const QString& action_label, QWidget* parent) = 0;
 
     virtual void notify(const QString& message, Notice level) = 0;

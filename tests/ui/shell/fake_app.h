@@ -5,6 +5,7 @@
 #include "ui/shell/dispatcher.h"
 
 #include <map>
+#include <memory>
 
 namespace orvedo::ui::test {
 
@@ -54,10 +55,11 @@ public:
     {
         return neighbour<DocumentEditorAccess>("Dokumenteditor");
     }
-    sales::SnapshotService* snapshot_service() override { return nullptr; }
+    sales::SnapshotService* snapshot_service() override { return snapshots; }
 
     std::shared_ptr<database::SQLiteStore> store;
     std::map<QString, QWidget*> tabs;
+    sales::SnapshotService* snapshots = nullptr;
     bool may_write = true;
     QStringList notices;
     QString current_tab;
