@@ -282,9 +282,9 @@ UiDispatcher& App::dispatcher()
     return parts_->dispatcher;
 }
 
-SharedServices& App::shared_services()
+SharedServices* App::shared_services()
 {
-    return parts_->shared;
+    return &parts_->shared;
 }
 
 void App::notify(const QString& message, Notice level)

@@ -32,7 +32,7 @@ public:
 
     database::Repositories& repositories() override;
     UiDispatcher& dispatcher() override;
-    SharedServices& shared_services() override;
+    SharedServices* shared_services() override;
     void notify(const QString& message, Notice level) override;
     bool confirm_discard_if_needed(const QString& action_name) override;
     bool select_tab(const QString& label) override;

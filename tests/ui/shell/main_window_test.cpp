@@ -199,7 +199,7 @@ TEST_F(MainWindow, ReadsASharedDatabaseThroughItsCache)
     SettingsStore(data_.root() / "config/settings.json")
         .set_shared_db_settings(true, shared_db.string(), 5, SHARED_TEAM);
     open();
-    EXPECT_TRUE(QTest::qWaitFor([&] { return window_->shared_services().read_cache() != nullptr; }));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return window_->shared_services()->read_cache() != nullptr; }));
     EXPECT_EQ(window_->repositories().repo()->db_path(), shared_db);
     EXPECT_TRUE(window_->repositories().repo()->read_only());
     EXPECT_EQ(child<QPushButton>(*window_, "shared_db_status_label")->text(), "Shared-Live");
