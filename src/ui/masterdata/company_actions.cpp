@@ -16,6 +16,7 @@
 #include "ui/widgets/slots.h"
 #include "ui/widgets/symbol_icon.h"
 
+#include <QBoxLayout>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
