@@ -380,6 +380,8 @@ void CompanyActions::save_to_database()
             [&](sales::PartyForms& forms) {
                 forms.active_company_profile_id = stored_id(supplier.name);
                 forms.active_company_profile_label = supplier.name;
+                if (forms.seller_profile.empty())
+                    forms.seller_profile = supplier.name;
             },
             ChangedBy::program);
         refresh_database_list(name);

@@ -21,7 +21,7 @@ namespace {
 
 constexpr int MOST_COLUMNS = 3;
 constexpr int LEAST_LIST_WIDTH = 190;
-constexpr int MOST_LIST_WIDTH = 280;
+constexpr int MOST_LIST_WIDTH = 320;
 constexpr int CAPTION_WIDTH = 104; // so that the fields of most groups share a left edge
 
 int fixed_width(FieldKind kind)
