@@ -66,6 +66,13 @@ void put_beside(QWidget* box, QWidget* field)
     row->addWidget(field, 1);
 }
 
+// A text longer than its field begins at the left edge while nobody types in it.
+void show_beginning(QLineEdit* field)
+{
+    if (!field->hasFocus())
+        field->setCursorPosition(0);
+}
+
 QHBoxLayout* bare_row(QWidget* parent = nullptr)
 {
     auto* row = new QHBoxLayout(parent);
@@ -207,6 +214,7 @@ QWidget* PartyPanel::make_field(const PartyFieldRow& row)
     default:
         auto* field = named(new QLineEdit, row.name);
         binding_.bind(field, row.value);
+        connect(field, &QLineEdit::editingFinished, this, [field] { show_beginning(field); });
         return field;
     }
 }
@@ -237,6 +245,8 @@ void PartyPanel::show_record()
     for (const auto& [box, code] : schemes_)
         box->offer(code);
     binding_.show_record();
+    for (auto* field : form_->findChildren<QLineEdit*>())
+        show_beginning(field);
 }
 
 void PartyPanel::set_open(bool open)

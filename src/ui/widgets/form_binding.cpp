@@ -10,17 +10,6 @@
 
 namespace orvedo::ui {
 
-namespace {
-
-// A text longer than its field begins at the left edge while nobody types in it.
-void show_beginning(QLineEdit* widget)
-{
-    if (!widget->hasFocus())
-        widget->setCursorPosition(0);
-}
-
-}
-
 FormBinding::FormBinding(std::function<void()> on_change, QObject* parent)
     : QObject(parent), on_change_(std::move(on_change))
 {
@@ -41,9 +30,7 @@ void FormBinding::bind(QLineEdit* widget, std::string& field)
     show_.push_back([widget, &field] {
         if (const QString text = to_qt(field); widget->text() != text)
             widget->setText(text);
-        show_beginning(widget);
     });
-    connect(widget, &QLineEdit::editingFinished, this, [widget] { show_beginning(widget); });
     connect(widget, &QLineEdit::textChanged, this,
         guarded("form.text", [this, &field](const QString& text) { take(field, from_qt(text)); }));
 }
