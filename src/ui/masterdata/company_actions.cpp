@@ -251,10 +251,12 @@ void CompanyActions::load_start_profile()
 {
     const auto names = presets_.names();
     try {
-        if (const auto profile = find(start_profile_.choose(names)))
+        if (const auto profile = find(start_profile_.choose(names))) {
             fill_form(*profile, false);
-        else if (const auto supplier = tab_.store()->get_supplier())
+        } else if (const auto supplier = tab_.store()->get_supplier()) {
             fill_form(profile_of(*supplier), false);
+            choose_in_list(database_list_, to_qt(supplier->name));
+        }
     } catch (const std::exception& error) {
         LOG.warning("Preset-Init MasterData: {}", error.what());
     }
