@@ -63,8 +63,7 @@ private:
     void connect_parts();
     void bind_shortcuts();
     void show_instead_of_splash();
-    void ask_startup_questions();
-    void require_eula();
+    void ask_questions();
     void enter_tab(const QString& label);
     ERechnungAccess* show_erechnung(std::string_view view);
     void change_pdf_language();
