@@ -1,5 +1,7 @@
 #include "foundation/startup.h"
 #include "pdf/render_job.h"
+#include "ui/editor/document_editor.h"
+#include "ui/masterdata/master_data_tab.h"
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
 
@@ -10,7 +12,12 @@ namespace {
 // What each main tab shows. A tab that is missing here stands as a page that says what it is for.
 ui::TabFactories tabs()
 {
-    return {};
+    return {
+        {"Dokumenteditor",
+            [](ui::AppContext& app, QWidget* parent) { return new ui::DocumentEditor(app, parent); }},
+        {"Stammdaten",
+            [](ui::AppContext& app, QWidget* parent) { return new ui::MasterDataTab(app, parent); }},
+    };
 }
 
 }

@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <variant>
 
 namespace orvedo::database {
@@ -151,6 +152,9 @@ public:
     void delete_customer(const std::string& identifier) override;
     void archive_customer(const std::string& identifier) { delete_customer(identifier); }
     void restore_customer(const std::string& identifier) override;
+    // That one alone: by its number, or by its name among those without a number.
+    void delete_customer(const Customer& customer);
+    void restore_customer(const Customer& customer);
     std::vector<Customer> list_deleted_customers() const override;
     std::vector<Customer> list_archived_customers() const { return list_deleted_customers(); }
 

@@ -3,6 +3,8 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::database {
 
 namespace {
@@ -57,15 +59,26 @@ Json customer_row(const Customer& customer)
     return row;
 }
 
-void set_customer_deleted(const SQLiteStore& store, const std::string& identifier, bool deleted)
+constexpr const char* BY_NUMBER_OR_NAME = "customer_number = ?2 OR name = ?2";
+
+void set_customer_deleted(
+    const SQLiteStore& store, const std::string& identifier, const char* condition, bool deleted)
 {
     if (identifier.empty())
         return;
     in_transaction(store, [&](SQLite::Database& db) {
-        execute(db, "UPDATE customers SET is_deleted = ?1 WHERE customer_number = ?2 OR name = ?2",
+        execute(db, fmt::format("UPDATE customers SET is_deleted = ?1 WHERE {}", condition),
             {int(deleted), identifier});
         append_journal(db, "customers", identifier, deleted ? "DELETE" : "UPSERT");
     });
+}
+
+void set_customer_deleted(const SQLiteStore& store, const Customer& customer, bool deleted)
+{
+    if (trimmed(customer.customer_number).empty())
+        set_customer_deleted(store, customer.name, "customer_number IS NULL AND name = ?2", deleted);
+    else
+        set_customer_deleted(store, customer.customer_number, "customer_number = ?2", deleted);
 }
 
 }
@@ -75,11 +88,16 @@ void SQLiteStore::upsert_customer(const Customer& customer)
     const auto row = customer_row(customer);
     const auto& number = row["customer_number"];
     const auto before = in_transaction(*this, [&](SQLite::Database& db) {
-        auto stored = query_row(db, "SELECT * FROM customers WHERE customer_number = ?", {number});
+        auto stored = number.is_null()
+            ? query_row(db,
+                fmt::format(
+                    "SELECT * FROM customers WHERE customer_number IS NULL AND name = ? AND {}", ACTIVE),
+                {row["name"]})
+            : query_row(db, "SELECT * FROM customers WHERE customer_number = ?", {number});
         if (stored.is_null())
             insert_row(db, "customers", row, Stamps::created_and_updated);
         else
-            update_row(db, "customers", row, "customer_number", number);
+            update_row(db, "customers", row, "id", stored["id"]);
         append_journal(db, "customers", number.is_null() ? customer.name : customer.customer_number);
         return stored;
     });
@@ -132,12 +150,22 @@ Similar SQLiteStore::exists_similar_customer(const SimilarQuery& query) const
 
 void SQLiteStore::delete_customer(const std::string& identifier)
 {
-    set_customer_deleted(*this, identifier, true);
+    set_customer_deleted(*this, identifier, BY_NUMBER_OR_NAME, true);
+}
+
+void SQLiteStore::delete_customer(const Customer& customer)
+{
+    set_customer_deleted(*this, customer, true);
 }
 
 void SQLiteStore::restore_customer(const std::string& identifier)
 {
-    set_customer_deleted(*this, identifier, false);
+    set_customer_deleted(*this, identifier, BY_NUMBER_OR_NAME, false);
+}
+
+void SQLiteStore::restore_customer(const Customer& customer)
+{
+    set_customer_deleted(*this, customer, false);
 }
 
 std::vector<Customer> SQLiteStore::list_deleted_customers() const

@@ -8,6 +8,8 @@
 #include "pdf/logo.h"
 #include "platform/file.h"
 
+#include <algorithm>
+
 namespace orvedo::pdf {
 
 namespace {

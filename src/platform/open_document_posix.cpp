@@ -24,4 +24,9 @@ bool open_document(const std::filesystem::path& path)
     return true;
 }
 
+bool show_in_folder(const std::filesystem::path& file)
+{
+    return open_document(file.parent_path());
+}
+
 }

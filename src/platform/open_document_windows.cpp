@@ -3,6 +3,7 @@
 #include <windows.h>
 
 #include <shellapi.h>
+#include <shlobj.h>
 
 namespace orvedo::platform {
 
@@ -17,6 +18,16 @@ bool open_document(const std::filesystem::path& path)
     constexpr INT_PTR LARGEST_ERROR = 32;
     const auto opened = ShellExecuteW(nullptr, L"open", target.c_str(), nullptr, nullptr, SW_SHOWNORMAL);
     return reinterpret_cast<INT_PTR>(opened) > LARGEST_ERROR;
+}
+
+bool show_in_folder(const std::filesystem::path& file)
+{
+    auto native = file;
+    native.make_preferred();
+    auto* item = ILCreateFromPathW(native.c_str());
+    const bool shown = item && SUCCEEDED(SHOpenFolderAndSelectItems(item, 0, nullptr, 0));
+    ILFree(item);
+    return shown || open_document(file.parent_path());
 }
 
 }

@@ -76,10 +76,8 @@ fs::path copy_to_logo_folder(const fs::path& source, const std::string& owner)
     auto extension = to_lower(from_path(source.extension()));
     if (!std::ranges::count(COPIED_EXTENSIONS, extension))
         extension = ".png";
-    auto stem = slug(owner);
-    if (stem.empty())
-        stem = slug(from_path(source.stem()));
-    const auto target = logo_folder() / to_path((stem.empty() ? "firm_logo" : stem) + extension);
+    const auto stem = logo_file_stem(slug(owner).empty() ? from_path(source.stem()) : owner);
+    const auto target = logo_folder() / to_path(stem + extension);
     std::error_code error;
     if (!fs::equivalent(source, target, error)) {
         const auto image = platform::read_file(source);
@@ -148,6 +146,12 @@ bool needs_resolution(const Json& logo)
     return logo.is_string() && (is_placeholder(path) || !is_logo_asset(path));
 }
 
+}
+
+std::string logo_file_stem(std::string_view company)
+{
+    const auto stem = slug(company);
+    return stem.empty() ? "firm_logo" : stem;
 }
 
 void resolve_logo(Json& snapshot, const Json& ui_data)

@@ -3,6 +3,8 @@
 #include "database/rows.h"
 #include "foundation/json_access.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::shared_db {
 
 const char* const CACHE_SCHEMA_SQL = R"sql(

@@ -11,6 +11,7 @@
 #include "platform/file.h"
 #include "platform/identity.h"
 
+#include <fmt/format.h>
 #include <thread>
 
 namespace orvedo::shared_db {

@@ -12,6 +12,8 @@
 #include "foundation/time.h"
 
 #include <SQLiteCpp/Transaction.h>
+#include <algorithm>
+#include <fmt/format.h>
 #include <map>
 #include <set>
 

@@ -7,6 +7,7 @@
 #include "shared_database.h"
 #include "shared_db/writer_lock.h"
 
+#include <fmt/format.h>
 #include <fstream>
 #include <random>
 #include <set>

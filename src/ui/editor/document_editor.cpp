@@ -2,18 +2,30 @@
 
 #include "foundation/doc_texts.h"
 #include "foundation/text.h"
+#include "sales/doc_vocabulary.h"
 #include "sales/form_load.h"
 #include "sales/form_presets.h"
 #include "sales/form_rules.h"
 #include "sales/form_texts.h"
 #include "ui/editor/document_settings.h"
+#include "ui/editor/editor_view.h"
+#include "ui/editor/output.h"
+#include "ui/editor/party_sync.h"
+#include "ui/editor/save.h"
 #include "ui/widgets/notifications.h"
 #include "ui/widgets/qt_text.h"
+#include "ui/widgets/slots.h"
+
+#include <QBoxLayout>
+#include <QTimer>
 
 namespace orvedo::ui {
 
 struct DocumentEditor::Parts {
-    explicit Parts(AppContext& context) : app(context) { }
+    Parts(AppContext& context, DocumentEditor& editor)
+        : app(context), binding([&editor] { editor.mark_dirty(); })
+    {
+    }
 
     PartyAccess* party_tab() const { return app.neighbour<PartyAccess>("Stammdaten"); }
 
@@ -21,15 +33,32 @@ struct DocumentEditor::Parts {
     sales::EditorForm form;
     sales::EditorState state;
     sales::PartyForms own_parties; // as long as no tab "Stammdaten" keeps them
+    FormBinding binding;
+    EditorView* view = nullptr;
+    QTimer refresh; // once for all that a key press changes
 };
 
 DocumentEditor::DocumentEditor(AppContext& app, QWidget* parent)
-    : QWidget(parent), parts_(std::make_unique<Parts>(app))
+    : QWidget(parent), parts_(std::make_unique<Parts>(app, *this))
 {
     setObjectName("document_editor");
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(0, 0, 0, 0);
+    parts_->view = new EditorView({*this, parts_->form, parts_->binding});
+    column->addWidget(parts_->view);
+    parts_->refresh.setSingleShot(true);
+    connect(&parts_->refresh, &QTimer::timeout, this, guarded("editor.refresh", [this] {
+        parts_->view->refresh();
+        parts_->app.refresh_document_status();
+    }));
+    refresh_lists();
+    parts_->view->show_record();
 }
 
-DocumentEditor::~DocumentEditor() = default;
+DocumentEditor::~DocumentEditor()
+{
+    delete parts_->view; // its fields are bound to the record
+}
 
 AppContext& DocumentEditor::app() const
 {
@@ -38,6 +67,7 @@ AppContext& DocumentEditor::app() const
 
 const sales::EditorForm& DocumentEditor::form() const
 {
+    parts_->view->take_positions();
     return parts_->form;
 }
 
@@ -63,9 +93,12 @@ void DocumentEditor::set_parties(const sales::PartyForms& parties, ChangedBy by)
 
 void DocumentEditor::change_form(const std::function<void(sales::EditorForm&)>& change, ChangedBy by)
 {
+    parts_->view->take_positions();
     change(parts_->form);
     if (by == ChangedBy::user)
         mark_dirty();
+    parts_->view->show_record();
+    parts_->app.refresh_document_status();
 }
 
 void DocumentEditor::mark_dirty()
@@ -73,15 +106,39 @@ void DocumentEditor::mark_dirty()
     if (!parts_->state.active)
         return;
     parts_->state.dirty = true;
+    parts_->refresh.start();
+}
+
+void DocumentEditor::set_state(const sales::EditorState& state)
+{
+    parts_->state = state;
+    parts_->view->show_record();
     parts_->app.refresh_document_status();
+}
+
+void DocumentEditor::change_doc_type(const QString& doc_type)
+{
+    const auto type = from_qt(doc_type);
+    if (type == parts_->form.current_doc_type)
+        return;
+    change_form([&](sales::EditorForm& form) {
+        form.current_doc_type = type;
+        if (!form.edit_mode)
+            form.doc_number.clear();
+        form.status = sales::validate_status(type, form.status);
+        sales::apply_text_policy(form, *current_doc_texts(), default_choices(parts_->app).any());
+    });
+    refresh_lists();
 }
 
 void DocumentEditor::show_document(sales::EditorForm form, const sales::PartyForms& parties)
 {
+    const bool other_presets = form.current_doc_type != parts_->form.current_doc_type;
     parts_->form = std::move(form);
     set_parties(parties, ChangedBy::program);
-    parts_->state = {.active = true, .dirty = false};
-    parts_->app.refresh_document_status();
+    set_state({.active = true, .dirty = false});
+    if (other_presets)
+        refresh_lists();
 }
 
 void DocumentEditor::set_saved(
@@ -93,8 +150,36 @@ void DocumentEditor::set_saved(
     form.last_saved_doc_number = trimmed(form.doc_number);
     form.doc_thread_id = thread_id;
     form.status = status;
-    parts_->state = {.active = true, .dirty = false};
-    parts_->app.refresh_document_status();
+    set_state({.active = true, .dirty = false});
+}
+
+// Nothing of the document before stays, its buyer and the seller as he was then included.
+void DocumentEditor::reset(const std::string& doc_type, bool with_defaults)
+{
+    const auto choices = with_defaults ? default_choices(parts_->app) : DefaultChoices();
+    auto form = sales::new_form(doc_type, choices.payment);
+    if (choices.any())
+        sales::load_default_texts(form, *current_doc_texts(), sales::Texts::fill_empty);
+    auto parties = this->parties();
+    parties.buyer = {};
+    parties.selected_customer.clear();
+    set_parties(parties, ChangedBy::program);
+    if (auto* tab = parts_->party_tab())
+        tab->reload_company();
+    if (with_defaults) {
+        const auto company = this->parties().company;
+        form.logo_path = company.logo_path;
+        sales::sync_payment_from_company(form, company);
+    }
+    parts_->form = std::move(form);
+    refresh_lists();
+}
+
+void DocumentEditor::new_document(const QString& doc_type)
+{
+    reset(from_qt(doc_type), true);
+    set_state({.active = true, .dirty = false});
+    parts_->view->focus_first_field();
 }
 
 bool DocumentEditor::start_new_document(bool confirm_discard)
@@ -107,11 +192,30 @@ bool DocumentEditor::start_new_document(bool confirm_discard)
 
 bool DocumentEditor::close_open_document()
 {
-    parts_->state = {};
+    if (!parts_->state.active)
+        return true;
+    if (has_unsaved_changes()) {
+        const auto answer = notify_question("Dokument schließen",
+            "Es gibt ungespeicherte Änderungen.\n\nJa = Speichern und schließen\nNein = Verwerfen und "
+            "schließen\nAbbrechen = Vorgang abbrechen",
+            this);
+        if (answer == Answer::cancel)
+            return false;
+        if (answer == Answer::yes)
+            save_document();
+        if (answer == Answer::yes && has_unsaved_changes())
+            return false;
+    }
+    reset(parts_->form.current_doc_type, false);
+    set_state({});
+    parts_->app.notify("Dokument geschlossen.", Notice::info);
     return true;
 }
 
-void DocumentEditor::refresh_lists() { }
+void DocumentEditor::refresh_lists()
+{
+    parts_->view->refresh_lists();
+}
 
 bool DocumentEditor::has_active_document() const
 {
@@ -138,36 +242,47 @@ QString DocumentEditor::current_doc_number() const
     return to_qt(parts_->form.doc_number);
 }
 
-void DocumentEditor::new_document(const QString& doc_type)
-{
-    const auto choices = default_choices(parts_->app);
-    parts_->form = sales::new_form(from_qt(doc_type), choices.payment);
-    parts_->state = {.active = true, .dirty = false};
-}
-
 bool DocumentEditor::open_snapshot(const Json& snapshot)
 {
-    const auto loaded = sales::load_form(snapshot, form(), parties());
+    auto loaded = sales::load_form(snapshot, form(), parties());
     if (!loaded.ok()) {
         notify_error("Fehler", "Dokument konnte nicht geladen werden:\n" + to_qt(loaded.error), this);
         return false;
     }
-    show_document(loaded.form, loaded.parties);
+    if (!loaded.has_texts)
+        sales::load_default_texts(loaded.form, *current_doc_texts(), sales::Texts::fill_empty);
+    show_document(std::move(loaded.form), loaded.parties);
     return true;
 }
 
-void DocumentEditor::save_document() { }
+void DocumentEditor::save_document()
+{
+    save_open_document(*this);
+}
 
-void DocumentEditor::generate_pdf() { }
+void DocumentEditor::generate_pdf()
+{
+    create_pdf(*this);
+}
 
 void DocumentEditor::close_document()
 {
     close_open_document();
 }
 
-void DocumentEditor::add_position() { }
+void DocumentEditor::add_position()
+{
+    if (parts_->state.active)
+        parts_->view->add_position();
+}
 
-void DocumentEditor::reload_default_texts() { }
+void DocumentEditor::reload_default_texts()
+{
+    if (parts_->state.active)
+        change_form([](sales::EditorForm& form) {
+            sales::load_default_texts(form, *current_doc_texts(), sales::Texts::replace);
+        });
+}
 
 QString DocumentEditor::last_save_dir() const
 {
@@ -183,13 +298,42 @@ void DocumentEditor::on_parties_changed(ChangedBy by)
 {
     if (by == ChangedBy::user)
         mark_dirty();
+    parts_->refresh.start();
 }
 
-void DocumentEditor::on_party_lists_changed() { }
-
-bool DocumentEditor::may_replace_buyer(const std::string&) const
+// The chosen company's account replaces that of the one before.
+void DocumentEditor::on_company_chosen()
 {
-    return true;
+    if (!parts_->state.active)
+        return;
+    change_form([company = parties().company](sales::EditorForm& form) {
+        form.logo_path = company.logo_path;
+        form.iban = company.iban;
+        form.bic = company.bic;
+        form.payment_account_holder.clear();
+        sales::sync_payment_from_company(form, company);
+    });
+}
+
+void DocumentEditor::on_company_logo_changed()
+{
+    if (parts_->state.active)
+        change_form([logo = parties().company.logo_path](sales::EditorForm& form) { form.logo_path = logo; });
+}
+
+void DocumentEditor::on_party_lists_changed()
+{
+    refresh_lists();
+}
+
+bool DocumentEditor::may_replace_buyer(const std::string& customer_name) const
+{
+    const auto* contacts = parts_->app.tab_widget("Kontakte");
+    if (!parts_->state.active || !contacts || !contacts->isVisible())
+        return true;
+    const auto open = parties();
+    const auto own = trimmed(open.selected_customer.empty() ? open.buyer.name : open.selected_customer);
+    return own.empty() || own == NO_CUSTOMER || own == trimmed(customer_name);
 }
 
 Json DocumentEditor::export_document_data() const
@@ -223,9 +367,9 @@ bool DocumentEditor::is_saved() const
     return sales::is_saved_state(form(), state());
 }
 
-bool DocumentEditor::save(sales::SalesRepository&)
+bool DocumentEditor::save(sales::SalesRepository& repository)
 {
-    return false;
+    return store_document(*this, repository);
 }
 
 }

@@ -41,6 +41,8 @@ public:
     void set_parties(const sales::PartyForms& parties, ChangedBy by = ChangedBy::user);
     // Does nothing without an open document.
     void mark_dirty();
+    // Another type begins with its own texts, and a new document with its own number.
+    void change_doc_type(const QString& doc_type);
 
     // Shows a stored document as it is: open, with its parties, nothing to save.
     void show_document(sales::EditorForm form, const sales::PartyForms& parties);
@@ -72,6 +74,8 @@ public:
 
     void on_runtime_repo_rebind() override;
     void on_parties_changed(ChangedBy by) override;
+    void on_company_chosen() override;
+    void on_company_logo_changed() override;
     void on_party_lists_changed() override;
     bool may_replace_buyer(const std::string& customer_name) const override;
 
@@ -85,6 +89,9 @@ public:
     bool save(sales::SalesRepository& repository) override;
 
 private:
+    void reset(const std::string& doc_type, bool with_defaults);
+    void set_state(const sales::EditorState& state);
+
     struct Parts;
     std::unique_ptr<Parts> parts_;
 };

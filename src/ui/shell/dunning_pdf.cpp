@@ -13,6 +13,8 @@
 
 #include <QDir>
 #include <QFileDialog>
+#include <algorithm>
+#include <fmt/format.h>
 
 namespace orvedo::ui {
 

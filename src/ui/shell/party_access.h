@@ -23,9 +23,12 @@ public:
     // The entries of the two lists, without the one that means none.
     virtual QStringList customer_names() const = 0;
     virtual QStringList company_names() const = 0;
-    // The user's choice: that record fills the form. An empty name empties it.
+    // The user's choice: that record fills the form. Without a name the customer's form becomes empty.
     virtual void select_customer(const QString& name) = 0;
     virtual void select_company(const QString& name) = 0;
+    // Fills the company's form without a word when there is no such preset. The open document keeps its
+    // account.
+    virtual void load_company_preset(const QString& name) = 0;
     // The active company's own data again, after a document has shown others.
     virtual void reload_company() = 0;
     // Unfolds the company's form, for a user who comes to change it.
@@ -44,8 +47,9 @@ public:
     virtual ~PartyConsumer() = default;
 
     virtual void on_parties_changed(ChangedBy by) = 0;
-    // The user chose another company or another logo: the open document takes its account and logo.
+    // The user chose another company: the open document takes its account and logo.
     virtual void on_company_chosen() { }
+    virtual void on_company_logo_changed() { }
     // Other customers or companies can be chosen now.
     virtual void on_party_lists_changed() = 0;
     // False while a document of another customer is open and that customer is only being looked at elsewhere.

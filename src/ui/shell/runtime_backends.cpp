@@ -12,6 +12,8 @@
 #include "sales/sales_repository.h"
 #include "shared_db/writer_lock.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::ui {
 
 namespace {

@@ -49,7 +49,7 @@ public:
 Tone document_status_tone(const QString& status);
 
 // A bordered section. Its title stands on a tinted head line; what belongs right of it goes into `head()`.
-class Card final : public QFrame {
+class Card : public QFrame {
 public:
     explicit Card(const QString& title = {}, QWidget* parent = nullptr);
 

@@ -17,6 +17,7 @@
 #include <QShortcut>
 #include <QTime>
 #include <QTimer>
+#include <algorithm>
 
 namespace orvedo::ui {
 

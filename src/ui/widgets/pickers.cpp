@@ -12,6 +12,7 @@
 #include <QDialog>
 #include <QLineEdit>
 #include <QPushButton>
+#include <algorithm>
 
 namespace orvedo::ui {
 
@@ -150,7 +151,7 @@ std::optional<QString> ask_option_dialog(QWidget* parent, const OptionQuestion& 
         if (!option.trimmed().isEmpty())
             options << option.trimmed();
     }
-    if (options.size() < 2)
+    if (options.isEmpty() || (options.size() == 1 && !question.always_ask))
         return options.isEmpty() ? std::nullopt : std::optional(options.first());
 
     QDialog dialog(parent ? parent->window() : nullptr);

@@ -20,6 +20,7 @@ struct OptionQuestion {
     QString prompt;
     QStringList options;
     QString initial;
+    bool always_ask = false; // also about a single option
 };
 // One of the options; nothing when the user cancels. Without a choice to make it answers at once.
 std::optional<QString> ask_option_dialog(QWidget* parent, const OptionQuestion& question);

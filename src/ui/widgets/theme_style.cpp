@@ -10,6 +10,7 @@
 #include <QDir>
 #include <QFontDatabase>
 #include <QStyleFactory>
+#include <fmt/format.h>
 
 namespace orvedo::ui {
 
@@ -257,7 +258,16 @@ QPushButton[mini="true"] { background: transparent; border-color: transparent; b
     color: @text_muted; min-width: 14px; max-width: 16px; min-height: 26px; max-height: 26px; }
 QPushButton[mini="true"]:hover { color: @text; background: @hover_row; }
 QPushButton[mini="true"]:focus { border: 2px solid @focus; padding: 0; }
-QPushButton#toggle_details { font-size: 9px; }
+QPushButton#toggle_details, QPushButton#toggle_customer_card { font-size: 9px; }
+QPushButton#toggle_customer_card { min-height: 16px; max-height: 16px; }
+QPushButton[fold="true"], QPushButton[fold="true"]:focus { background: transparent; border: 2px solid transparent;
+    border-radius: 6px; padding: 0; text-align: left; font-size: @header; font-weight: 600; }
+QPushButton[fold="true"]:focus { border-color: @focus; }
+QPushButton[text_tab="true"] { background: transparent; border-color: transparent; border-radius: 6px; color: @text_muted;
+    font-size: @small; padding: 0 8px; min-height: 22px; max-height: 22px; }
+QPushButton[text_tab="true"]:hover { color: @text; }
+QPushButton[text_tab="true"]:checked { background: @selected_row; color: @text; }
+QPushButton[text_tab="true"]:focus { border: 2px solid @focus; padding: 0 7px; }
 )";
 }
 

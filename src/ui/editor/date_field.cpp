@@ -1,0 +1,54 @@
+#include "ui/editor/date_field.h"
+
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "sales/form_rules.h"
+#include "ui/editor/document_editor.h"
+#include "ui/widgets/controls.h"
+#include "ui/widgets/pickers.h"
+#include "ui/widgets/qt_text.h"
+#include "ui/widgets/slots.h"
+#include "ui/widgets/symbol_icon.h"
+
+#include <QAction>
+
+namespace orvedo::ui {
+
+DateField::DateField(const FormContext& context, const TextField& field)
+    : context_(context), member_(field.member),
+      title_(QString::fromUtf8(field.caption).remove(':') + " wählen")
+{
+    setObjectName(QLatin1String(field.object_name));
+    setPlaceholderText(QString::fromUtf8(field.placeholder));
+    context_.binding.bind(this, context_.form.*member_);
+    auto* calendar = addAction(symbol_icon("📅"), QLineEdit::TrailingPosition);
+    calendar->setText(title_);
+    calendar->setShortcut(Qt::ALT | Qt::Key_Down);
+    calendar->setShortcutContext(Qt::WidgetShortcut);
+    connect(calendar, &QAction::triggered, this, guarded("editor.pick_date", [this] { pick(); }));
+    connect(this, &QLineEdit::editingFinished, this, guarded("editor.date", [this] { normalize(); }));
+    connect(this, &QLineEdit::textChanged, this, [this](const QString& text) {
+        if (!hasFocus())
+            set_invalid(this, !text.trimmed().isEmpty() && !parse_date(from_qt(text.trimmed())));
+    });
+}
+
+void DateField::normalize()
+{
+    const auto typed = from_qt(text());
+    const auto date = sales::normalize_date_input(typed);
+    if (date != typed)
+        setText(to_qt(date));
+    set_invalid(this, !trimmed(date).empty() && !parse_date(trimmed(date)));
+}
+
+void DateField::pick()
+{
+    const auto picked = pick_date(this, text().trimmed(), title_);
+    if (picked && *picked != text().trimmed())
+        setText(*picked);
+    if (picked)
+        normalize();
+}
+
+}

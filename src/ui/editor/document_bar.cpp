@@ -1,0 +1,313 @@
+#include "ui/editor/document_bar.h"
+
+#include "foundation/text.h"
+#include "sales/doc_vocabulary.h"
+#include "sales/lifecycle.h"
+#include "ui/editor/customer_card.h"
+#include "ui/editor/document_editor.h"
+#include "ui/editor/document_number.h"
+#include "ui/editor/party_sync.h"
+#include "ui/editor/presets.h"
+#include "ui/shell/workflow_access.h"
+#include "ui/widgets/allowance_dialog.h"
+#include "ui/widgets/controls.h"
+#include "ui/widgets/notifications.h"
+#include "ui/widgets/qt_text.h"
+#include "ui/widgets/slots.h"
+
+#include <QBoxLayout>
+#include <QComboBox>
+#include <QCompleter>
+#include <QGridLayout>
+#include <QLineEdit>
+#include <QPushButton>
+
+#include <span>
+
+namespace orvedo::ui {
+
+namespace {
+
+using Form = sales::EditorForm;
+
+constexpr std::array DOC_TYPES{
+    sales::DocumentType::INVOICE, sales::DocumentType::OFFER, sales::DocumentType::OC};
+constexpr int CAPTION_HEIGHT = 16;
+constexpr int COLUMN_STRETCH[] = {3, 5, 5, 3};
+
+// Field and buttons below their caption; what belongs to the caption stands beside it.
+QWidget* cell(const QString& caption, QWidget* field, std::initializer_list<QWidget*> buttons = {},
+    QWidget* beside_caption = nullptr)
+{
+    auto* box = new QWidget;
+    auto* column = new QVBoxLayout(box);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(GAP_SMALL);
+    auto* head = new QHBoxLayout;
+    head->setSpacing(GAP);
+    auto* label = make_label(caption, TextRole::caption);
+    label->setBuddy(field);
+    field->setAccessibleName(QString(caption).remove(':'));
+    head->addWidget(label);
+    if (beside_caption)
+        head->addWidget(beside_caption);
+    head->addStretch();
+    column->addLayout(head);
+    auto* row = new QHBoxLayout;
+    row->setSpacing(GAP);
+    set_place(field, Place::bar);
+    row->addWidget(field, 1);
+    for (auto* button : buttons)
+        row->addWidget(button);
+    column->addLayout(row);
+    return box;
+}
+
+QComboBox* make_list(const char* name, int least_width)
+{
+    auto* list = named(new QComboBox, name);
+    list->setMinimumWidth(least_width);
+    list->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+    return list;
+}
+
+// Thousands of names are found by typing a part of them.
+void make_searchable(QComboBox* list)
+{
+    list->setEditable(true);
+    list->setInsertPolicy(QComboBox::NoInsert);
+    list->completer()->setCompletionMode(QCompleter::PopupCompletion);
+    list->completer()->setFilterMode(Qt::MatchContains);
+    list->completer()->setCaseSensitivity(Qt::CaseInsensitive);
+}
+
+void fill(QComboBox* list, const QStringList& entries)
+{
+    const auto chosen = list->currentText();
+    list->clear();
+    list->addItems(entries);
+    list->setCurrentIndex(list->findText(chosen));
+}
+
+// A name that is no longer in the list still belongs to the document.
+void show_choice(QComboBox* list, const QString& choice, const QString& none)
+{
+    const auto text = choice.isEmpty() ? none : choice;
+    if (list->findText(text) < 0)
+        list->addItem(text);
+    list->setCurrentIndex(list->findText(text));
+}
+
+}
+
+DocumentBar::DocumentBar(const FormContext& context) : context_(context), card_(new CustomerCard(context))
+{
+    setObjectName("document_bar");
+    setProperty("role", "bar");
+    auto* grid = new QGridLayout(this);
+    grid->setContentsMargins(GAP_CARD, GAP, GAP_CARD, GAP_CARD);
+    grid->setHorizontalSpacing(GAP_PAGE);
+    grid->setVerticalSpacing(GAP);
+    for (int column = 0; column < int(std::size(COLUMN_STRETCH)); ++column)
+        grid->setColumnStretch(column, COLUMN_STRETCH[column]);
+    add_type(grid);
+    add_number(grid);
+    add_status(grid);
+    add_storno_mode(grid);
+    add_presets(grid);
+    add_parties(grid);
+    grid->addWidget(card_, 3, 0, 1, 4);
+    card_->hide();
+}
+
+void DocumentBar::add_type(QGridLayout* grid)
+{
+    type_ = make_list("doc_type", 150);
+    for (const auto& type : DOC_TYPES)
+        type_->addItem(to_qt(sales::get_doc_type_label(type)), to_qt(std::string_view(type)));
+    connect(type_, &QComboBox::activated, this,
+        guarded("editor.doc_type", [this] { context_.editor.change_doc_type(selected_entry(type_)); }));
+    grid->addWidget(cell("Dokumenttyp:", type_), 0, 0);
+
+    variant_ = make_list("invoice_variant", 200);
+    for (const auto& variant : sales::INVOICE_VARIANT_LABELS_DE)
+        variant_->addItem(QString::fromUtf8(variant.text), variant.key);
+    context_.binding.bind(variant_, context_.form.invoice_variant);
+    variant_box_ = cell("Rechnungsvariante:", variant_);
+    grid->addWidget(variant_box_, 0, 1);
+}
+
+void DocumentBar::add_number(QGridLayout* grid)
+{
+    auto* number = make_field(context_, {"", &Form::doc_number, "", "doc_number"});
+    auto* generate = make_button("generate_number", "Generieren", Tone::normal, Emphasis::soft, Place::bar);
+    connect(generate, &QPushButton::clicked, this,
+        guarded("editor.generate_number", [this] { generate_number(context_.editor); }));
+    grid->addWidget(cell("Nummer:", number, {generate}), 0, 2);
+}
+
+void DocumentBar::add_status(QGridLayout* grid)
+{
+    status_ = make_list("status", 120);
+    connect(status_, &QComboBox::activated, this, guarded("editor.status", [this] {
+        change_status(selected_entry(status_));
+        refresh_status();
+    }));
+    grid->addWidget(cell("Status:", status_), 0, 3);
+}
+
+void DocumentBar::add_storno_mode(QGridLayout* grid)
+{
+    auto* mode = make_list("storno_mode", 260);
+    for (const auto& entry : sales::STORNO_MODE_LABELS_DE)
+        mode->addItem(QString::fromUtf8(entry.text), entry.key);
+    context_.binding.bind(mode, context_.form.invoice_storno_mode);
+    storno_box_ = cell("Storno-Modus:", mode);
+    grid->addWidget(storno_box_, 1, 1);
+}
+
+void DocumentBar::add_presets(QGridLayout* grid)
+{
+    presets_ = make_list("preset", 130);
+    auto* save = make_icon_button("save_preset", "💾", "Preset speichern", Tone::normal, Place::bar);
+    connect(presets_, &QComboBox::activated, this,
+        guarded("editor.load_preset", [this] { load_preset(context_.editor, presets_->currentText()); }));
+    connect(save, &QPushButton::clicked, this, guarded("editor.save_preset", [this] {
+        save_preset(context_.editor);
+        refresh_lists();
+    }));
+    grid->addWidget(cell("Preset:", presets_, {save}), 2, 0);
+}
+
+void DocumentBar::add_parties(QGridLayout* grid)
+{
+    auto& editor = context_.editor;
+    customer_ = make_list("customer", 150);
+    make_searchable(customer_);
+    auto* pick = make_icon_button("pick_customer", "…", "Kunden suchen", Tone::normal, Place::bar);
+    toggle_ = named(new QPushButton("▼"), "toggle_customer_card");
+    toggle_->setProperty("mini", true);
+    toggle_->setFixedHeight(CAPTION_HEIGHT);
+    toggle_->setAccessibleName("Kundendaten zeigen");
+    connect(customer_, &QComboBox::activated, this, guarded("editor.customer", [this, &editor] {
+        select_customer(editor, customer_->currentText());
+        refresh_parties();
+    }));
+    connect(customer_->lineEdit(), &QLineEdit::editingFinished, this,
+        guarded("editor.customer_typed", [this] { refresh_parties(); }));
+    connect(pick, &QPushButton::clicked, this,
+        guarded("editor.pick_customer", [&editor] { pick_customer(editor); }));
+    connect(toggle_, &QPushButton::clicked, this,
+        guarded("editor.customer_card", [this] { toggle_customer_card(); }));
+    grid->addWidget(cell("Kunde:", customer_, {pick}, toggle_), 2, 1);
+
+    company_ = make_list("company", 100);
+    auto* edit = make_icon_button("edit_company", "⚙", "Firmendaten bearbeiten", Tone::normal, Place::bar);
+    connect(company_, &QComboBox::activated, this, guarded("editor.company", [this, &editor] {
+        select_company(editor, company_->currentText());
+        refresh_parties();
+    }));
+    connect(edit, &QPushButton::clicked, this,
+        guarded("editor.edit_company", [&editor] { edit_company(editor); }));
+    grid->addWidget(cell("Firma:", company_, {edit}), 2, 2);
+
+    auto* adjustments
+        = make_button("document_allowances", "Rabatte/Zuschläge", Tone::warning, Emphasis::soft, Place::bar);
+    connect(adjustments, &QPushButton::clicked, this, guarded("editor.allowances", [this, &editor] {
+        const auto& form = editor.form();
+        RabatteZuschlaegeDialog dialog({form.allowances, form.charges}, this);
+        if (const auto result = dialog.show_and_get_result())
+            editor.change_form([&](Form& changed) {
+                changed.allowances = result->allowances;
+                changed.charges = result->charges;
+            });
+    }));
+    grid->addWidget(adjustments, 2, 3, Qt::AlignBottom);
+}
+
+// The workflow checks the step, stores the document and reports every failure itself.
+void DocumentBar::change_status(const QString& target)
+{
+    const auto& form = context_.form;
+    const auto current = to_qt(sales::validate_status(form.current_doc_type, form.status));
+    if (target.isEmpty() || target == current)
+        return;
+    const auto saved_number
+        = form.last_saved_doc_number.empty() ? form.doc_number : form.last_saved_doc_number;
+    const auto doc_id = to_qt(trimmed(saved_number));
+    if (doc_id.isEmpty()) {
+        notify_info("Status",
+            "Statusänderung über das Dropdown ist nur für bereits gespeicherte Dokumente verfügbar.", this);
+        return;
+    }
+    auto* workflow = context_.editor.app().neighbour<WorkflowAccess>("Workflow");
+    if (!workflow) {
+        notify_warning("Status",
+            "Workflow-Statusfunktion nicht verfügbar. Status kann hier aktuell nicht gesetzt werden.", this);
+        return;
+    }
+    if (workflow->change_status_for_document(to_qt(form.current_doc_type), doc_id, current, target))
+        context_.editor.change_form(
+            [&](Form& changed) { changed.status = from_qt(target); }, ChangedBy::program);
+}
+
+void DocumentBar::refresh()
+{
+    const auto& form = context_.form;
+    const bool is_invoice = form.current_doc_type == sales::DocumentType::INVOICE;
+    select_entry(type_, to_qt(form.current_doc_type));
+    variant_box_->setVisible(is_invoice);
+    storno_box_->setVisible(is_invoice && form.invoice_variant == "CANCELLATION_INVOICE");
+    refresh_status();
+    refresh_parties();
+}
+
+void DocumentBar::refresh_status()
+{
+    const auto& form = context_.form;
+    QStringList labels;
+    for (const auto& label : sales::get_allowed_status_labels(form.current_doc_type))
+        labels << to_qt(label);
+    QStringList shown;
+    for (int i = 0; i < status_->count(); ++i)
+        shown << status_->itemText(i);
+    if (labels != shown) {
+        status_->clear();
+        for (const auto& label : labels)
+            status_->addItem(label, to_qt(sales::get_status_from_label(from_qt(label))));
+    }
+    select_entry(status_, to_qt(form.status));
+}
+
+void DocumentBar::refresh_parties()
+{
+    const auto parties = context_.editor.parties();
+    const auto& customer = parties.selected_customer.empty() ? parties.buyer.name : parties.selected_customer;
+    show_choice(customer_, to_qt(customer), NO_CUSTOMER);
+    show_choice(company_, to_qt(parties.seller_profile), "");
+    card_->refresh();
+}
+
+void DocumentBar::refresh_lists()
+{
+    fill(presets_, QStringList(NO_PRESET) + preset_names(context_.editor));
+    presets_->setCurrentIndex(0);
+    fill(customer_, QStringList(NO_CUSTOMER) + customer_names(context_.editor));
+    fill(company_, company_names(context_.editor));
+    refresh_parties();
+}
+
+void DocumentBar::focus_customer()
+{
+    customer_->setFocus();
+    customer_->lineEdit()->selectAll();
+}
+
+void DocumentBar::toggle_customer_card()
+{
+    card_->setVisible(card_->isHidden());
+    toggle_->setText(card_->isHidden() ? "▼" : "▲");
+    card_->refresh();
+}
+
+}

@@ -1,0 +1,203 @@
+#include "ui/editor/editor_view.h"
+
+#include "foundation/ui_texts.h"
+#include "sales/editor_state.h"
+#include "ui/editor/advanced_tabs.h"
+#include "ui/editor/document_bar.h"
+#include "ui/editor/document_data_card.h"
+#include "ui/editor/document_editor.h"
+#include "ui/editor/output.h"
+#include "ui/editor/positions_card.h"
+#include "ui/editor/texts_card.h"
+#include "ui/widgets/qt_text.h"
+#include "ui/widgets/slots.h"
+
+#include <QBoxLayout>
+#include <QGridLayout>
+#include <QMenu>
+#include <QPushButton>
+#include <QScrollArea>
+#include <QScrollBar>
+
+namespace orvedo::ui {
+
+namespace {
+
+constexpr int TITLE_ROW_HEIGHT = 52;
+constexpr int LEFT_COLUMN_WIDTH = 400;
+constexpr int WIDE = 1180; // from here on data and texts stand beside the positions
+constexpr int SCROLL_BAR_WIDTH = 12;
+
+}
+
+EditorView::EditorView(const FormContext& context) : context_(context)
+{
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(0);
+    column->addWidget(build_title_row());
+    column->addWidget(build_form(), 1);
+}
+
+QWidget* EditorView::build_title_row()
+{
+    auto* box = new QWidget;
+    box->setFixedHeight(TITLE_ROW_HEIGHT);
+    auto* row = new QHBoxLayout(box);
+    row->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, 0);
+    row->setSpacing(GAP);
+    title_ = named(make_label("Kein Dokument geöffnet", TextRole::card_title), "document_title");
+    row->addWidget(
+        make_label(to_qt(ui_texts::t("tab_titles.document_editor", "Dokumenteditor")), TextRole::page_title));
+    row->addSpacing(GAP_CARD);
+    row->addWidget(title_, 1);
+
+    auto& editor = context_.editor;
+    pdf_ = add_command(row, "create_pdf", "PDF", [&editor] { editor.generate_pdf(); });
+    save_ = add_command(row, "save_document", "Speichern", [&editor] { editor.save_document(); });
+    row->addSpacing(GAP);
+    new_ = add_command(row, "new_document", "Neu", [&editor] { editor.start_new_document(); });
+    add_command(row, "open_document", "Laden", [&editor] { editor.app().select_tab("Workflow"); });
+    close_ = add_command(row, "close_document", "Schließen", [&editor] { editor.close_open_document(); });
+    more_ = add_command(row, "more_commands", "Mehr…", [this] { show_more_menu(); });
+    set_tone(pdf_, Tone::success);
+    return box;
+}
+
+QPushButton* EditorView::add_command(
+    QHBoxLayout* row, const char* name, const QString& text, std::function<void()> action)
+{
+    auto* button = make_button(name, text, Tone::normal, Emphasis::soft, Place::bar);
+    connect(button, &QPushButton::clicked, this, guarded(name, std::move(action)));
+    row->addWidget(button);
+    return button;
+}
+
+QWidget* EditorView::build_form()
+{
+    area_ = new QScrollArea;
+    area_->setWidgetResizable(true);
+    area_->setFocusPolicy(Qt::NoFocus);
+    area_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    inputs_ = named(new QWidget, "document_form");
+    auto* column = new QVBoxLayout(inputs_);
+    column->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP_PAGE);
+    column->setSpacing(GAP_CARD);
+    bar_ = new DocumentBar(context_);
+    data_ = new DocumentDataCard(context_);
+    texts_ = new TextsCard(context_);
+    positions_ = new PositionsCard(context_);
+    advanced_ = new AdvancedTabs(context_);
+    grid_ = new QGridLayout;
+    grid_->setSpacing(GAP_CARD);
+    column->addWidget(bar_);
+    // The Tab key follows the order in which they come to the page.
+    for (QWidget* card :
+        {static_cast<QWidget*>(data_), static_cast<QWidget*>(positions_), static_cast<QWidget*>(texts_)})
+        card->setParent(inputs_);
+    column->addLayout(grid_, 1);
+    column->addWidget(advanced_);
+    area_->setWidget(inputs_);
+    // The bar takes its width from the page's margin, so that the right edges stay in line with the title
+    // row.
+    connect(area_->verticalScrollBar(), &QScrollBar::rangeChanged, this, [this, column](int, int last) {
+        column->setContentsMargins(GAP_PAGE, 0, last > 0 ? GAP_PAGE - SCROLL_BAR_WIDTH : GAP_PAGE, GAP_PAGE);
+    });
+    return area_;
+}
+
+void EditorView::resizeEvent(QResizeEvent* event)
+{
+    QWidget::resizeEvent(event);
+    arrange();
+}
+
+void EditorView::arrange()
+{
+    const bool wide = width() >= WIDE;
+    if (arranged_ == int(wide))
+        return;
+    arranged_ = wide;
+    for (QWidget* card :
+        {static_cast<QWidget*>(data_), static_cast<QWidget*>(texts_), static_cast<QWidget*>(positions_)})
+        grid_->removeWidget(card);
+    data_->setFixedWidth(LEFT_COLUMN_WIDTH);
+    if (wide) {
+        texts_->setFixedWidth(LEFT_COLUMN_WIDTH);
+        grid_->addWidget(data_, 0, 0);
+        grid_->addWidget(texts_, 1, 0);
+        grid_->addWidget(positions_, 0, 1, 2, 1);
+    } else {
+        texts_->setMinimumWidth(0);
+        texts_->setMaximumWidth(QWIDGETSIZE_MAX);
+        grid_->addWidget(positions_, 0, 0, 1, 2);
+        grid_->addWidget(data_, 1, 0);
+        grid_->addWidget(texts_, 1, 1);
+    }
+    grid_->setRowStretch(0, wide ? 0 : 1);
+    grid_->setRowStretch(1, wide ? 1 : 0);
+    grid_->setColumnStretch(1, 1);
+}
+
+void EditorView::show_more_menu()
+{
+    auto& editor = context_.editor;
+    QMenu menu(this);
+    menu.addAction(
+        "E-Rechnung (XR)", this, guarded("editor.xrechnung", [&editor] { transfer_to_xrechnung(editor); }));
+    menu.addAction(
+        "E-Rechnung (ZUGFeRD)", this, guarded("editor.zugferd", [&editor] { transfer_to_zugferd(editor); }));
+    menu.addSeparator();
+    menu.addAction(
+        "Dokument schließen", this, guarded("editor.close", [&editor] { editor.close_open_document(); }));
+    menu.exec(more_->mapToGlobal(QPoint(0, more_->height() + GAP_SMALL)));
+}
+
+void EditorView::show_record()
+{
+    context_.binding.show_record();
+    positions_->show_positions();
+    advanced_->show_record();
+    refresh();
+}
+
+void EditorView::refresh()
+{
+    take_positions();
+    context_.binding.show_record(); // some values stand at two places
+    const auto& state = context_.editor.state();
+    title_->setText(to_qt(sales::editor_title(context_.form, state)));
+    for (auto* command : {pdf_, save_, close_, more_})
+        command->setEnabled(state.active);
+    set_tone(save_, Tone::info, state.active ? Emphasis::filled : Emphasis::soft);
+    set_tone(
+        new_, state.active ? Tone::normal : Tone::info, state.active ? Emphasis::soft : Emphasis::filled);
+    inputs_->setEnabled(state.active);
+    bar_->refresh();
+    positions_->show_totals();
+    advanced_->refresh();
+}
+
+void EditorView::refresh_lists()
+{
+    bar_->refresh_lists();
+    positions_->refresh_presets();
+}
+
+void EditorView::take_positions()
+{
+    positions_->take_positions();
+}
+
+void EditorView::focus_first_field()
+{
+    area_->ensureVisible(0, 0);
+    bar_->focus_customer();
+}
+
+void EditorView::add_position()
+{
+    positions_->add_position();
+}
+
+}

@@ -1,0 +1,17 @@
+#include "ui/editor/form_part.h"
+
+#include "ui/widgets/controls.h"
+
+#include <QLineEdit>
+
+namespace orvedo::ui {
+
+QLineEdit* make_field(const FormContext& context, const TextField& field)
+{
+    auto* edit = named(new QLineEdit, field.object_name);
+    edit->setPlaceholderText(QString::fromUtf8(field.placeholder));
+    context.binding.bind(edit, context.form.*field.member);
+    return edit;
+}
+
+}

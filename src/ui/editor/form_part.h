@@ -1,0 +1,32 @@
+#pragma once
+
+#include "sales/editor_form.h"
+#include "ui/widgets/form_binding.h"
+
+#include <QString>
+
+class QLineEdit;
+
+namespace orvedo::ui {
+
+class DocumentEditor;
+
+// What every part of the editor's form works on: the record of the open document and its binding to the
+// fields. Fields take in what is typed by themselves; any other change goes through the editor.
+struct FormContext {
+    DocumentEditor& editor;
+    sales::EditorForm& form;
+    FormBinding& binding;
+};
+
+struct TextField {
+    const char* caption;
+    std::string sales::EditorForm::*member;
+    const char* placeholder = "";
+    const char* object_name = "";
+};
+
+// A text field bound to the record.
+QLineEdit* make_field(const FormContext& context, const TextField& field);
+
+}

@@ -1,0 +1,237 @@
+#include "ui/editor/output.h"
+
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "pdf/pdf_bridge.h"
+#include "sales/artifact_store.h"
+#include "sales/lifecycle.h"
+#include "sales/sales_repository.h"
+#include "sales/snapshot_builder.h"
+#include "ui/editor/document_editor.h"
+#include "ui/editor/save.h"
+#include "ui/shell/einvoice_access.h"
+#include "ui/widgets/notifications.h"
+#include "ui/widgets/progress.h"
+#include "ui/widgets/qt_text.h"
+#include "ui/widgets/window_prompt.h"
+
+#include <QDir>
+#include <QFileDialog>
+
+namespace orvedo::ui {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+const Logger LOG("document_editor");
+
+// Nothing when it cannot be built; the user has been told.
+std::optional<Json> build_snapshot(DocumentEditor& editor)
+{
+    auto* snapshots = editor.app().snapshot_service();
+    if (!snapshots) {
+        notify_error("Fehler", "SnapshotService nicht verfügbar.", &editor);
+        return {};
+    }
+    auto build = snapshots->build_snapshot_from_ui(editor.form().current_doc_type);
+    if (!build.ok()) {
+        notify_error(
+            "Snapshot-Fehler", "Snapshot konnte nicht erstellt werden\n\n" + to_qt(build.error), &editor);
+        return {};
+    }
+    return std::move(build.snapshot);
+}
+
+fs::path choose_pdf_file(DocumentEditor& editor, const Json& snapshot)
+{
+    const auto number = first_text(snapshot, {"doc.document_number", "doc.document_id"});
+    const auto name = number.empty() ? std::string("Dokument") : safe_segment(number);
+    const QDir folder(editor.app().resolve_default_export_dir());
+    auto chosen = QFileDialog::getSaveFileName(&editor,
+        to_qt(editor.form().current_doc_type) + "-PDF speichern unter", folder.filePath(to_qt(name) + ".pdf"),
+        "PDF-Dateien (*.pdf)");
+    if (!chosen.isEmpty() && !chosen.endsWith(".pdf", Qt::CaseInsensitive))
+        chosen += ".pdf";
+    return path_from_qt(chosen);
+}
+
+pdf::PdfExportResult render(DocumentEditor& editor, const fs::path& file)
+{
+    WindowPrompt prompt(&editor);
+    const auto settings = editor.export_settings_to_dict();
+    pdf::PdfExportEnvironment environment;
+    environment.snapshots = editor.app().snapshot_service();
+    environment.prompt = &prompt;
+    environment.window.language = from_qt(editor.app().pdf_language().toUpper());
+    environment.window.theme = text_at(settings, "pdf_theme");
+    environment.window.accent = text_at(settings, "pdf_accent");
+    environment.window.editor_save_path = editor.form().save_path;
+    environment.window.editor_logo_path = editor.form().logo_path;
+    environment.run_long = [&editor](const std::function<void()>& work) {
+        run_with_progress(&editor, "PDF wird erstellt …", work);
+    };
+    auto result = pdf::PDFGeneratorBridge(std::move(environment))
+                      .generate_pdf_from_editor(editor.form().current_doc_type, file);
+    if (result.ok && !fs::exists(file))
+        return {false, "Bridge meldete Erfolg, aber Datei existiert nicht: " + from_path(file)};
+    return result;
+}
+
+void archive(DocumentEditor& editor, const fs::path& file)
+{
+    const auto snapshot_id = stored_snapshot_id(editor);
+    const auto result
+        = sales::register_artifact(snapshot_id, sales::KIND_PDF, editor.form().current_doc_type, file);
+    if (!result.ok) {
+        LOG.warning("Artefakt-Registrierung fehlgeschlagen: {}", result.error);
+        notify_warning("PDF nicht archiviert",
+            "Das PDF wurde erstellt, fehlt aber im Archiv:\n\n" + to_qt(result.error), &editor);
+    }
+    auto& app = editor.app();
+    app.dispatcher().post([&app] { app.documents_changed(); });
+}
+
+// A position without a rate would leave the house untaxed.
+bool confirm_missing_rates(DocumentEditor& editor)
+{
+    if (editor.parties().company.small_business)
+        return true;
+    QStringList numbers;
+    int number = 0;
+    for (const auto& row : editor.form().positions) {
+        ++number;
+        if (!row.tax_rate && !sales::is_exempt_category(row.vat_category)
+            && !trimmed(row.description).empty())
+            numbers << QString::number(number);
+    }
+    return numbers.isEmpty()
+        || notify_confirm("MwSt fehlt",
+            "Ohne Steuersatz: Position " + numbers.join(", ")
+                + ".\n\nAuf dem Dokument steht dafür keine Mehrwertsteuer. Trotzdem fortfahren?",
+            &editor);
+}
+
+void write_pdf(DocumentEditor& editor)
+{
+    if (!confirm_missing_rates(editor))
+        return;
+    const auto save = offer_save_for_output(editor);
+    if (save == SaveForOutput::cancel)
+        return;
+    const auto snapshot = build_snapshot(editor);
+    if (!snapshot)
+        return;
+    const auto status = to_qt(editor.form().status);
+    if (const auto check = sales::DocumentLifecycleManager::validate_pdf_export(*snapshot); !check.allowed) {
+        notify_warning("PDF-Export nicht erlaubt",
+            "PDF-Erzeugung nicht möglich:\n\n" + to_qt(check.reason) + "\n\nAktueller Status: " + status,
+            &editor);
+        return;
+    }
+    const auto file = choose_pdf_file(editor, *snapshot);
+    if (file.empty())
+        return;
+    const auto result = render(editor, file);
+    if (!result.ok) {
+        LOG.error("PDF konnte nicht erzeugt werden: {}", result.message);
+        notify_error("PDF-Fehler", "PDF konnte nicht erzeugt werden.\n\n" + to_qt(result.message), &editor);
+        return;
+    }
+    notify_info("PDF erstellt",
+        "PDF wurde erfolgreich erstellt:\n\n" + to_qt(file) + "\n\nStatus: " + status + " (unverändert)",
+        &editor);
+    if (save == SaveForOutput::saved)
+        archive(editor, file);
+    if (notify_confirm("PDF öffnen", "Möchten Sie das PDF jetzt öffnen?", &editor))
+        editor.app().open_file(to_qt(file));
+}
+
+EInvoiceAccess* open_form(DocumentEditor& editor, const QString& view)
+{
+    editor.app().open_erechnung_tab(view);
+    return editor.app().neighbour<EInvoiceAccess>("E-Rechnung");
+}
+
+void hand_over(DocumentEditor& editor, EInvoiceForm form, EInvoiceAccess& forms)
+{
+    if (const auto snapshot = build_snapshot(editor))
+        forms.take_over_document(
+            form, *snapshot, editor.is_saved() ? editor.form().last_saved_snapshot_id : "");
+}
+
+}
+
+void create_pdf(DocumentEditor& editor)
+{
+    if (!editor.has_active_document())
+        return;
+    try {
+        write_pdf(editor);
+    } catch (const std::exception& error) {
+        LOG.error("PDF-Erzeugung fehlgeschlagen: {}", error.what());
+        notify_error("Fehler", QString("PDF-Erzeugung fehlgeschlagen:\n\n") + error.what(), &editor);
+    }
+}
+
+void transfer_to_xrechnung(DocumentEditor& editor)
+{
+    if (!sales::has_described_position(editor.form().positions)) {
+        notify_warning("Hinweis",
+            "Es wurden keine Positionen gefunden.\n\nFür die Übertragung zu XRechnung ist mindestens eine "
+            "Position "
+            "erforderlich.",
+            &editor);
+        return;
+    }
+    auto* forms = open_form(editor, "XRechnung");
+    if (!forms) {
+        notify_error("Fehler", "XRechnung Tab ist in der Anwendung nicht verfügbar.", &editor);
+        return;
+    }
+    try {
+        hand_over(editor, EInvoiceForm::xrechnung, *forms);
+    } catch (const std::exception& error) {
+        notify_error("Fehler", QString("Fehler beim Laden in den Tab:\n") + error.what(), &editor);
+    }
+}
+
+void transfer_to_zugferd(DocumentEditor& editor)
+{
+    if (editor.form().current_doc_type != sales::DocumentType::INVOICE) {
+        notify_warning(
+            "Nicht verfügbar", "ZUGFeRD Hybrid-PDF kann nur für Rechnungen erzeugt werden.", &editor);
+        return;
+    }
+    auto* forms = open_form(editor, "ZUGFeRD");
+    if (!forms) {
+        notify_error("Fernsteuerung fehlgeschlagen",
+            "E-Rechnung → Rechnungserstellung → ZUGFeRD ist nicht verfügbar.", &editor);
+        return;
+    }
+    try {
+        hand_over(editor, EInvoiceForm::zugferd, *forms);
+        editor.app().notify(
+            "Zur E-Rechnung gewechselt (Rechnungserstellung/ZUGFeRD). Erzeugung bitte dort starten.",
+            Notice::info);
+    } catch (const std::exception& error) {
+        notify_error("Fernsteuerung fehlgeschlagen",
+            QString("E-Rechnung-Handler konnte nicht gestartet werden:\n") + error.what(), &editor);
+    }
+}
+
+std::string stored_snapshot_id(const DocumentEditor& editor)
+{
+    const auto& form = editor.form();
+    const auto repository = editor.app().repositories().sales_repo();
+    if (repository && !form.current_doc_id.empty())
+        if (const auto stored = repository->load_document(form.current_doc_type, form.current_doc_id))
+            if (const auto id = trimmed(first_text(*stored, {"meta.snapshot_id", "snapshot_id"}));
+                !id.empty())
+                return id;
+    return form.last_saved_snapshot_id;
+}
+
+}

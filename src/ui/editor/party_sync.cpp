@@ -1,0 +1,63 @@
+#include "ui/editor/party_sync.h"
+
+#include "sales/form_rules.h"
+#include "ui/editor/document_editor.h"
+#include "ui/widgets/contact_picker.h"
+#include "ui/widgets/qt_text.h"
+
+namespace orvedo::ui {
+
+namespace {
+
+PartyAccess* party_tab(const DocumentEditor& editor)
+{
+    return editor.app().neighbour<PartyAccess>("Stammdaten");
+}
+
+}
+
+QStringList customer_names(const DocumentEditor& editor)
+{
+    const auto* tab = party_tab(editor);
+    return tab ? tab->customer_names() : QStringList();
+}
+
+QStringList company_names(const DocumentEditor& editor)
+{
+    const auto* tab = party_tab(editor);
+    return tab ? tab->company_names() : QStringList();
+}
+
+void select_customer(DocumentEditor& editor, const QString& name)
+{
+    auto* tab = party_tab(editor);
+    if (!tab)
+        return;
+    tab->select_customer(name == NO_CUSTOMER ? QString() : name.trimmed());
+    editor.change_form([buyer = editor.parties().buyer](sales::EditorForm& form) {
+        sales::take_over_buyer_reference(form, buyer, false);
+    });
+}
+
+void select_company(DocumentEditor& editor, const QString& name)
+{
+    if (auto* tab = party_tab(editor))
+        tab->select_company(name);
+}
+
+void pick_customer(DocumentEditor& editor)
+{
+    const auto picked
+        = open_contact_picker(&editor, editor.app().repositories().repo(), ContactTypes::customers);
+    if (picked && !picked->name.empty())
+        select_customer(editor, to_qt(picked->name));
+}
+
+void edit_company(DocumentEditor& editor)
+{
+    editor.app().select_tab("Stammdaten");
+    if (auto* tab = party_tab(editor))
+        tab->show_company_form();
+}
+
+}

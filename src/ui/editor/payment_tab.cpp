@@ -1,0 +1,145 @@
+#include "ui/editor/payment_tab.h"
+
+#include "sales/doc_vocabulary.h"
+#include "sales/form_fields.h"
+#include "sales/form_rules.h"
+#include "ui/editor/date_field.h"
+#include "ui/editor/document_editor.h"
+#include "ui/widgets/controls.h"
+#include "ui/widgets/qt_text.h"
+#include "ui/widgets/slots.h"
+
+#include <QBoxLayout>
+#include <QComboBox>
+#include <QLineEdit>
+
+#include <algorithm>
+
+namespace orvedo::ui {
+
+namespace {
+
+using Form = sales::EditorForm;
+
+constexpr int FORM_WIDTH = 640;
+
+struct MeansDetails {
+    std::vector<std::string> codes;
+    const char* title;
+    std::vector<TextField> fields;
+};
+
+const std::vector<MeansDetails>& means_details()
+{
+    static const std::vector<MeansDetails> details = {
+        {{"30", "58"}, "📝 BG-17: Überweisung / Credit Transfer",
+            {{"IBAN (BT-84) *:", &Form::iban, "DE89370400440532013000", "iban"},
+                {"BIC (BT-86):", &Form::bic, "COBADEFFXXX", "bic"},
+                {"Kontoinhaber (BT-85):", &Form::payment_account_holder, "Firmenname GmbH",
+                    "payment_account_holder"}}},
+        {{"49", "59"}, "📝 BG-19: Lastschrift / Direct Debit",
+            {{"Lastschrift-IBAN (BT-91) *:", &Form::payment_debit_iban, "DE89370400440532013000",
+                 "payment_debit_iban"},
+                {"Mandatsreferenz (BT-89) *:", &Form::payment_mandate_id, "MAND-2024-12345",
+                    "payment_mandate_id"},
+                {"Gläubiger-ID (BT-90):", &Form::payment_creditor_id, "DE98ZZZ09999999999",
+                    "payment_creditor_id"}}},
+        {{"48", "54", "55"}, "📝 BG-18: Kartenzahlung / Payment Card",
+            {{"Kartennr. (letzte 4, BT-87):", &Form::payment_card_pan, "****1234", "payment_card_pan"},
+                {"Karteninhaber (BT-88):", &Form::payment_card_holder, "Erika Beispiel",
+                    "payment_card_holder"}}},
+    };
+    return details;
+}
+
+}
+
+PaymentTab::PaymentTab(const FormContext& context) : context_(context)
+{
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(GAP_CARD);
+    add_means(column);
+    add_details(column);
+
+    auto* general = new FormColumn;
+    general->setMaximumWidth(FORM_WIDTH);
+    general->add("Verwendungszweck (BT-83):",
+        make_field(context,
+            {"", &Form::payment_remittance_info, "Rechnung RE-2026-001", "payment_remittance_info"}));
+    general->add("Fälligkeitsdatum (BT-9):",
+        new DateField(context, {"Fälligkeitsdatum", &Form::due_date, "YYYY-MM-DD", "payment_due_date"}));
+    general->add("Zahlungsbedingungen:",
+        make_field(context,
+            {"", &Form::payment_terms_text, "Zahlbar innerhalb 14 Tagen ohne Abzug", "payment_terms_text"}));
+    column->addWidget(make_label("📋 Allgemeine Zahlungsangaben", TextRole::card_title));
+    column->addWidget(general);
+    column->addStretch();
+}
+
+void PaymentTab::add_means(QVBoxLayout* column)
+{
+    means_ = named(new QComboBox, "payment_means");
+    means_->setEditable(true);
+    means_->setInsertPolicy(QComboBox::NoInsert);
+    for (const auto& means : sales::PAYMENT_MEANS_LABELS_DE)
+        means_->addItem(to_qt(sales::payment_means_display(means.key)));
+    context_.binding.bind(means_, context_.form.payment_method);
+    connect(means_, &QComboBox::activated, this, guarded("editor.payment_means", [this] { means_chosen(); }));
+
+    auto* form = new FormColumn;
+    form->setMaximumWidth(FORM_WIDTH);
+    form->add("Zahlungsart:", means_);
+    column->addWidget(make_label("💳 Zahlungsart (BT-81)", TextRole::card_title));
+    column->addWidget(form);
+}
+
+void PaymentTab::add_details(QVBoxLayout* column)
+{
+    for (const auto& details : means_details()) {
+        auto* panel = new QFrame;
+        panel->setProperty("role", "inset");
+        panel->setMaximumWidth(FORM_WIDTH);
+        auto* rows = new QVBoxLayout(panel);
+        rows->setContentsMargins(GAP_CARD, GAP, GAP_CARD, GAP_CARD);
+        auto* form = new FormColumn;
+        for (const auto& field : details.fields) {
+            auto* edit = make_field(context_, field);
+            form->add(QString::fromUtf8(field.caption), edit);
+            if (field.member == &Form::payment_card_pan)
+                connect(edit, &QLineEdit::editingFinished, this, guarded("editor.card_number", [edit] {
+                    edit->setText(to_qt(sales::last_four_digits(from_qt(edit->text()))));
+                }));
+        }
+        rows->addWidget(make_label(QString::fromUtf8(details.title), TextRole::card_title));
+        rows->addWidget(form);
+        column->addWidget(panel);
+        details_.push_back({details.codes, panel});
+    }
+    no_details_ = make_label(
+        "ℹ️ Für diese Zahlungsart sind keine zusätzlichen Bank-/Karten-Felder erforderlich.",
+        TextRole::caption);
+    column->addWidget(no_details_);
+}
+
+void PaymentTab::refresh()
+{
+    const auto code = sales::code_before_dash(context_.form.payment_method);
+    bool has_details = false;
+    for (const auto& details : details_) {
+        const bool fits = std::ranges::count(details.codes, code) > 0;
+        details.panel->setVisible(fits);
+        has_details = has_details || fits;
+    }
+    no_details_->setVisible(!has_details && !code.empty());
+}
+
+void PaymentTab::means_chosen()
+{
+    const auto code = sales::code_before_dash(context_.form.payment_method);
+    if (code == "30" || code == "58")
+        context_.editor.change_form([company = context_.editor.parties().company](
+                                        Form& form) { sales::sync_payment_from_company(form, company); });
+}
+
+}

@@ -1,0 +1,226 @@
+#include "ui/editor/save.h"
+
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/text.h"
+#include "sales/sales_repository.h"
+#include "sales/save_coordinator.h"
+#include "sales/snapshot_builder.h"
+#include "sales/snapshot_model.h"
+#include "ui/editor/document_editor.h"
+#include "ui/editor/document_number.h"
+#include "ui/widgets/notifications.h"
+#include "ui/widgets/qt_text.h"
+
+#include <QInputDialog>
+#include <QPointer>
+
+namespace orvedo::ui {
+
+namespace {
+
+using sales::SalesRepository;
+
+const Logger LOG("document_editor");
+
+// The build reads whatever stands in the fields: what it cannot read would be missing on the document.
+bool has_readable_fields(DocumentEditor& editor)
+{
+    const auto problems = sales::unreadable_fields(editor.form());
+    if (problems.empty())
+        return true;
+    QStringList messages;
+    for (const auto& problem : problems)
+        messages << to_qt(problem.message);
+    notify_warning("Eingaben prüfen", "Bitte zuerst berichtigen:\n\n" + messages.join("\n"), &editor);
+    return false;
+}
+
+std::string ask_for_generated_number(DocumentEditor& editor)
+{
+    if (!notify_confirm("Fehlende Dokumentnummer",
+            "Es ist keine Dokumentnummer vorhanden.\n\nMöchten Sie jetzt eine Nummer generieren?", &editor))
+        return {};
+    if (!generate_number(editor))
+        return {};
+    return trimmed(editor.form().doc_number);
+}
+
+// What the user wants to happen to the document that has the number already.
+struct Target {
+    std::string number; // empty: nothing is saved
+    std::optional<std::string> based_on;
+};
+
+std::string ask_for_other_number(DocumentEditor& editor, SalesRepository& repository,
+    const std::string& doc_type, const std::string& number)
+{
+    bool accepted = false;
+    const auto typed = QInputDialog::getText(
+        &editor, "Neues Dokument", "Neue Dokumentnummer:", QLineEdit::Normal, to_qt(number), &accepted);
+    const auto other = trimmed(from_qt(typed));
+    if (!accepted || other.empty())
+        return {};
+    if (!repository.document_exists(doc_type, other))
+        return other;
+    notify_warning("Nummer bereits vorhanden",
+        "Die Nummer '" + to_qt(other) + "' existiert bereits. Bitte wählen Sie eine andere Nummer.", &editor);
+    return {};
+}
+
+Target choose_target(DocumentEditor& editor, SalesRepository& repository, const std::string& doc_type,
+    const std::string& number)
+{
+    const auto& form = editor.form();
+    const bool is_own = number == form.current_doc_id && doc_type == form.current_doc_type;
+    const auto own_version = is_own ? std::optional(form.last_saved_snapshot_id) : std::nullopt;
+    if (!repository.document_exists(doc_type, number))
+        return {number, std::string()};
+    if (editor.is_saved())
+        return {number, own_version};
+    const auto answer = notify_question("Dokument überschreiben?",
+        "Ein Dokument mit der Nummer '" + to_qt(number)
+            + "' existiert bereits.\n\nWenn Sie fortfahren, wird der vorhandene Datensatz überschrieben.\n"
+              "Hinweis: Bereits erzeugte PDF/XML im Archiv/Export können dadurch ungültig werden.\n\n"
+              "Ja = Überschreiben\nNein = Als neues Dokument speichern\nAbbrechen = Vorgang abbrechen",
+        &editor);
+    if (answer == Answer::cancel)
+        return {};
+    if (answer == Answer::yes)
+        return {number, own_version};
+    return {ask_for_other_number(editor, repository, doc_type, number), std::string()};
+}
+
+sales::SnapshotSaveReceipt write(
+    DocumentEditor& editor, SalesRepository& repository, Json& snapshot, sales::SaveOptions options)
+{
+    try {
+        return repository.save_document_snapshot(snapshot, options);
+    } catch (const sales::SaveConflict& conflict) {
+        if (!options.based_on
+            || !notify_confirm("Dokument wurde geändert",
+                to_qt(conflict.what()) + "\n\nMöchten Sie die andere Fassung überschreiben?", &editor))
+            throw;
+        options.based_on.reset();
+        return repository.save_document_snapshot(snapshot, options);
+    }
+}
+
+void verify(const SalesRepository& repository, const sales::SnapshotSaveReceipt& receipt)
+{
+    if (receipt.doc_id.empty())
+        throw sales::SalesError("Repository lieferte keine gueltige Dokument-ID nach dem Speichern");
+    if (!repository.load_document(receipt.doc_type, receipt.doc_id))
+        throw sales::SalesError(fmt::format(
+            "Speichern konnte nicht verifiziert werden ({} {}). Kein persistierter Datensatz gefunden.",
+            receipt.doc_type, receipt.doc_id));
+}
+
+bool store(DocumentEditor& editor, SalesRepository& repository)
+{
+    auto* snapshots = editor.app().snapshot_service();
+    if (!snapshots) {
+        notify_error("Fehler", "SnapshotService nicht verfügbar – Speichern nicht möglich.", &editor);
+        return false;
+    }
+    if (!has_readable_fields(editor))
+        return false;
+    const auto doc_type = editor.form().current_doc_type;
+    auto build = snapshots->build_snapshot_from_ui(doc_type);
+    if (!build.ok()) {
+        notify_warning("Warnung", "Snapshot konnte nicht erstellt werden\n\n" + to_qt(build.error), &editor);
+        return false;
+    }
+    auto number = trimmed(editor.form().doc_number);
+    if (number.empty())
+        number = ask_for_generated_number(editor);
+    if (number.empty())
+        return false;
+    const auto target = choose_target(editor, repository, doc_type, number);
+    if (target.number.empty())
+        return false;
+    if (target.number != trimmed(editor.form().doc_number))
+        editor.change_form([&](sales::EditorForm& form) { form.doc_number = target.number; });
+
+    auto& snapshot = build.snapshot;
+    sales::set_document_number(snapshot, target.number);
+    if (const auto& context = editor.form().workflow_link_context; !context.empty())
+        set_path(snapshot, "meta.workflow_link_context", context);
+    const auto receipt = write(editor, repository, snapshot, {doc_type, target.based_on});
+    verify(repository, receipt);
+
+    editor.set_saved(
+        {receipt.doc_id, receipt.snapshot_id, receipt.doc_type}, receipt.thread_id, receipt.status);
+    auto& app = editor.app();
+    app.dispatcher().post([&app] { app.documents_changed(); });
+    app.notify(QString("Dokument gespeichert: %1 %2 (%3)")
+                   .arg(to_qt(receipt.doc_type), to_qt(receipt.doc_id), to_qt(receipt.status)),
+        Notice::ok);
+    return true;
+}
+
+}
+
+bool store_document(DocumentEditor& editor, SalesRepository& repository)
+{
+    const auto tell = [&](const char* kind, const std::exception& error) {
+        LOG.error("Fehler beim Speichern: {}: {}", kind, error.what());
+        notify_error("Fehler",
+            QString("Dokument konnte nicht gespeichert werden:\n\n%1: %2").arg(kind, QString(error.what())),
+            &editor);
+        return false;
+    };
+    try {
+        return store(editor, repository);
+    } catch (const sales::InvalidDocument& error) {
+        notify_warning("Validierung fehlgeschlagen",
+            QString("Dokument konnte nicht gespeichert werden:\n\n") + error.what(), &editor);
+        return false;
+    } catch (const sales::PermissionError& error) {
+        return tell("Berechtigung", error);
+    } catch (const sales::SaveConflict& error) {
+        return tell("Konflikt", error);
+    } catch (const sales::StorageError& error) {
+        if (!error.recovery_copy().empty())
+            notify_warning("Sicherungskopie",
+                "Das Dokument wurde als Datei gesichert:\n" + to_qt(error.recovery_copy()), &editor);
+        return tell("Datenbank", error);
+    } catch (const std::exception& error) {
+        return tell("Fehler", error);
+    }
+}
+
+bool save_open_document(DocumentEditor& editor)
+{
+    if (!editor.has_active_document()) {
+        notify_info("Kein Dokument geöffnet",
+            "Bitte zuerst ein neues Dokument anlegen oder ein bestehendes Dokument laden.", &editor);
+        return false;
+    }
+    auto& app = editor.app();
+    sales::SaveCoordinator coordinator(app.repositories(), &app);
+    const auto result = coordinator.user_save(editor);
+    // A refused right and a failed save have told the user themselves.
+    const auto& code = coordinator.last_error().code;
+    if (!code.empty() && code != "shared_db_write_denied")
+        notify_error(
+            "Fehler", "Dokument konnte nicht gespeichert werden:\n\n" + to_qt(result.error), &editor);
+    return result.ok;
+}
+
+SaveForOutput offer_save_for_output(DocumentEditor& editor)
+{
+    if (editor.is_saved())
+        return SaveForOutput::saved;
+    const auto answer = notify_question("Hinweis",
+        "Dieser Stand ist noch nicht in der Datenbank gespeichert. Möchten Sie jetzt speichern, damit "
+        "PDF/XML im "
+        "Archiv & Export verfügbar ist?",
+        &editor);
+    if (answer == Answer::no)
+        return SaveForOutput::without_saving;
+    const bool saved = answer == Answer::yes && save_open_document(editor) && editor.is_saved();
+    return saved ? SaveForOutput::saved : SaveForOutput::cancel;
+}
+
+}

@@ -1,0 +1,108 @@
+#include "ui/editor/texts_card.h"
+
+#include "foundation/doc_texts.h"
+#include "sales/form_texts.h"
+#include "ui/editor/document_editor.h"
+#include "ui/widgets/slots.h"
+
+#include <QBoxLayout>
+#include <QButtonGroup>
+#include <QCheckBox>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QStackedWidget>
+
+namespace orvedo::ui {
+
+namespace {
+
+using Form = sales::EditorForm;
+
+constexpr int LEAST_HEIGHT = 120;
+constexpr int TABS_IN_FIRST_ROW = 3;
+
+struct TextArea {
+    const char* title;
+    std::string Form::*member;
+    const char* object_name;
+};
+
+constexpr TextArea TEXT_AREAS[] = {
+    {"Einleitung", &Form::text_intro, "text_intro"},
+    {"Zahlung", &Form::text_payment, "text_payment"},
+    {"Fußzeile", &Form::text_footer, "text_footer"},
+    {"Reverse-Charge-Hinweis", &Form::text_reversecharge, "text_reversecharge"},
+    {"Export-Hinweis", &Form::text_exportnote, "text_exportnote"},
+    {"Notizen", &Form::text_notes, "text_notes"},
+};
+
+}
+
+TextsCard::TextsCard(const FormContext& context) : Card("Dokument-Texte")
+{
+    const std::pair<const char*, bool Form::*> defaults[]
+        = {{"RC", &Form::use_default_reversecharge}, {"Export", &Form::use_default_exportnote}};
+    for (const auto& [caption, member] : defaults) {
+        auto* box = named(new QCheckBox(caption),
+            member == &Form::use_default_exportnote ? "use_default_exportnote" : "use_default_reversecharge");
+        box->setAccessibleName(QString("Standardtext laden: %1").arg(caption));
+        context.binding.bind(box, context.form.*member);
+        head()->addWidget(box);
+    }
+    add_commands(context);
+    add_areas(context);
+}
+
+void TextsCard::add_commands(const FormContext& context)
+{
+    auto* row = new QHBoxLayout;
+    auto* load = make_button("load_default_texts", "Standardtexte laden");
+    auto* clear = make_button("clear_texts", "Texte leeren");
+    row->addWidget(load);
+    row->addWidget(clear);
+    row->addStretch();
+    body()->addLayout(row);
+    auto& editor = context.editor;
+    connect(load, &QPushButton::clicked, this, guarded("editor.default_texts", [&editor] {
+        editor.change_form(
+            [](Form& form) { sales::load_default_texts(form, *current_doc_texts(), sales::Texts::replace); });
+    }));
+    connect(clear, &QPushButton::clicked, this,
+        guarded("editor.clear_texts", [&editor] { editor.change_form(sales::clear_document_texts); }));
+}
+
+// Six names do not fit into one row of tabs at the width of the column.
+void TextsCard::add_areas(const FormContext& context)
+{
+    auto* group = new QButtonGroup(this);
+    auto* pages = new QStackedWidget;
+    QHBoxLayout* row = nullptr;
+    for (const auto& area : TEXT_AREAS) {
+        const int index = pages->count();
+        if (index % TABS_IN_FIRST_ROW == 0) {
+            row = new QHBoxLayout;
+            row->setSpacing(GAP_SMALL);
+            body()->addLayout(row);
+        }
+        const auto title = QString::fromUtf8(area.title);
+        auto* tab = named(new QPushButton(title), qPrintable(QString("show_") + area.object_name));
+        tab->setProperty("text_tab", true);
+        tab->setCheckable(true);
+        tab->setChecked(index == 0);
+        group->addButton(tab, index);
+        row->addWidget(tab);
+        if (index % TABS_IN_FIRST_ROW == TABS_IN_FIRST_ROW - 1)
+            row->addStretch();
+
+        auto* text = named(new QPlainTextEdit, area.object_name);
+        text->setAccessibleName(title);
+        text->setTabChangesFocus(true);
+        text->setMinimumHeight(LEAST_HEIGHT);
+        context.binding.bind(text, context.form.*area.member);
+        pages->addWidget(text);
+    }
+    connect(group, &QButtonGroup::idClicked, pages, &QStackedWidget::setCurrentIndex);
+    body()->addWidget(pages, 1);
+}
+
+}

@@ -1,0 +1,496 @@
+#include "ui/masterdata/company_actions.h"
+
+#include "database/store.h"
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "platform/open_document.h"
+#include "sales/party_records.h"
+#include "ui/masterdata/company_logo.h"
+#include "ui/masterdata/master_data_tab.h"
+#include "ui/masterdata/party_panel.h"
+#include "ui/masterdata/party_sections.h"
+#include "ui/masterdata/record_lists.h"
+#include "ui/widgets/notifications.h"
+#include "ui/widgets/pickers.h"
+#include "ui/widgets/qt_text.h"
+#include "ui/widgets/save_as_dialogs.h"
+#include "ui/widgets/slots.h"
+#include "ui/widgets/symbol_icon.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QFileDialog>
+#include <QLineEdit>
+#include <QPushButton>
+
+namespace orvedo::ui {
+
+namespace {
+
+const Logger LOG("masterdata");
+
+QStringList database_names(const database::SQLiteStore& store)
+{
+    std::vector<std::string> names;
+    for (const auto& supplier : store.list_suppliers())
+        names.push_back(supplier.name);
+    return distinct_names(names);
+}
+
+bool shows_same_company(const sales::PartyForms& a, const sales::PartyForms& b)
+{
+    return a.company == b.company && a.seller_profile == b.seller_profile
+        && a.active_company_profile_id == b.active_company_profile_id
+        && a.active_company_profile_label == b.active_company_profile_label;
+}
+
+// The same company, whatever its data were when the document was written.
+bool belong_together(const sales::PartyForms& a, const sales::PartyForms& b)
+{
+    if (!a.active_company_profile_id.empty() && !b.active_company_profile_id.empty())
+        return a.active_company_profile_id == b.active_company_profile_id;
+    return a.active_company_profile_label == b.active_company_profile_label
+        || trimmed(a.company.name) == trimmed(b.company.name);
+}
+
+}
+
+CompanyActions::CompanyActions(
+    MasterDataTab& tab, sales::PartyForms& forms, const std::function<void()>& on_typed)
+    : tab_(tab), forms_(forms), panel_(new PartyPanel("company_panel", "Firmendaten (* = Pflichtfeld)",
+                                    forms.company.country_code, on_typed))
+{
+    build_lists();
+    build_logo_row();
+    refresh_lists();
+}
+
+void CompanyActions::build_lists()
+{
+    is_start_profile_ = named(new QCheckBox("Als Standardprofil beim Start laden"), "start_profile");
+    is_start_profile_->setIcon(symbol_icon("⭐"));
+    is_start_profile_->setIconSize({16, 16});
+    preset_list_ = panel_->add_list("company_preset", "Preset:",
+        {
+            {"new_company", "📝", "Neue Firma", Tone::normal, [this] { start_new_company(); }},
+            {"save_company_preset", "💾", "Firma als Preset speichern", Tone::normal,
+                [this] { save_preset(); }},
+            {"delete_company_preset", "🗑️", "Preset löschen", Tone::warning,
+                [this] { delete_preset(); }},
+        },
+        is_start_profile_);
+    database_list_ = panel_->add_list("company_db", "DB:",
+        {
+            {"load_company", "📥", "Firma aus der Datenbank laden", Tone::normal,
+                [this] { load_from_database(); }},
+            {"save_company", "💾", "Firma in der Datenbank speichern", Tone::success,
+                [this] { save_to_database(); }},
+            {"delete_company", "🗑️", "Firma aus der Datenbank löschen", Tone::warning,
+                [this] { delete_from_database(); }},
+            {"restore_company", "🔄", "Gelöschte Firma wiederherstellen", Tone::info,
+                [this] { restore_in_database(); }},
+        });
+    QObject::connect(preset_list_, &QComboBox::activated, panel_,
+        guarded("company_preset", [this] { select(preset_list_->currentText()); }));
+    QObject::connect(is_start_profile_, &QCheckBox::clicked, panel_,
+        guarded("start_profile", [this](bool on) { change_start_profile(on); }));
+}
+
+void CompanyActions::build_logo_row()
+{
+    auto* column = add_company_sections(*panel_, forms_.company);
+    auto* logo = named(new QLineEdit, "f_logo_path");
+    logo->setReadOnly(true);
+    panel_->binding().bind(logo, forms_.company.logo_path);
+    auto* field = new QWidget;
+    auto* row = new QHBoxLayout(field);
+    row->setContentsMargins(0, 0, 0, 0);
+    row->setSpacing(GAP_ROW);
+    row->addWidget(logo, 1);
+    const std::tuple<const char*, const char*, const char*, Tone, void (CompanyActions::*)()> actions[] = {
+        {"choose_logo", "📁", "Logo auswählen oder zeigen", Tone::normal, &CompanyActions::choose_logo},
+        {"remove_logo", "🗑️", "Logo entfernen", Tone::warning, &CompanyActions::remove_logo},
+    };
+    for (const auto& [name, symbol, description, tone, action] : actions) {
+        auto* button = make_icon_button(name, symbol, description, tone);
+        QObject::connect(
+            button, &QPushButton::clicked, panel_, guarded(name, [this, action] { (this->*action)(); }));
+        row->addWidget(button);
+    }
+    column->add("Logo:", field);
+}
+
+void CompanyActions::show_record()
+{
+    panel_->show_record();
+    choose_in_list(preset_list_, to_qt(forms_.seller_profile));
+    show_start_profile();
+}
+
+bool CompanyActions::has_choice() const
+{
+    return !preset_list_->currentText().isEmpty();
+}
+
+QStringList CompanyActions::names() const
+{
+    if (const auto names = presets_.names(); !names.empty())
+        return to_qt_list(names);
+    try {
+        return database_names(*tab_.store());
+    } catch (const std::exception& error) {
+        LOG.warning("Firmen nicht lesbar: {}", error.what());
+        return {};
+    }
+}
+
+void CompanyActions::refresh_lists()
+{
+    fill_list(preset_list_, to_qt_list(presets_.names()), to_qt(forms_.seller_profile));
+    refresh_database_list(database_list_->currentText());
+    show_start_profile();
+}
+
+void CompanyActions::refresh_database_list(const QString& choice)
+{
+    try {
+        fill_list(database_list_, QStringList("") + database_names(*tab_.store()), choice);
+    } catch (const std::exception& error) {
+        LOG.warning("Firmenliste nicht lesbar: {}", error.what());
+    }
+}
+
+void CompanyActions::show_start_profile()
+{
+    const auto chosen = from_qt(preset_list_->currentText());
+    is_start_profile_->setChecked(!chosen.empty() && chosen == start_profile_.name());
+}
+
+void CompanyActions::change_start_profile(bool on)
+{
+    const auto chosen = from_qt(preset_list_->currentText());
+    if (chosen.empty())
+        notify_info("Standardprofil", "Bitte zuerst ein Firmenprofil auswählen.", &tab_);
+    else if (on || start_profile_.name() == chosen)
+        tab_.attempt("Standardprofil konnte nicht gespeichert werden:\n",
+            [&] { start_profile_.set_name(on ? chosen : ""); });
+    show_start_profile();
+}
+
+// Documents of a company that is also in the database carry its id, whichever list it was chosen from.
+CompanyActions::Profile CompanyActions::profile_of(const Json& preset, const std::string& name) const
+{
+    auto company = sales::company_from_preset(preset);
+    auto id = stored_id(company.name);
+    if (id.empty() && forms_.active_company_profile_label == name)
+        id = forms_.active_company_profile_id;
+    return {name, std::move(id), std::move(company)};
+}
+
+CompanyActions::Profile CompanyActions::profile_of(const database::Supplier& supplier)
+{
+    return {
+        trimmed(supplier.name), trimmed(supplier.company_profile_id), sales::form_from_supplier(supplier)};
+}
+
+std::optional<CompanyActions::Profile> CompanyActions::find(const std::string& name) const
+{
+    if (name.empty())
+        return std::nullopt;
+    if (const auto preset = presets_.find(name))
+        return profile_of(*preset, name);
+    try {
+        if (const auto supplier = tab_.store()->get_supplier_profile(name))
+            return profile_of(*supplier);
+    } catch (const std::exception& error) {
+        LOG.warning("Firma nicht aus der Datenbank geladen: {}", error.what());
+    }
+    return std::nullopt;
+}
+
+std::string CompanyActions::stored_id(const std::string& company_name) const
+{
+    try {
+        if (!trimmed(company_name).empty())
+            if (const auto supplier = tab_.store()->get_supplier_profile(trimmed(company_name)))
+                return trimmed(supplier->company_profile_id);
+    } catch (const std::exception& error) {
+        LOG.warning("Firmenprofil nicht gefunden: {}", error.what());
+    }
+    return {};
+}
+
+void CompanyActions::fill_form(const Profile& profile, bool by_user)
+{
+    own_.reset();
+    tab_.change_forms(
+        [&](sales::PartyForms& forms) {
+            forms.company = profile.company;
+            forms.seller_profile = profile.name;
+            forms.active_company_profile_id = profile.id;
+            forms.active_company_profile_label = profile.name;
+        },
+        by_user ? ChangedBy::user : ChangedBy::program);
+    if (by_user)
+        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_company_chosen(); });
+}
+
+void CompanyActions::select(const QString& name)
+{
+    if (name.isEmpty())
+        return;
+    tab_.attempt("Firmenprofil konnte nicht geladen werden:\n", [&] {
+        if (const auto profile = find(from_qt(name)))
+            fill_form(*profile, true);
+        else
+            notify_warning(
+                "Nicht gefunden", "Firmenprofil '" + name + "' nicht in firms.json gefunden.", &tab_);
+    });
+    show_record();
+}
+
+void CompanyActions::load_preset(const QString& name)
+{
+    const auto wanted = from_qt(name);
+    const auto record = presets_.find(wanted);
+    if (!record) {
+        LOG.warning("Firmenprofil '{}' nicht gefunden", wanted);
+        return;
+    }
+    auto profile = profile_of(*record, wanted);
+    profile.company = sales::company_from_preset(*record, sales::PresetKeys::current);
+    fill_form(profile, false);
+}
+
+void CompanyActions::load_start_profile()
+{
+    const auto names = presets_.names();
+    try {
+        if (const auto profile = find(start_profile_.choose(names)))
+            fill_form(*profile, false);
+        else if (const auto supplier = tab_.store()->get_supplier())
+            fill_form(profile_of(*supplier), false);
+    } catch (const std::exception& error) {
+        LOG.warning("Preset-Init MasterData: {}", error.what());
+    }
+}
+
+void CompanyActions::remember_own_company(const sales::PartyForms& next)
+{
+    if (!own_ && !shows_same_company(forms_, next))
+        own_ = forms_;
+}
+
+void CompanyActions::reload()
+{
+    if (!own_)
+        return;
+    const auto own = *std::exchange(own_, std::nullopt);
+    if (!belong_together(own, forms_))
+        for (const auto& name : {forms_.active_company_profile_label, forms_.company.name})
+            if (const auto profile = find(trimmed(name))) {
+                fill_form(*profile, false);
+                return;
+            }
+    tab_.change_forms(
+        [&](sales::PartyForms& forms) {
+            forms.company = own.company;
+            forms.seller_profile = own.seller_profile;
+            forms.active_company_profile_id = own.active_company_profile_id;
+            forms.active_company_profile_label = own.active_company_profile_label;
+        },
+        ChangedBy::program);
+}
+
+void CompanyActions::clear_form()
+{
+    fill_form({}, true);
+}
+
+void CompanyActions::start_new_company()
+{
+    clear_form();
+    panel_->set_open(true);
+    panel_->findChild<QLineEdit*>("f_name")->setFocus();
+}
+
+void CompanyActions::save_preset()
+{
+    tab_.attempt("Firmenprofil konnte nicht gespeichert werden:\n", [this] {
+        const auto choice = PresetSaveDialog(
+            "Firmenprofil speichern", to_qt_list(presets_.names()), preset_list_->currentText(), &tab_)
+                                .ask();
+        if (!choice)
+            return;
+        const auto name = from_qt(choice->name);
+        presets_.save(name, sales::company_preset(forms_.company, name));
+        own_.reset();
+        tab_.change_forms([&](sales::PartyForms& forms) { forms.seller_profile = name; }, ChangedBy::program);
+        refresh_lists();
+        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        if (choice->overwrite)
+            notify_info("Überschrieben", "Firmenprofil '" + choice->name + "' wurde aktualisiert.", &tab_);
+        else
+            notify_info("Gespeichert", "Neues Firmenprofil '" + choice->name + "' erstellt.", &tab_);
+    });
+}
+
+void CompanyActions::delete_preset()
+{
+    const auto name = preset_list_->currentText();
+    if (name.isEmpty()) {
+        notify_warning("Hinweis", "Kein Preset geladen.", &tab_);
+        return;
+    }
+    if (!notify_confirm("Preset löschen?",
+            "Firmenprofil '" + name
+                + "' wirklich aus Presets löschen?\n\nHinweis: Daten in der Datenbank bleiben erhalten!",
+            &tab_))
+        return;
+    tab_.attempt("Preset konnte nicht gelöscht werden:\n", [&] {
+        if (!presets_.remove(from_qt(name))) {
+            notify_info("Hinweis", "Preset '" + name + "' nicht gefunden.", &tab_);
+            return;
+        }
+        if (!tab_.has_open_document())
+            clear_form();
+        refresh_lists();
+        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        notify_info("Gelöscht", "Firmenprofil '" + name + "' aus Presets entfernt.", &tab_);
+    });
+}
+
+void CompanyActions::load_from_database()
+{
+    const auto name = database_list_->currentText();
+    if (name.isEmpty()) {
+        notify_warning("Hinweis", "Bitte Firma aus DB-Dropdown auswählen.", &tab_);
+        return;
+    }
+    tab_.attempt("Fehler beim Laden: ", [&] {
+        for (const auto& supplier : tab_.store()->list_suppliers()) {
+            if (to_qt(supplier.name).trimmed() != name)
+                continue;
+            fill_form(profile_of(supplier), true);
+            return;
+        }
+        notify_error("Fehler", "Firma '" + name + "' nicht gefunden.", &tab_);
+    });
+}
+
+void CompanyActions::save_to_database()
+{
+    if (!tab_.may_write())
+        return;
+    const auto supplier = sales::supplier_from_form(forms_.company);
+    const auto name = to_qt(supplier.name);
+    if (name.isEmpty()) {
+        notify_warning("Speichern", "Bitte Firmenname angeben.", &tab_);
+        return;
+    }
+    tab_.attempt("Firma konnte nicht in DB gespeichert werden:\n", [&] {
+        tab_.store()->upsert_supplier(supplier);
+        own_.reset();
+        tab_.change_forms(
+            [&](sales::PartyForms& forms) {
+                forms.active_company_profile_id = stored_id(supplier.name);
+                forms.active_company_profile_label = supplier.name;
+            },
+            ChangedBy::program);
+        refresh_database_list(name);
+        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        notify_info("In DB gespeichert", "Firma '" + name + "' in Datenbank gespeichert.", &tab_);
+    });
+}
+
+// The company in the form is meant, whatever the list shows.
+void CompanyActions::delete_from_database()
+{
+    if (!tab_.may_write())
+        return;
+    const auto name = trimmed(forms_.company.name);
+    if (name.empty()) {
+        notify_info("Löschen", "Kein Firmenname im Formular gefunden.", &tab_);
+        return;
+    }
+    if (!notify_confirm("Bestätigen", "Profil '" + to_qt(name) + "' wirklich löschen?", &tab_))
+        return;
+    tab_.attempt("Löschen fehlgeschlagen: ", [&] {
+        tab_.store()->delete_supplier(name);
+        refresh_database_list({});
+        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        notify_info("Löschen", "Profil '" + to_qt(name) + "' wurde in den Papierkorb verschoben.", &tab_);
+    });
+}
+
+void CompanyActions::restore_in_database()
+{
+    if (!tab_.may_write())
+        return;
+    tab_.attempt("Wiederherstellen fehlgeschlagen: ", [this] {
+        const auto store = tab_.store();
+        std::vector<std::string> deleted;
+        for (const auto& record : store->list_deleted_suppliers())
+            deleted.push_back(text_at(record, "name"));
+        const auto names = distinct_names(deleted);
+        if (names.isEmpty()) {
+            notify_info("Restore", "Keine gelöschten Profile vorhanden.", &tab_);
+            return;
+        }
+        const auto choice = ask_option_dialog(&tab_, {"Wiederherstellen", "Profil wählen:", names, {}, true});
+        if (!choice)
+            return;
+        store->restore_supplier(from_qt(*choice));
+        refresh_database_list(*choice);
+        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        notify_info("Wiederhergestellt", "Profil '" + *choice + "' wiederhergestellt.", &tab_);
+    });
+}
+
+void CompanyActions::choose_logo()
+{
+    if (const auto file = find_logo_file(forms_.company.logo_path)) {
+        platform::show_in_folder(*file);
+        return;
+    }
+    const auto picture = QFileDialog::getOpenFileName(&tab_, "Firmenlogo auswählen", {},
+        "Bild-Dateien (*.png *.jpg *.jpeg *.gif *.bmp);;Alle Dateien (*.*)");
+    if (picture.isEmpty())
+        return;
+    const auto chosen = from_qt(preset_list_->currentText());
+    const auto company = chosen.empty() ? trimmed(forms_.company.name) : chosen;
+    if (company.empty()) {
+        notify_warning("Hinweis", "Bitte erst Firmenprofil laden oder Namen eingeben.", &tab_);
+        return;
+    }
+    tab_.attempt("Logo konnte nicht gespeichert werden:\n", [&] {
+        const auto logo = store_logo(path_from_qt(picture), company, presets_.logos_of_others(company));
+        set_logo(logo);
+        notify_info("Erfolg", "Logo gespeichert:\n" + to_qt(get_data_dir() / to_path(logo)), &tab_);
+    });
+}
+
+void CompanyActions::remove_logo()
+{
+    if (!notify_confirm(
+            "Logo entfernen?", "Logo-Referenz wirklich entfernen?\n(Datei bleibt erhalten)", &tab_))
+        return;
+    tab_.attempt("Fehler beim Entfernen:\n", [this] {
+        set_logo({});
+        notify_info("Entfernt", "Logo-Referenz wurde entfernt.", &tab_);
+    });
+}
+
+// In the form, the open document and the chosen preset. The database learns of it with the next save.
+void CompanyActions::set_logo(const std::string& logo_path)
+{
+    if (const auto chosen = from_qt(preset_list_->currentText()); !chosen.empty())
+        presets_.set_logo(chosen, logo_path);
+    tab_.change_forms([&](sales::PartyForms& forms) { forms.company.logo_path = logo_path; });
+    tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_company_logo_changed(); });
+}
+
+}

@@ -1,0 +1,300 @@
+#include "ui/masterdata/customer_actions.h"
+
+#include "database/store.h"
+#include "foundation/log.h"
+#include "foundation/text.h"
+#include "sales/party_records.h"
+#include "ui/masterdata/master_data_tab.h"
+#include "ui/masterdata/party_panel.h"
+#include "ui/masterdata/party_sections.h"
+#include "ui/masterdata/record_lists.h"
+#include "ui/widgets/notifications.h"
+#include "ui/widgets/pickers.h"
+#include "ui/widgets/qt_text.h"
+#include "ui/widgets/save_as_dialogs.h"
+#include "ui/widgets/slots.h"
+
+#include <QComboBox>
+
+namespace orvedo::ui {
+
+namespace {
+
+const Logger LOG("masterdata");
+
+QStringList database_names(const database::SQLiteStore& store)
+{
+    std::vector<std::string> names;
+    for (const auto& customer : store.list_customer_names())
+        names.push_back(customer.name);
+    return distinct_names(names);
+}
+
+}
+
+CustomerActions::CustomerActions(
+    MasterDataTab& tab, sales::PartyForms& forms, const std::function<void()>& on_typed)
+    : tab_(tab), forms_(forms), panel_(new PartyPanel("customer_panel", "Kundendaten (* = Pflichtfeld)",
+                                    forms.buyer.country_code, on_typed))
+{
+    preset_list_ = panel_->add_list("customer_preset", "Preset:",
+        {
+            {"clear_customer", "📝", "Kundendaten leeren", Tone::normal, [this] { clear_form(); }},
+            {"save_customer_preset", "💾", "Kunde als Preset speichern", Tone::normal,
+                [this] { save_preset(); }},
+            {"delete_customer_preset", "🗑️", "Preset löschen", Tone::warning,
+                [this] { delete_preset(); }},
+        });
+    database_list_ = panel_->add_list("customer_db", "DB:",
+        {
+            {"load_customer", "📥", "Kunde aus der Datenbank laden", Tone::normal,
+                [this] { load_from_database(); }},
+            {"save_customer", "💾", "Kunde in der Datenbank speichern", Tone::success,
+                [this] { save_to_database(); }},
+            {"delete_customer", "🗑️", "Kunde aus der Datenbank löschen", Tone::warning,
+                [this] { delete_from_database(); }},
+            {"restore_customer", "🔄", "Gelöschten Kunden wiederherstellen", Tone::info,
+                [this] { restore_in_database(); }},
+        });
+    make_searchable_list(database_list_);
+    add_customer_sections(*panel_, forms.buyer);
+    QObject::connect(preset_list_, &QComboBox::activated, panel_,
+        guarded("customer_preset", [this] { select_preset(preset_list_->currentText()); }));
+    QObject::connect(
+        panel_, &PartyPanel::opened, panel_, guarded("customer_opened", [this] { show_preset_list(); }));
+    refresh_lists();
+}
+
+void CustomerActions::show_record()
+{
+    panel_->show_record();
+    choose_in_list(preset_list_, to_qt(forms_.selected_customer));
+}
+
+bool CustomerActions::has_choice() const
+{
+    return !preset_list_->currentText().isEmpty();
+}
+
+QStringList CustomerActions::names() const
+{
+    auto names = presets_.names();
+    try {
+        for (const auto& customer : tab_.store()->list_customer_names())
+            names.push_back(customer.name);
+    } catch (const std::exception& error) {
+        LOG.warning("Kunden nicht lesbar: {}", error.what());
+    }
+    return distinct_names(names);
+}
+
+void CustomerActions::refresh_lists()
+{
+    show_preset_list();
+    refresh_database_list(database_list_->currentText());
+}
+
+void CustomerActions::show_preset_list()
+{
+    fill_list(preset_list_, QStringList("") + to_qt_list(presets_.names()), to_qt(forms_.selected_customer));
+}
+
+void CustomerActions::refresh_database_list(const QString& choice)
+{
+    try {
+        fill_list(database_list_, QStringList("") + database_names(*tab_.store()), choice);
+    } catch (const std::exception& error) {
+        LOG.warning("Kundenliste nicht lesbar: {}", error.what());
+    }
+}
+
+void CustomerActions::fill_form(const sales::BuyerForm& buyer, const std::string& choice)
+{
+    tab_.change_forms([&](sales::PartyForms& forms) {
+        forms.buyer = buyer;
+        forms.selected_customer = choice;
+    });
+}
+
+void CustomerActions::clear_form()
+{
+    fill_form({}, {});
+}
+
+void CustomerActions::select(const QString& name)
+{
+    if (name.isEmpty()) {
+        clear_form();
+        return;
+    }
+    const auto wanted = from_qt(name);
+    try {
+        if (const auto customer = tab_.store()->find_customer_by_name(wanted)) {
+            fill_form(sales::form_from_customer(*customer), trimmed(customer->name));
+            return;
+        }
+    } catch (const std::exception& error) {
+        LOG.warning("Kunde nicht aus der Datenbank geladen: {}", error.what());
+    }
+    if (const auto record = presets_.find_in_any_case(wanted))
+        fill_form(sales::buyer_from_record(*record), wanted);
+    else
+        notify_info("Kunde laden",
+            "Kunde '" + name + "' weder in der Datenbank noch in den Presets (kunden.json) gefunden.", &tab_);
+}
+
+void CustomerActions::select_preset(const QString& name)
+{
+    if (name.isEmpty())
+        return;
+    if (const auto record = presets_.find(from_qt(name)))
+        fill_form(sales::buyer_from_record(*record), from_qt(name));
+    else
+        notify_info("Kunde laden", "Kein Eintrag '" + name + "' in kunden.json gefunden.", &tab_);
+}
+
+void CustomerActions::save_preset()
+{
+    tab_.attempt("Kundenprofil konnte nicht gespeichert werden:\n", [this] {
+        const auto choice = PresetSaveDialog(
+            "Kundenprofil speichern", to_qt_list(presets_.names()), preset_list_->currentText(), &tab_)
+                                .ask();
+        if (!choice)
+            return;
+        const auto name = from_qt(choice->name);
+        presets_.save(name, sales::customer_preset(forms_.buyer, name));
+        tab_.change_forms(
+            [&](sales::PartyForms& forms) { forms.selected_customer = name; }, ChangedBy::program);
+        show_preset_list();
+        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        if (choice->overwrite)
+            notify_info("Überschrieben", "Kundenprofil '" + choice->name + "' wurde aktualisiert.", &tab_);
+        else
+            notify_info("Gespeichert", "Neues Kundenprofil '" + choice->name + "' erstellt.", &tab_);
+    });
+}
+
+void CustomerActions::delete_preset()
+{
+    const auto name = preset_list_->currentText();
+    if (name.isEmpty()) {
+        notify_warning("Hinweis", "Kein Preset geladen.", &tab_);
+        return;
+    }
+    if (!notify_confirm("Preset löschen?",
+            "Kundenprofil '" + name
+                + "' wirklich aus Presets löschen?\n\nHinweis: Daten in der Datenbank bleiben erhalten!",
+            &tab_))
+        return;
+    tab_.attempt("Preset konnte nicht gelöscht werden:\n", [&] {
+        if (!presets_.remove(from_qt(name))) {
+            notify_info("Hinweis", "Preset '" + name + "' nicht gefunden.", &tab_);
+            return;
+        }
+        if (!tab_.has_open_document())
+            clear_form();
+        show_preset_list();
+        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        notify_info("Gelöscht", "Kundenprofil '" + name + "' aus Presets entfernt.", &tab_);
+    });
+}
+
+void CustomerActions::load_from_database()
+{
+    const auto name = database_list_->currentText().trimmed();
+    if (name.isEmpty()) {
+        notify_warning("Hinweis", "Bitte Kunde aus DB-Dropdown auswählen.", &tab_);
+        return;
+    }
+    tab_.attempt("Fehler beim Laden: ", [&] {
+        if (const auto customer = tab_.store()->find_customer_by_name(from_qt(name)))
+            fill_form(sales::form_from_customer(*customer), trimmed(customer->name));
+        else
+            notify_error("Fehler", "Kunde '" + name + "' nicht gefunden.", &tab_);
+    });
+}
+
+void CustomerActions::save_to_database()
+{
+    if (!tab_.may_write())
+        return;
+    tab_.attempt("Kunde konnte nicht in DB gespeichert werden:\n", [this] {
+        const auto store = tab_.store();
+        const auto chosen = database_list_->currentText().trimmed();
+        const auto choice = DbSaveDialog("Kundendaten in DB speichern", database_names(*store),
+            chosen.isEmpty() ? to_qt(trimmed(forms_.buyer.name)) : chosen, &tab_)
+                                .ask();
+        if (!choice)
+            return;
+        const auto name = from_qt(choice->name);
+        auto buyer = forms_.buyer;
+        buyer.name = name;
+        const auto customer = sales::customer_from_form(buyer);
+        store->upsert_customer(customer);
+        if (!customer.customer_number.empty())
+            store->restore_customer(customer); // the number may be that of a deleted one
+        fill_form(buyer, name);
+        refresh_database_list(choice->name);
+        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        notify_info("In DB gespeichert", "Kunde '" + choice->name + "' in Datenbank gespeichert.", &tab_);
+    });
+}
+
+void CustomerActions::delete_from_database()
+{
+    if (!tab_.may_write())
+        return;
+    const auto name = database_list_->currentText().trimmed();
+    if (name.isEmpty()) {
+        notify_warning("Hinweis", "Bitte Kunde auswählen.", &tab_);
+        return;
+    }
+    if (!notify_confirm("Kunde löschen?",
+            "Kunde '" + name + "' wirklich löschen?\n(Kann wiederhergestellt werden)", &tab_))
+        return;
+    tab_.attempt("Fehler beim Löschen: ", [&] {
+        const auto store = tab_.store();
+        const auto customer = store->find_customer_by_name(from_qt(name));
+        if (!customer) {
+            notify_error("Fehler", "Kunde '" + name + "' nicht gefunden.", &tab_);
+            return;
+        }
+        store->delete_customer(*customer);
+        refresh_database_list();
+        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        notify_info("Gelöscht", "Kunde '" + name + "' gelöscht.", &tab_);
+    });
+}
+
+void CustomerActions::restore_in_database()
+{
+    if (!tab_.may_write())
+        return;
+    tab_.attempt("", [this] {
+        const auto store = tab_.store();
+        const auto deleted = store->list_deleted_customers();
+        QStringList names;
+        for (const auto& customer : deleted)
+            if (!customer.name.empty())
+                names << to_qt(customer.name);
+        if (names.isEmpty()) {
+            notify_info("Wiederherstellen", "Keine gelöschten Kunden vorhanden.", &tab_);
+            return;
+        }
+        const auto choice
+            = ask_option_dialog(&tab_, {"Wiederherstellen", "Gelöschten Kunden wählen:", names, {}, true});
+        if (!choice)
+            return;
+        for (const auto& customer : deleted) {
+            if (trimmed(customer.name) != from_qt(*choice))
+                continue;
+            store->restore_customer(customer);
+            break;
+        }
+        refresh_database_list(*choice);
+        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        notify_info("Wiederhergestellt", "Kunde '" + *choice + "' wiederhergestellt.", &tab_);
+    });
+}
+
+}

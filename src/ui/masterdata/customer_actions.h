@@ -1,0 +1,53 @@
+#pragma once
+
+#include "sales/party_forms.h"
+#include "ui/masterdata/party_presets.h"
+
+#include <QStringList>
+
+class QComboBox;
+
+namespace orvedo::ui {
+
+class MasterDataTab;
+class PartyPanel;
+
+// The upper half of the tab: fills the buyer's form from the customers in presets and database, and stores
+// it there.
+class CustomerActions {
+public:
+    CustomerActions(MasterDataTab& tab, sales::PartyForms& forms, const std::function<void()>& on_typed);
+
+    PartyPanel* panel() const { return panel_; }
+    void show_record();
+    bool has_choice() const;
+
+    // Of both sources.
+    QStringList names() const;
+    // Fills the form by that name, from the database or else the presets; none empties it.
+    void select(const QString& name);
+    void refresh_lists();
+    void refresh_database_list(const QString& choice = {});
+
+private:
+    void show_preset_list();
+    void fill_form(const sales::BuyerForm& buyer, const std::string& choice);
+    void clear_form();
+
+    void select_preset(const QString& name);
+    void save_preset();
+    void delete_preset();
+    void load_from_database();
+    void save_to_database();
+    void delete_from_database();
+    void restore_in_database();
+
+    MasterDataTab& tab_;
+    sales::PartyForms& forms_;
+    PartyPresets presets_{PartyPresets::Kind::customers};
+    PartyPanel* panel_;
+    QComboBox* preset_list_;
+    QComboBox* database_list_;
+};
+
+}

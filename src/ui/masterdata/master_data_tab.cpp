@@ -1,0 +1,209 @@
+#include "ui/masterdata/master_data_tab.h"
+
+#include "database/store.h"
+#include "foundation/log.h"
+#include "foundation/ui_texts.h"
+#include "ui/masterdata/company_actions.h"
+#include "ui/masterdata/customer_actions.h"
+#include "ui/masterdata/party_panel.h"
+#include "ui/shell/tab_host.h"
+#include "ui/widgets/notifications.h"
+#include "ui/widgets/qt_text.h"
+
+#include <QBoxLayout>
+#include <QScrollArea>
+#include <QScrollBar>
+
+namespace orvedo::ui {
+
+namespace {
+
+const Logger LOG("masterdata");
+
+constexpr int TITLE_ROW_HEIGHT = 52;
+constexpr int SCROLL_BAR_WIDTH = 12;
+
+}
+
+MasterDataTab::MasterDataTab(AppContext& app, QWidget* parent) : QWidget(parent), app_(app)
+{
+    setObjectName("masterdata");
+    const auto typed
+        = [this] { tell_neighbours([](PartyConsumer& tab) { tab.on_parties_changed(ChangedBy::user); }); };
+    customers_ = std::make_unique<CustomerActions>(*this, forms_, typed);
+    companies_ = std::make_unique<CompanyActions>(*this, forms_, typed);
+
+    auto* title
+        = make_label(to_qt(ui_texts::t("tab_titles.masterdata", "Stammdaten pflegen")), TextRole::page_title);
+    title->setFixedHeight(TITLE_ROW_HEIGHT);
+    title->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, 0);
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(0);
+    column->addWidget(title);
+    column->addWidget(build_page(), 1);
+    companies_->load_start_profile();
+    show_record();
+}
+
+MasterDataTab::~MasterDataTab() = default;
+
+QWidget* MasterDataTab::build_page()
+{
+    auto* page = new QWidget;
+    auto* column = new QVBoxLayout(page);
+    column->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP_PAGE);
+    column->setSpacing(GAP_CARD);
+    column->addWidget(customers_->panel());
+    column->addWidget(companies_->panel());
+    column->addStretch();
+    auto* area = new QScrollArea;
+    area->setWidgetResizable(true);
+    area->setFocusPolicy(Qt::NoFocus);
+    area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    area->setWidget(page);
+    // The bar takes its width from the page's margin, so that the cards keep theirs.
+    connect(area->verticalScrollBar(), &QScrollBar::rangeChanged, this, [column](int, int last) {
+        column->setContentsMargins(GAP_PAGE, 0, last > 0 ? GAP_PAGE - SCROLL_BAR_WIDTH : GAP_PAGE, GAP_PAGE);
+    });
+    return area;
+}
+
+void MasterDataTab::resizeEvent(QResizeEvent* event)
+{
+    QWidget::resizeEvent(event);
+    const int columns = layout_columns(width());
+    if (std::exchange(columns_, columns) == columns)
+        return;
+    customers_->panel()->arrange(columns);
+    companies_->panel()->arrange(columns);
+}
+
+void MasterDataTab::show_record()
+{
+    customers_->show_record();
+    companies_->show_record();
+}
+
+void MasterDataTab::set_party_forms(const sales::PartyForms& forms)
+{
+    companies_->remember_own_company(forms);
+    change_forms([&](sales::PartyForms& shown) { shown = forms; }, ChangedBy::program);
+}
+
+void MasterDataTab::load_from_snapshot(const Json& snapshot, bool show_hint)
+{
+    if (!snapshot.is_object())
+        return;
+    const bool had_choice = customers_->has_choice() || companies_->has_choice();
+    auto forms = forms_;
+    forms.selected_customer.clear();
+    forms.seller_profile.clear();
+    sales::load_from_snapshot(forms, snapshot);
+    companies_->remember_own_company(forms);
+    change_forms([&](sales::PartyForms& shown) { shown = std::move(forms); },
+        show_hint ? ChangedBy::user : ChangedBy::program);
+    if (show_hint && had_choice)
+        notify_info("Hinweis",
+            "Stammdaten wurden im Dokument geändert.\nWenn Sie diese dauerhaft übernehmen möchten,\n"
+            "bitte im Tab Stammdaten speichern.",
+            this);
+}
+
+QStringList MasterDataTab::customer_names() const
+{
+    return customers_->names();
+}
+
+QStringList MasterDataTab::company_names() const
+{
+    return companies_->names();
+}
+
+void MasterDataTab::select_customer(const QString& name)
+{
+    customers_->select(name.trimmed());
+}
+
+void MasterDataTab::select_company(const QString& name)
+{
+    companies_->select(name.trimmed());
+}
+
+void MasterDataTab::load_company_preset(const QString& name)
+{
+    companies_->load_preset(name);
+}
+
+void MasterDataTab::reload_company()
+{
+    companies_->reload();
+}
+
+void MasterDataTab::show_company_form()
+{
+    companies_->panel()->set_open(true);
+}
+
+void MasterDataTab::on_customers_stored(const QString& name)
+{
+    customers_->refresh_database_list(name);
+    bool may_replace = !name.trimmed().isEmpty();
+    tell_neighbours([&](PartyConsumer& tab) {
+        tab.on_party_lists_changed();
+        may_replace = may_replace && tab.may_replace_buyer(from_qt(name));
+    });
+    if (may_replace)
+        customers_->select(name.trimmed());
+}
+
+void MasterDataTab::on_runtime_repo_rebind()
+{
+    customers_->refresh_lists();
+    companies_->refresh_lists();
+}
+
+std::shared_ptr<database::SQLiteStore> MasterDataTab::store() const
+{
+    auto repo = app_.repositories().repo();
+    if (!repo)
+        throw std::runtime_error("Kein Repository/SQLiteStore verfuegbar");
+    return repo;
+}
+
+bool MasterDataTab::may_write()
+{
+    return app_.ensure_shared_db_write_allowed(QString("Stammdaten speichern"), this);
+}
+
+void MasterDataTab::change_forms(const std::function<void(sales::PartyForms&)>& change, ChangedBy by)
+{
+    change(forms_);
+    show_record();
+    tell_neighbours([by](PartyConsumer& tab) { tab.on_parties_changed(by); });
+}
+
+void MasterDataTab::tell_neighbours(const std::function<void(PartyConsumer&)>& news) const
+{
+    for (const auto& tab : main_tabs())
+        if (auto* consumer = app_.neighbour<PartyConsumer>(tab.label))
+            news(*consumer);
+}
+
+void MasterDataTab::attempt(const QString& failure, const std::function<void()>& operation)
+{
+    try {
+        operation();
+    } catch (const std::exception& error) {
+        LOG.error("{}{}", from_qt(failure), error.what());
+        notify_error("Fehler", failure + error.what(), this);
+    }
+}
+
+bool MasterDataTab::has_open_document() const
+{
+    const auto* editor = app_.document_editor();
+    return editor && editor->has_active_document();
+}
+
+}

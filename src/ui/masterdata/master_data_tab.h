@@ -1,0 +1,65 @@
+#pragma once
+
+#include "ui/shell/app_context.h"
+#include "ui/shell/party_access.h"
+
+#include <QWidget>
+#include <functional>
+#include <memory>
+
+class QBoxLayout;
+
+namespace orvedo::ui {
+
+class CompanyActions;
+class CustomerActions;
+
+// The tab "Stammdaten": the buyer and the seller of the open document, and the customers and companies that
+// are kept to fill them. It owns the record of both parties; the fields show it.
+class MasterDataTab final : public QWidget, public PartyAccess, public RuntimeRepoConsumer {
+    Q_OBJECT
+
+public:
+    explicit MasterDataTab(AppContext& app, QWidget* parent = nullptr);
+    ~MasterDataTab() override;
+
+    const sales::PartyForms& party_forms() const override { return forms_; }
+    void set_party_forms(const sales::PartyForms& forms) override;
+    void load_from_snapshot(const Json& snapshot, bool show_hint) override;
+    QStringList customer_names() const override;
+    QStringList company_names() const override;
+    void select_customer(const QString& name) override;
+    void select_company(const QString& name) override;
+    void load_company_preset(const QString& name) override;
+    void reload_company() override;
+    void show_company_form() override;
+    void on_customers_stored(const QString& name) override;
+    void on_runtime_repo_rebind() override;
+
+    // For the actions of the two halves.
+    AppContext& app() const { return app_; }
+    std::shared_ptr<database::SQLiteStore> store() const; // throws without one
+    bool may_write();
+    // Changes the record, shows it and tells the neighbouring tabs.
+    void change_forms(const std::function<void(sales::PartyForms&)>& change, ChangedBy by = ChangedBy::user);
+    void tell_neighbours(const std::function<void(PartyConsumer&)>& news) const;
+    // Runs what the user asked for. A failure ends in a message that begins with that text.
+    void attempt(const QString& failure, const std::function<void()>& operation);
+    // While a document is open, the forms belong to it.
+    bool has_open_document() const;
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
+private:
+    QWidget* build_page();
+    void show_record();
+
+    AppContext& app_;
+    sales::PartyForms forms_;
+    std::unique_ptr<CustomerActions> customers_;
+    std::unique_ptr<CompanyActions> companies_;
+    int columns_ = 0;
+};
+
+}

@@ -1,0 +1,266 @@
+#include "ui/masterdata/party_panel.h"
+
+#include "sales/form_rules.h"
+#include "ui/widgets/endpoint_scheme_box.h"
+#include "ui/widgets/info_icon.h"
+#include "ui/widgets/party_tables.h"
+#include "ui/widgets/qt_text.h"
+#include "ui/widgets/slots.h"
+#include "ui/widgets/symbol_icon.h"
+
+#include <QBoxLayout>
+#include <QComboBox>
+#include <QGridLayout>
+#include <QLineEdit>
+#include <QPushButton>
+
+namespace orvedo::ui {
+
+namespace {
+
+constexpr int MOST_COLUMNS = 3;
+constexpr int LIST_WIDTH = 190;
+constexpr int CAPTION_WIDTH = 104; // so that the fields of most groups share a left edge
+
+int fixed_width(FieldKind kind)
+{
+    switch (kind) {
+    case FieldKind::number:
+    case FieldKind::country:
+        return 100;
+    case FieldKind::id_scheme:
+        return 120;
+    case FieldKind::postcode:
+        return 80;
+    default:
+        return 0;
+    }
+}
+
+template <class Entries>
+std::vector<QString> to_entries(const Entries& entries)
+{
+    return {entries.begin(), entries.end()};
+}
+
+// The field at its own width at the left of the column, with room for another one beside it.
+QWidget* at_left(QWidget* field, int width)
+{
+    auto* box = new QWidget;
+    auto* row = new QHBoxLayout(box);
+    row->setContentsMargins(0, 0, 0, 0);
+    row->setSpacing(GAP);
+    field->setFixedWidth(width);
+    row->addWidget(field);
+    row->addStretch();
+    box->setFocusProxy(field);
+    return box;
+}
+
+void put_beside(QWidget* box, QWidget* field)
+{
+    auto* row = static_cast<QHBoxLayout*>(box->layout());
+    delete row->takeAt(row->count() - 1); // the stretch
+    row->addWidget(field, 1);
+}
+
+QHBoxLayout* bare_row(QWidget* parent = nullptr)
+{
+    auto* row = new QHBoxLayout(parent);
+    row->setContentsMargins(0, 0, 0, 0);
+    row->setSpacing(GAP_ROW);
+    return row;
+}
+
+}
+
+int layout_columns(int width)
+{
+    return width < 900 ? 1 : width < 1250 ? 2 : MOST_COLUMNS;
+}
+
+PartyPanel::PartyPanel(const char* name, const QString& title, const std::string& country_code,
+    std::function<void()> on_typed, QWidget* parent)
+    : QFrame(parent), country_code_(country_code), binding_(std::move(on_typed)),
+      arrow_(named(new QPushButton, "arrow")), lists_(new QBoxLayout(QBoxLayout::LeftToRight)),
+      form_(named(new QWidget, "form"))
+{
+    setObjectName(QLatin1String(name));
+    setProperty("role", "card");
+    arrow_->setProperty("fold", true);
+    arrow_->setText(title);
+    arrow_->setIconSize({12, 12});
+    arrow_->setAutoDefault(false);
+    arrow_->setFocusPolicy(Qt::TabFocus);
+    connect(arrow_, &QPushButton::clicked, this, guarded("fold", [this] { set_open(!is_open_); }));
+    lists_->setSpacing(GAP);
+
+    auto* head = new QVBoxLayout;
+    head->setContentsMargins(GAP_CARD, GAP_SMALL, GAP_CARD, GAP_CARD);
+    head->setSpacing(GAP_SMALL);
+    head->addWidget(arrow_, 0, Qt::AlignLeft);
+    head->addLayout(lists_);
+
+    grid_ = new QGridLayout;
+    grid_->setContentsMargins(GAP_CARD, GAP_CARD, GAP_CARD, GAP_CARD);
+    grid_->setSpacing(GAP);
+    auto* form = new QVBoxLayout(form_);
+    form->setContentsMargins(0, 0, 0, 0);
+    form->setSpacing(0);
+    form->addWidget(make_line());
+    form->addLayout(grid_);
+
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(0);
+    column->addLayout(head);
+    column->addWidget(form_);
+    set_open(false);
+}
+
+QComboBox* PartyPanel::add_list(
+    const char* name, const QString& caption, const std::vector<PanelAction>& actions, QWidget* beside)
+{
+    auto* box = new QWidget;
+    auto* row = bare_row(box);
+    auto* list = named(new QComboBox, name);
+    list->setFixedWidth(LIST_WIDTH);
+    list->setAccessibleName(QString(caption).remove(':') + ": " + arrow_->text());
+    auto* label = make_label(caption, TextRole::muted);
+    label->setBuddy(list);
+    row->addWidget(label);
+    row->addWidget(list);
+    for (const auto& action : actions) {
+        auto* button = make_icon_button(action.name, action.symbol, action.description, action.tone);
+        connect(button, &QPushButton::clicked, this, guarded(action.name, action.run));
+        row->addWidget(button);
+    }
+    if (beside) {
+        row->addSpacing(GAP);
+        row->addWidget(beside);
+    }
+    if (!list_boxes_.empty())
+        lists_->addStretch();
+    lists_->addWidget(box, 0, Qt::AlignLeft);
+    list_boxes_.push_back(box);
+    return list;
+}
+
+FormColumn* PartyPanel::add_section(const QString& title, const std::vector<PartyFieldRow>& rows)
+{
+    auto* section = new Section(title);
+    auto* column = new FormColumn;
+    section->body()->addWidget(column);
+    section->body()->addStretch();
+    grid_->addWidget(section, int(sections_.size()), 0); // until the page knows its width
+    sections_.push_back(section);
+    add_fields(column, rows);
+    return column;
+}
+
+void PartyPanel::add_group(FormColumn* column, const QString& heading, const std::vector<PartyFieldRow>& rows)
+{
+    column->add_wide(make_line());
+    column->add_wide(make_label(heading, TextRole::section_title));
+    add_fields(column, rows);
+}
+
+void PartyPanel::add_fields(FormColumn* column, const std::vector<PartyFieldRow>& rows)
+{
+    QWidget* last = nullptr;
+    for (const auto& row : rows) {
+        auto* field = make_field(row);
+        if (row.kind == FieldKind::city) {
+            field->setAccessibleName("Ort");
+            put_beside(last, field);
+            continue;
+        }
+        const auto help = info_text(row.help);
+        last = fixed_width(row.kind) ? at_left(field, fixed_width(row.kind)) : field;
+        field->setAccessibleName(QString(row.caption).remove(':').remove('*').trimmed());
+        column->add(row.caption, last, help.empty() ? nullptr : new InfoIcon(to_qt(help)))
+            ->setMinimumWidth(CAPTION_WIDTH);
+    }
+}
+
+QWidget* PartyPanel::make_field(const PartyFieldRow& row)
+{
+    switch (row.kind) {
+    case FieldKind::country:
+        return make_choices(row, to_entries(COUNTRY_CODES));
+    case FieldKind::id_scheme:
+        return make_choices(row, to_entries(GLOBAL_ID_SCHEMES));
+    case FieldKind::legal_form:
+        return make_choices(row, to_entries(LEGAL_FORMS));
+    case FieldKind::vat_id:
+        return make_vat_field(row);
+    case FieldKind::endpoint_scheme: {
+        auto* box = named(new EndpointSchemeBox, row.name);
+        binding_.bind(box, row.value);
+        schemes_.push_back({box, row.value});
+        return box;
+    }
+    default:
+        auto* field = named(new QLineEdit, row.name);
+        binding_.bind(field, row.value);
+        return field;
+    }
+}
+
+QComboBox* PartyPanel::make_choices(const PartyFieldRow& row, std::vector<QString> entries)
+{
+    auto* box = named(new QComboBox, row.name);
+    box->setEditable(true);
+    box->setInsertPolicy(QComboBox::NoInsert);
+    for (const auto& entry : entries)
+        box->addItem(entry);
+    binding_.bind(box, row.value);
+    return box;
+}
+
+QLineEdit* PartyPanel::make_vat_field(const PartyFieldRow& row)
+{
+    auto* field = named(new QLineEdit, row.name);
+    binding_.bind(field, row.value);
+    connect(field, &QLineEdit::editingFinished, this, guarded("vat_id", [this, field] {
+        field->setText(to_qt(sales::complete_vat_id(from_qt(field->text()), country_code_)));
+    }));
+    return field;
+}
+
+void PartyPanel::show_record()
+{
+    for (const auto& [box, code] : schemes_)
+        box->offer(code);
+    binding_.show_record();
+}
+
+void PartyPanel::set_open(bool open)
+{
+    is_open_ = open;
+    arrow_->setIcon(symbol_icon(open ? "▼" : "►"));
+    form_->setVisible(open);
+    if (open)
+        emit opened();
+}
+
+void PartyPanel::arrange(int columns)
+{
+    for (auto* section : sections_)
+        grid_->removeWidget(section);
+    for (int column = 0; column < MOST_COLUMNS; ++column)
+        grid_->setColumnStretch(column, column < columns);
+    for (int i = 0; i < int(sections_.size()); ++i)
+        grid_->addWidget(sections_[i], i / columns, i % columns);
+}
+
+void PartyPanel::resizeEvent(QResizeEvent* event)
+{
+    QFrame::resizeEvent(event);
+    int needed = 2 * GAP_CARD + GAP_PAGE;
+    for (const auto* box : list_boxes_)
+        needed += box->sizeHint().width();
+    lists_->setDirection(needed > width() ? QBoxLayout::TopToBottom : QBoxLayout::LeftToRight);
+}
+
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "foundation/json.h"
+
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace orvedo::ui {
+
+// Customers or companies that the user keeps as presets, in kunden.json and firms.json.
+class PartyPresets {
+public:
+    enum class Kind { customers, companies };
+
+    explicit PartyPresets(Kind kind) : kind_(kind) { }
+
+    // Customers in the order of the file, companies sorted.
+    std::vector<std::string> names() const;
+    std::optional<Json> find(const std::string& name) const;
+    std::optional<Json> find_in_any_case(const std::string& name) const;
+    // The logo files of all companies but that one.
+    std::vector<std::string> logos_of_others(const std::string& name) const;
+
+    // These throw when the file cannot be read or written; it then stays as it is.
+    void save(const std::string& name, const Json& record); // in place of the one of that name in any case
+    bool remove(const std::string& name); // false when there is none
+    void set_logo(const std::string& name, const std::string& logo_path);
+
+private:
+    using Records = std::vector<Json>;
+
+    std::filesystem::path path() const;
+    Records read() const;
+    std::string name_of(const Json& record) const;
+    bool change(const std::function<bool(Records&)>& change) const;
+
+    Kind kind_;
+};
+
+}

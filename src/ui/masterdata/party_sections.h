@@ -1,0 +1,15 @@
+#pragma once
+
+#include "sales/party_forms.h"
+
+namespace orvedo::ui {
+
+class FormColumn;
+class PartyPanel;
+
+// The groups of fields in both forms.
+void add_customer_sections(PartyPanel& panel, sales::BuyerForm& buyer);
+// Answers the last group, to which the logo belongs.
+FormColumn* add_company_sections(PartyPanel& panel, sales::CompanyForm& company);
+
+}

@@ -1,0 +1,52 @@
+#include "ui/masterdata/record_lists.h"
+
+#include "ui/widgets/qt_text.h"
+
+#include <QComboBox>
+#include <QCompleter>
+
+namespace orvedo::ui {
+
+QStringList to_qt_list(const std::vector<std::string>& names)
+{
+    QStringList list;
+    for (const auto& name : names)
+        list << to_qt(name);
+    return list;
+}
+
+QStringList distinct_names(const std::vector<std::string>& names)
+{
+    QStringList list;
+    for (const auto& name : names)
+        if (const auto text = to_qt(name).trimmed(); !text.isEmpty())
+            list << text;
+    list.sort();
+    list.removeDuplicates();
+    return list;
+}
+
+void choose_in_list(QComboBox* list, const QString& entry)
+{
+    list->setCurrentIndex(list->findText(entry, Qt::MatchExactly | Qt::MatchCaseSensitive));
+    if (list->currentIndex() < 0 && list->isEditable())
+        list->clearEditText();
+}
+
+void fill_list(QComboBox* list, const QStringList& entries, const QString& choice)
+{
+    list->clear();
+    list->addItems(entries);
+    choose_in_list(list, choice);
+}
+
+void make_searchable_list(QComboBox* list)
+{
+    list->setEditable(true);
+    list->setInsertPolicy(QComboBox::NoInsert);
+    list->completer()->setCompletionMode(QCompleter::PopupCompletion);
+    list->completer()->setFilterMode(Qt::MatchContains);
+    list->completer()->setCaseSensitivity(Qt::CaseInsensitive);
+}
+
+}

@@ -1,0 +1,284 @@
+#include "ui/shell/fake_app.h"
+#include "ui/widgets/application.h"
+
+#include "foundation/time.h"
+#include "sales/sales_repository.h"
+#include "sales/snapshot_builder.h"
+#include "ui/editor/document_editor.h"
+#include "ui/editor/output.h"
+#include "ui/widgets/qt_text.h"
+
+#include <QAbstractButton>
+#include <QComboBox>
+#include <QInputDialog>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QTimer>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+using orvedo::ui::test::child;
+
+namespace {
+
+class DocumentEditorTest : public ui::test::WidgetTest {
+protected:
+    DocumentEditorTest()
+        : app_(data_.root() / "test.db"), repository_(std::make_shared<sales::SalesRepository>()),
+          editor_(app_), snapshots_(editor_)
+    {
+        app_.repositories().rebind(app_.store, repository_);
+        app_.snapshots = &snapshots_;
+        app_.tabs["Dokumenteditor"] = &editor_;
+        editor_.resize(1400, 900);
+        editor_.show();
+    }
+
+    // Presses these buttons of the messages that come next, by their object names.
+    void answer(QStringList buttons)
+    {
+        QTimer::singleShot(0, &editor_, [this, buttons]() mutable {
+            auto* message = QApplication::activeModalWidget();
+            ASSERT_TRUE(message) << "no message for " << buttons.join(", ").toStdString();
+            const auto name = buttons.takeFirst();
+            if (const auto* text = message->findChild<QLabel*>("message_text"))
+                messages_ << text->text();
+            if (!buttons.isEmpty())
+                answer(buttons);
+            child<QAbstractButton>(*message, name.toLatin1())->click();
+        });
+    }
+
+    void type(const char* field, const QString& text) { child<QLineEdit>(editor_, field)->setText(text); }
+    void click(const char* button) { child<QAbstractButton>(editor_, button)->click(); }
+    QString title()
+    {
+        QApplication::processEvents();
+        return child<QLabel>(editor_, "document_title")->text();
+    }
+
+    void start_invoice(const QString& number)
+    {
+        editor_.new_document("INVOICE");
+        sales::PartyForms parties;
+        parties.buyer.name = "Müller & Söhne";
+        parties.company.name = "Malerbetrieb Groß";
+        editor_.set_parties(parties);
+        type("doc_number", number);
+        editor_.change_form([](sales::EditorForm& form) {
+            form.doc_date = "2026-04-14";
+            form.positions.front().description = "Wände spachteln";
+            form.positions.front().unit_price = 14.5;
+            form.positions.front().tax_rate = 19.0;
+        });
+    }
+
+    ui::test::FakeApp app_;
+    std::shared_ptr<sales::SalesRepository> repository_;
+    DocumentEditor editor_;
+    sales::SnapshotService snapshots_;
+    QStringList messages_;
+};
+
+}
+
+TEST_F(DocumentEditorTest, EveryFieldSurvivesSavingAndLoading)
+{
+    start_invoice("RE-1");
+    ASSERT_TRUE(editor_.save(*repository_));
+    const std::map<QString, QString> special{{"doc_number", "RE-1"}, {"payment_card_pan", "4321"},
+        {"terms_payment_days", "14"}, {"terms_payment_advance_percent", "30.0"}, {"tax_rep_country", "AT"},
+        {"del_country", "FR"}};
+    std::map<QString, QString> typed;
+    int day = 1;
+    for (auto* area : {child(editor_, "document_form")}) {
+        for (auto* field : area->findChildren<QLineEdit*>()) {
+            const auto name = field->objectName();
+            if (name.isEmpty() || name.startsWith("qt_") || child(editor_, "positions")->isAncestorOf(field))
+                continue;
+            const bool is_date = name.contains("date") || name.startsWith("valid") || name.contains("period");
+            const auto text = special.contains(name) ? special.at(name)
+                : is_date                            ? QString("2026-05-%1").arg(day++, 2, 10, QChar('0'))
+                                                     : "Inhalt von " + name;
+            field->setText(text);
+            typed[name] = text;
+            EXPECT_TRUE(name == "doc_number" || editor_.state().dirty) << name.toStdString();
+        }
+        for (auto* field : area->findChildren<QPlainTextEdit*>())
+            if (field->objectName().startsWith("text_") || field->objectName() == "terms_warranty") {
+                field->setPlainText("Zeile 1\nvon " + field->objectName());
+                typed[field->objectName()] = field->toPlainText();
+            }
+    }
+    EXPECT_GT(typed.size(), 55u);
+    // Two fields show the same value: the one typed last counts. Only offers are valid until a day.
+    QApplication::processEvents();
+    for (const auto* name : {"due_date", "payment_due_date", "reference", "reference_internal"})
+        typed[name] = child<QLineEdit>(editor_, name)->text();
+    EXPECT_EQ(typed["due_date"], typed["payment_due_date"]);
+    typed.erase("valid_until");
+
+    answer({"message_ok"}); // replace the stored document
+    ASSERT_TRUE(editor_.save(*repository_));
+    const auto saved = editor_.form();
+    ASSERT_TRUE(editor_.close_open_document());
+    EXPECT_EQ(title(), "Kein Dokument geöffnet");
+    ASSERT_TRUE(editor_.open_snapshot(*repository_->load_document("INVOICE", "RE-1")));
+    for (const auto& [name, text] : typed) {
+        const auto* line = editor_.findChild<QLineEdit*>(name);
+        const auto shown
+            = line ? line->text() : child<QPlainTextEdit>(editor_, name.toLatin1())->toPlainText();
+        EXPECT_EQ(shown.toStdString(), text.toStdString()) << name.toStdString();
+    }
+    EXPECT_EQ(editor_.form().positions, saved.positions);
+    EXPECT_TRUE(editor_.is_saved());
+}
+
+TEST_F(DocumentEditorTest, SaysWhatIsOpenAndWhetherItIsSaved)
+{
+    EXPECT_EQ(title(), "Kein Dokument geöffnet");
+    for (const auto* command : {"create_pdf", "save_document", "close_document", "more_commands"})
+        EXPECT_FALSE(child(editor_, command)->isEnabled()) << command;
+    EXPECT_FALSE(child(editor_, "document_form")->isEnabled());
+    click("new_document");
+    EXPECT_EQ(title(), "Rechnung NEU");
+    type("doc_number", "RE-7");
+    EXPECT_EQ(title(), "Rechnung RE-7 *");
+    auto* variant = child<QComboBox>(editor_, "invoice_variant");
+    variant->setCurrentIndex(1);
+    emit variant->activated(1);
+    EXPECT_EQ(title(), "Abschlagsrechnung RE-7 *");
+}
+
+TEST_F(DocumentEditorTest, ClosingAsksOnlyForWorkThatWouldBeLost)
+{
+    editor_.new_document("OFFER");
+    type("doc_date", "2026-01-20");
+    EXPECT_TRUE(editor_.close_open_document());
+
+    struct {
+        const char* button;
+        bool may_write;
+        bool closed;
+        bool stored;
+    } cases[] = {{"message_cancel", true, false, false}, {"message_ok", false, false, false},
+        {"message_no", true, true, false}, {"message_ok", true, true, true}};
+    for (const auto& [button, may_write, closed, stored] : cases) {
+        start_invoice("RE-5");
+        app_.may_write = may_write;
+        answer({button});
+        EXPECT_EQ(editor_.close_open_document(), closed) << button;
+        EXPECT_EQ(editor_.has_active_document(), !closed);
+        EXPECT_EQ(repository_->document_exists("INVOICE", "RE-5"), stored);
+    }
+}
+
+TEST_F(DocumentEditorTest, AMissingNumberIsGeneratedWhenTheUserWants)
+{
+    start_invoice("");
+    answer({"message_cancel"});
+    EXPECT_FALSE(editor_.save(*repository_));
+    answer({"message_ok"});
+    ASSERT_TRUE(editor_.save(*repository_));
+    const auto first = editor_.form().doc_number;
+    EXPECT_TRUE(repository_->document_exists("INVOICE", first));
+
+    start_invoice("");
+    click("generate_number");
+    EXPECT_NE(editor_.form().doc_number, first);
+}
+
+TEST_F(DocumentEditorTest, AnotherDocumentIsNeverReplacedUnasked)
+{
+    start_invoice("RE-1");
+    ASSERT_TRUE(editor_.save(*repository_));
+    start_invoice("RE-1");
+    answer({"message_cancel"});
+    EXPECT_FALSE(editor_.save(*repository_));
+
+    // "No" keeps it and takes another number.
+    answer({"message_no"});
+    QTimer::singleShot(50, &editor_, [] {
+        auto* dialog = qobject_cast<QInputDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        dialog->setTextValue("RE-2");
+        dialog->accept();
+    });
+    EXPECT_TRUE(editor_.save(*repository_));
+    EXPECT_EQ(editor_.form().current_doc_id, "RE-2");
+    const auto stored = repository_->load_document("INVOICE", "RE-2");
+    EXPECT_EQ((*stored)["invoice"]["number"], "RE-2");
+}
+
+TEST_F(DocumentEditorTest, AFinalInvoiceStaysFinalWhenSavedAgain)
+{
+    start_invoice("RE-9");
+    editor_.change_form([](sales::EditorForm& form) { form.status = "FINAL"; });
+    ASSERT_TRUE(editor_.save(*repository_));
+    ASSERT_TRUE(editor_.save(*repository_));
+    const auto stored = repository_->load_document("INVOICE", "RE-9");
+    EXPECT_EQ((*stored)["doc"]["status"], "FINAL");
+    EXPECT_EQ(stored_snapshot_id(editor_), editor_.form().last_saved_snapshot_id);
+}
+
+TEST_F(DocumentEditorTest, AnUnreadableAmountStopsTheSave)
+{
+    start_invoice("RE-1");
+    click("add_prepayment");
+    type("net", "zwölf");
+    answer({"message_ok"});
+    EXPECT_FALSE(editor_.save(*repository_));
+    EXPECT_FALSE(repository_->document_exists("INVOICE", "RE-1"));
+}
+
+TEST_F(DocumentEditorTest, DownPaymentsAreSettledInTheTotals)
+{
+    start_invoice("RE-1");
+    click("add_prepayment");
+    type("tax_rate", "19");
+    auto* net = child<QLineEdit>(editor_, "net");
+    net->clear();
+    QTest::keyClicks(net, "10");
+    QApplication::processEvents();
+    EXPECT_EQ(child<QLineEdit>(editor_, "gross")->text(), "11.90");
+    EXPECT_EQ(child<QLabel>(editor_, "total_prepayment_gross")->text(), "11.90");
+    EXPECT_EQ(child<QLabel>(editor_, "total_gross")->text(), "17.26"); // 14.50 and 19 %
+    EXPECT_EQ(child<QLabel>(editor_, "total_due")->text(), "5.36");
+}
+
+TEST_F(DocumentEditorTest, DatesFollowTheDocumentDate)
+{
+    editor_.new_document("INVOICE");
+    answer({"message_ok"});
+    click("due_in_14_days");
+    EXPECT_TRUE(editor_.form().due_date.empty());
+    type("doc_date", "20.01.2026");
+    click("due_in_14_days");
+    click("valid_4_weeks");
+    EXPECT_EQ(editor_.form().due_date, "2026-02-03");
+    EXPECT_EQ(editor_.form().valid_until, "2026-02-17");
+    EXPECT_EQ(child<QLineEdit>(editor_, "payment_due_date")->text(), "2026-02-03");
+}
+
+TEST_F(DocumentEditorTest, LookingAtAnotherCustomerLeavesTheDocumentAlone)
+{
+    QWidget contacts;
+    app_.tabs["Kontakte"] = &contacts;
+    start_invoice("RE-1");
+    contacts.show();
+    EXPECT_FALSE(editor_.may_replace_buyer("Sandkamp Architekten"));
+    EXPECT_TRUE(editor_.may_replace_buyer("Müller & Söhne"));
+    contacts.hide();
+    EXPECT_TRUE(editor_.may_replace_buyer("Sandkamp Architekten"));
+}
+
+TEST_F(DocumentEditorTest, ADamagedDocumentLeavesTheOpenOneAsItIs)
+{
+    start_invoice("RE-1");
+    const auto before = editor_.form();
+    answer({"message_ok"});
+    EXPECT_FALSE(editor_.open_snapshot(
+        {{"meta", {{"doc_type", "INVOICE"}}}, {"lines", {{{"description", "x"}, {"unit_price", "?"}}}}}));
+    EXPECT_EQ(editor_.form(), before);
+}

@@ -1,0 +1,388 @@
+#include "ui/shell/fake_app.h"
+#include "ui/widgets/application.h"
+
+#include "foundation/json_access.h"
+#include "foundation/legacy_core.h"
+#include "foundation/paths.h"
+#include "foundation/settings_store.h"
+#include "ui/masterdata/master_data_tab.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTimer>
+#include <gmock/gmock.h>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+using orvedo::ui::test::child;
+using testing::ElementsAre;
+
+namespace {
+
+class FakeEditor final : public QWidget, public PartyConsumer {
+public:
+    void on_parties_changed(ChangedBy by) override { user_changes += by == ChangedBy::user; }
+    void on_company_chosen() override { ++companies; }
+    void on_party_lists_changed() override { ++lists; }
+    bool may_replace_buyer(const std::string& name) const override
+    {
+        return buyer.empty() || buyer == name;
+    }
+
+    int user_changes = 0;
+    int companies = 0;
+    int lists = 0;
+    std::string buyer;
+};
+
+class MasterData : public ui::test::WidgetTest {
+protected:
+    MasterData()
+    {
+        app_.tabs["Dokumenteditor"] = &editor_;
+        open();
+    }
+
+    void open()
+    {
+        app_.tabs.erase("Stammdaten");
+        tab_.reset();
+        tab_ = std::make_unique<MasterDataTab>(app_);
+        app_.tabs["Stammdaten"] = tab_.get();
+    }
+    const sales::PartyForms& forms() const { return tab_->party_forms(); }
+    QString text(const char* field) const
+    {
+        if (auto* box = tab_->findChild<QComboBox*>(field))
+            return box->currentText();
+        return child<QLineEdit>(*tab_, field)->text();
+    }
+    void type(const char* field, const char* value)
+    {
+        if (auto* box = tab_->findChild<QComboBox*>(field))
+            box->setEditText(value);
+        else
+            child<QLineEdit>(*tab_, field)->setText(value);
+    }
+    void choose(const char* list, const char* entry)
+    {
+        auto* box = child<QComboBox>(*tab_, list);
+        box->setCurrentIndex(box->findText(entry));
+        emit box->activated(box->currentIndex());
+    }
+    QStringList entries(const char* list) const
+    {
+        QStringList entries;
+        const auto* box = child<QComboBox>(*tab_, list);
+        for (int i = 0; i < box->count(); ++i)
+            entries << box->itemText(i);
+        return entries;
+    }
+
+    // Presses the button and answers one dialog after the other.
+    struct Answer {
+        const char* button;
+        const char* name = nullptr; // typed into the field for a new name
+    };
+    void press(const char* button, std::vector<Answer> answers)
+    {
+        messages_.clear();
+        answers_ = std::move(answers);
+        QObject pressing;
+        wait_for_dialog(&pressing);
+        child<QAbstractButton>(*tab_, button)->click();
+        EXPECT_TRUE(answers_.empty()) << button;
+    }
+    void wait_for_dialog(QObject* pressing)
+    {
+        QTimer::singleShot(1, pressing, [this, pressing] {
+            wait_for_dialog(pressing); // an answer may open the next one
+            if (auto* dialog = QApplication::activeModalWidget())
+                answer(*dialog);
+        });
+    }
+    void answer(QWidget& dialog)
+    {
+        for (const auto* label : dialog.findChildren<QLabel*>())
+            messages_ << label->text();
+        if (answers_.empty()) {
+            ADD_FAILURE() << messages_.join(" | ").toStdString();
+            dialog.close();
+            return;
+        }
+        const auto [button, name] = answers_.front();
+        answers_.erase(answers_.begin());
+        if (name)
+            child<QLineEdit>(dialog, "new_name")->setText(name);
+        child<QPushButton>(dialog, button)->click();
+    }
+    bool was_told(const char* text) const { return messages_.join("\n").contains(text); }
+
+    ui::test::FakeApp app_{data_.scratch() / "orvedo.db"};
+    FakeEditor editor_;
+    std::unique_ptr<MasterDataTab> tab_;
+    std::vector<Answer> answers_;
+    QStringList messages_;
+};
+
+Json company(const char* profile, const char* name)
+{
+    return {{"profile_name", profile}, {"name", name}, {"country_code", "DE"}};
+}
+
+}
+
+TEST_F(MasterData, ExportsAnEmptyFormForAFreshUser)
+{
+    const auto data = sales::export_masterdata(forms());
+    EXPECT_EQ(text_at(data, "seller.name"), "");
+    EXPECT_EQ(text_at(data, "seller.country"), "DE");
+    EXPECT_EQ(text_at(data, "buyer.country_code"), "DE");
+    EXPECT_EQ(editor_.user_changes, 0);
+}
+
+TEST_F(MasterData, TakesInWhatIsTypedAndTellsTheOpenDocument)
+{
+    type("buyer_name", "Bäckerei Lüttmoor");
+    EXPECT_EQ(forms().buyer.name, "Bäckerei Lüttmoor");
+    EXPECT_EQ(editor_.user_changes, 1);
+
+    auto parties = forms();
+    parties.buyer.endpoint_scheme = "0088"; // not among the usual ones
+    parties.company.small_business = true;
+    tab_->set_party_forms(parties);
+    EXPECT_EQ(text("buyer_endpoint_scheme"), "0088 - EAN Location Code");
+    EXPECT_TRUE(child<QCheckBox>(*tab_, "f_small_business")->isChecked());
+    EXPECT_EQ(forms(), parties);
+    EXPECT_EQ(editor_.user_changes, 1);
+}
+
+TEST_F(MasterData, CompletesGermanVatIdsOnly)
+{
+    const struct {
+        const char* country;
+        const char* typed;
+        const char* kept;
+    } cases[] = {{"DE", "123456789", "DE123456789"}, {"", "123456789", "DE123456789"},
+        {"AT", "123456789", "123456789"}, {"DE", "de12", "de12"}, {"DE", "", ""}};
+    for (const auto& [country, typed, kept] : cases) {
+        type("f_country_code", country);
+        type("f_vat", typed);
+        emit child<QLineEdit>(*tab_, "f_vat")->editingFinished();
+        EXPECT_EQ(forms().company.vat_id, kept) << country << " " << typed;
+    }
+}
+
+TEST_F(MasterData, KeepsACustomerThroughSaveDeleteAndRestore)
+{
+    type("buyer_name", "Müller & Söhne");
+    type("buyer_country", "AT");
+    type("buyer_global_id_scheme", "0204");
+    type("buyer_endpoint_scheme", "EM");
+    press("save_customer", {{"save"}, {"message_ok"}});
+    EXPECT_TRUE(was_told("Kunde 'Müller & Söhne' in Datenbank gespeichert."));
+    EXPECT_EQ(editor_.lists, 1);
+    const auto saved = forms().buyer;
+
+    press("clear_customer", {});
+    EXPECT_EQ(forms().buyer, sales::BuyerForm());
+    press("load_customer", {});
+    EXPECT_EQ(forms().buyer, saved);
+    EXPECT_EQ(text("buyer_endpoint_scheme"), "EM - Electronic mail");
+
+    press("delete_customer", {{"message_ok"}, {"message_ok"}});
+    EXPECT_THAT(entries("customer_db"), ElementsAre(""));
+    press("restore_customer", {{"ok"}, {"message_ok"}});
+    EXPECT_EQ(text("customer_db"), "Müller & Söhne");
+
+    press("save_customer", {{"save"}, {"message_ok"}});
+    EXPECT_EQ(app_.store->list_customers().size(), 1u);
+}
+
+TEST_F(MasterData, ReplacesAPresetOfTheSameName)
+{
+    write_customers({{{"name", "Maier"}, {"city", "Ulm"}}, {{"name", "Müller"}}});
+    tab_->on_runtime_repo_rebind();
+    type("buyer_city", "Bonn");
+    press("save_customer_preset", {{"save", "MAIER"}, {"message_ok"}, {"message_ok"}});
+    EXPECT_TRUE(was_told("aktualisiert"));
+    const auto presets = read_customers();
+    ASSERT_EQ(presets.size(), 2u);
+    EXPECT_EQ(text_at(presets.front(), "city"), "Bonn");
+
+    choose("customer_preset", "Müller");
+    EXPECT_EQ(forms().buyer.name, "Müller");
+    press("delete_customer_preset", {{"message_ok"}, {"message_ok"}});
+    EXPECT_THAT(entries("customer_preset"), ElementsAre("", "Maier"));
+    EXPECT_EQ(forms().buyer.name, "");
+}
+
+TEST_F(MasterData, NeverWritesOverADamagedFile)
+{
+    for (const auto& [path, button] : {std::pair(get_customers_path(), "save_customer_preset"),
+             std::pair(get_suppliers_path(), "save_company_preset")}) {
+        orvedo::test::write_text(path, "{ half");
+        press(button, {{"save", "Neu"}, {"message_ok"}});
+        EXPECT_TRUE(was_told("konnte nicht gespeichert werden"));
+        EXPECT_EQ(orvedo::test::read_text(path), "{ half");
+    }
+}
+
+TEST_F(MasterData, FindsACustomerInTheDatabaseBeforeThePresets)
+{
+    app_.store->upsert_customer({.customer_number = "K1", .name = "Müller", .city = "Ulm"});
+    write_customers({{{"name", "Müller"}, {"city", "Bonn"}}, {{"name", "Maier"}, {"city", "Köln"}}});
+    EXPECT_THAT(tab_->customer_names(), ElementsAre("Maier", "Müller"));
+    tab_->select_customer(" MÜLLER ");
+    EXPECT_EQ(forms().buyer.city, "Ulm");
+    tab_->select_customer("maier");
+    EXPECT_EQ(forms().buyer.city, "Köln");
+    tab_->select_customer("");
+    EXPECT_EQ(forms().buyer.city, "");
+}
+
+TEST_F(MasterData, LeavesTheBuyerOfAnOpenDocumentAlone)
+{
+    app_.store->upsert_customer({.customer_number = "K1", .name = "Müller"});
+    editor_.buyer = "Maier";
+    tab_->on_customers_stored("Müller");
+    EXPECT_EQ(forms().buyer.name, "");
+    EXPECT_EQ(text("customer_db"), "Müller");
+    editor_.buyer.clear();
+    tab_->on_customers_stored("Müller");
+    EXPECT_EQ(forms().buyer.name, "Müller");
+}
+
+TEST_F(MasterData, LoadsTheStartProfile)
+{
+    const auto set_stored = [](const Json& name) {
+        SettingsStore(get_config_path()).set_setting("masterdata.firm.default_profile_name", name);
+    };
+    const std::vector<Json> both = {company("Zwei", "Z"), company("Standard", "S"), company("Eins", "E")};
+    const std::vector<Json> others = {company("Zwei", "Z"), company("Eins", "E")};
+    const struct {
+        const std::vector<Json>& profiles;
+        Json stored;
+        const char* loaded;
+    } cases[] = {{both, nullptr, "S"}, {both, "Zwei", "Z"}, {both, "Weg", "S"}, {others, "Weg", "E"},
+        {both, "", "S"}};
+    for (const auto& [profiles, stored, loaded] : cases) {
+        write_suppliers(profiles);
+        set_stored(stored);
+        open();
+        EXPECT_EQ(forms().company.name, loaded) << to_compact_json(stored);
+        EXPECT_EQ(child<QCheckBox>(*tab_, "start_profile")->isChecked(), stored.is_null() || stored == "Zwei");
+    }
+    EXPECT_EQ(editor_.user_changes, 0);
+}
+
+TEST_F(MasterData, LoadsTheCompanyOfTheDatabaseWhenThereIsNoPreset)
+{
+    type("f_name", "Malerwerkstatt Nordhell");
+    type("f_country_code", "AT");
+    press("save_company", {{"message_ok"}});
+    const auto saved = forms();
+    EXPECT_EQ(app_.store->get_supplier()->country, "AT");
+    open();
+    EXPECT_EQ(forms().company, saved.company);
+    EXPECT_EQ(forms().active_company_profile_id, saved.active_company_profile_id);
+    EXPECT_THAT(tab_->company_names(), ElementsAre("Malerwerkstatt Nordhell"));
+}
+
+TEST_F(MasterData, RemembersTheStartProfile)
+{
+    const auto stored = [] {
+        return as_text(
+            SettingsStore(get_config_path()).get_setting("masterdata.firm.default_profile_name"), "none");
+    };
+    auto* box = child<QCheckBox>(*tab_, "start_profile");
+    press("start_profile", {{"message_ok"}});
+    EXPECT_TRUE(was_told("Bitte zuerst ein Firmenprofil auswählen."));
+    EXPECT_FALSE(box->isChecked());
+    EXPECT_EQ(stored(), "none");
+
+    write_suppliers({company("Eins", "E"), company("Zwei", "Z")});
+    tab_->on_runtime_repo_rebind();
+    choose("company_preset", "Zwei");
+    press("start_profile", {});
+    EXPECT_EQ(stored(), "Zwei");
+    choose("company_preset", "Eins");
+    EXPECT_FALSE(box->isChecked());
+    choose("company_preset", "Zwei");
+    press("start_profile", {});
+    EXPECT_EQ(stored(), "");
+}
+
+TEST_F(MasterData, GivesDocumentsTheIdOfTheirCompany)
+{
+    app_.store->upsert_supplier({.name = "Nord GmbH"});
+    const auto id = app_.store->get_supplier()->company_profile_id;
+    write_suppliers({company("Standard", "Nord GmbH"), company("Süd", "Süd GmbH")});
+    open();
+    EXPECT_EQ(forms().active_company_profile_id, id);
+
+    tab_->select_company("Süd");
+    EXPECT_EQ(forms().active_company_profile_id, "");
+    EXPECT_EQ(forms().active_company_profile_label, "Süd");
+    EXPECT_EQ(editor_.companies, 1);
+}
+
+TEST_F(MasterData, BringsTheOwnCompanyBackAfterADocument)
+{
+    write_suppliers({company("Standard", "Nord GmbH"), company("Süd", "Süd GmbH")});
+    open();
+    type("f_phone", "0731 1"); // not saved yet
+    const auto own = forms();
+
+    auto document = own;
+    document.company.name = "Nord GbR";
+    document.company.phone = "0731 0";
+    tab_->set_party_forms(document);
+    EXPECT_EQ(text("f_phone"), "0731 0");
+    tab_->reload_company();
+    EXPECT_EQ(forms(), own);
+
+    document.company.name = "Süd GmbH";
+    document.seller_profile = document.active_company_profile_label = "Süd";
+    tab_->set_party_forms(document);
+    tab_->reload_company();
+    EXPECT_EQ(forms().company.name, "Süd GmbH");
+    EXPECT_EQ(forms().company.phone, "");
+}
+
+TEST_F(MasterData, DeletesTheCompanyInTheForm)
+{
+    app_.store->upsert_supplier({.name = "Nord GmbH"});
+    open();
+    press("delete_company", {{"message_ok"}, {"message_ok"}});
+    EXPECT_FALSE(app_.store->get_supplier());
+    press("restore_company", {{"ok"}, {"message_ok"}});
+    EXPECT_EQ(text("company_db"), "Nord GmbH");
+    type("f_name", "Weg");
+    press("delete_company", {{"message_ok"}, {"message_ok"}});
+    EXPECT_TRUE(was_told("Löschen fehlgeschlagen"));
+}
+
+TEST_F(MasterData, AsksBeforeEveryWriteToTheDatabase)
+{
+    app_.may_write = false;
+    type("f_name", "Nord GmbH");
+    type("buyer_name", "Müller");
+    for (const char* button : {"save_customer", "delete_customer", "restore_customer", "save_company",
+             "delete_company", "restore_company"})
+        press(button, {});
+    EXPECT_TRUE(app_.store->list_suppliers().empty());
+    EXPECT_TRUE(app_.store->list_customers().empty());
+}
+
+TEST_F(MasterData, TakesOverOnlyThePartiesOfASnapshot)
+{
+    type("f_name", "Nord GmbH");
+    type("buyer_name", "Müller");
+    tab_->load_from_snapshot({{"buyer", {{"name", "Maier"}, {"country", "AT"}}}}, false);
+    EXPECT_EQ(forms().buyer.name, "Maier");
+    EXPECT_EQ(forms().buyer.country_code, "AT");
+    EXPECT_EQ(forms().company.name, "Nord GmbH");
+}

@@ -1,0 +1,72 @@
+#pragma once
+
+#include "database/store.h"
+#include "ui/shell/app_context.h"
+#include "ui/shell/dispatcher.h"
+
+#include <map>
+
+namespace orvedo::ui::test {
+
+// What a tab needs around it: an empty database and the neighbours that a test puts there.
+class FakeApp final : public AppContext {
+public:
+    explicit FakeApp(const std::filesystem::path& database)
+        : store(std::make_shared<database::SQLiteStore>(database))
+    {
+        repositories_.rebind(store, nullptr);
+    }
+
+    using AppContext::ensure_shared_db_write_allowed;
+    bool ensure_shared_db_write_allowed(const std::string&) override { return may_write; }
+    bool ensure_shared_db_write_allowed(const QString&, QWidget*) override { return may_write; }
+    std::shared_ptr<const database::MultiUserState> multi_user_state() const override
+    {
+        return std::make_shared<const database::MultiUserState>();
+    }
+    database::Repositories& repositories() override { return repositories_; }
+    UiDispatcher& dispatcher() override { return dispatcher_; }
+    void notify(const QString& message, Notice) override { notices << message; }
+    bool confirm_discard_if_needed(const QString&) override { return true; }
+    bool select_tab(const QString& label) override
+    {
+        current_tab = label;
+        return true;
+    }
+    Navigation& navigation() override { return navigation_; }
+    void open_erechnung_tab(const QString&) override { }
+    void open_validator_for_file(const std::filesystem::path&, bool) override { }
+    void open_zugferd_validator_with_artifacts(const Json&) override { }
+    QWidget* tab_widget(const QString& label) override
+    {
+        const auto found = tabs.find(label);
+        return found == tabs.end() ? nullptr : found->second;
+    }
+    void refresh_document_status() override { }
+    void documents_changed() override { }
+    void new_invoice(const QString&, bool) override { }
+    bool open_document(const QString&, const QString&) override { return false; }
+    bool ensure_startup_warmup() override { return true; }
+    QString pdf_language() const override { return "de"; }
+    QString resolve_default_export_dir(const QString& fallback) override { return fallback; }
+    void open_file(const QString&) override { }
+    DocumentEditorAccess* document_editor() override
+    {
+        return neighbour<DocumentEditorAccess>("Dokumenteditor");
+    }
+    sales::SnapshotService* snapshot_service() override { return snapshots; }
+
+    std::shared_ptr<database::SQLiteStore> store;
+    std::map<QString, QWidget*> tabs;
+    sales::SnapshotService* snapshots = nullptr;
+    bool may_write = true;
+    QStringList notices;
+    QString current_tab;
+
+private:
+    database::Repositories repositories_;
+    QtDispatcher dispatcher_;
+    Navigation navigation_{[](const std::string&, const NavigationPayload&) { return true; }};
+};
+
+}
