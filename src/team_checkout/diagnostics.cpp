@@ -4,6 +4,8 @@
 #include "foundation/log.h"
 #include "team_checkout/phases.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::team_checkout {
 
 namespace {

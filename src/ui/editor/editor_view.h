@@ -3,6 +3,7 @@
 #include "ui/editor/form_part.h"
 
 #include <QWidget>
+#include <functional>
 
 class QGridLayout;
 class QLabel;

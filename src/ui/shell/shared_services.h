@@ -3,6 +3,7 @@
 #include "shared_db/read_cache.h"
 #include "shared_db/write_queue.h"
 
+#include <functional>
 #include <memory>
 #include <optional>
 
