@@ -7,9 +7,8 @@
 #include "ui/shell/navigation.h"
 
 #include <QString>
+#include <QWidget>
 #include <filesystem>
-
-class QWidget;
 
 namespace orvedo::sales {
 class DocumentSource;

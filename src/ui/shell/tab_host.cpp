@@ -6,6 +6,7 @@
 #include "ui/widgets/controls.h"
 #include "ui/widgets/qt_text.h"
 
+#include <QStyle>
 #include <QHBoxLayout>
 #include <QStackedWidget>
 #include <QTabBar>
