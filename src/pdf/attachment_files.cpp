@@ -1,6 +1,7 @@
 #include "pdf/attachment_files.h"
 
 #include "foundation/json_access.h"
+#include "foundation/mode_paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 
@@ -12,9 +13,12 @@ std::filesystem::path resolve(const std::string& text, const std::string& defaul
 {
     const auto path = to_path(text);
     std::error_code error;
-    if (text.empty() || path.is_absolute() || default_dir.empty() || std::filesystem::exists(path, error))
+    if (text.empty() || path.is_absolute() || std::filesystem::exists(path, error))
         return path;
-    return to_path(default_dir) / path;
+    // Files that the program keeps itself lie beside the database, which has another path on each computer.
+    if (auto kept = resolve_inside(get_document_attachments_root(), text); kept && exists(*kept, error))
+        return *kept;
+    return default_dir.empty() ? path : to_path(default_dir) / path;
 }
 
 }

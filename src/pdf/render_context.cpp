@@ -6,6 +6,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "pdf/logo.h"
+#include "pdf/specification.h"
 #include "platform/file.h"
 
 #include <algorithm>
@@ -130,6 +131,8 @@ Json prepare_template_context(const Json& document, LetterKind kind, const Lette
     set_path(context, "paths.logo", logo);
     context["logo_path"] = logo;
     context["has_logo"] = !logo.empty();
+    if (kind != LetterKind::dunning)
+        context["specification"] = specification_page(document);
     context["letter"] = build_letter(context, kind, language);
     return context;
 }

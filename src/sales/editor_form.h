@@ -36,6 +36,8 @@ struct EditorForm {
     std::string doc_thread_id;
     Json workflow_link_context = Json::object();
 
+    std::string preset_name; // under which the form was last saved as a preset
+
     std::string doc_number;
     std::string doc_date;
     std::string service_date;

@@ -255,9 +255,14 @@ std::string AdvancedSalesNumbering::generate_oc_number(const std::string& custom
 
 std::string AdvancedSalesNumbering::get_next_counter_preview(const NumberingContext& context) const
 {
+    return preview_template(get_template(context.doc_type), context);
+}
+
+std::string AdvancedSalesNumbering::preview_template(
+    const std::string& text, const NumberingContext& context) const
+{
     const auto counter = counters_.find(counter_key(context));
-    return resolve(
-        get_template(context.doc_type), context, counter == counters_.end() ? 1 : counter->second + 1);
+    return resolve(text, context, counter == counters_.end() ? 1 : counter->second + 1);
 }
 
 std::string AdvancedSalesNumbering::get_template(const std::string& doc_type) const

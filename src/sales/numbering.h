@@ -68,6 +68,8 @@ public:
         const std::string& date_issue = {}, const std::string& source_offer_id = {});
     // What the next number would be; nothing is counted.
     std::string get_next_counter_preview(const NumberingContext& context) const;
+    // The same with a template that is not stored.
+    std::string preview_template(const std::string& text, const NumberingContext& context) const;
 
     std::string get_template(const std::string& doc_type) const;
     // False when the template names an unknown placeholder; nothing changes then.

@@ -15,6 +15,7 @@ class PresetFolder {
 public:
     explicit PresetFolder(std::filesystem::path folder) : folder_(std::move(folder)) { }
 
+    const std::filesystem::path& path() const { return folder_; }
     // Sorted; names that begin with "_" belong to the program.
     std::vector<std::string> names(bool with_hidden = false) const;
     // The existing preset of that name in any case: saving would replace it, so ask first.

@@ -46,6 +46,21 @@ namespace {
 
 using database::Values;
 
+struct RecordTable {
+    const char* domain; // also the table in the shared database
+    const char* cache_table;
+    const char* number_column;
+    const char* id_sql;
+    const char* condition;
+};
+constexpr RecordTable RECORD_TABLES[] = {
+    {"customers", "cache_customers", "customer_number", "customer_number",
+        "coalesce(customer_number, '') <> ''"},
+    {"suppliers", "cache_suppliers", "supplier_id", "CAST(id AS TEXT)", "1"},
+    {"vendors", "cache_vendors", "vendor_number", "CAST(id AS TEXT)", "1"},
+};
+constexpr const char* DOCUMENTS_DOMAIN = "snapshots";
+
 constexpr const char* NAMED = " IN (SELECT value FROM json_each(?1))";
 
 // Every save fills the list columns. Documents of older versions lack them: `incomplete` is true for those,

@@ -22,7 +22,6 @@ namespace orvedo::shared_db {
 namespace {
 
 namespace fs = std::filesystem;
-using database::query;
 using database::query_row;
 using database::query_value;
 

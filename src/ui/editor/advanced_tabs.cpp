@@ -1,6 +1,7 @@
 #include "ui/editor/advanced_tabs.h"
 
 #include "sales/form_rules.h"
+#include "ui/editor/attachments.h"
 #include "ui/editor/date_field.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/payment_tab.h"
@@ -118,7 +119,8 @@ QLabel* hint(const QString& text)
 
 AdvancedTabs::AdvancedTabs(const FormContext& context)
     : Card("Erweiterte Informationen"), context_(context), tabs_(named(new QTabBar, "advanced_tabs")),
-      pages_(new QStackedWidget), payment_(new PaymentTab(context)), prepayments_(new PrepaymentsTab(context))
+      pages_(new QStackedWidget), payment_(new PaymentTab(context)), prepayments_(new PrepaymentsTab(context)),
+      attachments_(new AttachmentsTab(context.editor))
 {
     setFixedHeight(CARD_HEIGHT);
     set_tab_look(tabs_, TabLook::sub);
@@ -130,6 +132,7 @@ AdvancedTabs::AdvancedTabs(const FormContext& context)
     add_page("Lieferung", "delivery", delivery());
     add_page("Konditionen", "terms", terms());
     add_page("Abschläge", "prepayments", prepayments_);
+    add_page("Anhänge", "attachments", attachments_);
     add_page("Metadaten", "metadata", metadata());
     connect(tabs_, &QTabBar::currentChanged, pages_, &QStackedWidget::setCurrentIndex);
 }
@@ -200,8 +203,10 @@ QWidget* AdvancedTabs::terms()
         for (const auto& field : fields) {
             auto* edit = make_field(context_, field);
             if (field.member == &Form::terms_payment_days
-                || field.member == &Form::terms_payment_advance_percent)
+                || field.member == &Form::terms_payment_advance_percent) {
                 edit->setFixedWidth(SHORT_FIELD);
+                edit->setAlignment(Qt::AlignRight);
+            }
             column->add(QString::fromUtf8(field.caption), edit);
         }
         return column;
@@ -254,6 +259,7 @@ void AdvancedTabs::refresh()
 void AdvancedTabs::show_record()
 {
     prepayments_->show_rows();
+    attachments_->show_record(context_.form);
 }
 
 }

@@ -7,6 +7,7 @@ class QStackedWidget;
 
 namespace orvedo::ui {
 
+class AttachmentsTab;
 class PaymentTab;
 class PrepaymentsTab;
 
@@ -35,6 +36,7 @@ private:
     QLabel* guidance_text_;
     PaymentTab* payment_;
     PrepaymentsTab* prepayments_;
+    AttachmentsTab* attachments_;
 };
 
 }

@@ -6,6 +6,7 @@
 #include "ui/editor/customer_card.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/document_number.h"
+#include "ui/editor/output.h"
 #include "ui/editor/party_sync.h"
 #include "ui/editor/presets.h"
 #include "ui/shell/workflow_access.h"
@@ -87,6 +88,12 @@ void fill(QComboBox* list, const QStringList& entries)
     list->clear();
     list->addItems(entries);
     list->setCurrentIndex(list->findText(chosen));
+}
+
+QString shown_customer(const sales::PartyForms& parties)
+{
+    const auto& name = parties.selected_customer.empty() ? parties.buyer.name : parties.selected_customer;
+    return name.empty() ? QString(NO_CUSTOMER) : to_qt(name);
 }
 
 // A name that is no longer in the list still belongs to the document.
@@ -194,7 +201,7 @@ void DocumentBar::add_parties(QGridLayout* grid)
         refresh_parties();
     }));
     connect(customer_->lineEdit(), &QLineEdit::editingFinished, this,
-        guarded("editor.customer_typed", [this] { refresh_parties(); }));
+        guarded("editor.customer_typed", [this] { take_typed_customer(); }));
     connect(pick, &QPushButton::clicked, this,
         guarded("editor.pick_customer", [&editor] { pick_customer(editor); }));
     connect(toggle_, &QPushButton::clicked, this,
@@ -225,6 +232,24 @@ void DocumentBar::add_parties(QGridLayout* grid)
     grid->addWidget(adjustments, 2, 3, Qt::AlignBottom);
 }
 
+// A name counts in any case, and the beginning of a name when no other customer fits.
+void DocumentBar::take_typed_customer()
+{
+    const auto typed = customer_->currentText().trimmed();
+    int index = customer_->findText(typed, Qt::MatchFixedString);
+    if (index < 0 && !typed.isEmpty()) {
+        auto* completer = customer_->completer();
+        completer->setCompletionPrefix(typed);
+        if (completer->completionCount() == 1)
+            index = customer_->findText(completer->currentCompletion());
+    }
+    const auto name = index < 0 ? QString() : customer_->itemText(index);
+    if (!name.isEmpty() && name != shown_customer(context_.editor.parties()))
+        select_customer(context_.editor, name);
+    customer_->lineEdit()->setModified(false);
+    refresh_parties();
+}
+
 // The workflow checks the step, stores the document and reports every failure itself.
 void DocumentBar::change_status(const QString& target)
 {
@@ -248,7 +273,11 @@ void DocumentBar::change_status(const QString& target)
     }
     if (workflow->change_status_for_document(to_qt(form.current_doc_type), doc_id, current, target))
         context_.editor.change_form(
-            [&](Form& changed) { changed.status = from_qt(target); }, ChangedBy::program);
+            [&, snapshot_id = stored_snapshot_id(context_.editor)](Form& changed) {
+                changed.status = from_qt(target);
+                changed.last_saved_snapshot_id = snapshot_id;
+            },
+            ChangedBy::program);
 }
 
 void DocumentBar::refresh()
@@ -282,8 +311,8 @@ void DocumentBar::refresh_status()
 void DocumentBar::refresh_parties()
 {
     const auto parties = context_.editor.parties();
-    const auto& customer = parties.selected_customer.empty() ? parties.buyer.name : parties.selected_customer;
-    show_choice(customer_, to_qt(customer), NO_CUSTOMER);
+    if (!customer_->lineEdit()->hasFocus() || !customer_->lineEdit()->isModified())
+        show_choice(customer_, shown_customer(parties), NO_CUSTOMER);
     show_choice(company_, to_qt(parties.seller_profile), "");
     card_->refresh();
 }

@@ -30,6 +30,7 @@ private:
     void add_storno_mode(QGridLayout* grid);
     void add_presets(QGridLayout* grid);
     void add_parties(QGridLayout* grid);
+    void take_typed_customer();
     void change_status(const QString& status);
     void refresh_status();
     void refresh_parties();

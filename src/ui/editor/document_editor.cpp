@@ -1,17 +1,21 @@
 #include "ui/editor/document_editor.h"
 
 #include "foundation/doc_texts.h"
+#include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/doc_vocabulary.h"
 #include "sales/form_load.h"
 #include "sales/form_presets.h"
 #include "sales/form_rules.h"
 #include "sales/form_texts.h"
+#include "sales/sales_repository.h"
 #include "ui/editor/document_settings.h"
 #include "ui/editor/editor_view.h"
+#include "ui/editor/load.h"
 #include "ui/editor/output.h"
 #include "ui/editor/party_sync.h"
 #include "ui/editor/save.h"
+#include "ui/shell/einvoice_access.h"
 #include "ui/widgets/notifications.h"
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/slots.h"
@@ -172,6 +176,8 @@ void DocumentEditor::reset(const std::string& doc_type, bool with_defaults)
         sales::sync_payment_from_company(form, company);
     }
     parts_->form = std::move(form);
+    if (auto* forms = parts_->app.neighbour<EInvoiceAccess>("E-Rechnung"))
+        forms->reset_from_document_editor();
     refresh_lists();
 }
 
@@ -255,6 +261,11 @@ bool DocumentEditor::open_snapshot(const Json& snapshot)
     return true;
 }
 
+bool DocumentEditor::open_draft(const Json& snapshot)
+{
+    return show_draft(*this, snapshot);
+}
+
 void DocumentEditor::save_document()
 {
     save_open_document(*this);
@@ -292,6 +303,19 @@ QString DocumentEditor::last_save_dir() const
 void DocumentEditor::on_runtime_repo_rebind()
 {
     refresh_lists();
+}
+
+// Another tab may have stored the open document, with a new status for instance. What is typed here stays;
+// the next save then asks which version counts.
+void DocumentEditor::on_documents_changed()
+{
+    const auto& form = parts_->form;
+    const auto repository = parts_->app.repositories().sales_repo();
+    if (!repository || form.current_doc_id.empty() || !is_saved())
+        return;
+    const auto stored = repository->load_document(form.current_doc_type, form.current_doc_id);
+    if (stored && text_at(*stored, "meta.snapshot_id") != form.last_saved_snapshot_id)
+        open_snapshot(*stored);
 }
 
 void DocumentEditor::on_parties_changed(ChangedBy by)

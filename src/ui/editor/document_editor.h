@@ -19,6 +19,7 @@ namespace orvedo::ui {
 class DocumentEditor final : public QWidget,
                              public DocumentEditorAccess,
                              public RuntimeRepoConsumer,
+                             public DocumentsConsumer,
                              public PartyConsumer,
                              public sales::DocumentSource,
                              public sales::DocumentState {
@@ -65,6 +66,7 @@ public:
     QString current_doc_number() const override;
     void new_document(const QString& doc_type) override;
     bool open_snapshot(const Json& snapshot) override;
+    bool open_draft(const Json& snapshot) override;
     void save_document() override;
     void generate_pdf() override;
     void close_document() override;
@@ -73,6 +75,7 @@ public:
     QString last_save_dir() const override;
 
     void on_runtime_repo_rebind() override;
+    void on_documents_changed() override;
     void on_parties_changed(ChangedBy by) override;
     void on_company_chosen() override;
     void on_company_logo_changed() override;

@@ -6,8 +6,10 @@
 #include "ui/editor/document_bar.h"
 #include "ui/editor/document_data_card.h"
 #include "ui/editor/document_editor.h"
+#include "ui/editor/numbering_dialog.h"
 #include "ui/editor/output.h"
 #include "ui/editor/positions_card.h"
+#include "ui/editor/spec_dialog.h"
 #include "ui/editor/texts_card.h"
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/slots.h"
@@ -18,6 +20,7 @@
 #include <QPushButton>
 #include <QScrollArea>
 #include <QScrollBar>
+#include <QShortcut>
 
 namespace orvedo::ui {
 
@@ -46,7 +49,7 @@ QWidget* EditorView::build_title_row()
     auto* row = new QHBoxLayout(box);
     row->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, 0);
     row->setSpacing(GAP);
-    title_ = named(make_label("Kein Dokument geöffnet", TextRole::card_title), "document_title");
+    title_ = named(make_label("Kein Dokument geöffnet"), "document_title");
     row->addWidget(
         make_label(to_qt(ui_texts::t("tab_titles.document_editor", "Dokumenteditor")), TextRole::page_title));
     row->addSpacing(GAP_CARD);
@@ -60,7 +63,12 @@ QWidget* EditorView::build_title_row()
     add_command(row, "open_document", "Laden", [&editor] { editor.app().select_tab("Workflow"); });
     close_ = add_command(row, "close_document", "Schließen", [&editor] { editor.close_open_document(); });
     more_ = add_command(row, "more_commands", "Mehr…", [this] { show_more_menu(); });
+    spec_mark_ = named(make_label("✅ Spec", TextRole::caption), "excel_spec_status");
+    row->addWidget(spec_mark_);
     set_tone(pdf_, Tone::success);
+    auto* save_key = new QShortcut(QKeySequence::Save, this);
+    save_key->setContext(Qt::WidgetWithChildrenShortcut);
+    connect(save_key, &QShortcut::activated, save_, &QPushButton::click);
     return box;
 }
 
@@ -150,6 +158,9 @@ void EditorView::show_more_menu()
     menu.addSeparator();
     menu.addAction(
         "Dokument schließen", this, guarded("editor.close", [&editor] { editor.close_open_document(); }));
+    menu.addSeparator();
+    menu.addAction("Excel-Spec", this, guarded("editor.spec", [&editor] { show_spec_dialog(editor); }));
+    menu.addAction("Nr-Cfg", this, guarded("editor.numbering", [&editor] { open_numbering_config(editor); }));
     menu.exec(more_->mapToGlobal(QPoint(0, more_->height() + GAP_SMALL)));
 }
 
@@ -173,6 +184,7 @@ void EditorView::refresh()
     set_tone(
         new_, state.active ? Tone::normal : Tone::info, state.active ? Emphasis::soft : Emphasis::filled);
     inputs_->setEnabled(state.active);
+    spec_mark_->setVisible(context_.form.has_excel_spec);
     bar_->refresh();
     positions_->show_totals();
     advanced_->refresh();

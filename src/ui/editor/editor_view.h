@@ -5,6 +5,7 @@
 #include <QWidget>
 #include <functional>
 
+class QHBoxLayout;
 class QGridLayout;
 class QLabel;
 class QPushButton;
@@ -40,7 +41,7 @@ private:
     QWidget* build_title_row();
     QWidget* build_form();
     QPushButton* add_command(
-        class QHBoxLayout* row, const char* name, const QString& text, std::function<void()> action);
+        QHBoxLayout* row, const char* name, const QString& text, std::function<void()> action);
     void show_more_menu();
     void arrange();
 
@@ -51,6 +52,7 @@ private:
     QPushButton* new_;
     QPushButton* close_;
     QPushButton* more_;
+    QLabel* spec_mark_;
     QScrollArea* area_;
     QWidget* inputs_;
     QGridLayout* grid_;

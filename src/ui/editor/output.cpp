@@ -9,6 +9,7 @@
 #include "sales/lifecycle.h"
 #include "sales/sales_repository.h"
 #include "sales/snapshot_builder.h"
+#include "ui/editor/attachments.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/save.h"
 #include "ui/shell/einvoice_access.h"
@@ -131,6 +132,8 @@ void write_pdf(DocumentEditor& editor)
             &editor);
         return;
     }
+    if (!confirm_attachments(editor))
+        return;
     const auto file = choose_pdf_file(editor, *snapshot);
     if (file.empty())
         return;

@@ -30,10 +30,10 @@ sales::PresetFolder positions_presets()
     return sales::PresetFolder(get_preset_dir(PresetKind::positions));
 }
 
-QStringList names_in(const sales::PresetFolder& folder)
+QStringList names_in(const sales::PresetFolder& folder, bool with_hidden = false)
 {
     QStringList names;
-    for (const auto& name : folder.names())
+    for (const auto& name : folder.names(with_hidden))
         names << to_qt(name);
     return names;
 }
@@ -44,26 +44,39 @@ std::optional<Json> read(const sales::PresetFolder& folder, const QString& name,
     auto file = folder.read(from_qt(name));
     if (file.ok())
         return std::move(file.value);
-    notify_warning("Preset nicht geladen", "Das Preset '" + name + "' kann nicht gelesen werden.", parent);
+    const auto path = to_qt(folder.path()) + '/' + name + ".json";
+    if (file.status == JsonFile::Status::missing)
+        notify_warning("Preset nicht gefunden", "Die Datei " + path + " existiert nicht.", parent);
+    else
+        notify_error("Fehler", "Preset konnte nicht geladen werden:\n" + to_qt(file.error), parent);
     return {};
 }
 
-void ask_and_write(
-    const sales::PresetFolder& folder, const QString& title, const Json& preset, DocumentEditor& editor)
+struct PresetQuestion {
+    QString title;
+    QString former_name;
+};
+
+// Answers the name under which it was saved; empty when it was not.
+QString ask_and_write(const sales::PresetFolder& folder, const PresetQuestion& question, const Json& preset,
+    DocumentEditor& editor)
 {
-    const auto choice = PresetSaveDialog(title, names_in(folder), {}, &editor).ask();
+    const auto choice
+        = PresetSaveDialog(question.title, names_in(folder, true), question.former_name, &editor).ask();
     if (!choice)
-        return;
+        return {};
     try {
         folder.write(from_qt(choice->name), preset);
         editor.app().notify(choice->overwrite ? "Preset '" + choice->name + "' wurde aktualisiert."
                                               : "Neues Preset '" + choice->name + "' erstellt.",
             Notice::ok);
+        editor.refresh_lists();
+        return choice->name;
     } catch (const std::exception& error) {
         LOG.error("Preset nicht gespeichert: {}", error.what());
         notify_error("Fehler", QString("Preset konnte nicht gespeichert werden:\n") + error.what(), &editor);
+        return {};
     }
-    editor.refresh_lists();
 }
 
 }
@@ -95,13 +108,18 @@ void load_preset(DocumentEditor& editor, const QString& name)
 
 void save_preset(DocumentEditor& editor)
 {
-    ask_and_write(form_presets(editor), "Preset speichern",
-        sales::collect_preset_data(editor.form(), editor.parties()), editor);
+    const auto& form = editor.form();
+    const auto name = ask_and_write(form_presets(editor),
+        {to_qt(form.current_doc_type) + "-Preset speichern", to_qt(form.preset_name)},
+        sales::collect_preset_data(form, editor.parties()), editor);
+    if (!name.isEmpty())
+        editor.change_form(
+            [&](sales::EditorForm& changed) { changed.preset_name = from_qt(name); }, ChangedBy::program);
 }
 
 QStringList positions_preset_names()
 {
-    return names_in(positions_presets());
+    return names_in(positions_presets(), true);
 }
 
 void load_positions_preset(DocumentEditor& editor, const QString& name)
@@ -113,8 +131,8 @@ void load_positions_preset(DocumentEditor& editor, const QString& name)
         return;
     auto rows = sales::rows_of_preset(*preset);
     if (!rows) {
-        notify_warning(
-            "Preset nicht geladen", "Das Preset '" + name + "' enthält keine Positionen.", &editor);
+        notify_error(
+            "Fehler", "Positions-Preset '" + name + "' enthält keine gültigen Positionsdaten.", &editor);
         return;
     }
     editor.change_form([&](sales::EditorForm& form) { form.positions = std::move(*rows); });
@@ -122,8 +140,13 @@ void load_positions_preset(DocumentEditor& editor, const QString& name)
 
 void save_positions_preset(DocumentEditor& editor)
 {
-    ask_and_write(positions_presets(), "Positionen speichern",
-        sales::positions_preset(editor.form().positions), editor);
+    const auto& positions = editor.form().positions;
+    if (!sales::has_described_position(positions)) {
+        notify_warning("Warnung", "Keine Positionen zum Speichern vorhanden", &editor);
+        return;
+    }
+    ask_and_write(
+        positions_presets(), {"Positions-Preset speichern", {}}, sales::positions_preset(positions), editor);
 }
 
 }

@@ -20,6 +20,7 @@
 #include "ui/widgets/slots.h"
 #include "ui/widgets/symbol_icon.h"
 
+#include <QBoxLayout>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFileDialog>
@@ -330,7 +331,7 @@ void CompanyActions::save_preset()
         own_.reset();
         tab_.change_forms([&](sales::PartyForms& forms) { forms.seller_profile = name; }, ChangedBy::program);
         refresh_lists();
-        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        tab_.tell_lists_changed();
         if (choice->overwrite)
             notify_info("Überschrieben", "Firmenprofil '" + choice->name + "' wurde aktualisiert.", &tab_);
         else
@@ -358,7 +359,7 @@ void CompanyActions::delete_preset()
         if (!tab_.has_open_document())
             clear_form();
         refresh_lists();
-        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        tab_.tell_lists_changed();
         notify_info("Gelöscht", "Firmenprofil '" + name + "' aus Presets entfernt.", &tab_);
     });
 }
@@ -401,7 +402,7 @@ void CompanyActions::save_to_database()
             },
             ChangedBy::program);
         refresh_database_list(name);
-        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        tab_.tell_lists_changed();
         notify_info("In DB gespeichert", "Firma '" + name + "' in Datenbank gespeichert.", &tab_);
     });
 }
@@ -421,7 +422,7 @@ void CompanyActions::delete_from_database()
     tab_.attempt("Löschen fehlgeschlagen: ", [&] {
         tab_.store()->delete_supplier(name);
         refresh_database_list({});
-        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        tab_.tell_lists_changed();
         notify_info("Löschen", "Profil '" + to_qt(name) + "' wurde in den Papierkorb verschoben.", &tab_);
     });
 }
@@ -445,7 +446,7 @@ void CompanyActions::restore_in_database()
             return;
         store->restore_supplier(from_qt(*choice));
         refresh_database_list(*choice);
-        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        tab_.tell_lists_changed();
         notify_info("Wiederhergestellt", "Profil '" + *choice + "' wiederhergestellt.", &tab_);
     });
 }

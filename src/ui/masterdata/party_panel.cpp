@@ -89,7 +89,7 @@ PartyPanel::PartyPanel(const char* name, const QString& title, const std::string
     setProperty("role", "card");
     arrow_->setProperty("fold", true);
     arrow_->setText(title);
-    arrow_->setIconSize({12, 12});
+    arrow_->setIconSize({16, 16});
     arrow_->setAutoDefault(false);
     arrow_->setFocusPolicy(Qt::TabFocus);
     connect(arrow_, &QPushButton::clicked, this, guarded("fold", [this] { set_open(!is_open_); }));

@@ -35,6 +35,9 @@ public:
     // Discards what is open: ask `confirm_discard_if_needed` first.
     virtual void new_document(const QString& doc_type) = 0;
     virtual bool open_snapshot(const Json& snapshot) = 0;
+    // A document made from another one: it gets the default texts of its type and the next number, and is not
+    // stored yet.
+    virtual bool open_draft(const Json& snapshot) { return open_snapshot(snapshot); }
     virtual void save_document() = 0;
     virtual void generate_pdf() = 0;
     // Asks by itself whether to save, discard or stay.

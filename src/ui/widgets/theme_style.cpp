@@ -258,7 +258,9 @@ QPushButton[mini="true"] { background: transparent; border-color: transparent; b
     color: @text_muted; min-width: 14px; max-width: 16px; min-height: 26px; max-height: 26px; }
 QPushButton[mini="true"]:hover { color: @text; background: @hover_row; }
 QPushButton[mini="true"]:focus { border: 2px solid @focus; padding: 0; }
-QPushButton#toggle_details, QPushButton#toggle_customer_card { font-size: 9px; }
+QPushButton#toggle_details, QLabel#document_title { color: @text_muted; font-size: @header; font-weight: 500; }
+QPushButton#toggle_customer_card { font-size: 9px; }
+QLabel#document_title { color: @text_muted; font-size: @header; font-weight: 500; }
 QPushButton#toggle_customer_card { min-height: 16px; max-height: 16px; }
 QPushButton[fold="true"], QPushButton[fold="true"]:focus { background: transparent; border: 2px solid transparent;
     border-radius: 6px; padding: 0; text-align: left; font-size: @header; font-weight: 600; }

@@ -9,7 +9,9 @@
 #include "ui/widgets/qt_text.h"
 
 #include <QAbstractButton>
+#include <QAbstractItemView>
 #include <QComboBox>
+#include <QCompleter>
 #include <QInputDialog>
 #include <QLabel>
 #include <QLineEdit>
@@ -21,6 +23,35 @@ using namespace orvedo::ui;
 using orvedo::ui::test::child;
 
 namespace {
+
+class FakeMasterData final : public QWidget, public PartyAccess {
+public:
+    const sales::PartyForms& party_forms() const override { return forms; }
+    void set_party_forms(const sales::PartyForms& changed) override { forms = changed; }
+    void load_from_snapshot(const Json& snapshot, bool) override
+    {
+        sales::load_from_snapshot(forms, snapshot);
+    }
+    QStringList customer_names() const override
+    {
+        return {"Holtmoor Logistik", "Holtmoor", "Sandkamp Architekten"};
+    }
+    QStringList company_names() const override { return {"Standard"}; }
+    void select_customer(const QString& name) override
+    {
+        forms.selected_customer = forms.buyer.name = from_qt(name);
+        forms.buyer.global_id = "";
+        forms.buyer.endpoint_id = "rechnung@kunde.example";
+    }
+    void select_company(const QString&) override { }
+    void load_company_preset(const QString&) override { }
+    void reload_company() override { ++reloads; }
+    void show_company_form() override { }
+    void on_customers_stored(const QString&) override { }
+
+    sales::PartyForms forms;
+    int reloads = 0;
+};
 
 class DocumentEditorTest : public ui::test::WidgetTest {
 protected:
@@ -281,4 +312,33 @@ TEST_F(DocumentEditorTest, ADamagedDocumentLeavesTheOpenOneAsItIs)
     EXPECT_FALSE(editor_.open_snapshot(
         {{"meta", {{"doc_type", "INVOICE"}}}, {"lines", {{{"description", "x"}, {"unit_price", "?"}}}}}));
     EXPECT_EQ(editor_.form(), before);
+}
+
+TEST_F(DocumentEditorTest, ACustomerIsChosenByTypingAPartOfTheName)
+{
+    FakeMasterData master_data;
+    app_.tabs["Stammdaten"] = &master_data;
+    editor_.new_document("INVOICE");
+    auto* list = child<QComboBox>(editor_, "customer");
+    struct {
+        const char* typed;
+        const char* chosen;
+    } cases[] = {{"holt", "Kein Kunde"}, {"sand", "Sandkamp Architekten"}, {"holtmoor", "Holtmoor"},
+        {"niemand", "Holtmoor"}};
+    for (const auto& [typed, chosen] : cases) {
+        list->setFocus();
+        list->lineEdit()->clear();
+        QTest::keyClicks(list->lineEdit(), typed);
+        list->completer()->popup()->hide();
+        QTest::keyClick(list->lineEdit(), Qt::Key_Return);
+        QApplication::processEvents();
+        EXPECT_EQ(list->currentText().toStdString(), chosen) << typed;
+    }
+    EXPECT_TRUE(editor_.state().dirty);
+    EXPECT_EQ(editor_.form().buyer_ref, "rechnung@kunde.example");
+
+    editor_.new_document("INVOICE");
+    EXPECT_TRUE(master_data.forms.buyer.name.empty());
+    EXPECT_GT(master_data.reloads, 0);
+    app_.tabs.erase("Stammdaten");
 }

@@ -26,10 +26,7 @@ public:
     void on_parties_changed(ChangedBy by) override { user_changes += by == ChangedBy::user; }
     void on_company_chosen() override { ++companies; }
     void on_party_lists_changed() override { ++lists; }
-    bool may_replace_buyer(const std::string& name) const override
-    {
-        return buyer.empty() || buyer == name;
-    }
+    bool may_replace_buyer(const std::string& name) const override { return buyer.empty() || buyer == name; }
 
     int user_changes = 0;
     int companies = 0;
@@ -266,14 +263,15 @@ TEST_F(MasterData, LoadsTheStartProfile)
         const std::vector<Json>& profiles;
         Json stored;
         const char* loaded;
-    } cases[] = {{both, nullptr, "S"}, {both, "Zwei", "Z"}, {both, "Weg", "S"}, {others, "Weg", "E"},
-        {both, "", "S"}};
+    } cases[] = {
+        {both, nullptr, "S"}, {both, "Zwei", "Z"}, {both, "Weg", "S"}, {others, "Weg", "E"}, {both, "", "S"}};
     for (const auto& [profiles, stored, loaded] : cases) {
         write_suppliers(profiles);
         set_stored(stored);
         open();
         EXPECT_EQ(forms().company.name, loaded) << to_compact_json(stored);
-        EXPECT_EQ(child<QCheckBox>(*tab_, "start_profile")->isChecked(), stored.is_null() || stored == "Zwei");
+        EXPECT_EQ(
+            child<QCheckBox>(*tab_, "start_profile")->isChecked(), stored.is_null() || stored == "Zwei");
     }
     EXPECT_EQ(editor_.user_changes, 0);
 }
@@ -350,6 +348,21 @@ TEST_F(MasterData, BringsTheOwnCompanyBackAfterADocument)
     tab_->reload_company();
     EXPECT_EQ(forms().company.name, "Süd GmbH");
     EXPECT_EQ(forms().company.phone, "");
+}
+
+TEST_F(MasterData, StartsADocumentForTheCustomerJustTyped)
+{
+    auto empty = forms();
+    type("buyer_name", "Müller");
+    tab_->set_party_forms(empty);
+    EXPECT_EQ(forms().buyer.name, "Müller");
+    QTest::qWait(10);
+    EXPECT_EQ(editor_.user_changes, 2); // the new document is not empty
+
+    write_customers({{{"name", "Maier"}}});
+    tab_->select_customer("Maier"); // stored: nothing to lose
+    tab_->set_party_forms(empty);
+    EXPECT_EQ(forms().buyer.name, "");
 }
 
 TEST_F(MasterData, DeletesTheCompanyInTheForm)

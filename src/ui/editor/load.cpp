@@ -1,0 +1,46 @@
+#include "ui/editor/load.h"
+
+#include "foundation/doc_texts.h"
+#include "foundation/text.h"
+#include "sales/form_rules.h"
+#include "sales/form_texts.h"
+#include "ui/editor/document_editor.h"
+#include "ui/editor/document_number.h"
+#include "ui/editor/document_settings.h"
+#include "ui/widgets/qt_text.h"
+
+namespace orvedo::ui {
+
+namespace {
+
+// Without a preset of that name the seller stays as the source document has him.
+void take_current_seller(DocumentEditor& editor)
+{
+    const auto profile = to_qt(editor.parties().seller_profile);
+    auto* tab = editor.app().neighbour<PartyAccess>("Stammdaten");
+    if (tab && tab->company_names().contains(profile))
+        tab->load_company_preset(profile);
+}
+
+}
+
+bool show_draft(DocumentEditor& editor, const Json& snapshot)
+{
+    if (!editor.open_snapshot(snapshot))
+        return false;
+    take_current_seller(editor);
+    editor.change_form(
+        [&](sales::EditorForm& form) {
+            form.edit_mode = false;
+            sales::sync_payment_from_company(form, editor.parties().company);
+            sales::apply_text_policy(form, *current_doc_texts(), default_choices(editor.app()).any());
+        },
+        ChangedBy::program);
+    if (trimmed(editor.form().doc_number).empty())
+        generate_number(editor);
+    // Nothing of it is the user's work yet.
+    editor.show_document(editor.form(), editor.parties());
+    return true;
+}
+
+}

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "foundation/json.h"
+
+namespace orvedo::ui {
+
+class DocumentEditor;
+
+// Shows a document that was made from another one. It is new: numbered, with the texts of its type and the
+// seller as he is today.
+bool show_draft(DocumentEditor& editor, const Json& snapshot);
+
+}

@@ -1,0 +1,70 @@
+#include "ui/workflow/editor_integration.h"
+
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "sales/lifecycle.h"
+#include "sales/sales_repository.h"
+#include "ui/shell/app_context.h"
+#include "ui/widgets/notifications.h"
+#include "ui/widgets/qt_text.h"
+#include "ui/workflow/follow_up.h"
+
+namespace orvedo::ui {
+
+namespace {
+
+const Logger LOG("editor_integration");
+
+std::optional<Json> load_source(AppContext& app, const FollowUp& follow_up)
+{
+    const auto repository = app.repositories().sales_repo();
+    return repository ? repository->load_document(follow_up.source_type, follow_up.source_id) : std::nullopt;
+}
+
+}
+
+bool DocumentEditorIntegration::open_new_document(const QString& doc_type)
+{
+    if (!app_.document_editor() || !app_.confirm_discard_if_needed("Neues Dokument"))
+        return false;
+    app_.new_invoice(doc_type, false);
+    return true;
+}
+
+bool DocumentEditorIntegration::create_from_template_with_status_validation(
+    const QString& source_type, const QString& source_id, const QString& target_type)
+{
+    const FollowUp follow_up{from_qt(source_type), from_qt(source_id), from_qt(target_type)};
+    try {
+        const auto source = load_source(app_, follow_up);
+        if (!source) {
+            LOG.error("Quell-Dokument {} {} nicht gefunden", follow_up.source_type, follow_up.source_id);
+            notify_warning("Dokument nicht gefunden",
+                "Das Quell-Dokument (" + source_type + " " + source_id
+                    + ") konnte nicht geladen werden.\nBitte die Auswahl im Workflow aktualisieren und "
+                      "erneut versuchen.");
+            return false;
+        }
+        const auto status = text_at(*source, "meta.status", sales::DocumentStatus::DRAFT);
+        if (const auto refusal = conversion_refusal(follow_up, status)) {
+            notify_error("Transformation nicht möglich", to_qt(*refusal));
+            return false;
+        }
+        auto* editor = app_.document_editor();
+        if (!editor || !app_.confirm_discard_if_needed("Dokument umwandeln"))
+            return false;
+        if (!editor->open_draft(build_follow_up(*source, follow_up)))
+            return false;
+        LOG.info(
+            "Workflow-Dokument {} aus {} im Editor geöffnet", follow_up.target_type, follow_up.source_type);
+        app_.select_tab("Dokumenteditor");
+        return true;
+    } catch (const std::exception& error) {
+        LOG.error("Fehler bei der Umwandlung: {}", error.what());
+        notify_error("Transformation nicht möglich",
+            QString("Das Dokument konnte nicht umgewandelt werden:\n") + error.what());
+        return false;
+    }
+}
+
+}

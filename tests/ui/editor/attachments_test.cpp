@@ -1,0 +1,131 @@
+#include "answers.h"
+
+#include "foundation/json_access.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "pdf/specification.h"
+#include "ui/editor/attachment_store.h"
+#include "ui/editor/document_editor.h"
+#include "ui/editor/spec_dialog.h"
+#include "ui/shell/main_window.h"
+
+#include <QClipboard>
+#include <QComboBox>
+#include <QImage>
+#include <QLineEdit>
+#include <QListWidget>
+#include <gmock/gmock.h>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+using orvedo::ui::test::accept_messages;
+using orvedo::ui::test::child;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+class Attachments : public ui::test::WidgetTest {
+protected:
+    std::filesystem::path file(const char* name) const
+    {
+        const auto path = data_.scratch() / name;
+        orvedo::test::write_text(path, name);
+        return path;
+    }
+};
+
+class AttachmentsInEditor : public Attachments {
+protected:
+    AttachmentsInEditor()
+        : window_({{"Dokumenteditor",
+            [](AppContext& app, QWidget* parent) { return new DocumentEditor(app, parent); }}}),
+          editor_(dynamic_cast<DocumentEditor&>(*window_.document_editor()))
+    {
+        editor_.new_document("INVOICE");
+    }
+
+    App window_;
+    DocumentEditor& editor_;
+};
+
+}
+
+TEST_F(Attachments, KeepsItsOwnCopyOfAPickedFile)
+{
+    const auto picked = file("Prüfbericht.pdf");
+    const auto entry = keep_attachment(picked);
+    std::filesystem::remove(picked);
+    EXPECT_EQ(orvedo::test::read_text(attachment_path(entry)), "Prüfbericht.pdf");
+    EXPECT_TRUE(to_path(text_at(entry, "rel_path")).is_relative()) << "other workstations see another root";
+    EXPECT_EQ(text_at(entry, "mime"), "application/pdf");
+    EXPECT_EQ(attachment_label(entry), "Prüfbericht.pdf");
+}
+
+TEST_F(Attachments, OutputNeedsAWordAboutForeignAndMissingFiles)
+{
+    const auto foreign = from_path(file("fremd.pdf"));
+    sales::EditorForm form;
+    form.attachments_list = {keep_attachment(file("eigen.pdf")), foreign, "/weg/fehlt.pdf"};
+    EXPECT_TRUE(attachment_concerns(form).missing.empty()) << "the mode NONE puts out no file";
+    form.attachments_mode = "SEPARATE";
+    const auto concerns = attachment_concerns(form);
+    EXPECT_THAT(concerns.foreign, ElementsAre(foreign));
+    EXPECT_THAT(concerns.missing, ElementsAre("/weg/fehlt.pdf"));
+}
+
+TEST_F(Attachments, SpecificationImagesStayInTheirFolder)
+{
+    struct {
+        const char* doc_id;
+        const char* title;
+        const char* path;
+    } cases[] = {{"RE-7", "Preisliste 2025/26", "RE-7/Preisliste 2025_26.png"},
+        {"../../RE", " ", "RE/Excel-Spezifikation.png"}};
+    for (const auto& [doc_id, title, path] : cases)
+        EXPECT_EQ(spec_image_path(doc_id, title), pdf::specification_folder() / path);
+    EXPECT_NE(spec_image_path("", "Plan"), spec_image_path("", "Plan")) << "two new documents";
+}
+
+TEST_F(AttachmentsInEditor, ListFollowsTheDocumentAndChangesIt)
+{
+    editor_.change_form([&](sales::EditorForm& form) {
+        form.attachments_list = {keep_attachment(file("a.txt")), keep_attachment(file("b.pdf"))};
+    });
+    auto* list = child<QListWidget>(window_, "attachments_box");
+    ASSERT_EQ(list->count(), 2);
+    list->setCurrentRow(1);
+    child<QPushButton>(window_, "remove_attachment")->click();
+    EXPECT_EQ(editor_.form().attachments_list.size(), 1);
+
+    auto* mode = child<QComboBox>(window_, "attachments_mode");
+    mode->setCurrentText("MERGE");
+    const auto said = accept_messages([&] { emit mode->activated(mode->currentIndex()); });
+    EXPECT_THAT(said, HasSubstr("nur PDF-Anhänge geeignet"));
+    EXPECT_EQ(editor_.form().attachments_mode, "MERGE");
+
+    accept_messages([&] { child<QPushButton>(window_, "clear_attachments")->click(); });
+    EXPECT_TRUE(editor_.form().attachments_list.empty());
+    EXPECT_TRUE(editor_.has_active_document() && editor_.state().dirty);
+}
+
+TEST_F(AttachmentsInEditor, TakesInACopiedPictureAndLetsItGo)
+{
+    SpecDialog dialog(editor_);
+    QApplication::clipboard()->clear();
+    const auto copy = [&] { child<QPushButton>(dialog, "from_clipboard")->click(); };
+    EXPECT_THAT(accept_messages(copy), HasSubstr("Kein Bild in der Zwischenablage"));
+    EXPECT_FALSE(editor_.form().has_excel_spec);
+
+    QImage picture(40, 30, QImage::Format_RGB32);
+    picture.fill(Qt::blue);
+    QApplication::clipboard()->setImage(picture);
+    child<QLineEdit>(dialog, "spec_title")->setText("Preisliste");
+    EXPECT_THAT(accept_messages(copy), HasSubstr("aus Zwischenablage übernommen"));
+    const auto page = pdf::specification_page(editor_.export_document_data());
+    EXPECT_EQ(text_at(page, "title"), "Preisliste");
+    EXPECT_THAT(text_at(page, "image"), HasSubstr("data:image/png;base64,"));
+
+    accept_messages([&] { child<QPushButton>(dialog, "remove_spec")->click(); });
+    EXPECT_TRUE(pdf::specification_page(editor_.export_document_data()).is_null());
+}

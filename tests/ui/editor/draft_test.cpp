@@ -1,0 +1,35 @@
+#include "ui/widgets/application.h"
+
+#include "foundation/json_access.h"
+#include "sales/sales_repository.h"
+#include "ui/editor/document_editor.h"
+#include "ui/shell/main_window.h"
+#include "ui/widgets/qt_text.h"
+
+using namespace orvedo;
+using namespace orvedo::ui;
+
+class Draft : public ui::test::WidgetTest {
+protected:
+    App window_{{{"Dokumenteditor",
+        [](AppContext& app, QWidget* parent) { return new DocumentEditor(app, parent); }}}};
+    DocumentEditor& editor_ = dynamic_cast<DocumentEditor&>(*window_.document_editor());
+};
+
+TEST_F(Draft, OpensNumberedAndUnsavedWithTheTextsOfItsType)
+{
+    const Json snapshot = {{"meta", {{"doc_type", "OC"}}}, {"doc", {{"document_number", ""}}},
+        {"buyer", {{"name", "Sandkamp"}, {"customer_number", "K7"}}},
+        {"texts", {{"intro_text", "Unser Angebot:"}}},
+        {"lines", {{{"description", "Anstrich"}, {"quantity", 2}, {"unit_price", 10}}}}};
+    ASSERT_TRUE(editor_.open_draft(snapshot));
+    const auto& form = editor_.form();
+    EXPECT_TRUE(form.doc_number.starts_with("CO-") && form.doc_number.find("-K7-") != std::string::npos)
+        << form.doc_number;
+    EXPECT_EQ(form.text_intro, "") << "no default texts are wanted, and the offer's do not fit";
+    EXPECT_EQ(form.positions.size(), 1);
+    EXPECT_EQ(form.current_doc_id, "");
+    EXPECT_TRUE(editor_.has_active_document());
+    EXPECT_FALSE(editor_.has_unsaved_changes());
+    EXPECT_FALSE(editor_.is_saved());
+}

@@ -1,0 +1,99 @@
+#include "ui/widgets/application.h"
+
+#include "foundation/json_access.h"
+#include "sales/sales_repository.h"
+#include "ui/shell/main_window.h"
+#include "ui/workflow/editor_integration.h"
+
+#include <QLabel>
+#include <QPushButton>
+#include <QTimer>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+
+namespace {
+
+class FakeEditor final : public QWidget, public DocumentEditorAccess {
+public:
+    using QWidget::QWidget;
+
+    bool has_active_document() const override { return unsaved; }
+    bool has_unsaved_changes() const override { return unsaved; }
+    QString current_doc_type() const override { return {}; }
+    QString current_doc_id() const override { return {}; }
+    QString current_doc_number() const override { return {}; }
+    void new_document(const QString& doc_type) override { started = doc_type; }
+    bool open_snapshot(const Json&) override { return false; }
+    bool open_draft(const Json& snapshot) override
+    {
+        draft = snapshot;
+        return true;
+    }
+    void save_document() override { }
+    void generate_pdf() override { }
+    void close_document() override { }
+    void add_position() override { }
+    void reload_default_texts() override { }
+    QString last_save_dir() const override { return {}; }
+
+    bool unsaved = false;
+    QString started;
+    Json draft;
+};
+
+class EditorIntegration : public ui::test::WidgetTest {
+protected:
+    void save_offer(const char* status)
+    {
+        Json offer = {{"meta", {{"doc_type", "OFFER"}, {"status", status}}},
+            {"doc", {{"document_number", "AN-7"}, {"status", status}}}, {"status", status},
+            {"buyer", {{"name", "Sandkamp"}}}};
+        window_.repositories().sales_repo()->save_document_snapshot(offer);
+    }
+
+    // Answers the one message that must come up.
+    void answer(const char* button, const QString& expected)
+    {
+        QTimer::singleShot(0, &window_, [=] {
+            auto* message = QApplication::activeModalWidget();
+            ASSERT_TRUE(message);
+            EXPECT_TRUE(ui::test::child<QLabel>(*message, "message_text")->text().contains(expected));
+            ui::test::child<QPushButton>(*message, button)->click();
+        });
+    }
+
+    App window_{{{"Dokumenteditor", [](AppContext&, QWidget* parent) { return new FakeEditor(parent); }}}};
+    FakeEditor& editor_ = dynamic_cast<FakeEditor&>(*window_.document_editor());
+    DocumentEditorIntegration integration_{window_};
+};
+
+}
+
+TEST_F(EditorIntegration, ConvertsAFinalOfferOnly)
+{
+    save_offer("DRAFT");
+    answer("message_ok", "auf 'FINAL'");
+    EXPECT_FALSE(integration_.create_from_template_with_status_validation("OFFER", "AN-7", "OC"));
+    EXPECT_TRUE(editor_.draft.is_null());
+
+    save_offer("FINAL");
+    EXPECT_TRUE(integration_.create_from_template_with_status_validation("OFFER", "AN-7", "OC"));
+    EXPECT_EQ(text_at(editor_.draft, "meta.doc_type"), "OC");
+    EXPECT_EQ(text_at(editor_.draft, "reference.source_offer_id"), "AN-7");
+
+    answer("message_ok", "konnte nicht geladen werden");
+    EXPECT_FALSE(integration_.create_from_template_with_status_validation("OFFER", "AN-8", "OC"));
+}
+
+TEST_F(EditorIntegration, LeavesUnsavedWorkAloneUnlessTheUserLetsItGo)
+{
+    save_offer("FINAL");
+    editor_.unsaved = true;
+    answer("message_cancel", "ungespeicherte Änderungen");
+    EXPECT_FALSE(integration_.create_from_template_with_status_validation("OFFER", "AN-7", "OC"));
+    EXPECT_TRUE(editor_.draft.is_null());
+    answer("message_ok", "ungespeicherte Änderungen");
+    EXPECT_TRUE(integration_.open_new_document("OFFER"));
+    EXPECT_EQ(editor_.started, "OFFER");
+}
