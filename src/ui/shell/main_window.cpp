@@ -94,13 +94,14 @@ struct App::Parts {
     bool is_shutting_down = false;
 };
 
-App::App(const TabFactories& factories) : parts_(std::make_unique<Parts>(*this))
+App::App(const TabFactories& factories, std::shared_future<void> appdata)
+    : parts_(std::make_unique<Parts>(*this))
 {
     setObjectName("main_window");
     setWindowTitle("Orvedo");
     set_notification_root(this);
     parts_->splash = std::make_unique<Splash>();
-    open_database();
+    open_database(std::move(appdata));
     build_window(factories);
     connect_parts();
     bind_shortcuts();
@@ -115,16 +116,15 @@ App::~App()
 }
 
 // The splash keeps painting while a worker reads the database.
-void App::open_database()
+void App::open_database(std::shared_future<void> appdata)
 {
-    auto opening = std::async(std::launch::async, [this] {
-        StartupCheck::prepare();
+    auto opening = std::async(std::launch::async, [this, appdata = std::move(appdata)] {
+        appdata.valid() ? appdata.wait() : StartupCheck::prepare();
         return parts_->mode.open_first_binding();
     });
     while (opening.wait_for(std::chrono::milliseconds(5)) != std::future_status::ready)
         QApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
     parts_->settings_problem = opening.get();
-    parts_->check.begin();
 }
 
 void App::build_window(const TabFactories& factories)
@@ -197,6 +197,7 @@ void App::show_instead_of_splash()
     activateWindow();
     parts_->tabs->setFocus();
     parts_->splash.reset();
+    parts_->check.begin();
     QTimer::singleShot(STARTUP_QUESTIONS_MS, this, guarded("startup_questions", [this] { ask_questions(); }));
 }
 
