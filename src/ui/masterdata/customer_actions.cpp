@@ -56,7 +56,7 @@ CustomerActions::CustomerActions(
             {"restore_customer", "🔄", "Gelöschten Kunden wiederherstellen", Tone::info,
                 [this] { restore_in_database(); }},
         });
-    make_searchable_list(database_list_);
+    make_searchable(database_list_);
     add_customer_sections(*panel_, forms.buyer);
     QObject::connect(preset_list_, &QComboBox::activated, panel_,
         guarded("customer_preset", [this] { select_preset(preset_list_->currentText()); }));

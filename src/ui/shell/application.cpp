@@ -6,6 +6,7 @@
 #include "platform/application_id.h"
 #include "ui/shell/app_icon.h"
 #include "ui/shell/main_window.h"
+#include "ui/shell/startup_check.h"
 #include "ui/shell/startup_theme.h"
 #include "ui/widgets/notifications.h"
 #include "ui/widgets/slots.h"
@@ -42,13 +43,15 @@ bool Application::notify(QObject* receiver, QEvent* event)
 void run(const TabFactories& factories, const std::function<void(App&)>& on_app_ready)
 {
     platform::set_application_id("OVServices.Orvedo");
+    // The database is brought up to date while fonts and colours load.
+    const std::shared_future<void> appdata = std::async(std::launch::async, StartupCheck::prepare);
     try {
         {
             SettingsStore settings(get_config_path());
             apply_startup_theme(settings);
         }
         install_app_icon();
-        App window(factories);
+        App window(factories, appdata);
         if (on_app_ready)
             on_app_ready(window);
         QApplication::exec();
