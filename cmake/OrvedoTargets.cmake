@@ -1,6 +1,3 @@
-# Precompiled headers are named without their folder, so that the compiler cache serves every checkout.
-include_directories(${CMAKE_SOURCE_DIR}/cmake)
-
 # One static library for a folder of src/. A header of another folder can be included only when that
 # folder's library is linked: every library exports an include folder that holds nothing but itself.
 function(orvedo_library folder)
@@ -27,9 +24,6 @@ function(orvedo_library folder)
         target_link_libraries(orvedo_${name} PUBLIC ${ARG_LINK})
         if(ARG_QT)
             set_target_properties(orvedo_${name} PROPERTIES AUTOMOC ON)
-            target_precompile_headers(orvedo_${name} PRIVATE <pch_qt.h>)
-        else()
-            target_precompile_headers(orvedo_${name} PRIVATE <pch.h>)
         endif()
     else()
         add_library(orvedo_${name} INTERFACE)
@@ -52,10 +46,7 @@ function(orvedo_tests folder)
     set_target_properties(test_${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
     if(ARG_QT)
         set_target_properties(test_${name} PROPERTIES AUTOMOC ON)
-        target_precompile_headers(test_${name} PRIVATE <pch_qt.h> <gtest/gtest.h>)
         set(environment "QT_QPA_PLATFORM=offscreen")
-    else()
-        target_precompile_headers(test_${name} PRIVATE <pch.h> <gtest/gtest.h>)
     endif()
     gtest_discover_tests(test_${name} TEST_PREFIX "${prefix}." DISCOVERY_MODE PRE_TEST
         PROPERTIES TIMEOUT 240 ENVIRONMENT "${environment}")

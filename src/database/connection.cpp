@@ -7,6 +7,7 @@
 
 #include <SQLiteCpp/Backup.h>
 #include <cstring>
+#include <fmt/format.h>
 #include <sqlite3.h>
 
 namespace orvedo::database {
@@ -57,11 +58,28 @@ void settle_log(const std::filesystem::path& path)
     }
 }
 
+// A writer that has died in the middle leaves a journal that must be rolled back first. Whoever only reads
+// cannot do that.
+void roll_back_abandoned_write(const std::filesystem::path& path, std::chrono::milliseconds lock_wait)
+{
+    auto journal = path;
+    std::error_code ignored;
+    if (!std::filesystem::exists(journal += "-journal", ignored))
+        return;
+    try {
+        auto db = open_file(from_path(path), SQLITE_OPEN_READWRITE, lock_wait);
+        query_value(db, "SELECT 1 FROM sqlite_master");
+    } catch (const SQLite::Exception&) { // the reader will say what is wrong
+    }
+}
+
 }
 
 SQLite::Database open_connection(
     const std::filesystem::path& path, Access access, std::chrono::milliseconds lock_wait)
 {
+    if (access == Access::read)
+        roll_back_abandoned_write(path, lock_wait);
     auto db = open_file(
         from_path(path), access == Access::read ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE, lock_wait);
     db.exec("PRAGMA foreign_keys=ON");

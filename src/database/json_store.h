@@ -3,6 +3,7 @@
 #include "database/store_interface.h"
 
 #include <filesystem>
+#include <optional>
 
 namespace orvedo::database {
 

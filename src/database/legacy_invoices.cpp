@@ -4,6 +4,7 @@
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 
+#include <fmt/format.h>
 #include <unordered_map>
 
 namespace orvedo::database {

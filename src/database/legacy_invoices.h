@@ -2,6 +2,8 @@
 
 #include "database/store.h"
 
+#include <optional>
+
 // Invoices as the first program generation kept them: rows of `invoices` with a whole-number `id`. Databases
 // created later have another table of that name; there these invoices do not exist.
 namespace orvedo::database {

@@ -6,6 +6,8 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 
+#include <fmt/format.h>
+
 // The typed invoice of the first program generation: read, stored and marked as the current one.
 namespace orvedo::database {
 

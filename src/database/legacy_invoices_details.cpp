@@ -3,6 +3,9 @@
 #include "database/store_sql.h"
 #include "foundation/json_access.h"
 
+#include <algorithm>
+#include <fmt/format.h>
+
 namespace orvedo::database {
 
 namespace {

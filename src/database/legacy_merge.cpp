@@ -6,6 +6,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 
+#include <fmt/format.h>
 #include <sqlite3.h>
 
 namespace orvedo::database {

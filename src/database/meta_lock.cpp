@@ -8,6 +8,7 @@
 #include "platform/file.h"
 #include "platform/identity.h"
 
+#include <algorithm>
 #include <thread>
 
 namespace orvedo::database {

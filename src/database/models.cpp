@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 
+#include <algorithm>
 #include <numeric>
 
 namespace orvedo::database {

@@ -1,5 +1,6 @@
 #include "database/rows.h"
 
+#include <algorithm>
 #include <sqlite3.h>
 
 namespace orvedo::database {

@@ -6,6 +6,8 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 
+#include <algorithm>
+#include <fmt/format.h>
 #include <map>
 #include <set>
 #include <sqlite3.h>

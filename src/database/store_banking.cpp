@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 
+#include <algorithm>
 #include <sqlite3.h>
 
 namespace orvedo::database {

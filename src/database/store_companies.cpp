@@ -3,6 +3,8 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::database {
 
 namespace {

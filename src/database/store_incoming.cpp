@@ -6,6 +6,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 
+#include <algorithm>
 #include <unordered_map>
 
 namespace orvedo::database {

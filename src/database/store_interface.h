@@ -2,6 +2,8 @@
 
 #include "database/models.h"
 
+#include <optional>
+
 namespace orvedo::database {
 
 using Records = std::vector<Json>;

@@ -6,6 +6,9 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 
+#include <algorithm>
+#include <fmt/format.h>
+
 namespace orvedo::database {
 
 namespace {

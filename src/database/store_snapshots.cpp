@@ -2,6 +2,8 @@
 
 #include "foundation/json_access.h"
 
+#include <algorithm>
+
 namespace orvedo::database {
 
 namespace {

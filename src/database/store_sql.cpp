@@ -6,6 +6,8 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::database {
 
 namespace {

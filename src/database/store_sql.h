@@ -4,6 +4,7 @@
 #include "database/store.h"
 
 #include <SQLiteCpp/Transaction.h>
+#include <optional>
 
 // What the operations of the document store have in common.
 namespace orvedo::database {

@@ -4,6 +4,9 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 
+#include <algorithm>
+#include <fmt/format.h>
+
 namespace orvedo::database {
 
 // A vendor with name and IBAN ready for comparing.

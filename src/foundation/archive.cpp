@@ -5,6 +5,7 @@
 #include "foundation/text.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <fstream>
 #include <memory>
 #include <zip.h>

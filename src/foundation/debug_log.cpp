@@ -7,6 +7,8 @@
 #include "foundation/time.h"
 #include "platform/identity.h"
 
+#include <algorithm>
+#include <fmt/format.h>
 #include <map>
 
 namespace orvedo {

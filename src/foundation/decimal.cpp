@@ -2,6 +2,7 @@
 
 #include "foundation/numbers.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace orvedo {

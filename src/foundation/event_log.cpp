@@ -9,6 +9,7 @@
 #include "foundation/time.h"
 #include "platform/identity.h"
 
+#include <algorithm>
 #include <cmath>
 #include <fstream>
 #include <mutex>

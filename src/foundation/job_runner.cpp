@@ -7,6 +7,8 @@
 #include "foundation/time.h"
 #include "platform/process.h"
 
+#include <algorithm>
+
 namespace orvedo {
 
 namespace {

@@ -10,6 +10,9 @@
 #include "foundation/text.h"
 #include "platform/file.h"
 
+#include <algorithm>
+#include <fmt/format.h>
+
 namespace orvedo {
 
 namespace {

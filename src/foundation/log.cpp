@@ -3,6 +3,7 @@
 #include "foundation/time.h"
 
 #include <cstdio>
+#include <fmt/format.h>
 #include <fstream>
 #include <list>
 #include <mutex>

@@ -9,6 +9,7 @@
 #include "platform/identity.h"
 
 #include <cstdio>
+#include <fmt/format.h>
 
 namespace orvedo {
 

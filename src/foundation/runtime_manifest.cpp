@@ -9,6 +9,8 @@
 #include "platform/file.h"
 #include "platform/identity.h"
 
+#include <fmt/format.h>
+
 namespace orvedo {
 
 namespace {

@@ -1,5 +1,6 @@
 #include "foundation/text.h"
 
+#include <optional>
 #include <unicode/locid.h>
 #include <unicode/uchar.h>
 #include <unicode/unistr.h>

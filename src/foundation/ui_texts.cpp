@@ -7,6 +7,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 
+#include <algorithm>
 #include <mutex>
 #include <optional>
 

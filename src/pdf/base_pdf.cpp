@@ -12,6 +12,8 @@
 #include "sales/artifact_store.h"
 #include "sales/sales_repository.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::pdf {
 
 namespace {

@@ -6,6 +6,8 @@
 #include "foundation/text.h"
 #include "sales/snapshot_model.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::pdf {
 
 namespace {

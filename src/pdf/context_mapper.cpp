@@ -12,6 +12,8 @@
 #include "platform/file.h"
 #include "sales/snapshot_model.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::pdf {
 
 namespace {

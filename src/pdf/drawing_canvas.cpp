@@ -4,7 +4,9 @@
 #include "foundation/text.h"
 #include "platform/file.h"
 
+#include <algorithm>
 #include <charconv>
+#include <fmt/format.h>
 #include <hpdf.h>
 #include <stdexcept>
 #include <unicode/ucnv.h>

@@ -10,6 +10,8 @@
 #include "pdf/letter_parts.h"
 #include "pdf/logo.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::pdf {
 
 namespace {

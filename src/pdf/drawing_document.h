@@ -4,6 +4,7 @@
 #include "pdf/letter_language.h"
 
 #include <map>
+#include <optional>
 
 namespace orvedo::pdf {
 

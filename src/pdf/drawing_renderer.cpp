@@ -12,6 +12,7 @@
 #include "sales/snapshot_model.h"
 
 #include <array>
+#include <fmt/format.h>
 
 namespace orvedo::pdf {
 

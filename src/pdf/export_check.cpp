@@ -5,6 +5,9 @@
 #include "foundation/text.h"
 #include "sales/lifecycle.h"
 
+#include <algorithm>
+#include <fmt/format.h>
+
 namespace orvedo::pdf {
 
 namespace {

@@ -12,6 +12,8 @@
 #include "pdf/render_context.h"
 #include "pdf/template_engine.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::pdf {
 
 namespace {

@@ -7,6 +7,7 @@
 #include "pdf/hybrid_metadata.h"
 #include "platform/file.h"
 
+#include <algorithm>
 #include <chrono>
 #include <qpdf/QPDF.hh>
 #include <qpdf/QPDFEFStreamObjectHelper.hh>

@@ -5,6 +5,8 @@
 #include "pdf/formats.h"
 #include "pdf/letter_parts.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::pdf {
 
 namespace {

@@ -3,6 +3,9 @@
 #include "pdf/letter_parts.h"
 #include "sales/snapshot_model.h"
 
+#include <algorithm>
+#include <fmt/format.h>
+
 namespace orvedo::pdf {
 
 namespace {

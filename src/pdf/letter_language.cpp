@@ -5,6 +5,7 @@
 #include "foundation/time.h"
 #include "pdf/formats.h"
 
+#include <fmt/format.h>
 #include <unicode/locid.h>
 
 namespace orvedo::pdf {

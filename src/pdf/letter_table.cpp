@@ -4,6 +4,9 @@
 #include "pdf/letter_parts.h"
 #include "pdf/payment_context.h"
 
+#include <algorithm>
+#include <fmt/format.h>
+
 namespace orvedo::pdf {
 
 namespace {

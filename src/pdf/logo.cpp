@@ -9,6 +9,7 @@
 #include "platform/file.h"
 
 #include <charconv>
+#include <fmt/format.h>
 
 namespace orvedo::pdf {
 

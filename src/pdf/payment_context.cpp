@@ -8,6 +8,7 @@
 #include "pdf/invoice_kind.h"
 
 #include <cmath>
+#include <fmt/format.h>
 
 namespace orvedo::pdf {
 

@@ -18,6 +18,9 @@
 #include "pdf/temporary_output.h"
 #include "platform/identity.h"
 
+#include <algorithm>
+#include <fmt/format.h>
+
 namespace orvedo::pdf {
 
 namespace {

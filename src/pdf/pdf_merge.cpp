@@ -6,6 +6,7 @@
 #include "pdf/attachment_files.h"
 #include "platform/file.h"
 
+#include <fmt/format.h>
 #include <qpdf/QPDF.hh>
 #include <qpdf/QPDFPageDocumentHelper.hh>
 #include <qpdf/QPDFWriter.hh>

@@ -6,6 +6,9 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 
+#include <algorithm>
+#include <fmt/format.h>
+
 namespace orvedo::pdf {
 
 namespace {

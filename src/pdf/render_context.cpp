@@ -9,6 +9,8 @@
 #include "pdf/specification.h"
 #include "platform/file.h"
 
+#include <algorithm>
+
 namespace orvedo::pdf {
 
 namespace {

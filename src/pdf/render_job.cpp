@@ -7,6 +7,7 @@
 #include "pdf/html_renderer.h"
 #include "platform/file.h"
 
+#include <algorithm>
 #include <cstdio>
 
 namespace orvedo::pdf {

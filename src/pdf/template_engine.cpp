@@ -5,6 +5,9 @@
 #include "pdf/template_expression.h"
 #include "platform/file.h"
 
+#include <algorithm>
+#include <fmt/format.h>
+
 namespace orvedo::pdf {
 
 namespace {

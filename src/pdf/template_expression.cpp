@@ -4,7 +4,9 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 
+#include <algorithm>
 #include <cmath>
+#include <fmt/format.h>
 
 namespace orvedo::pdf::templates {
 

@@ -2,6 +2,7 @@
 
 #include "pdf/template_engine.h"
 
+#include <functional>
 #include <string_view>
 #include <utility>
 

@@ -9,6 +9,9 @@
 #include "pdf/verapdf_report.h"
 #include "platform/file.h"
 
+#include <algorithm>
+#include <fmt/format.h>
+
 namespace orvedo::pdf {
 
 namespace {

@@ -2,6 +2,7 @@
 
 #include "platform/identity.h"
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <csignal>

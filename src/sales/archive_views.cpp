@@ -11,6 +11,7 @@
 #include "sales/snapshot_store.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace orvedo::sales {
 

@@ -14,6 +14,7 @@
 #include "sales/stored_file.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <mutex>
 
 namespace orvedo::sales {

@@ -5,6 +5,8 @@
 #include "foundation/text.h"
 #include "sales/document_identity.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::sales {
 
 namespace {

@@ -1,39 +1,13 @@
 #pragma once
 
-#include <cstdint>
-#include <filesystem>
-#include <string>
-#include <vector>
+#include "team_checkout/attachments.h"
+#include "team_checkout/dirty_journal.h"
 
 namespace orvedo::sales {
 
-// A record changed in the working copy of a team database.
-struct DirtyEntity {
-    std::string domain; // "documents", "snapshots", "document_links" …
-    std::string entity_type;
-    std::string entity_id;
-    std::string op = "update"; // "insert", "update" or "delete"
-};
-
-// A file added to the working copy.
-struct DirtyFileEntry {
-    std::string domain;
-    std::string kind;
-    std::string logical_id;
-    std::string local_rel_path;
-    std::string target_rel_path;
-    std::string op = "update";
-    std::string file_hash;
-    int64_t size_bytes = 0;
-};
-
-// A file copied into the attachments of the working copy.
-struct StagedAttachment {
-    std::string error; // German; empty when it is there
-    std::string local_rel_path;
-    std::string sha256;
-    int64_t size_bytes = 0;
-};
+using team_checkout::DirtyEntity;
+using team_checkout::DirtyFileEntry;
+using team_checkout::StagedAttachment;
 
 // What the commit of a team checkout carries over to the team database. A change that is missing here is
 // lost with the working copy. No operation throws: the answer is empty on success, else the German reason.

@@ -5,6 +5,7 @@
 #include "sales/lifecycle.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <span>
 
 namespace orvedo::sales {

@@ -11,6 +11,7 @@
 #include "sales/document_ids.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace orvedo::sales {
 

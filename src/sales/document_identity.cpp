@@ -7,6 +7,8 @@
 #include "sales/sales_repository.h"
 #include "sales/snapshot_model.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::sales {
 
 bool DocumentIdentity::is_invoice() const

@@ -11,6 +11,8 @@
 #include "sales/lifecycle.h"
 #include "sales/snapshot_model.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::sales {
 
 namespace {

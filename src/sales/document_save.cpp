@@ -16,6 +16,7 @@
 
 #include <algorithm>
 #include <array>
+#include <fmt/format.h>
 
 namespace orvedo::sales {
 

@@ -4,6 +4,8 @@
 #include "sales/offer_store.h"
 #include "sales/snapshot_store.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::sales {
 
 namespace {

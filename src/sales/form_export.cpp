@@ -10,6 +10,8 @@
 #include "sales/lifecycle.h"
 #include "sales/prepayments.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::sales {
 
 namespace {

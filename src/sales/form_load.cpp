@@ -12,6 +12,7 @@
 #include "sales/prepayments.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <stdexcept>
 
 namespace orvedo::sales {

@@ -3,6 +3,7 @@
 #include "foundation/decimal.h"
 #include "foundation/json.h"
 
+#include <optional>
 #include <vector>
 
 namespace orvedo::sales {

@@ -6,6 +6,7 @@
 #include "foundation/time.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace orvedo::sales {
 

@@ -6,6 +6,7 @@
 #include "sales/archive_row.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace orvedo::sales {
 

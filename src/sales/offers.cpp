@@ -6,6 +6,7 @@
 #include "sales/lifecycle.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace orvedo::sales {
 

@@ -7,8 +7,10 @@
 #include "foundation/paths.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "shared_db/roles.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace orvedo::sales {
 
@@ -92,18 +94,11 @@ void SalesRepository::note_db_error(const std::string& stage, const std::string&
     last_db_error_ = {{"stage", stage}, {"reason", reason}, {"timestamp", local_now_iso()}};
 }
 
-// On the own local database everybody may do everything; as soon as several people work on the data, only the
-// role of the one who has logged in counts.
 std::string SalesRepository::effective_role() const
 {
     const std::lock_guard lock(mutex_);
-    const auto works_in = [&](const char* mode) { return auth_ && auth_->mode == mode; };
-    const bool several = binding_.shared_mode || binding_.checkout_journal
-        || (auth_ && auth_->user_management_enabled) || works_in(SHARED_SINGLE_WRITER)
-        || works_in(SHARED_TEAM) || works_in(TEAM_CHECKOUT_MODE);
-    if (!several)
-        return "admin";
-    return auth_ ? auth_->role : std::string();
+    return shared_db::get_effective_role(
+        binding_.shared_mode || binding_.checkout_journal, auth_.value_or(database::AuthContext()));
 }
 
 std::string SalesRepository::prepare_journal() const

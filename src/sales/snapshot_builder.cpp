@@ -18,6 +18,7 @@
 #include "sales/snapshot_model.h"
 #include "sales/ui_data.h"
 
+#include <fmt/format.h>
 #include <unordered_set>
 
 namespace orvedo::sales {

@@ -3,6 +3,8 @@
 #include "database/rows.h"
 #include "foundation/json_access.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::shared_db {
 
 const char* const CACHE_SCHEMA_SQL = R"sql(
@@ -43,6 +45,21 @@ CREATE INDEX idx_cache_vendors_name ON cache_vendors (name);
 namespace {
 
 using database::Values;
+
+struct RecordTable {
+    const char* domain; // also the table in the shared database
+    const char* cache_table;
+    const char* number_column;
+    const char* id_sql;
+    const char* condition;
+};
+constexpr RecordTable RECORD_TABLES[] = {
+    {"customers", "cache_customers", "customer_number", "customer_number",
+        "coalesce(customer_number, '') <> ''"},
+    {"suppliers", "cache_suppliers", "supplier_id", "CAST(id AS TEXT)", "1"},
+    {"vendors", "cache_vendors", "vendor_number", "CAST(id AS TEXT)", "1"},
+};
+constexpr const char* DOCUMENTS_DOMAIN = "snapshots";
 
 constexpr const char* NAMED = " IN (SELECT value FROM json_each(?1))";
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <SQLiteCpp/Database.h>
-#include <functional>
 #include <string>
 
 // What lists show of a shared database, as the read cache keeps it.
@@ -29,22 +28,6 @@ struct CachedRecord {
     std::string city;
     std::string updated_at;
 };
-
-// The names in the change journal, in the shared database and in the cache.
-struct RecordTable {
-    const char* domain;
-    const char* cache_table;
-    const char* number_column;
-    const char* id_sql;
-    const char* condition;
-};
-inline constexpr RecordTable RECORD_TABLES[] = {
-    {"customers", "cache_customers", "customer_number", "customer_number",
-        "coalesce(customer_number, '') <> ''"},
-    {"suppliers", "cache_suppliers", "supplier_id", "CAST(id AS TEXT)", "1"},
-    {"vendors", "cache_vendors", "vendor_number", "CAST(id AS TEXT)", "1"},
-};
-inline constexpr const char* DOCUMENTS_DOMAIN = "snapshots";
 
 extern const char* const CACHE_SCHEMA_SQL;
 

@@ -3,7 +3,6 @@
 #include "database/meta_lock.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
-#include "foundation/json_file.h"
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -11,6 +10,7 @@
 #include "platform/file.h"
 #include "platform/identity.h"
 
+#include <fmt/format.h>
 #include <thread>
 
 namespace orvedo::shared_db {
@@ -108,10 +108,18 @@ bool LockFile::is_owned(const Json& record) const
 
 Held LockFile::held() const
 {
-    const auto file = look_closely(path_);
+    return state_of(look_closely(path_));
+}
+
+Held LockFile::state_of(const JsonFile& file) const
+{
     if (is_record(file))
         return is_owned(file.value) ? Held::yes : Held::no;
-    return file.status == JsonFile::Status::unreadable ? Held::unknown : Held::no;
+    // With the network gone, the file seems to be missing like everything else.
+    std::error_code error;
+    const bool is_reachable = file.status != JsonFile::Status::unreadable
+        && std::filesystem::is_directory(path_.parent_path(), error);
+    return is_reachable ? Held::no : Held::unknown;
 }
 
 LockAttempt LockFile::create(const Json& record) const
@@ -128,16 +136,14 @@ LockAttempt LockFile::create(const Json& record) const
 
 Held LockFile::renew(const Json& changes) const
 {
-    // Looked at before the guard, whose creation would make a folder of the name of a share that is gone.
+    // Looked at before the guard, which would create the folder of a share that is gone.
     if (const auto now = held(); now != Held::yes)
         return now;
     try {
         const database::MetaLock one_at_a_time(path_, CHANGE_TIMEOUT, CHANGE_PAUSE);
         auto file = look_closely(path_);
-        if (!is_record(file))
-            return file.status == JsonFile::Status::unreadable ? Held::unknown : Held::no;
-        if (!is_owned(file.value))
-            return Held::no;
+        if (const auto state = state_of(file); state != Held::yes)
+            return state;
         file.value.update(changes);
         file.value["last_heartbeat"] = utc_now_iso();
         write_json_file(path_, file.value);

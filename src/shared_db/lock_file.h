@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/json.h"
+#include "foundation/json_file.h"
 
 #include <filesystem>
 #include <functional>
@@ -65,6 +65,8 @@ public:
     LockTakeover replace(const std::function<Json(const Json& previous)>& make_record) const;
 
 private:
+    Held state_of(const JsonFile& file) const;
+
     std::filesystem::path path_;
     OwnerTest is_owner_;
 };

@@ -12,6 +12,8 @@
 #include "foundation/time.h"
 
 #include <SQLiteCpp/Transaction.h>
+#include <algorithm>
+#include <fmt/format.h>
 #include <map>
 #include <set>
 
@@ -20,7 +22,6 @@ namespace orvedo::shared_db {
 namespace {
 
 namespace fs = std::filesystem;
-using database::query;
 using database::query_row;
 using database::query_value;
 

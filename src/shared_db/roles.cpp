@@ -46,11 +46,12 @@ bool meets_role(std::string_view role, std::string_view min_role)
     return needed && has && has->rank >= needed->rank;
 }
 
-std::string get_effective_role(bool shared_db_enabled, const database::AuthContext& auth)
+// A path alone says nothing: who has left a shared database may still have it in the settings.
+std::string get_effective_role(bool has_several_users, const database::AuthContext& auth)
 {
-    const bool several_users
-        = shared_db_enabled || auth.user_management_enabled || !auth.shared_db_path.empty();
-    return several_users ? auth.role : "admin";
+    const bool is_team_mode
+        = auth.mode == SHARED_SINGLE_WRITER || auth.mode == SHARED_TEAM || auth.mode == TEAM_CHECKOUT_MODE;
+    return has_several_users || auth.user_management_enabled || is_team_mode ? auth.role : "admin";
 }
 
 void clear_login(database::AuthContext& auth)

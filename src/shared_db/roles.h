@@ -14,8 +14,9 @@ bool is_valid_role(std::string_view role);
 // requirement, none an unknown one.
 bool meets_role(std::string_view role, std::string_view min_role);
 
-// Without a shared database and user management there is one user, who may do everything.
-std::string get_effective_role(bool shared_db_enabled, const database::AuthContext& auth);
+// On the own local database everybody may do everything; as soon as several people work on the data, only the
+// role of the one who has logged in counts.
+std::string get_effective_role(bool has_several_users, const database::AuthContext& auth);
 
 // Forgets the user and keeps the operating mode and the database.
 void clear_login(database::AuthContext& auth);

@@ -9,6 +9,8 @@
 #include "shared_db/locked_change.h"
 #include "shared_db/secrets.h"
 
+#include <algorithm>
+
 namespace orvedo::shared_db {
 
 namespace {

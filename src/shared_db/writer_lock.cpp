@@ -4,6 +4,7 @@
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
 
+#include <algorithm>
 #include <condition_variable>
 #include <mutex>
 #include <thread>

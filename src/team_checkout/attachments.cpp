@@ -10,6 +10,9 @@
 #include "foundation/time.h"
 #include "platform/file.h"
 
+#include <algorithm>
+#include <fmt/format.h>
+
 namespace orvedo::team_checkout {
 
 namespace {
@@ -190,6 +193,14 @@ void write_report(AttachmentMigrationReport& report, const fs::path& target_db_p
 std::string build_target_rel_path(std::string_view invoice_ref, std::string_view filename)
 {
     return "INVOICE/" + safe_segment(invoice_ref) + "/" + safe_file_name(filename);
+}
+
+std::string with_digest(const std::string& rel_path, std::string_view sha256)
+{
+    auto path = to_path(rel_path);
+    const auto name = from_path(path.stem()) + "_" + std::string(sha256.substr(0, 8));
+    path.replace_filename(to_path(name + from_path(path.extension())));
+    return replace_all(from_path(path), "\\", "/");
 }
 
 std::optional<fs::path> resolve_source_path(std::string_view uri)

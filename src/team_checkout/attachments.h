@@ -13,15 +13,17 @@ namespace orvedo::team_checkout {
 
 // "INVOICE/<document>/<file name>"
 std::string build_target_rel_path(std::string_view invoice_ref, std::string_view filename);
+// "scan_1a2b3c4d.pdf" for "scan.pdf": a place beside another file of that name
+std::string with_digest(const std::string& rel_path, std::string_view sha256);
 // The file that a path or file URI names; nothing for an empty text.
 std::optional<std::filesystem::path> resolve_source_path(std::string_view uri);
 
 struct StagedAttachment {
     std::string error; // German; empty when the file is there
     std::string local_rel_path;
-    std::filesystem::path abs_path;
     std::string sha256;
     int64_t size_bytes = 0;
+    std::filesystem::path abs_path;
 
     bool ok() const { return error.empty(); }
 };

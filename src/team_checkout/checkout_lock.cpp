@@ -6,6 +6,8 @@
 #include "foundation/time.h"
 #include "platform/identity.h"
 
+#include <algorithm>
+
 namespace orvedo::team_checkout {
 
 namespace {

@@ -54,14 +54,6 @@ std::string conflict_text(const MergeResult& result)
                   "anlegen und erneut zurückschreiben.");
 }
 
-// "scan.pdf" as "scan_1a2b3c4d.pdf", beside another file of the first name
-std::string with_digest(const std::string& rel_path, const std::string& digest)
-{
-    const auto path = to_path(rel_path);
-    const auto name = from_path(path.stem()) + "_" + digest.substr(0, 8) + from_path(path.extension());
-    return (path.parent_path() / to_path(name)).generic_string();
-}
-
 }
 
 struct TeamCheckoutCommitService::Report {

@@ -10,6 +10,7 @@
 #include "foundation/safe_path.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace orvedo::team_checkout {
 

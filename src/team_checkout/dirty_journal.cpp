@@ -7,6 +7,8 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 
+#include <algorithm>
+#include <fmt/format.h>
 #include <stdexcept>
 
 namespace orvedo::team_checkout {

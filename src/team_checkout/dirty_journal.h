@@ -1,8 +1,5 @@
 #pragma once
 
-#include "foundation/json.h"
-
-#include <SQLiteCpp/Database.h>
 #include <cstdint>
 #include <filesystem>
 #include <map>

@@ -7,6 +7,7 @@
 #include "platform/identity.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace orvedo::team_checkout {
 

@@ -6,6 +6,8 @@
 #include "foundation/text.h"
 #include "team_checkout/commit.h"
 
+#include <algorithm>
+
 namespace orvedo::team_checkout {
 
 namespace {
@@ -196,11 +198,11 @@ DirtyJournalStatus find_open_changes(const TeamCheckoutContext& context)
         else if (const auto entities = journal.list_open_dirty_entities(checkout_id); !entities.empty())
             journal.mark_entities_committed(checkout_id, entities); // carried home or taken back
     }
-    const auto open = journal.get_open_status(checkout_id);
-    if (!open)
-        throw CheckoutError("journal_read_failed", "Das Dirty Journal kann nicht gelesen werden.");
-    context.state_service().set_dirty_status(dirty_fields(*open));
-    return *open;
+    const auto prepared = journal.prepare_write(checkout_id);
+    if (!prepared.ok())
+        throw CheckoutError("journal_write_failed", prepared.error);
+    context.state_service().set_dirty_status(dirty_fields(prepared.open));
+    return prepared.open;
 }
 
 Json open_workspace(const TeamCheckoutContext& context, FormerCopy former)

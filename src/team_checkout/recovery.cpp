@@ -21,13 +21,6 @@ bool is_this_user(const Json& actor)
         && text_at(actor, "host") == platform::host_name();
 }
 
-// The user has given up the changes of an aborted checkout.
-FormerCopy former_copy(const Json& state)
-{
-    return text_at(state, "checkout_status") == "aborted" ? FormerCopy::set_aside_when_changed
-                                                          : FormerCopy::keep_when_changed;
-}
-
 Json take_lock(const TeamCheckoutLockManager& lock)
 {
     const auto info = lock.read_lock_info();
@@ -52,10 +45,9 @@ bool TeamCheckoutRecoveryService::may_take_lock(const Json& lock_diagnostics)
 Json TeamCheckoutRecoveryService::resume_checkout() const
 {
     const auto record = take_lock(context_.lock_manager());
-    const auto former = former_copy(context_.state);
     activate_checkout(context_, record);
     auto payload = succeeded("resumed");
-    payload["workspace"] = open_workspace(context_, former);
+    payload["workspace"] = open_workspace(context_, FormerCopy::keep_when_changed);
     if (!context_.state_service().mark_resume(
             actor_display(get(record, "actor")), "", TeamCheckoutStateService::Recovery::clear))
         throw CheckoutError("state_update_failed", "Checkout-Status konnte nicht gespeichert werden.");
@@ -64,15 +56,15 @@ Json TeamCheckoutRecoveryService::resume_checkout() const
 
 Json TeamCheckoutRecoveryService::abort_checkout(const std::string& reason, Workspace workspace) const
 {
-    const auto state = context_.state_service();
-    // First of all: from now on the copy counts as given up, whatever happens next.
-    if (!state.mark_abort(reason, current_actor()))
+    if (!context_.state_service().mark_abort(reason, current_actor()))
         throw CheckoutError("state_update_failed", "Checkout-Status konnte nicht gespeichert werden.");
     if (workspace == Workspace::remove) {
         remove_changed_files();
+        context_.journal().reset_uncommitted(checkout_id_of(context_));
         context_.workspace().remove_databases();
+    } else {
+        context_.workspace().set_aside();
     }
-    context_.journal().reset_uncommitted(checkout_id_of(context_));
     const auto lock = context_.lock_manager();
     const auto info = lock.read_lock_info();
     const bool ours = lock.is_lock_owned_by_self(info)
@@ -108,7 +100,7 @@ Json TeamCheckoutRecoveryService::force_takeover_checkout(const std::string& rea
     }
     const Json& previous = get(taken.previous, "actor");
     const auto former
-        = is_this_user(previous) ? former_copy(context_.state) : FormerCopy::set_aside_when_changed;
+        = is_this_user(previous) ? FormerCopy::keep_when_changed : FormerCopy::set_aside_when_changed;
     auto payload = succeeded("taken_over");
     try {
         activate_checkout(context_, taken.record);

@@ -2,11 +2,14 @@
 
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/identity.h"
 #include "team_checkout/commit.h"
 #include "team_checkout/open_changes.h"
+
+#include <fmt/format.h>
 
 namespace orvedo::team_checkout {
 
@@ -61,6 +64,7 @@ TeamCheckoutRuntimeSnapshot TeamCheckoutRuntimeService::get_runtime_snapshot(
     const auto role = host_.multi_user_state()->auth.role;
     snapshot.capabilities = build_capabilities(snapshot.summary, role == "admin");
     snapshot.timestamp_utc = utc_now_iso();
+    markers_.log_capabilities(snapshot.summary, snapshot.capabilities);
     const std::lock_guard lock(mutex_);
     cached_ = snapshot;
     cached_at_ = now;
@@ -75,6 +79,7 @@ TeamCheckoutActionResult TeamCheckoutRuntimeService::run(
     const auto context = resolve_runtime_context(*host_.multi_user_state());
     auto payload = unusable(context);
     if (payload.is_null()) {
+        const std::lock_guard one_at_a_time(work_mutex_);
         set_operation_state(context, operation);
         try {
             payload = work(context);
@@ -150,8 +155,13 @@ TeamCheckoutActionResult TeamCheckoutRuntimeService::acquire_checkout()
 
 TeamCheckoutActionResult TeamCheckoutRuntimeService::release_checkout()
 {
-    return run("release_checkout", OperationState::release_in_progress,
+    auto result = run("release_checkout", OperationState::release_in_progress,
         [&](const TeamCheckoutContext& context) { return release(context); });
+    if (result.ok)
+        markers_.log("release_success_state_transition", result.summary, "result=released");
+    else if (result.code == "dirty_open")
+        markers_.log("release_blocked_due_to_dirty_state", result.summary, "error=dirty_open");
+    return result;
 }
 
 TeamCheckoutActionResult TeamCheckoutRuntimeService::sync_workspace()
@@ -162,9 +172,13 @@ TeamCheckoutActionResult TeamCheckoutRuntimeService::sync_workspace()
 
 TeamCheckoutActionResult TeamCheckoutRuntimeService::commit_pending()
 {
-    return run("commit_pending", OperationState::commit_in_progress, [](const TeamCheckoutContext& context) {
-        return TeamCheckoutCommitService(context).commit_data_delta();
-    });
+    auto result
+        = run("commit_pending", OperationState::commit_in_progress, [](const TeamCheckoutContext& context) {
+              return TeamCheckoutCommitService(context).commit_data_delta();
+          });
+    if (result.ok)
+        markers_.log("commit_success_state_transition", result.summary, "code=" + result.code);
+    return result;
 }
 
 TeamCheckoutActionResult TeamCheckoutRuntimeService::retry_last_commit()
@@ -221,7 +235,8 @@ Json TeamCheckoutRuntimeService::acquire(const TeamCheckoutContext& context)
         auto payload = flag_at(diagnostics, "stale")
             ? failed("stale_lock_detected",
                 "Checkout-Lock ist verwaist und muss übernommen oder bereinigt werden.")
-            : failed("lock_exists", "Checkout-Lock konnte nicht erworben werden.");
+            : failed("lock_exists",
+                trimmed("Checkout-Lock konnte nicht erworben werden. " + text_at(attempt.record, "error")));
         payload["lock_info"] = attempt.record;
         payload["lock"] = diagnostics;
         return payload;
@@ -236,14 +251,11 @@ Json TeamCheckoutRuntimeService::acquire(const TeamCheckoutContext& context)
         return payload;
     };
     try {
-        const auto former = text_at(context.state, "checkout_status") == "aborted"
-            ? FormerCopy::set_aside_when_changed
-            : FormerCopy::keep_when_changed;
         activate_checkout(context, attempt.record);
         auto payload = succeeded("acquired");
         payload["checkout_id"] = checkout_id_of(context);
-        payload["workspace"] = replacing_workspace(
-            context, "reacquire_prepare", [&] { return open_workspace(context, former); });
+        payload["workspace"] = replacing_workspace(context, "reacquire_prepare",
+            [&] { return open_workspace(context, FormerCopy::keep_when_changed); });
         return payload;
     } catch (const CheckoutError& error) {
         return roll_back(error.code(), error.what());
@@ -313,28 +325,45 @@ Json TeamCheckoutRuntimeService::refresh_lock(const TeamCheckoutContext& context
     if (refreshed && !noted)
         return failed(
             "state_update_failed", "Lock wurde aktualisiert, aber State konnte nicht geschrieben werden.");
+    if (refreshed)
+        notice_changes(context);
     return payload;
+}
+
+// Customers, payments and the like enter no journal: the first of them is found here, so that the window soon
+// offers the commit.
+void TeamCheckoutRuntimeService::notice_changes(const TeamCheckoutContext& context)
+{
+    const std::unique_lock idle(work_mutex_, std::try_to_lock);
+    if (!idle || !context.workspace_ready)
+        return;
+    try {
+        const auto open = context.journal().get_open_status(checkout_id_of(context));
+        if (open && !open->dirty_state() && context.workspace().has_new_rows())
+            find_open_changes(context);
+    } catch (const std::exception& error) {
+        LOG.warning("Open changes not counted: {}", error.what());
+    }
 }
 
 Json TeamCheckoutRuntimeService::replacing_workspace(
     const TeamCheckoutContext& context, const char* scope, const std::function<Json()>& replace)
 {
-    const auto log = [&](const char* stage, const std::string& extra) {
-        host_.log_binding({.stage = stage,
-            .callback = "team_checkout_runtime_service",
-            .details = fmt::format("db_id={} session_scope={} {}", context.db_id, scope, extra),
-            .force = true,
-            .min_interval_sec = 0.2});
+    Json summary{{"db_id", context.db_id}, {"db_path", from_path(context.db_path)},
+        {"working_db_path", from_path(context.working_db_path)}};
+    const auto log = [&](const char* stage, const std::string& error = {}) {
+        host_.log_binding(describe_stage(stage, scope, summary, error));
     };
-    log("workspace_rebuild_replace_start", "");
+    log("workspace_rebuild_replace_start");
     try {
         auto workspace = replace();
-        log("workspace_rebuild_replace_done", "working_db_path=" + text_at(workspace, "working_db_path"));
+        summary["working_db_path"] = text_at(workspace, "working_db_path");
+        log("workspace_rebuild_replace_done");
         return workspace;
     } catch (const std::exception& error) {
         if (is_access_denied(error)) {
-            log("workspace_rebuild_replace_failed_access_denied", std::string("error=") + error.what());
-            log("stale_local_session_handle_detected", std::string("error=") + error.what());
+            log("workspace_rebuild_replace_failed_access_denied", error.what());
+            log("stale_local_session_handle_detected", error.what());
         }
         throw;
     }

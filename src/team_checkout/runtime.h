@@ -2,6 +2,7 @@
 
 #include "database/repository_provider.h"
 #include "team_checkout/context.h"
+#include "team_checkout/diagnostics.h"
 #include "team_checkout/phases.h"
 #include "team_checkout/recovery.h"
 
@@ -82,6 +83,7 @@ private:
     Json release(const TeamCheckoutContext& context);
     Json sync(const TeamCheckoutContext& context);
     Json refresh_lock(const TeamCheckoutContext& context);
+    void notice_changes(const TeamCheckoutContext& context);
     // Reports that the working copy is replaced, and when a program still holds the former one.
     Json replacing_workspace(
         const TeamCheckoutContext& context, const char* scope, const std::function<Json()>& replace);
@@ -92,11 +94,13 @@ private:
     };
 
     database::BindingHost& host_;
+    std::mutex work_mutex_; // one action, or one look for changes, at a time
     std::mutex mutex_; // for what follows; never held while files or databases are used
     TeamCheckoutRuntimeSnapshot cached_;
     std::chrono::steady_clock::time_point cached_at_;
     OperationState operation_ = OperationState::idle;
     ContextFailures context_failures_;
+    MarkerLog markers_;
 };
 
 // What the summary allows. Tested without a checkout.

@@ -6,6 +6,8 @@
 #include "platform/identity.h"
 #include "team_checkout/runtime.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::team_checkout {
 
 namespace {

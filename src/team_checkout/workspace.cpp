@@ -13,6 +13,8 @@
 #include "foundation/time.h"
 #include "platform/file.h"
 
+#include <set>
+#include <fmt/format.h>
 #include <fstream>
 #include <sqlite3.h>
 
@@ -81,6 +83,8 @@ void close_for_good(const fs::path& path)
         auto db = database::open_connection(path, database::Access::write, std::chrono::seconds(2));
         database::query_value(db, "PRAGMA journal_mode=DELETE");
     } catch (const SQLite::Exception& error) {
+        if (database::is_busy(error))
+            throw std::runtime_error("Die lokale Arbeitskopie ist noch in Benutzung.");
         if (!database::is_damage(error))
             throw;
     }
@@ -171,6 +175,15 @@ bool TeamCheckoutWorkspaceService::has_working_copy() const
 std::vector<RowChange> TeamCheckoutWorkspaceService::find_local_changes() const
 {
     return find_changes(paths_.working_db, paths_.pristine_db);
+}
+
+bool TeamCheckoutWorkspaceService::has_new_rows() const
+{
+    const auto last_numbers = [](const fs::path& path) {
+        auto db = database::open_connection(path, database::Access::read);
+        return database::query(db, "SELECT name, seq FROM sqlite_sequence WHERE seq > 0 ORDER BY name");
+    };
+    return has_working_copy() && last_numbers(paths_.working_db) != last_numbers(paths_.pristine_db);
 }
 
 WorkspacePreparation TeamCheckoutWorkspaceService::prepare_workspace() const

@@ -50,6 +50,8 @@ public:
 
     bool has_working_copy() const;
     std::vector<RowChange> find_local_changes() const;
+    // Cheap, and right about nearly every change: rows were added since, be it to the audit trail.
+    bool has_new_rows() const;
 
     // Takes a fresh copy of the team database, read once. The former copy is replaced at the very end: make
     // sure that it holds nothing of value. Call it with the checkout lock held. Throws when a step fails.

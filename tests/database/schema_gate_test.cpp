@@ -3,6 +3,7 @@
 #include "foundation/safe_path.h"
 #include "support/app_data.h"
 
+#include <algorithm>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 

@@ -40,6 +40,15 @@ TEST_F(StoreTest, KeepsCustomersWithoutNumberApart)
     store_.upsert_customer({.customer_number = " ", .name = "Maier"});
     EXPECT_THAT(names(store_.list_customers()), ElementsAre("Maier", "Müller"));
     EXPECT_TRUE(select("SELECT * FROM audit_events").empty());
+
+    store_.upsert_customer({.name = "Müller", .city = "Ulm"});
+    store_.upsert_customer({.customer_number = "K1", .name = "Müller"});
+    EXPECT_THAT(names(store_.list_customers()), ElementsAre("Maier", "Müller", "Müller"));
+    store_.delete_customer(Customer{.name = "Müller"});
+    ASSERT_EQ(store_.list_deleted_customers().size(), 1u);
+    EXPECT_EQ(store_.list_deleted_customers().front().city, "Ulm");
+    store_.restore_customer(store_.list_deleted_customers().front());
+    EXPECT_TRUE(store_.list_deleted_customers().empty());
 }
 
 TEST_F(StoreTest, AuditsWhichFieldsOfACustomerChanged)

@@ -1,6 +1,8 @@
 #include "database/store_series.h"
 #include "store_fixture.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::database {
 namespace {
 

@@ -1,5 +1,6 @@
 #include "store_fixture.h"
 
+#include <fmt/format.h>
 #include <future>
 
 namespace orvedo::database {

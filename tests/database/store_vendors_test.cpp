@@ -1,5 +1,7 @@
 #include "store_fixture.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::database {
 namespace {
 

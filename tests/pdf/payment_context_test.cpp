@@ -6,6 +6,7 @@
 #include "sample_documents.h"
 #include "support/app_data.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <openssl/evp.h>
 

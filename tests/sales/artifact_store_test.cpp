@@ -4,6 +4,8 @@
 #include "sales/artifact_migration.h"
 #include "sales/artifact_store.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::sales {
 namespace {
 

@@ -5,6 +5,7 @@
 #include "sales/form_export.h"
 #include "sales/snapshot_builder.h"
 
+#include <fmt/format.h>
 #include <thread>
 
 namespace orvedo::sales {

@@ -1,6 +1,7 @@
 #include "sales/invoice_calculator.h"
 #include "sales/sales_logic.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 namespace orvedo::sales {

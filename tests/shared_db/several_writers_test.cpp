@@ -7,6 +7,7 @@
 #include "shared_database.h"
 #include "shared_db/writer_lock.h"
 
+#include <fmt/format.h>
 #include <fstream>
 #include <random>
 #include <set>
@@ -21,7 +22,7 @@ constexpr const char* FOLDER_VARIABLE = "ORVEDO_TEST_SHARED_FOLDER";
 constexpr const char* LOG_VARIABLE = "ORVEDO_TEST_SHARED_LOG";
 constexpr size_t UUID_LENGTH = 36;
 
-// As the program does it: each write asks for the lock within its transaction.
+// Asked within the transaction, the lock is ours until the row is committed: a takeover writes after it.
 bool write_row(const std::filesystem::path& db_path, const SharedDbLockManager& lock, int number)
 {
     auto db = database::open_connection(db_path, database::Access::write_shared);

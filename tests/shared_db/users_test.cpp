@@ -133,12 +133,14 @@ TEST(Roles, RankBelowEachOther)
 TEST(Roles, LetASingleUserDoEverything)
 {
     database::AuthContext auth;
-    auth.role = "viewer";
+    auth.shared_db_path = "/team/orvedo.db"; // from the settings, though not in use
     EXPECT_EQ(get_effective_role(false, auth), "admin");
-    EXPECT_EQ(get_effective_role(true, auth), "viewer");
-    auth.shared_db_path = "/team/orvedo.db";
-    EXPECT_EQ(get_effective_role(false, auth), "viewer");
+    EXPECT_EQ(get_effective_role(true, auth), "");
+
+    auth.mode = SHARED_TEAM;
     auth.user_id = "7";
+    auth.role = "viewer";
+    EXPECT_EQ(get_effective_role(false, auth), "viewer");
     clear_login(auth);
     EXPECT_FALSE(auth.logged_in());
     EXPECT_EQ(get_effective_role(false, auth), "");

@@ -112,6 +112,17 @@ TEST_F(WriterLock, DeletesADamagedFileButNoneThatCannotBeRead)
     EXPECT_TRUE(std::filesystem::exists(lock_path_));
 }
 
+TEST_F(WriterLock, IsNotLostWithTheNetwork)
+{
+    const auto away = data_.root() / "away";
+    std::filesystem::create_directories(data_.root());
+    ASSERT_TRUE(anna_.acquire().acquired);
+    std::filesystem::rename(data_.scratch(), away);
+    EXPECT_EQ(anna_.refresh(), Held::unknown);
+    std::filesystem::rename(away, data_.scratch());
+    EXPECT_EQ(anna_.refresh(), Held::yes);
+}
+
 TEST_F(WriterLock, NamesItsOwner)
 {
     EXPECT_EQ(format_lock_owner(Json::object()), "unbekannt");

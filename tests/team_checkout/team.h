@@ -7,6 +7,7 @@
 #include "team_checkout/runtime.h"
 
 #include <gmock/gmock.h>
+#include <memory>
 
 namespace orvedo::team_checkout {
 

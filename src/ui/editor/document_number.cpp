@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <fmt/format.h>
 
 namespace orvedo::ui {
 

@@ -3,7 +3,9 @@
 #include "ui/editor/form_part.h"
 
 #include <QWidget>
+#include <functional>
 
+class QHBoxLayout;
 class QGridLayout;
 class QLabel;
 class QPushButton;
@@ -39,7 +41,7 @@ private:
     QWidget* build_title_row();
     QWidget* build_form();
     QPushButton* add_command(
-        class QHBoxLayout* row, const char* name, const QString& text, std::function<void()> action);
+        QHBoxLayout* row, const char* name, const QString& text, std::function<void()> action);
     void show_more_menu();
     void arrange();
 

@@ -14,6 +14,7 @@
 
 #include <QInputDialog>
 #include <QPointer>
+#include <fmt/format.h>
 
 namespace orvedo::ui {
 

@@ -18,7 +18,9 @@
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/save_as_dialogs.h"
 #include "ui/widgets/slots.h"
+#include "ui/widgets/symbol_icon.h"
 
+#include <QBoxLayout>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFileDialog>
@@ -69,7 +71,9 @@ CompanyActions::CompanyActions(
 
 void CompanyActions::build_lists()
 {
-    is_start_profile_ = named(new QCheckBox("⭐ Als Standardprofil beim Start laden"), "start_profile");
+    is_start_profile_ = named(new QCheckBox("Als Standardprofil beim Start laden"), "start_profile");
+    is_start_profile_->setIcon(symbol_icon("⭐"));
+    is_start_profile_->setIconSize({16, 16});
     preset_list_ = panel_->add_list("company_preset", "Preset:",
         {
             {"new_company", "📝", "Neue Firma", Tone::normal, [this] { start_new_company(); }},
@@ -102,10 +106,11 @@ void CompanyActions::build_logo_row()
     auto* logo = named(new QLineEdit, "f_logo_path");
     logo->setReadOnly(true);
     panel_->binding().bind(logo, forms_.company.logo_path);
-    auto* buttons = new QWidget;
-    auto* row = new QHBoxLayout(buttons);
+    auto* field = new QWidget;
+    auto* row = new QHBoxLayout(field);
     row->setContentsMargins(0, 0, 0, 0);
     row->setSpacing(GAP_ROW);
+    row->addWidget(logo, 1);
     const std::tuple<const char*, const char*, const char*, Tone, void (CompanyActions::*)()> actions[] = {
         {"choose_logo", "📁", "Logo auswählen oder zeigen", Tone::normal, &CompanyActions::choose_logo},
         {"remove_logo", "🗑️", "Logo entfernen", Tone::warning, &CompanyActions::remove_logo},
@@ -116,7 +121,7 @@ void CompanyActions::build_logo_row()
             button, &QPushButton::clicked, panel_, guarded(name, [this, action] { (this->*action)(); }));
         row->addWidget(button);
     }
-    column->add("Logo:", logo, buttons);
+    column->add("Logo:", field);
 }
 
 void CompanyActions::show_record()
@@ -326,7 +331,7 @@ void CompanyActions::save_preset()
         own_.reset();
         tab_.change_forms([&](sales::PartyForms& forms) { forms.seller_profile = name; }, ChangedBy::program);
         refresh_lists();
-        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        tab_.tell_lists_changed();
         if (choice->overwrite)
             notify_info("Überschrieben", "Firmenprofil '" + choice->name + "' wurde aktualisiert.", &tab_);
         else
@@ -354,7 +359,7 @@ void CompanyActions::delete_preset()
         if (!tab_.has_open_document())
             clear_form();
         refresh_lists();
-        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        tab_.tell_lists_changed();
         notify_info("Gelöscht", "Firmenprofil '" + name + "' aus Presets entfernt.", &tab_);
     });
 }
@@ -397,7 +402,7 @@ void CompanyActions::save_to_database()
             },
             ChangedBy::program);
         refresh_database_list(name);
-        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        tab_.tell_lists_changed();
         notify_info("In DB gespeichert", "Firma '" + name + "' in Datenbank gespeichert.", &tab_);
     });
 }
@@ -417,7 +422,7 @@ void CompanyActions::delete_from_database()
     tab_.attempt("Löschen fehlgeschlagen: ", [&] {
         tab_.store()->delete_supplier(name);
         refresh_database_list({});
-        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        tab_.tell_lists_changed();
         notify_info("Löschen", "Profil '" + to_qt(name) + "' wurde in den Papierkorb verschoben.", &tab_);
     });
 }
@@ -441,7 +446,7 @@ void CompanyActions::restore_in_database()
             return;
         store->restore_supplier(from_qt(*choice));
         refresh_database_list(*choice);
-        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        tab_.tell_lists_changed();
         notify_info("Wiederhergestellt", "Profil '" + *choice + "' wiederhergestellt.", &tab_);
     });
 }

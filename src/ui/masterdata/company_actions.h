@@ -6,6 +6,8 @@
 #include "ui/masterdata/start_profile.h"
 
 #include <QStringList>
+#include <functional>
+#include <optional>
 
 class QCheckBox;
 class QComboBox;

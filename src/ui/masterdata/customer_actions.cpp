@@ -166,7 +166,7 @@ void CustomerActions::save_preset()
         tab_.change_forms(
             [&](sales::PartyForms& forms) { forms.selected_customer = name; }, ChangedBy::program);
         show_preset_list();
-        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        tab_.tell_lists_changed();
         if (choice->overwrite)
             notify_info("Überschrieben", "Kundenprofil '" + choice->name + "' wurde aktualisiert.", &tab_);
         else
@@ -194,7 +194,7 @@ void CustomerActions::delete_preset()
         if (!tab_.has_open_document())
             clear_form();
         show_preset_list();
-        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        tab_.tell_lists_changed();
         notify_info("Gelöscht", "Kundenprofil '" + name + "' aus Presets entfernt.", &tab_);
     });
 }
@@ -235,7 +235,7 @@ void CustomerActions::save_to_database()
             store->restore_customer(customer); // the number may be that of a deleted one
         fill_form(buyer, name);
         refresh_database_list(choice->name);
-        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        tab_.tell_lists_changed();
         notify_info("In DB gespeichert", "Kunde '" + choice->name + "' in Datenbank gespeichert.", &tab_);
     });
 }
@@ -261,7 +261,7 @@ void CustomerActions::delete_from_database()
         }
         store->delete_customer(*customer);
         refresh_database_list();
-        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        tab_.tell_lists_changed();
         notify_info("Gelöscht", "Kunde '" + name + "' gelöscht.", &tab_);
     });
 }
@@ -292,7 +292,7 @@ void CustomerActions::restore_in_database()
             break;
         }
         refresh_database_list(*choice);
-        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
+        tab_.tell_lists_changed();
         notify_info("Wiederhergestellt", "Kunde '" + *choice + "' wiederhergestellt.", &tab_);
     });
 }

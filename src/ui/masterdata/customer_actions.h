@@ -4,6 +4,7 @@
 #include "ui/masterdata/party_presets.h"
 
 #include <QStringList>
+#include <functional>
 
 class QComboBox;
 

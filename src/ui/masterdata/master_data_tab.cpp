@@ -9,10 +9,12 @@
 #include "ui/shell/tab_host.h"
 #include "ui/widgets/notifications.h"
 #include "ui/widgets/qt_text.h"
+#include "ui/widgets/slots.h"
 
 #include <QBoxLayout>
 #include <QScrollArea>
 #include <QScrollBar>
+#include <QTimer>
 
 namespace orvedo::ui {
 
@@ -30,7 +32,10 @@ MasterDataTab::MasterDataTab(AppContext& app, QWidget* parent) : QWidget(parent)
     setObjectName("masterdata");
     const auto typed
         = [this] { tell_neighbours([](PartyConsumer& tab) { tab.on_parties_changed(ChangedBy::user); }); };
-    customers_ = std::make_unique<CustomerActions>(*this, forms_, typed);
+    customers_ = std::make_unique<CustomerActions>(*this, forms_, [this, typed] {
+        has_typed_buyer_ = true;
+        typed();
+    });
     companies_ = std::make_unique<CompanyActions>(*this, forms_, typed);
 
     auto* title
@@ -88,7 +93,19 @@ void MasterDataTab::show_record()
 void MasterDataTab::set_party_forms(const sales::PartyForms& forms)
 {
     companies_->remember_own_company(forms);
-    change_forms([&](sales::PartyForms& shown) { shown = forms; }, ChangedBy::program);
+    // Who enters a customer first and then starts a document wants it for him.
+    const bool keeps_buyer = has_typed_buyer_ && forms.buyer == sales::BuyerForm() && !has_open_document();
+    change_forms(
+        [&](sales::PartyForms& shown) {
+            auto buyer = keeps_buyer ? shown.buyer : forms.buyer;
+            shown = forms;
+            shown.buyer = std::move(buyer);
+        },
+        ChangedBy::program);
+    if (keeps_buyer) // told when the document is open, which then has something to save
+        QTimer::singleShot(0, this, guarded("typed_buyer", [this] {
+            tell_neighbours([](PartyConsumer& tab) { tab.on_parties_changed(ChangedBy::user); });
+        }));
 }
 
 void MasterDataTab::load_from_snapshot(const Json& snapshot, bool show_hint)
@@ -178,7 +195,9 @@ bool MasterDataTab::may_write()
 
 void MasterDataTab::change_forms(const std::function<void(sales::PartyForms&)>& change, ChangedBy by)
 {
+    const auto buyer = forms_.buyer;
     change(forms_);
+    has_typed_buyer_ = has_typed_buyer_ && forms_.buyer == buyer;
     show_record();
     tell_neighbours([by](PartyConsumer& tab) { tab.on_parties_changed(by); });
 }
@@ -188,6 +207,11 @@ void MasterDataTab::tell_neighbours(const std::function<void(PartyConsumer&)>& n
     for (const auto& tab : main_tabs())
         if (auto* consumer = app_.neighbour<PartyConsumer>(tab.label))
             news(*consumer);
+}
+
+void MasterDataTab::tell_lists_changed() const
+{
+    tell_neighbours([](PartyConsumer& tab) { tab.on_party_lists_changed(); });
 }
 
 void MasterDataTab::attempt(const QString& failure, const std::function<void()>& operation)

@@ -43,6 +43,7 @@ public:
     // Changes the record, shows it and tells the neighbouring tabs.
     void change_forms(const std::function<void(sales::PartyForms&)>& change, ChangedBy by = ChangedBy::user);
     void tell_neighbours(const std::function<void(PartyConsumer&)>& news) const;
+    void tell_lists_changed() const;
     // Runs what the user asked for. A failure ends in a message that begins with that text.
     void attempt(const QString& failure, const std::function<void()>& operation);
     // While a document is open, the forms belong to it.
@@ -59,6 +60,7 @@ private:
     sales::PartyForms forms_;
     std::unique_ptr<CustomerActions> customers_;
     std::unique_ptr<CompanyActions> companies_;
+    bool has_typed_buyer_ = false;
     int columns_ = 0;
 };
 

@@ -20,6 +20,7 @@ namespace {
 
 constexpr int MOST_COLUMNS = 3;
 constexpr int LIST_WIDTH = 190;
+constexpr int CAPTION_WIDTH = 104; // so that the fields of most groups share a left edge
 
 int fixed_width(FieldKind kind)
 {
@@ -88,13 +89,14 @@ PartyPanel::PartyPanel(const char* name, const QString& title, const std::string
     setProperty("role", "card");
     arrow_->setProperty("fold", true);
     arrow_->setText(title);
-    arrow_->setIconSize({12, 12});
+    arrow_->setIconSize({16, 16});
     arrow_->setAutoDefault(false);
+    arrow_->setFocusPolicy(Qt::TabFocus);
     connect(arrow_, &QPushButton::clicked, this, guarded("fold", [this] { set_open(!is_open_); }));
     lists_->setSpacing(GAP);
 
     auto* head = new QVBoxLayout;
-    head->setContentsMargins(GAP_CARD, GAP, GAP_CARD, GAP_CARD);
+    head->setContentsMargins(GAP_CARD, GAP_SMALL, GAP_CARD, GAP_CARD);
     head->setSpacing(GAP_SMALL);
     head->addWidget(arrow_, 0, Qt::AlignLeft);
     head->addLayout(lists_);
@@ -176,7 +178,8 @@ void PartyPanel::add_fields(FormColumn* column, const std::vector<PartyFieldRow>
         const auto help = info_text(row.help);
         last = fixed_width(row.kind) ? at_left(field, fixed_width(row.kind)) : field;
         field->setAccessibleName(QString(row.caption).remove(':').remove('*').trimmed());
-        column->add(row.caption, last, help.empty() ? nullptr : new InfoIcon(to_qt(help)));
+        column->add(row.caption, last, help.empty() ? nullptr : new InfoIcon(to_qt(help)))
+            ->setMinimumWidth(CAPTION_WIDTH);
     }
 }
 

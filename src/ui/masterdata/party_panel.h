@@ -3,6 +3,8 @@
 #include "ui/widgets/controls.h"
 #include "ui/widgets/form_binding.h"
 
+#include <functional>
+
 class QBoxLayout;
 class QComboBox;
 class QLineEdit;

@@ -7,9 +7,8 @@
 #include "ui/shell/navigation.h"
 
 #include <QString>
+#include <QWidget>
 #include <filesystem>
-
-class QWidget;
 
 namespace orvedo::sales {
 class DocumentSource;
@@ -17,6 +16,8 @@ class SnapshotService;
 }
 
 namespace orvedo::ui {
+
+class SharedServices;
 
 enum class Notice { ok, info, warning, error };
 
@@ -83,6 +84,8 @@ public:
 
     virtual database::Repositories& repositories() = 0;
     virtual UiDispatcher& dispatcher() = 0;
+    // The read cache of a shared database and the worker for slow jobs on it; none without a main window.
+    virtual SharedServices* shared_services() { return nullptr; }
     virtual bool ensure_shared_db_write_allowed(const QString& action_label, QWidget* parent) = 0;
 
     virtual void notify(const QString& message, Notice level) = 0;

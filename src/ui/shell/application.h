@@ -3,6 +3,7 @@
 #include "ui/shell/tab_host.h"
 
 #include <QApplication>
+#include <functional>
 
 namespace orvedo::ui {
 

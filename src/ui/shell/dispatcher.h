@@ -3,6 +3,7 @@
 #include "foundation/ui_dispatcher.h"
 
 #include <QObject>
+#include <functional>
 
 namespace orvedo::ui {
 

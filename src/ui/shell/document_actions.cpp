@@ -104,6 +104,12 @@ void DocumentActions::add_position()
     app_.select_tab("Dokumenteditor");
 }
 
+void DocumentActions::make_pdf()
+{
+    if (auto* editor = app_.document_editor())
+        editor->generate_pdf();
+}
+
 Json create_empty_snapshot(const std::string& doc_type)
 {
     return {

@@ -19,6 +19,7 @@ public:
     bool open(
         const QString& doc_type, const QString& doc_id, Json snapshot = {}, bool confirm_discard = true);
     void add_position();
+    void make_pdf();
 
 private:
     AppContext& app_;

@@ -7,6 +7,7 @@
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/theme_style.h"
 
+#include <QStyle>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QPushButton>

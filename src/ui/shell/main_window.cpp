@@ -17,6 +17,7 @@
 #include "ui/shell/first_run_prompt.h"
 #include "ui/shell/header_bar.h"
 #include "ui/shell/mode_control.h"
+#include "ui/shell/shared_services.h"
 #include "ui/shell/shortcuts.h"
 #include "ui/shell/splash.h"
 #include "ui/shell/startup_check.h"
@@ -83,12 +84,12 @@ struct App::Parts {
     QtDispatcher dispatcher;
     StartupCheck check;
     ModeControl mode;
+    SharedServices shared{dispatcher};
     DocumentActions documents;
     ShortcutMap shortcuts;
     Navigation navigation;
     std::unique_ptr<Splash> splash;
     std::unique_ptr<sales::SnapshotService> snapshot_service;
-    PdfProducer pdf_producer;
     HeaderBar* header = nullptr;
     TabHost* tabs = nullptr;
     std::string settings_problem;
@@ -167,9 +168,11 @@ void App::connect_parts()
         parts_->header->show_actions(mode.context(), mode.actions());
     }));
     connect(&mode, &ModeControl::rebound, this, guarded("rebind", [this] {
+        parts_->shared.bind(*parts_->mode.backends().mode());
         for (auto* consumer : parts_->tabs->all<RuntimeRepoConsumer>())
             guarded("runtime_repo_rebind", [consumer] { consumer->on_runtime_repo_rebind(); })();
     }));
+    parts_->shared.bind(*mode.backends().mode());
     mode.update_context(
         {"APP_START", "success", "Runtime-Kontext wurde beim Start initialisiert.", "app_start"});
     refresh_document_status();
@@ -179,7 +182,7 @@ void App::bind_shortcuts()
 {
     const std::pair<const char*, std::function<void()>> table[] = {
         {"R", [] { reload_theme(); }},
-        {"P", [this] { make_pdf(); }},
+        {"P", [this] { parts_->documents.make_pdf(); }},
         {"X", [this] { open_erechnung_tab("XRechnung"); }},
         {"N", [this] { parts_->documents.add_position(); }},
         {"O", [this] { select_tab("Archiv"); }},
@@ -251,11 +254,6 @@ ShortcutMap& App::shortcuts()
     return parts_->shortcuts;
 }
 
-void App::set_pdf_producer(PdfProducer producer)
-{
-    parts_->pdf_producer = std::move(producer);
-}
-
 bool App::ensure_shared_db_write_allowed(const std::string& action_label)
 {
     return ensure_shared_db_write_allowed(to_qt(action_label), this);
@@ -282,6 +280,11 @@ database::Repositories& App::repositories()
 UiDispatcher& App::dispatcher()
 {
     return parts_->dispatcher;
+}
+
+SharedServices* App::shared_services()
+{
+    return &parts_->shared;
 }
 
 void App::notify(const QString& message, Notice level)
@@ -403,14 +406,6 @@ void App::change_pdf_language()
     ui_texts::set_ui_language(language);
     if (auto* editor = document_editor())
         editor->reload_default_texts();
-}
-
-void App::make_pdf()
-{
-    if (parts_->pdf_producer)
-        export_document_pdf(*this, this, parts_->pdf_producer);
-    else if (auto* editor = document_editor())
-        editor->generate_pdf();
 }
 
 QString App::resolve_default_export_dir(const QString& fallback)

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "ui/shell/app_context.h"
-#include "ui/shell/pdf_export.h"
 #include "ui/shell/tab_host.h"
 
 #include <memory>
@@ -25,7 +24,6 @@ public:
     // For the parts that are attached after the window stands.
     ModeControl& mode_control();
     ShortcutMap& shortcuts();
-    void set_pdf_producer(PdfProducer producer);
 
     using AppContext::ensure_shared_db_write_allowed;
     bool ensure_shared_db_write_allowed(const std::string& action_label) override;
@@ -34,6 +32,7 @@ public:
 
     database::Repositories& repositories() override;
     UiDispatcher& dispatcher() override;
+    SharedServices* shared_services() override;
     void notify(const QString& message, Notice level) override;
     bool confirm_discard_if_needed(const QString& action_name) override;
     bool select_tab(const QString& label) override;
@@ -69,7 +68,6 @@ private:
     void enter_tab(const QString& label);
     ERechnungAccess* show_erechnung(std::string_view view);
     void change_pdf_language();
-    void make_pdf();
     void show_help();
     void clean_up();
 

@@ -7,6 +7,8 @@
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/slots.h"
 
+#include <QWidget>
+#include <QPointer>
 #include <QTimer>
 
 namespace orvedo::ui {

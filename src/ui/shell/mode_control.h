@@ -6,6 +6,8 @@
 
 #include <QObject>
 #include <QThreadPool>
+#include <functional>
+#include <memory>
 
 class QWidget;
 

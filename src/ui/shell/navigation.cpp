@@ -3,6 +3,8 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 
+#include <algorithm>
+
 namespace orvedo::ui {
 
 namespace {

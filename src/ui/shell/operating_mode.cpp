@@ -4,6 +4,8 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 
+#include <algorithm>
+
 namespace orvedo::ui {
 
 namespace {
@@ -140,15 +142,6 @@ bool is_startup_blocked(const RuntimeMode& state)
 bool is_shared_db_read_only(const RuntimeMode& state)
 {
     return is_startup_blocked(state) || (state.shared_db_enabled && state.shared_db_read_only);
-}
-
-std::string format_lock_owner(const Json& lock_info)
-{
-    const auto& actor = get(lock_info, "actor");
-    if (!actor.is_object())
-        return "unbekannt";
-    return text_at(actor, "os_user", "?") + "@" + text_at(actor, "host", "?") + " seit "
-        + text_at(lock_info, "since", "?");
 }
 
 std::string format_reader_text(const Json& lock_info, bool stale)

@@ -2,6 +2,7 @@
 
 #include "database/connection.h"
 #include "database/multi_user_state.h"
+#include "shared_db/lock_file.h"
 #include "foundation/settings_store.h"
 
 #include <functional>
@@ -45,7 +46,7 @@ bool is_startup_blocked(const RuntimeMode& state);
 // A shared or team database is active and this workstation may not write to it.
 bool is_shared_db_read_only(const RuntimeMode& state);
 
-std::string format_lock_owner(const Json& lock_info);
+using shared_db::format_lock_owner;
 std::string format_reader_text(const Json& lock_info, bool stale = false);
 
 }

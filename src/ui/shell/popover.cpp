@@ -5,6 +5,7 @@
 
 #include <QPushButton>
 #include <QVBoxLayout>
+#include <algorithm>
 
 namespace orvedo::ui {
 

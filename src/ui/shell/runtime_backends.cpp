@@ -4,25 +4,21 @@
 #include "database/schema_gate.h"
 #include "database/store.h"
 #include "foundation/json_access.h"
-#include "foundation/json_file.h"
 #include "foundation/log.h"
 #include "foundation/mode_paths.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "platform/identity.h"
 #include "sales/sales_repository.h"
+#include "shared_db/writer_lock.h"
+
+#include <fmt/format.h>
 
 namespace orvedo::ui {
 
 namespace {
 
 const Logger LOG("runtime_binding");
-
-Json read_lock_info(const std::string& db_path)
-{
-    const auto file = read_json_file(to_path(db_path + ".lock"));
-    return file.ok() && file.value.is_object() ? file.value : Json::object();
-}
 
 std::shared_ptr<const RuntimeMode> initial_mode()
 {
@@ -63,7 +59,10 @@ void RuntimeBackends::load_mode(const SharedDbSettings& settings)
     const SharedDbAccess access{
         .probe
         = [](const std::string& path) { return database::probe_shared_db(path, database::Access::read); },
-        .read_lock_info = read_lock_info,
+        .read_lock_info =
+            [](const std::string& path) {
+                return shared_db::SharedDbLockManager(to_path(path)).read_lock_info();
+            },
     };
     auto loaded = load_runtime_mode(settings, access);
     change([&](RuntimeMode& mode) {

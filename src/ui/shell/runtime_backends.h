@@ -5,6 +5,8 @@
 #include "ui/shell/runtime_database.h"
 
 #include <atomic>
+#include <functional>
+#include <memory>
 
 namespace orvedo::ui {
 

@@ -6,10 +6,12 @@
 #include "ui/widgets/controls.h"
 #include "ui/widgets/qt_text.h"
 
+#include <QStyle>
 #include <QHBoxLayout>
 #include <QStackedWidget>
 #include <QTabBar>
 #include <QVBoxLayout>
+#include <algorithm>
 
 namespace orvedo::ui {
 

@@ -4,6 +4,8 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 
+#include <algorithm>
+
 namespace orvedo::ui {
 
 namespace {

@@ -4,6 +4,7 @@
 #include "ui/widgets/positions_table.h"
 
 #include <QDialog>
+#include <optional>
 
 class QLabel;
 class QVBoxLayout;

@@ -19,6 +19,8 @@
 #include <QScrollArea>
 #include <QStackedWidget>
 #include <QTabWidget>
+#include <algorithm>
+#include <fmt/format.h>
 
 namespace orvedo::ui {
 

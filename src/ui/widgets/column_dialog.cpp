@@ -7,6 +7,8 @@
 #include <QDialog>
 #include <QListWidget>
 #include <QPushButton>
+#include <algorithm>
+#include <fmt/format.h>
 
 namespace orvedo::ui {
 

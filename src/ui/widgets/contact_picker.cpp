@@ -15,6 +15,7 @@
 #include <QDialog>
 #include <QLineEdit>
 #include <QPushButton>
+#include <algorithm>
 
 namespace orvedo::ui {
 

@@ -9,14 +9,17 @@
 #include "ui/widgets/slots.h"
 
 #include <QApplication>
+#include <QBoxLayout>
 #include <QClipboard>
 #include <QHeaderView>
 #include <QKeyEvent>
+#include <QLayout>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QShortcut>
 #include <QTime>
 #include <QTimer>
+#include <algorithm>
 
 namespace orvedo::ui {
 

@@ -3,6 +3,7 @@
 #include "ui/widgets/list_rows.h"
 
 #include <QFrame>
+#include <functional>
 #include <memory>
 
 class QHBoxLayout;

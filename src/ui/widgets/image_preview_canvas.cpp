@@ -12,6 +12,7 @@
 #include <QScrollBar>
 #include <QTimer>
 #include <QWheelEvent>
+#include <algorithm>
 
 namespace orvedo::ui {
 

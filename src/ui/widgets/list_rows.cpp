@@ -4,6 +4,8 @@
 #include "foundation/text.h"
 #include "ui/widgets/sort_key.h"
 
+#include <algorithm>
+#include <fmt/format.h>
 #include <numeric>
 
 namespace orvedo::ui {

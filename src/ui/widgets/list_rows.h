@@ -2,6 +2,10 @@
 
 #include "ui/widgets/list_columns.h"
 
+#include <functional>
+#include <map>
+#include <optional>
+
 namespace orvedo::ui {
 
 enum class SortDirection { none, ascending, descending };

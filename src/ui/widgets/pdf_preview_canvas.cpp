@@ -17,6 +17,8 @@
 #include <QPushButton>
 #include <QScrollBar>
 #include <QTimer>
+#include <QWheelEvent>
+#include <algorithm>
 
 namespace orvedo::ui {
 

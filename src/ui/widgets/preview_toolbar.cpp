@@ -4,6 +4,7 @@
 
 #include <QBoxLayout>
 #include <QPushButton>
+#include <algorithm>
 #include <cmath>
 
 namespace orvedo::ui {

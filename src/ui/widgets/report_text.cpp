@@ -9,7 +9,9 @@
 #include "foundation/xml.h"
 #include "platform/file.h"
 
+#include <algorithm>
 #include <charconv>
+#include <fmt/format.h>
 
 namespace orvedo::ui {
 

@@ -3,6 +3,7 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <ctime>

@@ -6,6 +6,7 @@
 #include <QApplication>
 #include <QHash>
 #include <QPainter>
+#include <algorithm>
 #include <unicode/uchar.h>
 
 namespace orvedo::ui {

@@ -10,6 +10,7 @@
 #include "platform/identity.h"
 #include "ui/widgets/theme_color.h"
 
+#include <fmt/format.h>
 #include <optional>
 
 namespace orvedo::ui {

@@ -4,9 +4,11 @@
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/theme.h"
 
+#include <algorithm>
 #include <array>
 #include <charconv>
 #include <cmath>
+#include <fmt/format.h>
 #include <optional>
 
 namespace orvedo::ui {

@@ -10,6 +10,7 @@
 #include <QDir>
 #include <QFontDatabase>
 #include <QStyleFactory>
+#include <fmt/format.h>
 
 namespace orvedo::ui {
 
@@ -262,7 +263,7 @@ QPushButton#toggle_customer_card { font-size: 9px; }
 QLabel#document_title { color: @text_muted; font-size: @header; font-weight: 500; }
 QPushButton#toggle_customer_card { min-height: 16px; max-height: 16px; }
 QPushButton[fold="true"], QPushButton[fold="true"]:focus { background: transparent; border: 2px solid transparent;
-    border-radius: 6px; padding: 0 4px; text-align: left; font-size: @header; font-weight: 600; }
+    border-radius: 6px; padding: 0; text-align: left; font-size: @header; font-weight: 600; }
 QPushButton[fold="true"]:focus { border-color: @focus; }
 QPushButton[text_tab="true"] { background: transparent; border-color: transparent; border-radius: 6px; color: @text_muted;
     font-size: @small; padding: 0 8px; min-height: 22px; max-height: 22px; }

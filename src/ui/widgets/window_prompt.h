@@ -2,6 +2,8 @@
 
 #include "sales/user_prompt.h"
 
+#include <optional>
+
 class QWidget;
 
 namespace orvedo::ui {

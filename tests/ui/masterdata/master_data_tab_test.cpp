@@ -26,10 +26,7 @@ public:
     void on_parties_changed(ChangedBy by) override { user_changes += by == ChangedBy::user; }
     void on_company_chosen() override { ++companies; }
     void on_party_lists_changed() override { ++lists; }
-    bool may_replace_buyer(const std::string& name) const override
-    {
-        return buyer.empty() || buyer == name;
-    }
+    bool may_replace_buyer(const std::string& name) const override { return buyer.empty() || buyer == name; }
 
     int user_changes = 0;
     int companies = 0;
@@ -47,6 +44,7 @@ protected:
 
     void open()
     {
+        app_.tabs.erase("Stammdaten");
         tab_.reset();
         tab_ = std::make_unique<MasterDataTab>(app_);
         app_.tabs["Stammdaten"] = tab_.get();
@@ -89,25 +87,33 @@ protected:
     {
         messages_.clear();
         answers_ = std::move(answers);
-        QTimer timer;
-        QObject::connect(&timer, &QTimer::timeout, &timer, [this] { answer(); });
-        timer.start(1);
+        QObject pressing;
+        wait_for_dialog(&pressing);
         child<QAbstractButton>(*tab_, button)->click();
         EXPECT_TRUE(answers_.empty()) << button;
     }
-    void answer()
+    void wait_for_dialog(QObject* pressing)
     {
-        auto* dialog = QApplication::activeModalWidget();
-        if (!dialog)
-            return;
-        for (const auto* label : dialog->findChildren<QLabel*>())
+        QTimer::singleShot(1, pressing, [this, pressing] {
+            wait_for_dialog(pressing); // an answer may open the next one
+            if (auto* dialog = QApplication::activeModalWidget())
+                answer(*dialog);
+        });
+    }
+    void answer(QWidget& dialog)
+    {
+        for (const auto* label : dialog.findChildren<QLabel*>())
             messages_ << label->text();
-        ASSERT_FALSE(answers_.empty()) << messages_.join(" | ").toStdString();
+        if (answers_.empty()) {
+            ADD_FAILURE() << messages_.join(" | ").toStdString();
+            dialog.close();
+            return;
+        }
         const auto [button, name] = answers_.front();
         answers_.erase(answers_.begin());
         if (name)
-            child<QLineEdit>(*dialog, "new_name")->setText(name);
-        child<QPushButton>(*dialog, button)->click();
+            child<QLineEdit>(dialog, "new_name")->setText(name);
+        child<QPushButton>(dialog, button)->click();
     }
     bool was_told(const char* text) const { return messages_.join("\n").contains(text); }
 
@@ -172,7 +178,7 @@ TEST_F(MasterData, KeepsACustomerThroughSaveDeleteAndRestore)
     type("buyer_country", "AT");
     type("buyer_global_id_scheme", "0204");
     type("buyer_endpoint_scheme", "EM");
-    press("save_customer", {{"save"}, {"ok"}});
+    press("save_customer", {{"save"}, {"message_ok"}});
     EXPECT_TRUE(was_told("Kunde 'Müller & Söhne' in Datenbank gespeichert."));
     EXPECT_EQ(editor_.lists, 1);
     const auto saved = forms().buyer;
@@ -183,12 +189,12 @@ TEST_F(MasterData, KeepsACustomerThroughSaveDeleteAndRestore)
     EXPECT_EQ(forms().buyer, saved);
     EXPECT_EQ(text("buyer_endpoint_scheme"), "EM - Electronic mail");
 
-    press("delete_customer", {{"ok"}, {"ok"}});
+    press("delete_customer", {{"message_ok"}, {"message_ok"}});
     EXPECT_THAT(entries("customer_db"), ElementsAre(""));
-    press("restore_customer", {{"ok"}, {"ok"}});
+    press("restore_customer", {{"ok"}, {"message_ok"}});
     EXPECT_EQ(text("customer_db"), "Müller & Söhne");
 
-    press("save_customer", {{"save"}, {"ok"}});
+    press("save_customer", {{"save"}, {"message_ok"}});
     EXPECT_EQ(app_.store->list_customers().size(), 1u);
 }
 
@@ -197,7 +203,7 @@ TEST_F(MasterData, ReplacesAPresetOfTheSameName)
     write_customers({{{"name", "Maier"}, {"city", "Ulm"}}, {{"name", "Müller"}}});
     tab_->on_runtime_repo_rebind();
     type("buyer_city", "Bonn");
-    press("save_customer_preset", {{"save", "MAIER"}, {"ok"}, {"ok"}});
+    press("save_customer_preset", {{"save", "MAIER"}, {"message_ok"}, {"message_ok"}});
     EXPECT_TRUE(was_told("aktualisiert"));
     const auto presets = read_customers();
     ASSERT_EQ(presets.size(), 2u);
@@ -205,7 +211,7 @@ TEST_F(MasterData, ReplacesAPresetOfTheSameName)
 
     choose("customer_preset", "Müller");
     EXPECT_EQ(forms().buyer.name, "Müller");
-    press("delete_customer_preset", {{"ok"}, {"ok"}});
+    press("delete_customer_preset", {{"message_ok"}, {"message_ok"}});
     EXPECT_THAT(entries("customer_preset"), ElementsAre("", "Maier"));
     EXPECT_EQ(forms().buyer.name, "");
 }
@@ -215,7 +221,7 @@ TEST_F(MasterData, NeverWritesOverADamagedFile)
     for (const auto& [path, button] : {std::pair(get_customers_path(), "save_customer_preset"),
              std::pair(get_suppliers_path(), "save_company_preset")}) {
         orvedo::test::write_text(path, "{ half");
-        press(button, {{"save", "Neu"}, {"ok"}});
+        press(button, {{"save", "Neu"}, {"message_ok"}});
         EXPECT_TRUE(was_told("konnte nicht gespeichert werden"));
         EXPECT_EQ(orvedo::test::read_text(path), "{ half");
     }
@@ -257,14 +263,15 @@ TEST_F(MasterData, LoadsTheStartProfile)
         const std::vector<Json>& profiles;
         Json stored;
         const char* loaded;
-    } cases[] = {{both, nullptr, "S"}, {both, "Zwei", "Z"}, {both, "Weg", "S"}, {others, "Weg", "E"},
-        {both, "", "S"}};
+    } cases[] = {
+        {both, nullptr, "S"}, {both, "Zwei", "Z"}, {both, "Weg", "S"}, {others, "Weg", "E"}, {both, "", "S"}};
     for (const auto& [profiles, stored, loaded] : cases) {
         write_suppliers(profiles);
         set_stored(stored);
         open();
         EXPECT_EQ(forms().company.name, loaded) << to_compact_json(stored);
-        EXPECT_EQ(child<QCheckBox>(*tab_, "start_profile")->isChecked(), stored.is_null() || stored == "Zwei");
+        EXPECT_EQ(
+            child<QCheckBox>(*tab_, "start_profile")->isChecked(), stored.is_null() || stored == "Zwei");
     }
     EXPECT_EQ(editor_.user_changes, 0);
 }
@@ -273,7 +280,7 @@ TEST_F(MasterData, LoadsTheCompanyOfTheDatabaseWhenThereIsNoPreset)
 {
     type("f_name", "Malerwerkstatt Nordhell");
     type("f_country_code", "AT");
-    press("save_company", {{"ok"}});
+    press("save_company", {{"message_ok"}});
     const auto saved = forms();
     EXPECT_EQ(app_.store->get_supplier()->country, "AT");
     open();
@@ -289,7 +296,7 @@ TEST_F(MasterData, RemembersTheStartProfile)
             SettingsStore(get_config_path()).get_setting("masterdata.firm.default_profile_name"), "none");
     };
     auto* box = child<QCheckBox>(*tab_, "start_profile");
-    press("start_profile", {{"ok"}});
+    press("start_profile", {{"message_ok"}});
     EXPECT_TRUE(was_told("Bitte zuerst ein Firmenprofil auswählen."));
     EXPECT_FALSE(box->isChecked());
     EXPECT_EQ(stored(), "none");
@@ -343,16 +350,31 @@ TEST_F(MasterData, BringsTheOwnCompanyBackAfterADocument)
     EXPECT_EQ(forms().company.phone, "");
 }
 
+TEST_F(MasterData, StartsADocumentForTheCustomerJustTyped)
+{
+    auto empty = forms();
+    type("buyer_name", "Müller");
+    tab_->set_party_forms(empty);
+    EXPECT_EQ(forms().buyer.name, "Müller");
+    QTest::qWait(10);
+    EXPECT_EQ(editor_.user_changes, 2); // the new document is not empty
+
+    write_customers({{{"name", "Maier"}}});
+    tab_->select_customer("Maier"); // stored: nothing to lose
+    tab_->set_party_forms(empty);
+    EXPECT_EQ(forms().buyer.name, "");
+}
+
 TEST_F(MasterData, DeletesTheCompanyInTheForm)
 {
     app_.store->upsert_supplier({.name = "Nord GmbH"});
     open();
-    press("delete_company", {{"ok"}, {"ok"}});
+    press("delete_company", {{"message_ok"}, {"message_ok"}});
     EXPECT_FALSE(app_.store->get_supplier());
-    press("restore_company", {{"ok"}, {"ok"}});
+    press("restore_company", {{"ok"}, {"message_ok"}});
     EXPECT_EQ(text("company_db"), "Nord GmbH");
     type("f_name", "Weg");
-    press("delete_company", {{"ok"}, {"ok"}});
+    press("delete_company", {{"message_ok"}, {"message_ok"}});
     EXPECT_TRUE(was_told("Löschen fehlgeschlagen"));
 }
 

@@ -5,6 +5,7 @@
 #include "ui/shell/dispatcher.h"
 
 #include <map>
+#include <memory>
 
 namespace orvedo::ui::test {
 

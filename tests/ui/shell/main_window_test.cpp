@@ -1,9 +1,11 @@
 #include "ui/widgets/application.h"
 
-#include "foundation/log.h"
+#include "database/schema_gate.h"
+#include "database/store.h"
 #include "ui/shell/eula_store.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/mode_control.h"
+#include "ui/shell/shared_services.h"
 #include "ui/shell/shortcuts.h"
 
 #include <QLabel>
@@ -12,7 +14,6 @@
 #include <QTabBar>
 #include <QTimer>
 #include <QVBoxLayout>
-#include <thread>
 
 using namespace orvedo;
 using namespace orvedo::ui;
@@ -175,6 +176,7 @@ TEST_F(MainWindow, ClosesWhileAWorkerRuns)
 TEST_F(MainWindow, AppliesSharedSettingsWithoutRestart)
 {
     open();
+    QTest::qWait(200); // the questions of the start come first
     SettingsStore(data_.root() / "config/settings.json")
         .set_shared_db_settings(true, (data_.scratch() / "missing.db").string(), 5, SHARED_TEAM);
     std::optional<bool> ok;
@@ -188,6 +190,19 @@ TEST_F(MainWindow, AppliesSharedSettingsWithoutRestart)
 
     answer("message_ok");
     EXPECT_FALSE(window_->ensure_shared_db_write_allowed("Speichern", nullptr));
+}
+
+TEST_F(MainWindow, ReadsASharedDatabaseThroughItsCache)
+{
+    const auto shared_db = data_.scratch() / "team.db";
+    database::ensure_schema(shared_db, database::Journal::shared);
+    SettingsStore(data_.root() / "config/settings.json")
+        .set_shared_db_settings(true, shared_db.string(), 5, SHARED_TEAM);
+    open();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return window_->shared_services()->read_cache() != nullptr; }));
+    EXPECT_EQ(window_->repositories().repo()->db_path(), shared_db);
+    EXPECT_TRUE(window_->repositories().repo()->read_only());
+    EXPECT_EQ(child<QPushButton>(*window_, "shared_db_status_label")->text(), "Shared-Live");
 }
 
 TEST_F(MainWindow, KeysBelongToTheFieldThatIsTypedIn)

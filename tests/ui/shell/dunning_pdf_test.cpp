@@ -1,4 +1,4 @@
-#include "ui/shell/pdf_export.h"
+#include "ui/shell/dunning_pdf.h"
 
 #include "support/app_data.h"
 
@@ -6,13 +6,6 @@
 
 using namespace orvedo;
 using namespace orvedo::ui;
-
-TEST(PdfExport, SuggestsAFileNameThatStaysInItsFolder)
-{
-    EXPECT_EQ(suggest_pdf_name("OC", "AB-2026-0009"), "Auftragsbestaetigung_AB-2026-0009.pdf");
-    EXPECT_EQ(suggest_pdf_name("INVOICE", " "), "Rechnung.pdf");
-    EXPECT_EQ(suggest_pdf_name("INVOICE", "../RE/7"), "Rechnung_RE_7.pdf");
-}
 
 TEST(DunningPdf, KeepsACopyForEveryLetter)
 {

@@ -1,6 +1,5 @@
-#include "ui/shell/pdf_export.h"
+#include "ui/shell/dunning_pdf.h"
 
-#include "foundation/doc_texts.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/mode_paths.h"
@@ -8,23 +7,20 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "pdf/html_renderer.h"
+#include "ui/shell/app_context.h"
 #include "ui/widgets/notifications.h"
 #include "ui/widgets/qt_text.h"
 
 #include <QDir>
 #include <QFileDialog>
+#include <algorithm>
+#include <fmt/format.h>
 
 namespace orvedo::ui {
 
 namespace {
 
-const Logger LOG("pdf_export");
-
-constexpr std::pair<std::string_view, const char*> PREFIXES[] = {
-    {DOC_TYPE_INVOICE, "Rechnung"},
-    {DOC_TYPE_OFFER, "Angebot"},
-    {DOC_TYPE_OC, "Auftragsbestaetigung"},
-};
+const Logger LOG("dunning_pdf");
 
 QString ask_for_pdf(AppContext& app, QWidget* window, const QString& title, const std::string& name)
 {
@@ -44,12 +40,6 @@ void offer_to_open(AppContext& app, QWidget* window, const QString& path)
         app.open_file(path);
 }
 
-// The producer has already told the user about these.
-bool is_refusal(std::string_view message)
-{
-    return message.starts_with("Export blockiert") || message == "Export vom User abgebrochen";
-}
-
 std::string file_stamp_with_microseconds()
 {
     // 2026-01-31T10:15:00.123456
@@ -57,38 +47,6 @@ std::string file_stamp_with_microseconds()
     return replace_all(replace_all(stamp, "T", "_"), ".", "_");
 }
 
-}
-
-std::string suggest_pdf_name(std::string_view doc_type, std::string_view number)
-{
-    const auto* known
-        = std::ranges::find(PREFIXES, doc_type, &std::pair<std::string_view, const char*>::first);
-    const std::string prefix = known == std::end(PREFIXES) ? "Dokument" : known->second;
-    return trimmed(number).empty() ? prefix + ".pdf" : prefix + "_" + safe_segment(number) + ".pdf";
-}
-
-void export_document_pdf(AppContext& app, QWidget* window, const PdfProducer& produce)
-{
-    auto* editor = app.document_editor();
-    if (!editor || !produce)
-        return;
-    const auto doc_type = from_qt(editor->current_doc_type());
-    const auto path = ask_for_pdf(
-        app, window, "PDF speichern", suggest_pdf_name(doc_type, from_qt(editor->current_doc_number())));
-    if (path.isEmpty())
-        return;
-
-    load_locale(from_qt(app.pdf_language()));
-    const auto outcome = produce(doc_type, path_from_qt(path));
-    if (outcome.ok) {
-        app.notify("PDF erstellt: " + QFileInfo(path).fileName(), Notice::ok);
-        offer_to_open(app, window, path);
-    } else if (!is_refusal(outcome.message)) {
-        const bool pdfa = outcome.message.find("PDF/A-Standardausgabe") != std::string::npos;
-        notify_error(pdfa ? "PDF/A-Erzeugung fehlgeschlagen" : "Fehler",
-            pdfa ? to_qt(outcome.message) : "PDF-Erstellung fehlgeschlagen:\n" + to_qt(outcome.message),
-            window);
-    }
 }
 
 DunningLetter read_dunning_letter(const Json& context)

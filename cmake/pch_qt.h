@@ -1,5 +1,0 @@
-#pragma once
-
-#include "pch.h"
-
-#include <QtWidgets/QtWidgets>

@@ -1,0 +1,156 @@
+#include "team.h"
+
+#include "foundation/json_file.h"
+#include "foundation/time.h"
+#include "platform/identity.h"
+
+namespace orvedo::team_checkout {
+
+namespace {
+
+constexpr int NO_PROCESS = 99'999'999;
+
+struct Recovery : testing::Test {
+    Team team;
+    TeamCheckoutRuntimeService checkout{team};
+    const std::filesystem::path lock_path = team.db_path.string() + ".checkout_lock";
+
+    // The lock as somebody else has left it.
+    void hand_lock_to(const std::string& user, const std::string& host, int pid) const
+    {
+        auto lock = read_json_file(lock_path).value;
+        if (!lock.is_object())
+            lock = {{"since", utc_now_iso()}, {"last_heartbeat", utc_now_iso()}};
+        lock["actor"] = {{"os_user", user}, {"host", host}, {"pid", pid}, {"uuid", "x"}};
+        write_json_file(lock_path, lock);
+    }
+    void start_with_a_change()
+    {
+        ASSERT_TRUE(checkout.acquire_checkout().ok);
+        team.here(ADD_CUSTOMER, {"K-1", "von hier"});
+    }
+    int kept_copies() const
+    {
+        int count = 0;
+        for (const auto& entry : std::filesystem::directory_iterator(team.working_db().parent_path()))
+            count += entry.path().filename().string().starts_with("kept_");
+        return count;
+    }
+};
+
+}
+
+TEST_F(Recovery, GoesOnAfterTheProgramWasClosed)
+{
+    start_with_a_change();
+    hand_lock_to(platform::user_name(), platform::host_name(), NO_PROCESS);
+    const auto snapshot = checkout.get_runtime_snapshot({});
+    EXPECT_EQ(text_at(snapshot.summary, "checkout_phase"), phase::STALE_LOCK_DETECTED);
+    EXPECT_FALSE(flag_at(snapshot.capabilities, "can_force_takeover")) << "no administrator";
+    ASSERT_TRUE(flag_at(snapshot.capabilities, "can_resume"));
+
+    const auto resumed = checkout.resume_checkout();
+    EXPECT_EQ(phase_of(resumed), phase::CHECKOUT_ACTIVE_DIRTY) << resumed.error;
+    EXPECT_TRUE(checkout.commit_pending().ok);
+    EXPECT_EQ(team.value_there("SELECT name FROM customers"), "von hier");
+}
+
+TEST_F(Recovery, TakesTheLockFromAnotherOnlyByForce)
+{
+    start_with_a_change();
+    hand_lock_to("bernd", "buero-2", 1);
+    EXPECT_EQ(checkout.acquire_checkout().code, "lock_exists");
+    EXPECT_EQ(checkout.resume_checkout().code, "lock_not_owned");
+    EXPECT_EQ(checkout.commit_pending().code, "lock_not_owned");
+    EXPECT_EQ(checkout.refresh_checkout_lock().code, "lock_not_owned");
+    team.state().auth.role = "admin";
+    const auto before = checkout.get_runtime_snapshot({});
+    EXPECT_EQ(text_at(before.summary, "checkout_phase"), phase::LOCKED_BY_OTHER);
+    EXPECT_TRUE(flag_at(before.capabilities, "can_force_takeover"));
+
+    EXPECT_FALSE(checkout.force_takeover_checkout("  ").ok);
+    const auto taken = checkout.force_takeover_checkout("Bernd ist krank");
+    EXPECT_EQ(phase_of(taken), phase::CHECKOUT_ACTIVE_CLEAN) << taken.error;
+    EXPECT_EQ(text_at(read_json_file(lock_path).value, "takeover.previous_actor.os_user"), "bernd");
+    // What was changed under an earlier lock is out of date, but not gone.
+    EXPECT_EQ(team.value_here("SELECT count(*) FROM customers"), 0);
+    EXPECT_EQ(kept_copies(), 1);
+}
+
+TEST_F(Recovery, AbortGivesUpTheChanges)
+{
+    start_with_a_change();
+    const auto aborted = checkout.abort_checkout("User abort via toolbar");
+    EXPECT_EQ(phase_of(aborted), phase::READY_FOR_CHECKOUT) << aborted.error;
+    EXPECT_FALSE(std::filesystem::exists(lock_path));
+    EXPECT_FALSE(std::filesystem::exists(team.working_db()));
+    EXPECT_EQ(phase_of(checkout.acquire_checkout()), phase::CHECKOUT_ACTIVE_CLEAN);
+    EXPECT_EQ(team.value_here("SELECT count(*) FROM customers"), 0);
+}
+
+TEST_F(Recovery, ADamagedStateLosesNoChange)
+{
+    start_with_a_change();
+    test::write_text(team.context().state_path, "{\"checkout_id\": \"che");
+    const auto snapshot = checkout.get_runtime_snapshot({});
+    EXPECT_EQ(text_at(snapshot.summary, "checkout_phase"), phase::RECOVERY_REQUIRED);
+    ASSERT_TRUE(flag_at(snapshot.capabilities, "can_resume"));
+    EXPECT_EQ(phase_of(checkout.resume_checkout()), phase::CHECKOUT_ACTIVE_DIRTY);
+    EXPECT_TRUE(checkout.commit_pending().ok);
+    EXPECT_EQ(team.value_there("SELECT count(*) FROM customers"), 1);
+}
+
+TEST_F(Recovery, AFailedAcquireLeavesNoLock)
+{
+    team.there("DELETE FROM app_meta");
+    EXPECT_EQ(checkout.acquire_checkout().code, "db_id_missing");
+    team.there("INSERT INTO app_meta VALUES ('db_instance_id', 'id-1')");
+    // A folder stands where the fresh copy belongs.
+    std::filesystem::create_directories(team.working_db().parent_path() / "incoming.db" / "x");
+    const auto failed = checkout.acquire_checkout();
+    EXPECT_EQ(failed.code, "workspace_prepare_failed");
+    EXPECT_TRUE(flag_at(failed.result, "rollback_lock_released"));
+    EXPECT_FALSE(std::filesystem::exists(lock_path));
+}
+
+TEST_F(Recovery, CopiesOfOneDatabaseHaveWorkspacesOfTheirOwn)
+{
+    start_with_a_change();
+    const auto first = team.working_db();
+    const auto copy = team.app_data.scratch() / "other" / "team.db";
+    database::copy_database(team.db_path, copy);
+    team.state().shared_db_path = copy.string();
+    EXPECT_NE(team.working_db(), first);
+    EXPECT_EQ(phase_of(checkout.acquire_checkout()), phase::CHECKOUT_ACTIVE_CLEAN);
+    team.state().shared_db_path = team.db_path.string();
+    EXPECT_EQ(team.working_db(), first);
+    EXPECT_EQ(checkout.release_checkout().code, "dirty_open");
+}
+
+TEST_F(Recovery, TheHeartbeatNoticesChangesAndLeavesARunningOperationAlone)
+{
+    ASSERT_TRUE(checkout.acquire_checkout().ok);
+    EXPECT_EQ(checkout.refresh_checkout_lock().code, "lock_refreshed");
+    team.here(ADD_CUSTOMER, {"K-1", "von hier"});
+    EXPECT_EQ(phase_of(checkout.refresh_checkout_lock()), phase::CHECKOUT_ACTIVE_DIRTY);
+    const auto state = team.context().state_service();
+    ASSERT_TRUE(state.change([](Json& changed) {
+        changed["operation_state"] = "commit_in_progress";
+        changed["operation_state_at"] = utc_now_iso();
+        changed["operation_actor_pid"] = platform::process_id();
+        changed["operation_actor_app"] = "app-1";
+    }));
+    const auto result = checkout.refresh_checkout_lock();
+    EXPECT_EQ(text_at(result.summary, "operation_state"), "commit_in_progress");
+    EXPECT_EQ(
+        text_at(result.capabilities, "capability_block_reason"), "operation_in_progress:commit_in_progress");
+
+    state.change([](Json& changed) { changed["operation_actor_pid"] = NO_PROCESS; });
+    const auto repaired = checkout.get_runtime_snapshot({});
+    EXPECT_EQ(text_at(repaired.summary, "operation_state"), "idle");
+    EXPECT_EQ(text_at(repaired.capabilities, "capability_block_reason"), "stuck_operation_normalized");
+    EXPECT_EQ(
+        text_at(checkout.get_runtime_snapshot({}).summary, "checkout_phase"), phase::CHECKOUT_ACTIVE_DIRTY);
+}
+
+}
