@@ -167,7 +167,7 @@ QWidget* NumberingConfigDialog::templates_page()
     }
     presets->body()->addLayout(row);
     column->addWidget(presets);
-    column->addStretch();
+    column->addStretch(1);
     return page;
 }
 

@@ -85,7 +85,7 @@ SpecDialog::SpecDialog(DocumentEditor& editor)
         column->addWidget(card);
     column->addStretch();
     column->addLayout(foot);
-    setFixedSize(500, 400);
+    setFixedSize(500, 440);
 
     connect(
         clipboard, &QPushButton::clicked, this, guarded("spec.clipboard", [this] { import_clipboard(); }));
