@@ -41,6 +41,7 @@ public:
         try {
             step();
         } catch (const std::exception& error) {
+            LOG.warning("{}: {}", error_name, error.what());
             note(error_name, error.what());
             result.ok = false;
         }
@@ -78,6 +79,7 @@ public:
             const auto staged_path = text_at(content.value, "staged_path");
             const auto staged = to_path(staged_path);
             if (staged_path.empty() || !fs::exists(staged)) {
+                LOG.warning("The database to be restored is gone: {}", staged_path);
                 note("pending_restore_missing", staged_path);
                 return;
             }

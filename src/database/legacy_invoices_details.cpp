@@ -166,10 +166,9 @@ void LegacyInvoices::save_prepaid_amounts(const InvoiceRef& invoice, const Recor
 void LegacyInvoices::update_payment_means(const InvoiceRef& invoice, const Json& means)
 {
     auto columns = only(means, PAYMENT_MEANS);
-    if (auto& card = columns["payment_card_number"]; card.is_string()) {
-        const auto number = card.get<std::string>();
+    auto& card = columns["payment_card_number"];
+    if (const auto number = as_text(card); !number.empty())
         card = number.substr(number.size() - std::min<size_t>(4, number.size()));
-    }
     update_invoice(invoice, columns);
 }
 

@@ -22,17 +22,14 @@ constexpr auto ABANDONED_AFTER = std::chrono::minutes(2);
 
 bool try_create(const fs::path& lock)
 {
-    switch (platform::create_exclusive(lock, std::to_string(platform::process_id()))) {
-    case platform::Created::yes:
-        return true;
-    case platform::Created::exists:
-        return false;
-    case platform::Created::failed:
-        break;
+    // While Windows deletes a file, its name can neither be used nor created. Once it is gone, it can.
+    for (int attempt = 1; attempt <= 2; ++attempt) {
+        const auto created = platform::create_exclusive(lock, std::to_string(platform::process_id()));
+        if (created != platform::Created::failed)
+            return created == platform::Created::yes;
+        if (fs::exists(lock))
+            return false;
     }
-    // While Windows deletes a file, its name can neither be used nor created.
-    if (fs::exists(lock))
-        return false;
     throw fs::filesystem_error(
         "Meta-Lock kann nicht angelegt werden", lock, std::make_error_code(std::errc::permission_denied));
 }

@@ -1,6 +1,9 @@
 #include "database/rows.h"
 
+#include "foundation/text.h"
+
 #include <algorithm>
+#include <fmt/format.h>
 #include <sqlite3.h>
 
 namespace orvedo::database {
@@ -135,6 +138,20 @@ std::vector<std::string> column_names(SQLite::Database& db, std::string_view tab
     while (statement.executeStep())
         names.push_back(statement.getColumn(0).getString());
     return names;
+}
+
+void add_lacking_columns(SQLite::Database& db, std::string_view table, const std::vector<Json>& columns)
+{
+    const auto present = column_names(db, table);
+    for (const Json& column : columns) {
+        const std::string name = column["name"];
+        const std::string type = column["type"];
+        const bool known = std::any_of(present.begin(), present.end(),
+            [&](const auto& other) { return equals_ignoring_case(other, name); });
+        if (!known)
+            db.exec(fmt::format("ALTER TABLE {} ADD COLUMN {} {}", database::quoted(table),
+                database::quoted(name), type.empty() ? "" : database::quoted(type)));
+    }
 }
 
 bool column_exists(SQLite::Database& db, std::string_view table, std::string_view column)

@@ -33,5 +33,7 @@ bool table_exists(SQLite::Database& db, std::string_view table);
 // In their order; empty when there is no such table.
 std::vector<std::string> column_names(SQLite::Database& db, std::string_view table);
 bool column_exists(SQLite::Database& db, std::string_view table, std::string_view column);
+// Adds those columns, records of `name` and `type`, that the table does not have yet.
+void add_lacking_columns(SQLite::Database& db, std::string_view table, const std::vector<Json>& columns);
 
 }

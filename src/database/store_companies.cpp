@@ -41,11 +41,7 @@ Json supplier_row(const Supplier& supplier)
 // name, and the target gets those that it lacks.
 void move_profiles(SQLite::Database& db, const std::vector<Json>& rows, const char* from, const char* to)
 {
-    for (const auto& column : query(db, "SELECT name, type FROM pragma_table_info(?)", {from}))
-        if (!column_exists(db, to, text_at(column, "name")))
-            execute(db,
-                fmt::format("ALTER TABLE {} ADD COLUMN {} {}", to, database::quoted(text_at(column, "name")),
-                    database::quoted(text_at(column, "type"))));
+    add_lacking_columns(db, to, query(db, "SELECT name, type FROM pragma_table_info(?)", {from}));
     const auto required = query(db, "SELECT name FROM pragma_table_info(?) WHERE \"notnull\"", {to});
     for (auto row : rows) {
         const auto id = row["id"];

@@ -81,14 +81,10 @@ Json template_row(const Json& payload)
         {"target_doc_type", text_or(to_upper(trimmed_at(payload, "target_doc_type")), "INVOICE")}};
 }
 
-void audit_series(const SQLiteStore& store, const std::string& action, long long series_id, Json details)
+void audit_series(
+    const SQLiteStore& store, const std::string& action, long long series_id, const Json& details)
 {
-    AuditEvent event;
-    event.action = action;
-    event.entity = "series_template";
-    event.entity_id = std::to_string(series_id);
-    event.details = std::move(details);
-    append_audit_event(store.db_path(), event);
+    emit_business_audit(store.db_path(), action, "series_template", std::to_string(series_id), details);
 }
 
 void refuse_second_draft(SQLite::Database& db, long long series_id, const std::string& period_key)

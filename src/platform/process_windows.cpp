@@ -13,6 +13,7 @@ using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
 constexpr DWORD POLL_INTERVAL_MS = 50;
+constexpr DWORD PIPE_SIZE = 1 << 20; // a program that writes more between two looks has to wait
 
 // Quoted so that the program's start-up code splits the line into the same arguments again.
 std::wstring quoted(const std::wstring& argument)
@@ -40,8 +41,10 @@ std::wstring environment_block(const std::map<std::string, std::string>& additio
     for (const wchar_t* entry = own; *entry; entry += wcslen(entry) + 1) {
         const std::wstring text = entry;
         bool replaced = false;
-        for (const auto& [name, value] : additions)
-            replaced = replaced || text.rfind(to_wide(name) + L"=", 0) == 0;
+        for (const auto& [name, value] : additions) {
+            const auto start = to_wide(name) + L"=";
+            replaced = replaced || _wcsnicmp(text.c_str(), start.c_str(), start.size()) == 0;
+        }
         if (!replaced)
             block += text + L'\0';
     }
@@ -58,7 +61,7 @@ struct Pipe {
     explicit Pipe(bool child_reads)
     {
         SECURITY_ATTRIBUTES inherited{sizeof(SECURITY_ATTRIBUTES), nullptr, TRUE};
-        CreatePipe(&read, &write, &inherited, 0);
+        CreatePipe(&read, &write, &inherited, PIPE_SIZE);
         SetHandleInformation(child_reads ? write : read, HANDLE_FLAG_INHERIT, 0);
     }
     ~Pipe()

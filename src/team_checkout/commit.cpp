@@ -123,7 +123,7 @@ void TeamCheckoutCommitService::merge_into_team(
     auto team = database::open_connection(context_.db_path, database::Access::write_shared);
     SQLite::Transaction transaction(team, SQLite::TransactionBehavior::IMMEDIATE);
     report.revision_before = database::change_journal_revision(team);
-    add_missing_tables(team, paths_.committing_db);
+    add_missing_definitions(team, paths_.committing_db);
     const auto result = merge_changes(team, changes, on_conflict);
     if (!result.conflicts.empty())
         throw CheckoutError("commit_conflict", conflict_text(result));

@@ -193,12 +193,11 @@ void bring_up_to_date(const std::filesystem::path& pristine, const std::filesyst
             result[table.name] = table.columns;
         return result;
     };
-    {
-        auto db = database::open_connection(pristine, database::Access::write);
-        add_missing_tables(db, working);
-    }
-    if (definitions(pristine) != definitions(working))
-        database::ensure_schema(pristine, database::Journal::shared);
+    if (definitions(pristine) == definitions(working))
+        return;
+    database::ensure_schema(pristine, database::Journal::shared);
+    auto db = database::open_connection(pristine, database::Access::write);
+    add_missing_definitions(db, working);
 }
 
 }
@@ -219,12 +218,15 @@ Json exact_row(SQLite::Statement& statement)
     return row;
 }
 
-void add_missing_tables(SQLite::Database& target, const std::filesystem::path& model)
+void add_missing_definitions(SQLite::Database& target, const std::filesystem::path& model)
 {
     auto db = database::open_connection(model, database::Access::read);
     for (const auto& table : read_tables(db))
         if (!database::table_exists(target, table.name))
             database::execute(target, table.sql);
+        else
+            database::add_lacking_columns(target, table.name,
+                database::query(db, "SELECT name, type FROM pragma_table_info(?)", {table.name}));
 }
 
 std::vector<RowChange> find_changes(

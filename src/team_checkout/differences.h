@@ -28,8 +28,8 @@ struct RowChange {
 std::vector<RowChange> find_changes(
     const std::filesystem::path& working, const std::filesystem::path& pristine);
 
-// Gives a database the tables, still empty, that another has and it lacks.
-void add_missing_tables(SQLite::Database& target, const std::filesystem::path& model);
+// Gives a database the tables and columns, still empty, that another has and it lacks.
+void add_missing_definitions(SQLite::Database& target, const std::filesystem::path& model);
 
 // The statement's current row with binary values kept as such.
 Json exact_row(SQLite::Statement& statement);

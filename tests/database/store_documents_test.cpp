@@ -94,7 +94,7 @@ TEST_F(LegacyInvoicesTest, TakeDetailsWhenTheyAreNeeded)
     EXPECT_FALSE(invoices.get_delivery_location("R1"));
 
     invoices.update_payment_means(
-        "R1", {{"payment_means_code", "48"}, {"payment_card_number", "4111111111111234"}});
+        "R1", {{"payment_means_code", "48"}, {"payment_card_number", 4111111111111234}});
     EXPECT_EQ(text_at(store.get_invoice_with_full_details("R1"), "payment_means.card.primary_account_number"),
         "1234");
 

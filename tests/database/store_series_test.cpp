@@ -1,4 +1,7 @@
+#include "database/audit.h"
+#include "database/meta_lock.h"
 #include "database/store_series.h"
+#include "foundation/binding_context.h"
 #include "store_fixture.h"
 
 #include <fmt/format.h>
@@ -107,6 +110,22 @@ TEST_F(SeriesTest, DraftsOneDocumentForEachPeriod)
         EXPECT_EQ(error.what(), fmt::format("series_duplicate_period:{}:2024-11", id));
     }
     EXPECT_EQ(store_.list_series_runs(id).size(), 3u);
+}
+
+TEST_F(SeriesTest, DoesNotKeepTheUserWaitingForASharedDatabase)
+{
+    BindingContext binding;
+    binding.db_path = store_.db_path();
+    binding.shared_mode = true;
+    publish_active_context(binding);
+    {
+        const MetaLock busy(store_.db_path());
+        store_.upsert_series_template(template_);
+    }
+    EXPECT_TRUE(flush_audit_events(std::chrono::seconds(5)));
+    publish_active_context({});
+    EXPECT_EQ(text_at(newest_audit(), "action"), "series_marked");
+    EXPECT_NE(text_at(newest_audit(), "os_user"), "");
 }
 
 TEST_F(SeriesTest, UndoesARunThatCannotMoveOn)

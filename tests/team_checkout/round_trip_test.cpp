@@ -156,6 +156,20 @@ TEST_F(RoundTrip, JoinsWithWhatOthersHaveChangedMeanwhile)
     EXPECT_EQ(team.value_here("SELECT group_concat(name) FROM customers WHERE id > 1"), "von dort,von hier");
 }
 
+// A table that an older version has made gets its newer columns with the first profile that is deleted here.
+TEST_F(RoundTrip, CarriesRowsOfATableThatHasGrown)
+{
+    team.there("CREATE TABLE deleted_suppliers (id INT, name TEXT)");
+    team.there("INSERT INTO deleted_suppliers VALUES (1, 'Alte Firma')");
+    team.there("INSERT INTO suppliers (id, name, city) VALUES (7, 'Muster GmbH', 'Ulm')");
+    acquire();
+    database::SQLiteStore(team.working_db()).delete_supplier("Muster GmbH");
+    commit();
+    EXPECT_EQ(team.value_there("SELECT city FROM deleted_suppliers WHERE id = 7"), "Ulm");
+    EXPECT_EQ(team.value_there("SELECT count(*) FROM deleted_suppliers"), 2);
+    EXPECT_EQ(team.value_there("SELECT count(*) FROM suppliers"), 0);
+}
+
 TEST_F(RoundTrip, NeverOverwritesAnothersVersionUnasked)
 {
     team.there(SAVE_DOCUMENT, {"v1", "RE-1", "DRAFT", "{}"});

@@ -72,16 +72,6 @@ QComboBox* make_list(const char* name, int least_width)
     return list;
 }
 
-// Thousands of names are found by typing a part of them.
-void make_searchable(QComboBox* list)
-{
-    list->setEditable(true);
-    list->setInsertPolicy(QComboBox::NoInsert);
-    list->completer()->setCompletionMode(QCompleter::PopupCompletion);
-    list->completer()->setFilterMode(Qt::MatchContains);
-    list->completer()->setCaseSensitivity(Qt::CaseInsensitive);
-}
-
 void fill(QComboBox* list, const QStringList& entries)
 {
     const auto chosen = list->currentText();

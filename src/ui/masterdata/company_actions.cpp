@@ -3,16 +3,13 @@
 #include "database/store.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
-#include "foundation/paths.h"
-#include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "platform/open_document.h"
 #include "sales/party_records.h"
-#include "ui/masterdata/company_logo.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/masterdata/party_panel.h"
-#include "ui/masterdata/party_sections.h"
+#include "ui/masterdata/preset_actions.h"
 #include "ui/masterdata/record_lists.h"
+#include "ui/shell/shared_services.h"
 #include "ui/widgets/notifications.h"
 #include "ui/widgets/pickers.h"
 #include "ui/widgets/qt_text.h"
@@ -23,9 +20,7 @@
 #include <QBoxLayout>
 #include <QCheckBox>
 #include <QComboBox>
-#include <QFileDialog>
 #include <QLineEdit>
-#include <QPushButton>
 
 namespace orvedo::ui {
 
@@ -33,10 +28,21 @@ namespace {
 
 const Logger LOG("masterdata");
 
-QStringList database_names(const database::SQLiteStore& store)
+// Of a shared database they are read from the local copy, while there is one.
+QStringList database_names(const MasterDataTab& tab)
 {
     std::vector<std::string> names;
-    for (const auto& supplier : store.list_suppliers())
+    try {
+        const auto* shared = tab.app().shared_services();
+        if (const auto cache = shared ? shared->read_cache() : nullptr) {
+            for (const auto& company : cache->list_cached_suppliers())
+                names.push_back(company.name);
+            return distinct_names(names);
+        }
+    } catch (const std::exception& error) {
+        LOG.warning("Lesecache: {}", error.what());
+    }
+    for (const auto& supplier : tab.store()->list_suppliers())
         names.push_back(supplier.name);
     return distinct_names(names);
 }
@@ -100,30 +106,6 @@ void CompanyActions::build_lists()
         guarded("start_profile", [this](bool on) { change_start_profile(on); }));
 }
 
-void CompanyActions::build_logo_row()
-{
-    auto* column = add_company_sections(*panel_, forms_.company);
-    auto* logo = named(new QLineEdit, "f_logo_path");
-    logo->setReadOnly(true);
-    panel_->binding().bind(logo, forms_.company.logo_path);
-    auto* field = new QWidget;
-    auto* row = new QHBoxLayout(field);
-    row->setContentsMargins(0, 0, 0, 0);
-    row->setSpacing(GAP_ROW);
-    row->addWidget(logo, 1);
-    const std::tuple<const char*, const char*, const char*, Tone, void (CompanyActions::*)()> actions[] = {
-        {"choose_logo", "📁", "Logo auswählen oder zeigen", Tone::normal, &CompanyActions::choose_logo},
-        {"remove_logo", "🗑️", "Logo entfernen", Tone::warning, &CompanyActions::remove_logo},
-    };
-    for (const auto& [name, symbol, description, tone, action] : actions) {
-        auto* button = make_icon_button(name, symbol, description, tone);
-        QObject::connect(
-            button, &QPushButton::clicked, panel_, guarded(name, [this, action] { (this->*action)(); }));
-        row->addWidget(button);
-    }
-    column->add("Logo:", field);
-}
-
 void CompanyActions::show_record()
 {
     panel_->show_record();
@@ -141,7 +123,7 @@ QStringList CompanyActions::names() const
     if (const auto names = presets_.names(); !names.empty())
         return to_qt_list(names);
     try {
-        return database_names(*tab_.store());
+        return database_names(tab_);
     } catch (const std::exception& error) {
         LOG.warning("Firmen nicht lesbar: {}", error.what());
         return {};
@@ -158,7 +140,7 @@ void CompanyActions::refresh_lists()
 void CompanyActions::refresh_database_list(const QString& choice)
 {
     try {
-        fill_list(database_list_, QStringList("") + database_names(*tab_.store()), choice);
+        fill_list(database_list_, QStringList("") + database_names(tab_), choice);
     } catch (const std::exception& error) {
         LOG.warning("Firmenliste nicht lesbar: {}", error.what());
     }
@@ -270,10 +252,12 @@ void CompanyActions::load_start_profile()
 {
     const auto names = presets_.names();
     try {
-        if (const auto profile = find(start_profile_.choose(names)))
+        if (const auto profile = find(start_profile_.choose(names))) {
             fill_form(*profile, false);
-        else if (const auto supplier = tab_.store()->get_supplier())
+        } else if (const auto supplier = tab_.store()->get_supplier()) {
             fill_form(profile_of(*supplier), false);
+            choose_in_list(database_list_, to_qt(supplier->name));
+        }
     } catch (const std::exception& error) {
         LOG.warning("Preset-Init MasterData: {}", error.what());
     }
@@ -320,47 +304,20 @@ void CompanyActions::start_new_company()
 
 void CompanyActions::save_preset()
 {
-    tab_.attempt("Firmenprofil konnte nicht gespeichert werden:\n", [this] {
-        const auto choice = PresetSaveDialog(
-            "Firmenprofil speichern", to_qt_list(presets_.names()), preset_list_->currentText(), &tab_)
-                                .ask();
-        if (!choice)
-            return;
-        const auto name = from_qt(choice->name);
+    PresetActions{tab_, presets_, preset_list_, "Firmenprofil"}.save([this](const std::string& name) {
         presets_.save(name, sales::company_preset(forms_.company, name));
         own_.reset();
         tab_.change_forms([&](sales::PartyForms& forms) { forms.seller_profile = name; }, ChangedBy::program);
         refresh_lists();
-        tab_.tell_lists_changed();
-        if (choice->overwrite)
-            notify_info("Überschrieben", "Firmenprofil '" + choice->name + "' wurde aktualisiert.", &tab_);
-        else
-            notify_info("Gespeichert", "Neues Firmenprofil '" + choice->name + "' erstellt.", &tab_);
     });
 }
 
 void CompanyActions::delete_preset()
 {
-    const auto name = preset_list_->currentText();
-    if (name.isEmpty()) {
-        notify_warning("Hinweis", "Kein Preset geladen.", &tab_);
-        return;
-    }
-    if (!notify_confirm("Preset löschen?",
-            "Firmenprofil '" + name
-                + "' wirklich aus Presets löschen?\n\nHinweis: Daten in der Datenbank bleiben erhalten!",
-            &tab_))
-        return;
-    tab_.attempt("Preset konnte nicht gelöscht werden:\n", [&] {
-        if (!presets_.remove(from_qt(name))) {
-            notify_info("Hinweis", "Preset '" + name + "' nicht gefunden.", &tab_);
-            return;
-        }
+    PresetActions{tab_, presets_, preset_list_, "Firmenprofil"}.remove([this] {
         if (!tab_.has_open_document())
             clear_form();
         refresh_lists();
-        tab_.tell_lists_changed();
-        notify_info("Gelöscht", "Firmenprofil '" + name + "' aus Presets entfernt.", &tab_);
     });
 }
 
@@ -399,6 +356,8 @@ void CompanyActions::save_to_database()
             [&](sales::PartyForms& forms) {
                 forms.active_company_profile_id = stored_id(supplier.name);
                 forms.active_company_profile_label = supplier.name;
+                if (forms.seller_profile.empty())
+                    forms.seller_profile = supplier.name;
             },
             ChangedBy::program);
         refresh_database_list(name);
@@ -449,49 +408,6 @@ void CompanyActions::restore_in_database()
         tab_.tell_lists_changed();
         notify_info("Wiederhergestellt", "Profil '" + *choice + "' wiederhergestellt.", &tab_);
     });
-}
-
-void CompanyActions::choose_logo()
-{
-    if (const auto file = find_logo_file(forms_.company.logo_path)) {
-        platform::show_in_folder(*file);
-        return;
-    }
-    const auto picture = QFileDialog::getOpenFileName(&tab_, "Firmenlogo auswählen", {},
-        "Bild-Dateien (*.png *.jpg *.jpeg *.gif *.bmp);;Alle Dateien (*.*)");
-    if (picture.isEmpty())
-        return;
-    const auto chosen = from_qt(preset_list_->currentText());
-    const auto company = chosen.empty() ? trimmed(forms_.company.name) : chosen;
-    if (company.empty()) {
-        notify_warning("Hinweis", "Bitte erst Firmenprofil laden oder Namen eingeben.", &tab_);
-        return;
-    }
-    tab_.attempt("Logo konnte nicht gespeichert werden:\n", [&] {
-        const auto logo = store_logo(path_from_qt(picture), company, presets_.logos_of_others(company));
-        set_logo(logo);
-        notify_info("Erfolg", "Logo gespeichert:\n" + to_qt(get_data_dir() / to_path(logo)), &tab_);
-    });
-}
-
-void CompanyActions::remove_logo()
-{
-    if (!notify_confirm(
-            "Logo entfernen?", "Logo-Referenz wirklich entfernen?\n(Datei bleibt erhalten)", &tab_))
-        return;
-    tab_.attempt("Fehler beim Entfernen:\n", [this] {
-        set_logo({});
-        notify_info("Entfernt", "Logo-Referenz wurde entfernt.", &tab_);
-    });
-}
-
-// In the form, the open document and the chosen preset. The database learns of it with the next save.
-void CompanyActions::set_logo(const std::string& logo_path)
-{
-    if (const auto chosen = from_qt(preset_list_->currentText()); !chosen.empty())
-        presets_.set_logo(chosen, logo_path);
-    tab_.change_forms([&](sales::PartyForms& forms) { forms.company.logo_path = logo_path; });
-    tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_company_logo_changed(); });
 }
 
 }

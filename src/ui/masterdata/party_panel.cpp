@@ -10,6 +10,7 @@
 
 #include <QBoxLayout>
 #include <QComboBox>
+#include <QEvent>
 #include <QGridLayout>
 #include <QLineEdit>
 #include <QPushButton>
@@ -19,7 +20,8 @@ namespace orvedo::ui {
 namespace {
 
 constexpr int MOST_COLUMNS = 3;
-constexpr int LIST_WIDTH = 190;
+constexpr int LEAST_LIST_WIDTH = 190;
+constexpr int MOST_LIST_WIDTH = 320;
 constexpr int CAPTION_WIDTH = 104; // so that the fields of most groups share a left edge
 
 int fixed_width(FieldKind kind)
@@ -62,6 +64,13 @@ void put_beside(QWidget* box, QWidget* field)
     auto* row = static_cast<QHBoxLayout*>(box->layout());
     delete row->takeAt(row->count() - 1); // the stretch
     row->addWidget(field, 1);
+}
+
+// A text longer than its field begins at the left edge while nobody types in it.
+void show_beginning(QLineEdit* field)
+{
+    if (!field->hasFocus())
+        field->setCursorPosition(0);
 }
 
 QHBoxLayout* bare_row(QWidget* parent = nullptr)
@@ -124,7 +133,9 @@ QComboBox* PartyPanel::add_list(
     auto* box = new QWidget;
     auto* row = bare_row(box);
     auto* list = named(new QComboBox, name);
-    list->setFixedWidth(LIST_WIDTH);
+    list->setSizeAdjustPolicy(QComboBox::AdjustToContents);
+    list->setMinimumWidth(LEAST_LIST_WIDTH);
+    list->setMaximumWidth(MOST_LIST_WIDTH);
     list->setAccessibleName(QString(caption).remove(':') + ": " + arrow_->text());
     auto* label = make_label(caption, TextRole::muted);
     label->setBuddy(list);
@@ -203,6 +214,7 @@ QWidget* PartyPanel::make_field(const PartyFieldRow& row)
     default:
         auto* field = named(new QLineEdit, row.name);
         binding_.bind(field, row.value);
+        connect(field, &QLineEdit::editingFinished, this, [field] { show_beginning(field); });
         return field;
     }
 }
@@ -233,6 +245,8 @@ void PartyPanel::show_record()
     for (const auto& [box, code] : schemes_)
         box->offer(code);
     binding_.show_record();
+    for (auto* field : form_->findChildren<QLineEdit*>())
+        show_beginning(field);
 }
 
 void PartyPanel::set_open(bool open)
@@ -254,9 +268,16 @@ void PartyPanel::arrange(int columns)
         grid_->addWidget(sections_[i], i / columns, i % columns);
 }
 
-void PartyPanel::resizeEvent(QResizeEvent* event)
+bool PartyPanel::event(QEvent* event)
 {
-    QFrame::resizeEvent(event);
+    if (event->type() == QEvent::Resize || event->type() == QEvent::LayoutRequest)
+        arrange_lists();
+    return QFrame::event(event);
+}
+
+// Side by side where there is room for both.
+void PartyPanel::arrange_lists()
+{
     int needed = 2 * GAP_CARD + GAP_PAGE;
     for (const auto* box : list_boxes_)
         needed += box->sizeHint().width();

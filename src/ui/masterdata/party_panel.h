@@ -71,9 +71,10 @@ signals:
     void opened();
 
 protected:
-    void resizeEvent(QResizeEvent* event) override;
+    bool event(QEvent* event) override;
 
 private:
+    void arrange_lists();
     void add_fields(FormColumn* column, const std::vector<PartyFieldRow>& rows);
     QWidget* make_field(const PartyFieldRow& row);
     QComboBox* make_choices(const PartyFieldRow& row, std::vector<QString> entries);

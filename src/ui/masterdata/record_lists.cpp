@@ -3,7 +3,6 @@
 #include "ui/widgets/qt_text.h"
 
 #include <QComboBox>
-#include <QCompleter>
 
 namespace orvedo::ui {
 
@@ -38,15 +37,6 @@ void fill_list(QComboBox* list, const QStringList& entries, const QString& choic
     list->clear();
     list->addItems(entries);
     choose_in_list(list, choice);
-}
-
-void make_searchable_list(QComboBox* list)
-{
-    list->setEditable(true);
-    list->setInsertPolicy(QComboBox::NoInsert);
-    list->completer()->setCompletionMode(QCompleter::PopupCompletion);
-    list->completer()->setFilterMode(Qt::MatchContains);
-    list->completer()->setCaseSensitivity(Qt::CaseInsensitive);
 }
 
 }

@@ -16,7 +16,4 @@ QStringList distinct_names(const std::vector<std::string>& names);
 void choose_in_list(QComboBox* list, const QString& entry);
 void fill_list(QComboBox* list, const QStringList& entries, const QString& choice);
 
-// Thousands of names are found by typing a part of them.
-void make_searchable_list(QComboBox* list);
-
 }

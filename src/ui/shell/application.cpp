@@ -6,10 +6,13 @@
 #include "platform/application_id.h"
 #include "ui/shell/app_icon.h"
 #include "ui/shell/main_window.h"
+#include "ui/shell/startup_check.h"
 #include "ui/shell/startup_theme.h"
 #include "ui/widgets/notifications.h"
 #include "ui/widgets/slots.h"
 
+#include <QLibraryInfo>
+#include <QLocale>
 #include <clocale>
 
 namespace orvedo::ui {
@@ -27,6 +30,9 @@ Application::Application(int& argc, char** argv) : QApplication(argc, argv)
     setApplicationName(APP_NAME);
     setApplicationVersion(VERSION);
     QLocale::setDefault(QLocale(QLocale::German, QLocale::Germany));
+    // File dialogs and the menus of text fields are Qt's own.
+    if (german_.load(QStringLiteral("qtbase_de"), QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+        installTranslator(&german_);
 }
 
 bool Application::notify(QObject* receiver, QEvent* event)
@@ -42,13 +48,15 @@ bool Application::notify(QObject* receiver, QEvent* event)
 void run(const TabFactories& factories, const std::function<void(App&)>& on_app_ready)
 {
     platform::set_application_id("OVServices.Orvedo");
+    // The database is brought up to date while fonts and colours load.
+    const std::shared_future<void> appdata = std::async(std::launch::async, StartupCheck::prepare);
     try {
         {
             SettingsStore settings(get_config_path());
             apply_startup_theme(settings);
         }
         install_app_icon();
-        App window(factories);
+        App window(factories, appdata);
         if (on_app_ready)
             on_app_ready(window);
         QApplication::exec();

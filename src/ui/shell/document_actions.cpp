@@ -51,7 +51,9 @@ void DocumentActions::start_new(const QString& doc_type, bool ask_first)
         app_.notify(QString("Fehler bei Neu: ") + e.what(), Notice::error);
         return;
     }
-    app_.notify(QString("Neues %1 erstellt").arg(to_qt(doc_type_label(from_qt(type)))), Notice::ok);
+    const auto label = to_qt(doc_type_label(from_qt(type)));
+    const bool neuter = label == "Angebot" || label == "Dokument";
+    app_.notify((neuter ? "Neues " : "Neue ") + label + " erstellt", Notice::ok);
     app_.refresh_document_status();
     app_.select_tab("Dokumenteditor");
 }

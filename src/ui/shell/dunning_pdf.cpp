@@ -9,6 +9,7 @@
 #include "pdf/html_renderer.h"
 #include "ui/shell/app_context.h"
 #include "ui/widgets/notifications.h"
+#include "ui/widgets/progress.h"
 #include "ui/widgets/qt_text.h"
 
 #include <QDir>
@@ -97,7 +98,11 @@ std::optional<std::filesystem::path> generate_dunning_pdf(AppContext& app, QWidg
         notify_error("Fehler", "PDF-Erstellung ist nicht möglich: Das Programm WeasyPrint fehlt.", window);
         return {};
     }
-    if (!pdf::PDFRenderer().render_dunning_pdf(context, path) || !std::filesystem::exists(path)) {
+    bool written = false;
+    run_with_progress(window, "PDF wird erstellt …", [&] {
+        written = pdf::PDFRenderer().render_dunning_pdf(context, path) && std::filesystem::exists(path);
+    });
+    if (!written) {
         notify_error("Fehler", "PDF-Generierung am Zielort fehlgeschlagen.", window);
         return {};
     }

@@ -12,17 +12,15 @@
 #include "ui/shell/dispatcher.h"
 #include "ui/shell/document_actions.h"
 #include "ui/shell/erechnung_access.h"
-#include "ui/shell/eula_store.h"
 #include "ui/shell/export_folder.h"
-#include "ui/shell/first_run_prompt.h"
 #include "ui/shell/header_bar.h"
 #include "ui/shell/mode_control.h"
 #include "ui/shell/shared_services.h"
 #include "ui/shell/shortcuts.h"
 #include "ui/shell/splash.h"
 #include "ui/shell/startup_check.h"
+#include "ui/shell/startup_questions.h"
 #include "ui/shell/write_rules.h"
-#include "ui/widgets/eula_dialog.h"
 #include "ui/widgets/notifications.h"
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/slots.h"
@@ -96,13 +94,14 @@ struct App::Parts {
     bool is_shutting_down = false;
 };
 
-App::App(const TabFactories& factories) : parts_(std::make_unique<Parts>(*this))
+App::App(const TabFactories& factories, std::shared_future<void> appdata)
+    : parts_(std::make_unique<Parts>(*this))
 {
     setObjectName("main_window");
     setWindowTitle("Orvedo");
     set_notification_root(this);
     parts_->splash = std::make_unique<Splash>();
-    open_database();
+    open_database(std::move(appdata));
     build_window(factories);
     connect_parts();
     bind_shortcuts();
@@ -117,16 +116,15 @@ App::~App()
 }
 
 // The splash keeps painting while a worker reads the database.
-void App::open_database()
+void App::open_database(std::shared_future<void> appdata)
 {
-    auto opening = std::async(std::launch::async, [this] {
-        StartupCheck::prepare();
+    auto opening = std::async(std::launch::async, [this, appdata = std::move(appdata)] {
+        appdata.valid() ? appdata.wait() : StartupCheck::prepare();
         return parts_->mode.open_first_binding();
     });
     while (opening.wait_for(std::chrono::milliseconds(5)) != std::future_status::ready)
         QApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
     parts_->settings_problem = opening.get();
-    parts_->check.begin();
 }
 
 void App::build_window(const TabFactories& factories)
@@ -199,49 +197,20 @@ void App::show_instead_of_splash()
     activateWindow();
     parts_->tabs->setFocus();
     parts_->splash.reset();
-    QTimer::singleShot(
-        STARTUP_QUESTIONS_MS, this, guarded("startup_questions", [this] { ask_startup_questions(); }));
+    parts_->check.begin();
+    QTimer::singleShot(STARTUP_QUESTIONS_MS, this, guarded("startup_questions", [this] { ask_questions(); }));
 }
 
-// One after another: a dialog that closes the program must not do so below another one.
-void App::ask_startup_questions()
+void App::ask_questions()
 {
     const QPointer<App> alive(this);
-    if (!parts_->settings_problem.empty())
-        notify_warning("Einstellungen",
-            to_qt(parts_->settings_problem)
-                + "\n\nDieser Arbeitsplatz arbeitet jetzt mit den Vorgaben auf seiner lokalen Datenbank.",
-            this);
-    if (!alive || parts_->is_shutting_down)
-        return;
-    parts_->mode.show_startup_block(this, [this](const QString& folder) { open_file(folder); });
-    if (!alive || parts_->is_shutting_down)
-        return;
-    if (auto* actions = parts_->mode.actions(); actions && parts_->mode.backends().mode()->shared_db_enabled)
-        actions->start_login();
-    if (!alive || parts_->is_shutting_down)
-        return;
-    offer_shortcuts_once(this);
-    if (alive && !parts_->is_shutting_down)
-        require_eula();
-}
-
-void App::require_eula()
-{
-    if (!needs_acceptance())
-        return;
-    if (show_eula_dialog(to_qt(get_eula_text()), this)) {
-        mark_accepted();
-        return;
-    }
-    notify_info("EULA",
-        "Ohne Zustimmung zur Lizenzvereinbarung kann Orvedo nicht genutzt werden.\n"
-        "Das Programm wird beendet.",
-        this);
-    QTimer::singleShot(REFUSAL_MS, this, [this] {
-        clean_up();
-        close();
-    });
+    const bool accepted = ask_startup_questions(
+        this, parts_->mode, parts_->settings_problem, [this](const QString& folder) { open_file(folder); });
+    if (alive && !accepted)
+        QTimer::singleShot(REFUSAL_MS, this, [this] {
+            clean_up();
+            close();
+        });
 }
 
 ModeControl& App::mode_control()

@@ -3,6 +3,7 @@
 #include "ui/shell/app_context.h"
 #include "ui/shell/tab_host.h"
 
+#include <future>
 #include <memory>
 
 namespace orvedo::ui {
@@ -18,7 +19,8 @@ class App final : public QWidget, public AppContext {
 
 public:
     // Shows a splash, opens the database and builds the tabs; throws when one of them is needed and fails.
-    explicit App(const TabFactories& factories);
+    // `appdata` is a preparation of the user's folder that runs already.
+    explicit App(const TabFactories& factories, std::shared_future<void> appdata = {});
     ~App() override;
 
     // For the parts that are attached after the window stands.
@@ -58,13 +60,12 @@ protected:
 private:
     struct Parts;
 
-    void open_database();
+    void open_database(std::shared_future<void> appdata);
     void build_window(const TabFactories& factories);
     void connect_parts();
     void bind_shortcuts();
     void show_instead_of_splash();
-    void ask_startup_questions();
-    void require_eula();
+    void ask_questions();
     void enter_tab(const QString& label);
     ERechnungAccess* show_erechnung(std::string_view view);
     void change_pdf_language();

@@ -58,7 +58,7 @@ void ModeControl::log_out()
     if (!actions_)
         return;
     try {
-        actions_->shut_down();
+        actions_->log_out();
     } catch (const std::exception& e) {
         LOG.warning("Logout fehlgeschlagen: {}", e.what());
     }
@@ -80,11 +80,18 @@ void ModeControl::reload(std::function<void(const std::string& error)> then)
     });
 }
 
-void ModeControl::finish(const ModeEvent& event, bool start_login)
+void ModeControl::start_login()
+{
+    const auto mode = backends_.mode();
+    if (actions_ && mode->shared_db_enabled && !mode->auth.logged_in())
+        actions_->start_login();
+}
+
+void ModeControl::finish(const ModeEvent& event, bool with_login)
 {
     update_context(event);
-    if (start_login && actions_ && backends_.mode()->shared_db_enabled && !backends_.mode()->auth.logged_in())
-        QTimer::singleShot(LOGIN_DELAY_MS, this, guarded("login", [this] { actions_->start_login(); }));
+    if (with_login)
+        QTimer::singleShot(LOGIN_DELAY_MS, this, guarded("login", [this] { start_login(); }));
 }
 
 void ModeControl::apply_shared_db_runtime_settings(Done done)

@@ -39,6 +39,8 @@ public:
 
     // The settings of the shared database were saved: log out, switch, tell the outcome.
     void apply_shared_db_runtime_settings(Done done);
+    // When the shared database wants to know who works on it.
+    void start_login();
     // A set-up assistant has stored new settings.
     void on_runtime_assistant_completed();
     // The shared database did not answer at the start: offers to try again and the logs.
@@ -54,7 +56,7 @@ private:
     // Loads the mode from the settings and reconnects, on the worker; `then` gets the error, empty when it
     // worked.
     void reload(std::function<void(const std::string& error)> then);
-    void finish(const ModeEvent& event, bool start_login);
+    void finish(const ModeEvent& event, bool with_login);
 
     RuntimeBackends backends_;
     RuntimeModeContext context_;

@@ -35,8 +35,9 @@ public:
     // Called soon after the window has appeared, and after the settings have changed the database.
     virtual void start_login() = 0;
     virtual WriteRelease release_write_access() = 0;
-    // The program ends: logs out, gives back the writer lock and stops the workers. It may fail; closing goes
-    // on.
+    // Before another database is bound: ends the session and gives back the writer lock.
+    virtual void log_out() = 0;
+    // The program ends: the same, and the workers stop. Closing goes on when it fails.
     virtual void shut_down() = 0;
 };
 

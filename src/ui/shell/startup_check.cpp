@@ -38,6 +38,8 @@ void StartupCheck::prepare()
 
 void StartupCheck::begin()
 {
+    if (result_.valid())
+        return;
     result_ = std::async(std::launch::async, [] {
         const bool sound = check_database();
         write_runtime_manifest();
@@ -47,7 +49,8 @@ void StartupCheck::begin()
 
 bool StartupCheck::ok()
 {
-    return result_.valid() && result_.get();
+    begin();
+    return result_.get();
 }
 
 }

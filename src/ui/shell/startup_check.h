@@ -10,6 +10,7 @@ class StartupCheck {
 public:
     // Folders and database file; call it before the stores are opened.
     static void prepare();
+    // Once the window stands: reading the whole database would slow its building.
     void begin();
     // Waits for the check. A database that was not sound stays so until the next start.
     bool ok();

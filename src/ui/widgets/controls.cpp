@@ -3,6 +3,8 @@
 #include "ui/widgets/symbol_icon.h"
 
 #include <QBoxLayout>
+#include <QComboBox>
+#include <QCompleter>
 #include <QGridLayout>
 #include <QPushButton>
 #include <QStyle>
@@ -202,6 +204,15 @@ QWidget* captioned(const QString& caption, QWidget* field)
     column->addWidget(label);
     column->addWidget(field);
     return box;
+}
+
+void make_searchable(QComboBox* list)
+{
+    list->setEditable(true);
+    list->setInsertPolicy(QComboBox::NoInsert);
+    list->completer()->setCompletionMode(QCompleter::PopupCompletion);
+    list->completer()->setFilterMode(Qt::MatchContains);
+    list->completer()->setCaseSensitivity(Qt::CaseInsensitive);
 }
 
 void set_tab_look(QTabBar* tabs, TabLook look)

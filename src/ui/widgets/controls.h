@@ -6,6 +6,7 @@
 #include <QLabel>
 #include <QString>
 
+class QComboBox;
 class QGridLayout;
 class QHBoxLayout;
 class QPushButton;
@@ -99,6 +100,9 @@ private:
 
 // The caption above its field, as on bars.
 QWidget* captioned(const QString& caption, QWidget* field);
+
+// A long list in which an entry is found by typing a part of it.
+void make_searchable(QComboBox* list);
 
 enum class TabLook { main, sub, text, segments };
 void set_tab_look(QTabBar* tabs, TabLook look);

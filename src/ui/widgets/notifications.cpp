@@ -14,6 +14,7 @@
 #include <QScreen>
 #include <QTimer>
 #include <algorithm>
+#include <memory>
 
 namespace orvedo::ui {
 
@@ -168,6 +169,9 @@ int show_standard(const Message& message, QWidget* root)
     const QPointer<QMessageBox> box = new QMessageBox(root);
     box->setObjectName(QStringLiteral("message"));
     box->setIcon(look_of(message.kind).icon);
+    const std::unique_ptr<QLabel> badge(make_badge(look_of(message.kind)));
+    badge->setAttribute(Qt::WA_TranslucentBackground);
+    box->setIconPixmap(badge->grab());
     box->setWindowTitle(message.title);
     box->setTextFormat(Qt::PlainText);
     box->setText(message.text);

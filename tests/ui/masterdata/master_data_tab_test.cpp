@@ -9,6 +9,7 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QTimer>
@@ -286,6 +287,7 @@ TEST_F(MasterData, LoadsTheCompanyOfTheDatabaseWhenThereIsNoPreset)
     open();
     EXPECT_EQ(forms().company, saved.company);
     EXPECT_EQ(forms().active_company_profile_id, saved.active_company_profile_id);
+    EXPECT_EQ(text("company_db"), "Malerwerkstatt Nordhell");
     EXPECT_THAT(tab_->company_names(), ElementsAre("Malerwerkstatt Nordhell"));
 }
 

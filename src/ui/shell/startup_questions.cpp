@@ -1,0 +1,59 @@
+#include "ui/shell/startup_questions.h"
+
+#include "ui/shell/eula_store.h"
+#include "ui/shell/first_run_prompt.h"
+#include "ui/shell/mode_control.h"
+#include "ui/widgets/eula_dialog.h"
+#include "ui/widgets/notifications.h"
+#include "ui/widgets/qt_text.h"
+
+#include <QPointer>
+#include <QWidget>
+
+namespace orvedo::ui {
+
+namespace {
+
+bool accept_licence(QWidget* window)
+{
+    if (!needs_acceptance())
+        return true;
+    if (show_eula_dialog(to_qt(get_eula_text()), window)) {
+        mark_accepted();
+        return true;
+    }
+    notify_info("EULA",
+        "Ohne Zustimmung zur Lizenzvereinbarung kann Orvedo nicht genutzt werden.\nDas Programm wird "
+        "beendet.",
+        window);
+    return false;
+}
+
+}
+
+bool ask_startup_questions(QWidget* window, ModeControl& mode, const std::string& settings_problem,
+    const std::function<void(const QString&)>& open_folder)
+{
+    bool accepted = true;
+    const std::function<void()> questions[] = {
+        [&] {
+            if (!settings_problem.empty())
+                notify_warning("Einstellungen",
+                    to_qt(settings_problem)
+                        + "\n\nDieser Arbeitsplatz arbeitet jetzt mit den Vorgaben auf seiner lokalen "
+                          "Datenbank.",
+                    window);
+        },
+        [&] { mode.show_startup_block(window, open_folder); },
+        [&] { mode.start_login(); },
+        [&] { offer_shortcuts_once(window); },
+        [&] { accepted = accept_licence(window); },
+    };
+    const QPointer<QWidget> alive(window);
+    for (const auto& ask : questions)
+        if (alive && alive->isVisible())
+            ask();
+    return accepted;
+}
+
+}

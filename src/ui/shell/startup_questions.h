@@ -1,0 +1,19 @@
+#pragma once
+
+#include <QString>
+#include <functional>
+#include <string>
+
+class QWidget;
+
+namespace orvedo::ui {
+
+class ModeControl;
+
+// What a start must ask or tell: problems of the settings and the shared database, the login, shortcuts and
+// the licence. One after another, since a dialog that ends the program must not do so below another one.
+// False when the user does not accept the licence: the program then ends.
+bool ask_startup_questions(QWidget* window, ModeControl& mode, const std::string& settings_problem,
+    const std::function<void(const QString&)>& open_folder);
+
+}

@@ -1,0 +1,62 @@
+#include "answers.h"
+
+#include "ui/editor/document_editor.h"
+#include "ui/editor/presets.h"
+#include "ui/shell/main_window.h"
+
+#include <QLineEdit>
+#include <gmock/gmock.h>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+using orvedo::ui::test::accept_messages;
+using orvedo::ui::test::child;
+using testing::HasSubstr;
+
+namespace {
+
+class Presets : public ui::test::WidgetTest {
+protected:
+    Presets() { editor_.new_document("INVOICE"); }
+
+    // Saves under a new name; answers what was asked on the way.
+    template <class Save>
+    std::string save_as(const char* name, Save save)
+    {
+        QTimer::singleShot(0, &window_, [name] {
+            auto* dialog = QApplication::activeModalWidget();
+            ASSERT_TRUE(dialog);
+            child<QLineEdit>(*dialog, "new_name")->setText(name);
+            child<QPushButton>(*dialog, "save")->click();
+        });
+        return accept_messages([&] { save(editor_); });
+    }
+
+    App window_{{{"Dokumenteditor",
+        [](AppContext& app, QWidget* parent) { return new DocumentEditor(app, parent); }}}};
+    DocumentEditor& editor_ = dynamic_cast<DocumentEditor&>(*window_.document_editor());
+};
+
+}
+
+TEST_F(Presets, FillTheFormOfTheNextDocument)
+{
+    editor_.change_form([](sales::EditorForm& form) { form.terms_delivery = "Frei Haus"; });
+    EXPECT_EQ(save_as("Werkstatt", save_preset), "");
+    editor_.new_document("INVOICE");
+    load_preset(editor_, "Werkstatt");
+    EXPECT_EQ(editor_.form().terms_delivery, "Frei Haus");
+    EXPECT_THAT(save_as("werkstatt", save_preset), HasSubstr("wirklich überschreiben"));
+    EXPECT_THAT(accept_messages([&] { load_preset(editor_, "../Werkstatt"); }), HasSubstr("existiert nicht"));
+}
+
+TEST_F(Presets, OfPositionsNeedPositions)
+{
+    EXPECT_THAT(accept_messages([&] { save_positions_preset(editor_); }),
+        HasSubstr("Keine Positionen zum Speichern"));
+    editor_.change_form([](sales::EditorForm& form) { form.positions[0].description = "Anfahrt"; });
+    save_as("Standard", save_positions_preset);
+    editor_.new_document("OFFER");
+    load_positions_preset(editor_, "Standard");
+    EXPECT_EQ(editor_.form().positions[0].description, "Anfahrt");
+}
