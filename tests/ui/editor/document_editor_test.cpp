@@ -305,7 +305,7 @@ TEST_F(DocumentEditorTest, DownPaymentsAreSettledInTheTotals)
 
 TEST_F(DocumentEditorTest, DatesFollowTheDocumentDate)
 {
-    editor_.new_document("INVOICE");
+    editor_.new_document("OFFER");
     answer({"message_ok"});
     click("due_in_14_days");
     EXPECT_TRUE(editor_.form().due_date.empty());
