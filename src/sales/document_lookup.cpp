@@ -62,6 +62,11 @@ std::optional<Json> SalesRepository::find_in_database(
     if (!id.empty())
         if (auto document = read_document(db, type, id); document && !document->snapshot.is_null())
             return std::move(document->snapshot);
+    // Older versions kept offers and order confirmations beside the invoices.
+    if (id.empty() && !is_document_known(db, type, doc_id))
+        if (auto older = parse_json(as_text(database::query_value(
+                db, "SELECT payload_json FROM snapshots WHERE doc_type = ? AND doc_id = ?", {type, doc_id}))))
+            return older;
     // A deleted document must not come back from its copy.
     if (!files_.can_stand_in() || (id.empty() && is_document_known(db, type, doc_id)))
         return std::nullopt;

@@ -1,5 +1,6 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "pdf/context_mapper.h"
 #include "pdf/letter.h"
 #include "pdf/render_snapshot.h"
 #include "sales/form_export.h"
@@ -125,6 +126,10 @@ TEST_F(PrintedAmounts, AreTheStoredOnes)
         const auto snapshot = stored(form, parties);
         const auto letter = letter_of(snapshot);
         EXPECT_THAT(printed(letter["totals"]), ElementsAreArray(invoice.totals));
+        const auto context = PDFContextMapper().snapshot_to_invoice_pdf_context(snapshot);
+        for (size_t i = 0; i < invoice.positions.size(); ++i)
+            EXPECT_EQ(context["lines"][i]["net_amount"], snapshot["lines"][i]["net_amount"]);
+
         const LetterLanguage german("de");
         EXPECT_EQ(invoice.totals.back(), german.amount(decimal_at(snapshot, "amounts.payable")));
 
@@ -137,6 +142,17 @@ TEST_F(PrintedAmounts, AreTheStoredOnes)
             }
         EXPECT_EQ(sum, decimal_at(snapshot, "amounts.subtotal_net")) << "the column adds up";
     }
+}
+
+// Older versions stored the net amount under another key, or not at all.
+TEST_F(PrintedAmounts, OfOlderPositionsAreNotZero)
+{
+    const Json older
+        = {{"doc", {{"type", "INVOICE"}}}, {"seller", {{"name", "Lang"}}}, {"buyer", {{"name", "Meier"}}},
+            {"lines",
+                {{{"name", "Tisch"}, {"quantity", 2}, {"unit_price", 50}, {"tax_rate", 19}},
+                    {{"name", "Stuhl"}, {"quantity", 2}, {"unit_price", 50}, {"amount_net", 90}}}}};
+    EXPECT_THAT(printed(letter_of(older)["last_positions"]), testing::ElementsAre("100,00", "90,00"));
 }
 
 }

@@ -16,7 +16,9 @@
 namespace orvedo::ui {
 
 using sales::EditorForm;
+using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 using testing::SizeIs;
 
 namespace {
@@ -120,6 +122,7 @@ TEST_F(BusinessCase, AnOfferBecomesAConfirmationBecomesAnInvoice)
         EXPECT_NE(text_at(document, "meta.snapshot_id"), text_at(offer, "meta.snapshot_id"));
     }
     EXPECT_EQ(text_at(invoice, "invoice.due_date"), to_iso(add_days(today(), 14)));
+    EXPECT_THAT(letter_of(invoice).dump(), Not(HasSubstr("Zur Rechnung"))) << "there is none before it";
 
     struct {
         const char* type;
@@ -182,6 +185,7 @@ TEST_F(BusinessCase, ACancellationLeavesTheInvoiceAsItIs)
         EXPECT_FALSE(sales::get_artifact(text_at(document, "meta.snapshot_id"), sales::KIND_PDF));
         const auto letter = letter_of(document);
         EXPECT_EQ(letter["title"], title);
+        EXPECT_THAT(letter.dump(), HasSubstr("Zur Rechnung"));
         EXPECT_THAT(list_at(letter, "payment.rows"), IsEmpty()) << "nobody should pay a credit note";
     }
     EXPECT_EQ(stored("INVOICE", "RE-1"), invoice);
