@@ -16,6 +16,9 @@ namespace {
 // Rows of these are only ever added, and numbered where they arrive.
 constexpr std::string_view SEQUENCES[] = {"audit_events", "change_journal"};
 
+// Their unique keys come from the bank's statement: a row of the same key is the same row.
+constexpr std::string_view IMPORTED[] = {"bank_import_runs", "bank_transactions"};
+
 struct Noun {
     std::string_view table;
     const char* noun;
@@ -154,7 +157,8 @@ private:
             const auto theirs = has_null(key) ? Json() : find(table, key);
             if (theirs.is_null())
                 continue;
-            if (!differs(table, row, theirs, info.id_column))
+            const bool imported = std::ranges::find(IMPORTED, table) != std::end(IMPORTED);
+            if (imported || !differs(table, row, theirs, info.id_column))
                 return note_number(info, table, change, get(theirs, info.id_column));
             if (!is_new_version(table, key))
                 return refuse(table, row, "dort inzwischen unter derselben Nummer angelegt");
