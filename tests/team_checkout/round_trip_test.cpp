@@ -236,6 +236,17 @@ TEST_F(RoundTrip, NeverOverwritesAnothersVersionUnasked)
     EXPECT_THAT(
         as_text(team.value_there("SELECT details_json FROM audit_events")), testing::HasSubstr("dort"));
 
+    // The same setting, and a dunning of the same invoice: one of them is enough.
+    team.there("INSERT INTO settings VALUES ('due_days', '14')");
+    team.here("INSERT INTO settings VALUES ('due_days', '30')");
+    team.there("INSERT INTO dunning_cases (invoice_id, stage) VALUES (9, 1), ('RE-1', 1)");
+    team.here("INSERT INTO dunning_cases (invoice_id, stage) VALUES ('RE-1', 2)");
+    EXPECT_EQ(checkout.commit_pending().code, "commit_conflict");
+    EXPECT_TRUE(checkout.retry_last_commit().ok);
+    EXPECT_EQ(team.value_there("SELECT value FROM settings WHERE key = 'due_days'"), "30");
+    EXPECT_EQ(
+        team.value_there("SELECT group_concat(invoice_id || ':' || stage) FROM dunning_cases"), "9:1,RE-1:2");
+
     // Two invoices of one number: neither may go.
     team.there(SAVE_DOCUMENT, {"b", "RE-2", "DRAFT", "{\"dort\":1}"});
     team.here(SAVE_DOCUMENT, {"c", "RE-2", "DRAFT", "{\"hier\":1}"});
