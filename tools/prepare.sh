@@ -4,7 +4,7 @@ cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
 packages=(
     g++ cmake ninja-build ccache mold pkg-config
-    qt6-base-dev qt6-pdf-dev libqt6svg6-dev libqt6svg6 qt6-image-formats-plugins
+    qt6-base-dev qt6-pdf-dev libqt6svg6-dev libqt6svg6 qt6-image-formats-plugins qt6-translations-l10n
     libsqlitecpp-dev libsqlite3-dev nlohmann-json3-dev libfmt-dev libboost-dev libicu-dev libssl-dev
     libxml2-dev libxslt1-dev libzip-dev libqpdf-dev libqrencode-dev libpng-dev libhpdf-dev libxlsxwriter-dev
     libgtest-dev libgmock-dev libbenchmark-dev

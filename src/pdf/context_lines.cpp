@@ -93,8 +93,9 @@ Json map_line(const Json& line, size_t position)
     const double rate = tax_rate(line, as_text(line_no));
     const double quantity = number(line, {"quantity"});
     const double unit_price = number(line, {"unit_price"});
-    double net = number(line, {"net_amount"});
-    if (net == 0.0) {
+    double net = number(line, {"net_amount", "amount_net"});
+    // A position given away has a net amount of 0, and a discount that says so.
+    if (net == 0.0 && number(line, {"discount_amount"}) == 0.0) {
         net = quantity * unit_price;
         if (net > 0)
             LOG.warning("Line {}: net_amount fehlt, berechnet aus qty*unit_price = {}", as_text(line_no),

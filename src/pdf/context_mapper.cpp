@@ -261,7 +261,8 @@ void add_logo_and_flags(Json& context, const Json& snapshot)
 Json fallback_context(const Json& snapshot, const std::string& doc_type)
 {
     LOG.warning("Erstelle Fallback-Context für {} (Fehler im Haupt-Mapping)", doc_type);
-    Json context = {{"doc_type", doc_type}, {"doc_number", "ERROR"}, {"doc_date", ""}, {"lang", "de"}};
+    Json context = {{MAPPING_FAILED, true}, {"doc_type", doc_type}, {"doc_number", "ERROR"}, {"doc_date", ""},
+        {"lang", "de"}};
     for (const auto* block : {"seller", "buyer", "texts"})
         context[block] = object_at(snapshot, block);
     context["lines"] = Json::array();

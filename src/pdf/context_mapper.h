@@ -6,10 +6,12 @@
 
 namespace orvedo::pdf {
 
+inline constexpr const char* MAPPING_FAILED = "mapping_failed";
+
 // Turns a document snapshot into the flat record that templates and the drawing renderer read. Amounts come
 // from the snapshot; only a line without a net amount gets one from quantity and price. A snapshot that
-// cannot be mapped gives a context whose `doc_number` is "ERROR". What was mapped last stands, without bank
-// data, in the folder `debug` of the logs.
+// cannot be mapped gives a context whose `doc_number` is "ERROR" and which sets MAPPING_FAILED. What was
+// mapped last stands, without bank data, in the folder `debug` of the logs.
 class PDFContextMapper {
 public:
     Json snapshot_to_invoice_pdf_context(const Json& snapshot) const;

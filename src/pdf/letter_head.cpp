@@ -119,7 +119,10 @@ Json information_block(const LetterSource& source)
         rows.add(source.invoice.is_credit_note ? "LABEL_DATE" : "LABEL_INVOICE_DATE",
             date({"invoice.issue_date", "invoice.date", "doc.document_date"}));
         add_service_date(rows, source);
-        rows.add("LABEL_PRECEDING_INVOICE", trimmed_at(document, "invoice.preceding_number"));
+        // An invoice made from an order confirmation counts on from its number; that is no invoice.
+        if (const auto number = trimmed_at(document, "invoice.preceding_number");
+            number != trimmed_at(document, "reference.source_oc_id"))
+            rows.add("LABEL_PRECEDING_INVOICE", number);
         rows.add("LABEL_PRECEDING_DATE", date({"invoice.preceding_date"}));
         break;
     case LetterKind::offer:

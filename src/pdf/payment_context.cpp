@@ -1,11 +1,13 @@
 #include "pdf/payment_context.h"
 
+#include "foundation/decimal.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "pdf/epc_qr.h"
 #include "pdf/invoice_kind.h"
+#include "sales/prepayments.h"
 
 #include <cmath>
 #include <fmt/format.h>
@@ -125,40 +127,36 @@ std::optional<double> first_usable(const Json& record, std::initializer_list<std
     return std::nullopt;
 }
 
-struct NetTaxGross {
-    double net = 0.0;
-    double tax = 0.0;
-    double gross = 0.0;
-
-    // Works out what a row leaves open.
-    void complete(double rate)
-    {
-        const double factor = rate / 100.0;
-        if (net > 0 && factor > 0) {
-            tax = net * factor;
-            gross = net + tax;
-        } else if (gross > 0 && factor > 0) {
-            net = gross / (1 + factor);
-            tax = gross - net;
-        } else if (net > 0 && tax > 0 && gross == 0) {
-            gross = net + tax;
-        } else if (gross > 0 && net > 0 && tax == 0) {
-            tax = gross - net;
-        }
-    }
-};
-
-NetTaxGross prepaid_amounts(const Json& row)
+// Works out what a row leaves open.
+void complete(sales::PaidAmounts& paid, double rate)
 {
-    NetTaxGross amounts;
+    auto& [net, tax, gross] = paid;
+    const double factor = rate / 100.0;
+    if (net > 0 && factor > 0) {
+        tax = net * factor;
+        gross = net + tax;
+    } else if (gross > 0 && factor > 0) {
+        net = gross / (1 + factor);
+        tax = gross - net;
+    } else if (net > 0 && tax > 0 && gross == 0) {
+        gross = net + tax;
+    } else if (gross > 0 && net > 0 && tax == 0) {
+        tax = gross - net;
+    }
+}
+
+sales::PaidAmounts prepaid_amounts(const Json& row)
+{
+    sales::PaidAmounts amounts;
     amounts.net = std::abs(to_float(get(row, "amount_net")));
     amounts.tax = std::abs(to_float(get(row, "amount_tax")));
     amounts.gross = std::abs(to_float(get(row, is_missing(row, "amount_gross") ? "amount" : "amount_gross")));
-    amounts.complete(std::abs(to_float(get(row, "tax_rate"))));
-    return amounts;
+    const double entered_gross = amounts.gross;
+    complete(amounts, std::abs(to_float(get(row, "tax_rate"))));
+    return sales::in_cents(amounts, entered_gross);
 }
 
-Json normalized_prepayment(const Json& row, const NetTaxGross& amounts, const std::string& currency)
+Json normalized_prepayment(const Json& row, const sales::PaidAmounts& amounts, const std::string& currency)
 {
     const auto either = [&](std::string_view key, const std::string& otherwise) {
         const auto text = trimmed_at(row, key);
@@ -293,7 +291,7 @@ Json build_prepayment_settlement_context(
 {
     const std::string document_currency = currency.empty() ? "EUR" : currency;
     auto rows = Json::array();
-    NetTaxGross sum;
+    sales::PaidAmounts sum;
     if (prepayments.is_array())
         for (const auto& row : prepayments) {
             if (!row.is_object())
@@ -305,6 +303,7 @@ Json build_prepayment_settlement_context(
 
     const double total
         = to_float(get(amounts, is_missing(amounts, "total_gross") ? "payable" : "total_gross"));
+    const auto due = Decimal::from_double(total) - Decimal::from_double(sum.gross).rounded();
     return {
         {"has_prepayments", !rows.empty()},
         {"prepayments", rows},
@@ -314,7 +313,7 @@ Json build_prepayment_settlement_context(
         {"settlement_prepayments_tax_sum", sum.tax},
         {"settlement_prepayments_gross_sum", sum.gross},
         {"settlement_prepaid_amount", sum.gross},
-        {"settlement_due_amount", total - sum.gross},
+        {"settlement_due_amount", due.to_double()},
     };
 }
 

@@ -75,11 +75,15 @@ bool draw(const Json& snapshot, const std::string& doc_type, const fs::path& out
     const DrawingLook look{or_else(text_at(snapshot, "settings.pdf_lang"), "de"),
         or_else(text_at(snapshot, "settings.pdf_theme"), "Corporate"),
         or_else(text_at(snapshot, "settings.pdf_accent"), "#70BFCB")};
-    if (doc_type == "OFFER")
-        return SalesPDF().generate_offer_pdf(mapper.snapshot_to_sales_pdf_context(snapshot), output, look);
-    if (doc_type == "OC")
-        return SalesPDF().generate_oc_pdf(mapper.snapshot_to_sales_pdf_context(snapshot), output, look);
-    return SalesPDF().create_invoice_pdf(mapper.snapshot_to_invoice_pdf_context(snapshot), output, look);
+    const bool is_invoice = doc_type != "OFFER" && doc_type != "OC";
+    const auto context = is_invoice ? mapper.snapshot_to_invoice_pdf_context(snapshot)
+                                    : mapper.snapshot_to_sales_pdf_context(snapshot);
+    if (flag_at(context, MAPPING_FAILED))
+        return false;
+    if (is_invoice)
+        return SalesPDF().create_invoice_pdf(context, output, look);
+    return doc_type == "OFFER" ? SalesPDF().generate_offer_pdf(context, output, look)
+                               : SalesPDF().generate_oc_pdf(context, output, look);
 }
 
 // For support: what a letter is made of, as far as its figures can go wrong.

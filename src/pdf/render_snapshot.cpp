@@ -56,6 +56,8 @@ void complete_lines(Json& lines, const Json& mapped_lines)
         if (!lines[i].is_object())
             continue;
         const auto& mapped = i < mapped_lines.size() ? mapped_lines[i] : Json();
+        if (is_missing(lines[i], "net_amount") && !is_missing(mapped, "net_amount"))
+            lines[i]["net_amount"] = mapped["net_amount"];
         take_price(lines[i], mapped, "price");
         take_price(lines[i], mapped, "unit_price");
         take_unit(lines[i], mapped, "unit");

@@ -19,9 +19,9 @@ namespace {
 
 const Logger LOG("sales_repository");
 
-std::string random_id(const char* prefix)
+std::string random_id(std::string_view prefix)
 {
-    return prefix + random_uuid().substr(0, 8);
+    return std::string(prefix) + random_uuid().substr(0, 8);
 }
 
 // A new draft under that id: nothing in it may still name the document it was copied from.
@@ -39,7 +39,11 @@ Json as_new_draft(Json snapshot, const std::string& id, const std::string& numbe
     doc["id"] = number;
     doc["document_number"] = number;
     doc["status"] = DocumentStatus::DRAFT;
-    snapshot["doc_id"] = number;
+    for (const char* key : {"doc_id", "document_number"})
+        snapshot[key] = number;
+    // Only its source was made from another document.
+    if (get_path(snapshot, "meta.workflow_link_context").is_object())
+        snapshot["meta"]["workflow_link_context"]["auto_link_enabled"] = false;
     if (!is_missing(snapshot, "status"))
         snapshot["status"] = DocumentStatus::DRAFT;
     write_type_number(snapshot, doc_type, number);
@@ -58,6 +62,11 @@ std::optional<Json> SalesRepository::find_in_database(
     if (!id.empty())
         if (auto document = read_document(db, type, id); document && !document->snapshot.is_null())
             return std::move(document->snapshot);
+    // Older versions kept offers and order confirmations beside the invoices.
+    if (id.empty() && !is_document_known(db, type, doc_id))
+        if (auto older = parse_json(as_text(database::query_value(
+                db, "SELECT payload_json FROM snapshots WHERE doc_type = ? AND doc_id = ?", {type, doc_id}))))
+            return older;
     // A deleted document must not come back from its copy.
     if (!files_.can_stand_in() || (id.empty() && is_document_known(db, type, doc_id)))
         return std::nullopt;
@@ -177,7 +186,7 @@ std::optional<std::string> SalesRepository::duplicate_document(const std::string
 
 Json SalesRepository::build_template_from_snapshot(const Json& snapshot)
 {
-    auto copy = as_new_draft(snapshot, random_id("TPL-"), "");
+    auto copy = as_new_draft(snapshot, random_id(TEMPLATE_ID_PREFIX), "");
     copy["doc"]["document_date"] = "";
     for (const char* date : {"invoice.issue_date", "invoice.due_date", "offer.offer_date",
              "offer.valid_until", "oc.oc_date", "oc.delivery_date"})

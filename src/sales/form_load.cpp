@@ -7,6 +7,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "sales/doc_vocabulary.h"
+#include "sales/document_ids.h"
 #include "sales/form_fields.h"
 #include "sales/lifecycle.h"
 #include "sales/prepayments.h"
@@ -36,6 +37,8 @@ void load_identity(EditorForm& form, const Json& snapshot)
     form.last_saved_snapshot_id = text_at(snapshot, "meta.snapshot_id");
     form.workflow_link_context = object_at(snapshot, "meta.workflow_link_context");
     form.doc_number = first_text(snapshot, {"doc.document_number", "doc.document_id"});
+    if (form.doc_number.starts_with(TEMPLATE_ID_PREFIX))
+        form.doc_number.clear();
     if (form.doc_number.empty() && form.current_doc_type == DocumentType::INVOICE)
         form.doc_number = text_at(snapshot, "invoice.number");
     else if (form.doc_number.empty() && form.current_doc_type == DocumentType::OFFER)

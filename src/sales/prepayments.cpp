@@ -1,5 +1,6 @@
 #include "sales/prepayments.h"
 
+#include "foundation/decimal.h"
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
@@ -90,6 +91,16 @@ void synchronize_amounts(PrepaymentRow& row, PrepaymentField edited)
     }
 }
 
+PaidAmounts in_cents(const PaidAmounts& computed, double entered_gross)
+{
+    const auto cents = [](double amount) { return Decimal::from_double(amount).rounded(); };
+    const bool stands = entered_gross > 0.0 && std::abs(entered_gross - computed.gross) < 0.01;
+    const auto gross = cents(stands ? entered_gross : computed.gross);
+    const auto net = cents(computed.net);
+    const bool adds_up = std::abs(computed.net + computed.tax - computed.gross) < 0.01;
+    return {net.to_double(), (adds_up ? gross - net : cents(computed.tax)).to_double(), gross.to_double()};
+}
+
 Json prepayment_entry(const PrepaymentRow& row, const EditorForm& form)
 {
     auto net = positive(row.amount_net);
@@ -105,13 +116,15 @@ Json prepayment_entry(const PrepaymentRow& row, const EditorForm& form)
     } else if (net && tax && !gross) {
         gross = *net + *tax;
     }
+    const auto paid = in_cents({net.value_or(0.0), tax.value_or(0.0), gross.value_or(0.0)},
+        positive(row.amount_gross).value_or(0.0));
     const auto reference = trimmed(row.reference);
     const auto date = trimmed(row.date);
-    return {{"amount_net", net.value_or(0.0)}, {"amount_tax", tax.value_or(0.0)},
-        {"amount_gross", gross.value_or(0.0)}, {"tax_rate", rate.value_or(0.0)},
-        {"currency", currency_or(row.currency, form.currency)}, {"amount", gross.value_or(0.0)},
-        {"date", date}, {"reference", reference}, {"milestone_text", reference}, {"due_text", date},
-        {"description", trimmed(row.description)}, {"invoice_reference", trimmed(row.invoice_reference)}};
+    return {{"amount_net", paid.net}, {"amount_tax", paid.tax}, {"amount_gross", paid.gross},
+        {"tax_rate", rate.value_or(0.0)}, {"currency", currency_or(row.currency, form.currency)},
+        {"amount", paid.gross}, {"date", date}, {"reference", reference}, {"milestone_text", reference},
+        {"due_text", date}, {"description", trimmed(row.description)},
+        {"invoice_reference", trimmed(row.invoice_reference)}};
 }
 
 PrepaymentRow prepayment_from_entry(const Json& entry, const std::string& document_currency)

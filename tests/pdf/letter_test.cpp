@@ -74,6 +74,11 @@ TEST(Letter, SettlesPrepayments)
     EXPECT_EQ(paid["note"], "AR-7: netto 1.000,00, USt 190,00");
     EXPECT_EQ(letter["totals"][5]["amount"], "3.592,14");
     EXPECT_EQ(payment_row(letter, "Betrag"), "3.592,14\u00a0€");
+
+    invoice["prepayments"] = std::vector(3, Json{{"amount_net", 33.33}, {"tax_rate", 19}});
+    const auto totals = letter_of(invoice)["totals"];
+    EXPECT_EQ(totals[6]["amount"], "\u221239,66");
+    EXPECT_EQ(totals[7]["amount"], "4.663,16") << "what is left after the printed amounts";
 }
 
 TEST(Letter, AsksForATransferOnlyWhereOneIsDue)

@@ -190,6 +190,9 @@ TEST_F(PdfBridge, DrawsOnlyPlainDocumentsWithoutTheHtmlRenderer)
         bridge.generate_pdf_from_snapshot(test::sample_invoice(), output_, {.use_html_renderer = false}));
     EXPECT_FALSE(bridge.generate_pdf_from_snapshot(
         test::sample_invoice(), output_, {.pdf_variant = PDF_A3, .use_html_renderer = false}));
+    auto unreadable = test::sample_invoice();
+    unreadable["lines"][0]["quantity"] = "viele";
+    EXPECT_FALSE(bridge.generate_pdf_from_snapshot(unreadable, output_, {.use_html_renderer = false}));
 }
 
 TEST(PdfSettings, NewDocumentsTakeTheUsersLook)

@@ -260,6 +260,15 @@ TEST_F(DocumentSave, ADeletedDocumentStaysDeletedUntilItsNumberIsUsedAgain)
     EXPECT_EQ(repository_.list_offers().front().customer_name, "Wieder da");
 }
 
+TEST_F(DocumentSave, FindsAnOfferWhereOlderVersionsKeptIt)
+{
+    auto db = database::open_connection(repository_.db_path(), database::Access::write);
+    db.exec("INSERT INTO snapshots (snapshot_id, doc_type, doc_id, payload_json)"
+            " VALUES ('s', 'OFFER', 'AN-1', '{\"doc_id\": \"AN-1\"}')");
+    EXPECT_TRUE(repository_.get_offer("AN-1"));
+    EXPECT_FALSE(repository_.get_oc("AN-1"));
+}
+
 // Two windows write at once: the last save of each stays whole, none is lost half-way.
 TEST_F(DocumentSave, ManyWritersLoseNothing)
 {

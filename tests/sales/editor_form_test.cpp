@@ -83,6 +83,22 @@ TEST(Prepayments, StoredEntriesComeBackWhole)
     EXPECT_EQ(rows[1].amount_gross, "80.0");
 }
 
+// What the customer has paid may not change by a cent on its way through net amount and rate.
+TEST(Prepayments, AreStoredInWholeCentsAsEntered)
+{
+    struct {
+        const char* net;
+        const char* gross;
+        double stored_gross;
+    } cases[] = {{"10,03", "11,93", 11.93}, {"33,33", "", 39.66}, {"100", "120", 119.0}};
+    for (const auto& [net, gross, stored_gross] : cases) {
+        const auto entry
+            = prepayment_entry(PrepaymentRow{.tax_rate = "19", .amount_net = net, .amount_gross = gross}, {});
+        EXPECT_EQ(entry["amount"], stored_gross);
+        EXPECT_NEAR(number_at(entry, "amount_net") + number_at(entry, "amount_tax"), stored_gross, 1e-9);
+    }
+}
+
 TEST(EditorForm, TotalsSayWhichWayTheMoneyGoes)
 {
     EditorForm form;

@@ -7,6 +7,7 @@
 #include "sales/party_records.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/masterdata/party_panel.h"
+#include "ui/masterdata/preset_actions.h"
 #include "ui/masterdata/record_lists.h"
 #include "ui/shell/shared_services.h"
 #include "ui/widgets/notifications.h"
@@ -303,47 +304,20 @@ void CompanyActions::start_new_company()
 
 void CompanyActions::save_preset()
 {
-    tab_.attempt("Firmenprofil konnte nicht gespeichert werden:\n", [this] {
-        const auto choice = PresetSaveDialog(
-            "Firmenprofil speichern", to_qt_list(presets_.names()), preset_list_->currentText(), &tab_)
-                                .ask();
-        if (!choice)
-            return;
-        const auto name = from_qt(choice->name);
+    PresetActions{tab_, presets_, preset_list_, "Firmenprofil"}.save([this](const std::string& name) {
         presets_.save(name, sales::company_preset(forms_.company, name));
         own_.reset();
         tab_.change_forms([&](sales::PartyForms& forms) { forms.seller_profile = name; }, ChangedBy::program);
         refresh_lists();
-        tab_.tell_lists_changed();
-        if (choice->overwrite)
-            notify_info("Überschrieben", "Firmenprofil '" + choice->name + "' wurde aktualisiert.", &tab_);
-        else
-            notify_info("Gespeichert", "Neues Firmenprofil '" + choice->name + "' erstellt.", &tab_);
     });
 }
 
 void CompanyActions::delete_preset()
 {
-    const auto name = preset_list_->currentText();
-    if (name.isEmpty()) {
-        notify_warning("Hinweis", "Kein Preset geladen.", &tab_);
-        return;
-    }
-    if (!notify_confirm("Preset löschen?",
-            "Firmenprofil '" + name
-                + "' wirklich aus Presets löschen?\n\nHinweis: Daten in der Datenbank bleiben erhalten!",
-            &tab_))
-        return;
-    tab_.attempt("Preset konnte nicht gelöscht werden:\n", [&] {
-        if (!presets_.remove(from_qt(name))) {
-            notify_info("Hinweis", "Preset '" + name + "' nicht gefunden.", &tab_);
-            return;
-        }
+    PresetActions{tab_, presets_, preset_list_, "Firmenprofil"}.remove([this] {
         if (!tab_.has_open_document())
             clear_form();
         refresh_lists();
-        tab_.tell_lists_changed();
-        notify_info("Gelöscht", "Firmenprofil '" + name + "' aus Presets entfernt.", &tab_);
     });
 }
 

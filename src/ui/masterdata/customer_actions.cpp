@@ -6,6 +6,7 @@
 #include "sales/party_records.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/masterdata/party_panel.h"
+#include "ui/masterdata/preset_actions.h"
 #include "ui/masterdata/party_sections.h"
 #include "ui/masterdata/record_lists.h"
 #include "ui/widgets/notifications.h"
@@ -155,47 +156,20 @@ void CustomerActions::select_preset(const QString& name)
 
 void CustomerActions::save_preset()
 {
-    tab_.attempt("Kundenprofil konnte nicht gespeichert werden:\n", [this] {
-        const auto choice = PresetSaveDialog(
-            "Kundenprofil speichern", to_qt_list(presets_.names()), preset_list_->currentText(), &tab_)
-                                .ask();
-        if (!choice)
-            return;
-        const auto name = from_qt(choice->name);
+    PresetActions{tab_, presets_, preset_list_, "Kundenprofil"}.save([this](const std::string& name) {
         presets_.save(name, sales::customer_preset(forms_.buyer, name));
         tab_.change_forms(
             [&](sales::PartyForms& forms) { forms.selected_customer = name; }, ChangedBy::program);
         show_preset_list();
-        tab_.tell_lists_changed();
-        if (choice->overwrite)
-            notify_info("Überschrieben", "Kundenprofil '" + choice->name + "' wurde aktualisiert.", &tab_);
-        else
-            notify_info("Gespeichert", "Neues Kundenprofil '" + choice->name + "' erstellt.", &tab_);
     });
 }
 
 void CustomerActions::delete_preset()
 {
-    const auto name = preset_list_->currentText();
-    if (name.isEmpty()) {
-        notify_warning("Hinweis", "Kein Preset geladen.", &tab_);
-        return;
-    }
-    if (!notify_confirm("Preset löschen?",
-            "Kundenprofil '" + name
-                + "' wirklich aus Presets löschen?\n\nHinweis: Daten in der Datenbank bleiben erhalten!",
-            &tab_))
-        return;
-    tab_.attempt("Preset konnte nicht gelöscht werden:\n", [&] {
-        if (!presets_.remove(from_qt(name))) {
-            notify_info("Hinweis", "Preset '" + name + "' nicht gefunden.", &tab_);
-            return;
-        }
+    PresetActions{tab_, presets_, preset_list_, "Kundenprofil"}.remove([this] {
         if (!tab_.has_open_document())
             clear_form();
         show_preset_list();
-        tab_.tell_lists_changed();
-        notify_info("Gelöscht", "Kundenprofil '" + name + "' aus Presets entfernt.", &tab_);
     });
 }
 

@@ -11,6 +11,8 @@
 #include "ui/widgets/notifications.h"
 #include "ui/widgets/slots.h"
 
+#include <QLibraryInfo>
+#include <QLocale>
 #include <clocale>
 
 namespace orvedo::ui {
@@ -28,6 +30,9 @@ Application::Application(int& argc, char** argv) : QApplication(argc, argv)
     setApplicationName(APP_NAME);
     setApplicationVersion(VERSION);
     QLocale::setDefault(QLocale(QLocale::German, QLocale::Germany));
+    // File dialogs and the menus of text fields are Qt's own.
+    if (german_.load(QStringLiteral("qtbase_de"), QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+        installTranslator(&german_);
 }
 
 bool Application::notify(QObject* receiver, QEvent* event)

@@ -3,6 +3,7 @@
 #include "ui/shell/tab_host.h"
 
 #include <QApplication>
+#include <QTranslator>
 #include <functional>
 
 namespace orvedo::ui {
@@ -14,6 +15,9 @@ class Application final : public QApplication {
 public:
     Application(int& argc, char** argv);
     bool notify(QObject* receiver, QEvent* event) override;
+
+private:
+    QTranslator german_;
 };
 
 // Shows the main window with these tabs and returns when it has been closed. `on_app_ready` runs once the

@@ -16,7 +16,11 @@ QString first_usable_folder(const std::vector<QString>& candidates, const QStrin
         if (std::filesystem::is_directory(folder, error))
             return to_qt(folder);
     }
-    return fallback.isEmpty() ? to_qt(expand_path("~/Downloads")) : fallback;
+    if (!fallback.isEmpty())
+        return fallback;
+    const auto downloads = expand_path("~/Downloads");
+    std::error_code error;
+    return to_qt(std::filesystem::is_directory(downloads, error) ? downloads : expand_path("~"));
 }
 
 }

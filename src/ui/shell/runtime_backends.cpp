@@ -9,7 +9,9 @@
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "platform/identity.h"
+#include "sales/artifact_store.h"
 #include "sales/sales_repository.h"
+#include "sales/team_checkout_journal.h"
 #include "shared_db/writer_lock.h"
 
 #include <fmt/format.h>
@@ -36,6 +38,15 @@ std::string storage_problem(const sales::SalesRepository& sales_repo)
     return reason.empty() ? SHARED_DB_UNREACHABLE : reason;
 }
 
+// What is written to a working copy without it is lost when the team checkout is committed.
+std::shared_ptr<sales::CheckoutJournal> journal_of(const BindingContext& binding)
+{
+    if (!binding.using_working_db)
+        return nullptr;
+    return std::make_shared<sales::TeamCheckoutJournal>(
+        binding.state_path.empty() ? get_team_checkout_state_path(binding.db_id) : binding.state_path);
+}
+
 }
 
 RuntimeBackends::RuntimeBackends() : mode_(initial_mode()), provider_(*this) { }
@@ -48,10 +59,15 @@ std::shared_ptr<const RuntimeMode> RuntimeBackends::mode() const
 
 void RuntimeBackends::change(const std::function<void(RuntimeMode&)>& change)
 {
-    const std::lock_guard lock(mutex_);
-    auto changed = std::make_shared<RuntimeMode>(*mode_);
-    change(*changed);
-    mode_ = std::move(changed);
+    {
+        const std::lock_guard lock(mutex_);
+        auto changed = std::make_shared<RuntimeMode>(*mode_);
+        change(*changed);
+        mode_ = std::move(changed);
+    }
+    // Who logs in or out has other rights from now on.
+    if (const auto sales_repo = repositories_.sales_repo())
+        sales_repo->set_auth_context(mode()->auth);
 }
 
 void RuntimeBackends::load_mode(const SharedDbSettings& settings)
@@ -101,11 +117,14 @@ void RuntimeBackends::open_stores(const RuntimeDatabase& database)
     const auto mode = this->mode();
     auto repo = std::make_shared<database::SQLiteStore>(database.db_path,
         database::StoreOptions{get_snapshots_dir(), database.read_only, database.shared_mode});
+    const auto journal = journal_of(get_active_context());
+    sales::set_artifact_journal(journal);
     auto sales_repo = std::make_shared<sales::SalesRepository>(sales::SalesBinding{
         .db_path = database.db_path,
         .read_only = database.read_only,
         .shared_mode = database.shared_mode,
         .auth = mode->auth,
+        .checkout_journal = journal,
     });
     const auto problem = mode->shared_db_enabled ? storage_problem(*sales_repo) : std::string();
     change([&](RuntimeMode& changed) { changed.repository_problem = problem; });

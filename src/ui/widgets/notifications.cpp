@@ -9,6 +9,8 @@
 #include <QBoxLayout>
 #include <QDialog>
 #include <QMessageBox>
+#include <QPainter>
+#include <QPixmap>
 #include <QPointer>
 #include <QPushButton>
 #include <QScreen>
@@ -73,15 +75,33 @@ void recover_visibility(QWidget* root)
         root->activateWindow();
 }
 
+QPixmap badge_picture(const KindLook& look)
+{
+    constexpr QRect AREA(0, 0, 26, 26);
+    const FilledColors colors = filled(tone_color(applied_theme(), look.tone));
+    const qreal scale = qApp->devicePixelRatio();
+    QPixmap picture(AREA.size() * scale);
+    picture.setDevicePixelRatio(scale);
+    picture.fill(Qt::transparent);
+
+    QPainter painter(&picture);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(QColor(to_qt(colors.face)));
+    painter.drawEllipse(AREA);
+    QFont font = QApplication::font();
+    font.setPixelSize(12);
+    font.setBold(true);
+    painter.setFont(font);
+    painter.setPen(QColor(to_qt(colors.label)));
+    painter.drawText(AREA, Qt::AlignCenter, QLatin1String(look.badge));
+    return picture;
+}
+
 QLabel* make_badge(const KindLook& look)
 {
-    const FilledColors colors = filled(tone_color(applied_theme(), look.tone));
-    auto* badge = new QLabel(QLatin1String(look.badge));
-    badge->setFixedSize(26, 26);
-    badge->setAlignment(Qt::AlignCenter);
-    badge->setStyleSheet(QStringLiteral("background: %1; color: %2; border-radius: 13px; font-weight: 700;"
-                                        "font-size: 12px;")
-                             .arg(to_qt(colors.face), to_qt(colors.label)));
+    auto* badge = new QLabel;
+    badge->setPixmap(badge_picture(look));
     return badge;
 }
 
@@ -168,6 +188,7 @@ int show_standard(const Message& message, QWidget* root)
     const QPointer<QMessageBox> box = new QMessageBox(root);
     box->setObjectName(QStringLiteral("message"));
     box->setIcon(look_of(message.kind).icon);
+    box->setIconPixmap(badge_picture(look_of(message.kind)));
     box->setWindowTitle(message.title);
     box->setTextFormat(Qt::PlainText);
     box->setText(message.text);

@@ -1,0 +1,54 @@
+#include "ui/masterdata/preset_actions.h"
+
+#include "ui/masterdata/master_data_tab.h"
+#include "ui/masterdata/party_presets.h"
+#include "ui/masterdata/record_lists.h"
+#include "ui/widgets/notifications.h"
+#include "ui/widgets/qt_text.h"
+#include "ui/widgets/save_as_dialogs.h"
+
+#include <QComboBox>
+
+namespace orvedo::ui {
+
+void PresetActions::save(const std::function<void(const std::string& name)>& store) const
+{
+    tab.attempt(kind + " konnte nicht gespeichert werden:\n", [&] {
+        const auto choice = PresetSaveDialog(
+            kind + " speichern", to_qt_list(presets.names()), list->currentText(), &tab)
+                                .ask();
+        if (!choice)
+            return;
+        store(from_qt(choice->name));
+        tab.tell_lists_changed();
+        if (choice->overwrite)
+            notify_info("Überschrieben", kind + " '" + choice->name + "' wurde aktualisiert.", &tab);
+        else
+            notify_info("Gespeichert", "Neues " + kind + " '" + choice->name + "' erstellt.", &tab);
+    });
+}
+
+void PresetActions::remove(const std::function<void()>& on_removed) const
+{
+    const auto name = list->currentText();
+    if (name.isEmpty()) {
+        notify_warning("Hinweis", "Kein Preset geladen.", &tab);
+        return;
+    }
+    if (!notify_confirm("Preset löschen?",
+            kind + " '" + name
+                + "' wirklich aus Presets löschen?\n\nHinweis: Daten in der Datenbank bleiben erhalten!",
+            &tab))
+        return;
+    tab.attempt("Preset konnte nicht gelöscht werden:\n", [&] {
+        if (!presets.remove(from_qt(name))) {
+            notify_info("Hinweis", "Preset '" + name + "' nicht gefunden.", &tab);
+            return;
+        }
+        on_removed();
+        tab.tell_lists_changed();
+        notify_info("Gelöscht", kind + " '" + name + "' aus Presets entfernt.", &tab);
+    });
+}
+
+}

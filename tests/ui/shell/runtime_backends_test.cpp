@@ -1,0 +1,77 @@
+#include "ui/shell/runtime_backends.h"
+
+#include "foundation/safe_path.h"
+#include "sales/artifact_store.h"
+#include "sales/sales_repository.h"
+#include "support/app_data.h"
+#include "team_checkout/checkout_state.h"
+#include "team_checkout/dirty_journal.h"
+
+#include <gtest/gtest.h>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+
+namespace {
+
+Json invoice(const char* status)
+{
+    return {{"meta", {{"doc_type", "INVOICE"}, {"status", status}}},
+        {"doc", {{"document_number", "RE-1"}, {"status", status}}}};
+}
+
+}
+
+class RuntimeBackendsTest : public testing::Test {
+protected:
+    ~RuntimeBackendsTest() override
+    {
+        sales::set_artifact_journal(nullptr);
+        publish_active_context({});
+    }
+
+    test::TemporaryAppData data_;
+    RuntimeBackends backends_;
+};
+
+// A commit of the checkout carries over what the journal names, and nothing else.
+TEST_F(RuntimeBackendsTest, EnterTheDocumentsAndFilesOfAWorkingCopyInItsJournal)
+{
+    const auto folder = data_.scratch();
+    const team_checkout::TeamCheckoutStateService state(folder / "checkout_state.json");
+    const team_checkout::TeamCheckoutDirtyJournalService journal(folder / "journal.db");
+    ASSERT_TRUE(state.write_checkout_state(
+        {{"checkout_id", "c1"}, {"dirty_journal_path", from_path(journal.path())}}));
+    backends_.change([&](RuntimeMode& mode) {
+        mode.operating_mode = TEAM_CHECKOUT_MODE;
+        mode.team_checkout_summary = {{"checkout_phase", "checkout_active_dirty"}, {"lock_owned", true},
+            {"workspace_ready", true}, {"working_db_exists", true},
+            {"working_db_path", from_path(folder / "working.db")}, {"state_path", from_path(state.path())}};
+    });
+    backends_.reconnect();
+
+    auto snapshot = invoice("DRAFT");
+    const auto receipt = backends_.repositories().sales_repo()->save_document_snapshot(snapshot);
+    const auto pdf = folder / "RE-1.pdf";
+    test::write_text(pdf, "%PDF");
+    EXPECT_TRUE(sales::register_artifact(receipt.snapshot_id, sales::KIND_PDF, "INVOICE", pdf).ok);
+    const auto open = journal.get_open_status("c1");
+    ASSERT_TRUE(open);
+    EXPECT_EQ(open->by_domain.at("documents"), 1);
+    EXPECT_EQ(open->files_by_kind.at("artifact"), 1);
+}
+
+TEST_F(RuntimeBackendsTest, RightsFollowTheLogin)
+{
+    backends_.change([&](RuntimeMode& mode) {
+        mode.operating_mode = SHARED_SINGLE_WRITER;
+        mode.shared_db_enabled = true;
+        mode.shared_db_path = from_path(data_.scratch() / "team.db");
+    });
+    backends_.reconnect();
+    const auto repository = backends_.repositories().sales_repo();
+    auto final = invoice("FINAL");
+    EXPECT_THROW(repository->save_document_snapshot(final), sales::PermissionError);
+    backends_.change([](RuntimeMode& mode) { mode.auth.role = "approver"; });
+    EXPECT_EQ(repository->save_document_snapshot(final).status, "FINAL");
+}
