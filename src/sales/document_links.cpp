@@ -29,11 +29,6 @@ std::string infer_link_type(const std::string& source_type, const std::string& t
     return "MANUAL";
 }
 
-std::string or_else(std::string text, const std::string& fallback)
-{
-    return text.empty() ? fallback : text;
-}
-
 // The record as table and file hold it; null for a link from nowhere or to itself.
 Json link_record(const DocumentLink& link)
 {
@@ -45,11 +40,11 @@ Json link_record(const DocumentLink& link)
         return nullptr;
     const auto now = local_now_iso();
     return {{"link_id", random_uuid()}, {"source_doc_type", source_type}, {"source_doc_id", source},
-        {"source_doc_number", or_else(trimmed(link.source_doc_number), source)},
+        {"source_doc_number", text_or(trimmed(link.source_doc_number), source)},
         {"target_doc_type", target_type}, {"target_doc_id", target},
-        {"target_doc_number", or_else(trimmed(link.target_doc_number), target)},
-        {"link_type", or_else(to_upper(trimmed(link.link_type)), infer_link_type(source_type, target_type))},
-        {"origin", or_else(to_lower(trimmed(link.origin)), "workflow_auto")}, {"is_active", 1},
+        {"target_doc_number", text_or(trimmed(link.target_doc_number), target)},
+        {"link_type", text_or(to_upper(trimmed(link.link_type)), infer_link_type(source_type, target_type))},
+        {"origin", text_or(to_lower(trimmed(link.origin)), "workflow_auto")}, {"is_active", 1},
         {"created_at", now}, {"updated_at", now}};
 }
 
@@ -135,7 +130,7 @@ std::optional<LinkedDocument> seen_from(const Json& record, const std::string& t
     linked.linked_doc_type = out ? link.target_doc_type : link.source_doc_type;
     linked.linked_doc_id = out ? link.target_doc_id : link.source_doc_id;
     linked.linked_doc_number
-        = or_else(out ? link.target_doc_number : link.source_doc_number, linked.linked_doc_id);
+        = text_or(out ? link.target_doc_number : link.source_doc_number, linked.linked_doc_id);
     return linked;
 }
 

@@ -28,6 +28,7 @@ using Form = sales::EditorForm;
 constexpr int CARD_HEIGHT = 420;
 constexpr int FORM_WIDTH = 560;
 constexpr int SHORT_FIELD = 100;
+constexpr int CAPTION_WIDTH = 160;
 constexpr int WARRANTY_HEIGHT = 60;
 
 constexpr TextField REFERENCE_FIELDS[] = {
@@ -119,8 +120,8 @@ QLabel* hint(const QString& text)
 
 AdvancedTabs::AdvancedTabs(const FormContext& context)
     : Card("Erweiterte Informationen"), context_(context), tabs_(named(new QTabBar, "advanced_tabs")),
-      pages_(new QStackedWidget), payment_(new PaymentTab(context)), prepayments_(new PrepaymentsTab(context)),
-      attachments_(new AttachmentsTab(context.editor))
+      pages_(new QStackedWidget), payment_(new PaymentTab(context)),
+      prepayments_(new PrepaymentsTab(context)), attachments_(new AttachmentsTab(context.editor))
 {
     setFixedHeight(CARD_HEIGHT);
     set_tab_look(tabs_, TabLook::sub);
@@ -207,7 +208,7 @@ QWidget* AdvancedTabs::terms()
                 edit->setFixedWidth(SHORT_FIELD);
                 edit->setAlignment(Qt::AlignRight);
             }
-            column->add(QString::fromUtf8(field.caption), edit);
+            column->add(QString::fromUtf8(field.caption), edit)->setMinimumWidth(CAPTION_WIDTH);
         }
         return column;
     };

@@ -2,6 +2,7 @@
 
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/lifecycle.h"
 #include "ui/editor/date_field.h"
 #include "ui/editor/document_editor.h"
 #include "ui/widgets/notifications.h"
@@ -55,6 +56,13 @@ DocumentDataCard::DocumentDataCard(const FormContext& context) : Card("Dokument-
     context.binding.bind(currency, context.form.currency);
     column->add("Währung:", currency);
     body()->addWidget(column);
+}
+
+// Only offers keep the day until which they are valid: elsewhere it would be typed in vain.
+void DocumentDataCard::refresh()
+{
+    for (const auto* name : {"valid_until", "valid_4_weeks"})
+        findChild<QWidget*>(name)->setEnabled(context_.form.current_doc_type == sales::DocumentType::OFFER);
 }
 
 void DocumentDataCard::add_date(FormColumn* column, const TextField& field, const char* action_name,

@@ -10,6 +10,8 @@ class DocumentDataCard final : public Card {
 public:
     explicit DocumentDataCard(const FormContext& context);
 
+    void refresh();
+
 private:
     void add_date(FormColumn* column, const TextField& field, const char* action_name, const QString& action,
         bool from_document_date, int days);

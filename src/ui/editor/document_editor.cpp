@@ -20,6 +20,7 @@
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/slots.h"
 
+#include <QApplication>
 #include <QBoxLayout>
 #include <QTimer>
 
@@ -111,6 +112,15 @@ void DocumentEditor::mark_dirty()
         return;
     parts_->state.dirty = true;
     parts_->refresh.start();
+}
+
+void DocumentEditor::finish_typing()
+{
+    auto* field = QApplication::focusWidget();
+    if (!field || !isAncestorOf(field))
+        return;
+    field->clearFocus();
+    field->setFocus();
 }
 
 void DocumentEditor::set_state(const sales::EditorState& state)

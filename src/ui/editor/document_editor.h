@@ -42,6 +42,8 @@ public:
     void set_parties(const sales::PartyForms& parties, ChangedBy by = ChangedBy::user);
     // Does nothing without an open document.
     void mark_dirty();
+    // Takes in the field that the user is still typing in, as if he had left it.
+    void finish_typing();
     // Another type begins with its own texts, and a new document with its own number.
     void change_doc_type(const QString& doc_type);
 

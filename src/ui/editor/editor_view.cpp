@@ -186,6 +186,7 @@ void EditorView::refresh()
     inputs_->setEnabled(state.active);
     spec_mark_->setVisible(context_.form.has_excel_spec);
     bar_->refresh();
+    data_->refresh();
     positions_->show_totals();
     advanced_->refresh();
 }

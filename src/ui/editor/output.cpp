@@ -171,6 +171,7 @@ void create_pdf(DocumentEditor& editor)
 {
     if (!editor.has_active_document())
         return;
+    editor.finish_typing();
     try {
         write_pdf(editor);
     } catch (const std::exception& error) {
@@ -181,6 +182,7 @@ void create_pdf(DocumentEditor& editor)
 
 void transfer_to_xrechnung(DocumentEditor& editor)
 {
+    editor.finish_typing();
     if (!sales::has_described_position(editor.form().positions)) {
         notify_warning("Hinweis",
             "Es wurden keine Positionen gefunden.\n\nFür die Übertragung zu XRechnung ist mindestens eine "
@@ -203,6 +205,7 @@ void transfer_to_xrechnung(DocumentEditor& editor)
 
 void transfer_to_zugferd(DocumentEditor& editor)
 {
+    editor.finish_typing();
     if (editor.form().current_doc_type != sales::DocumentType::INVOICE) {
         notify_warning(
             "Nicht verfügbar", "ZUGFeRD Hybrid-PDF kann nur für Rechnungen erzeugt werden.", &editor);

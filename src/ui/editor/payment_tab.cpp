@@ -22,6 +22,8 @@ namespace {
 using Form = sales::EditorForm;
 
 constexpr int FORM_WIDTH = 640;
+constexpr int CAPTION_WIDTH = 180;
+constexpr int PANEL_INSET = GAP_CARD + 1;
 
 struct MeansDetails {
     std::vector<std::string> codes;
@@ -64,9 +66,11 @@ PaymentTab::PaymentTab(const FormContext& context) : context_(context)
 
     auto* general = new FormColumn;
     general->setMaximumWidth(FORM_WIDTH);
-    general->add("Verwendungszweck (BT-83):",
-        make_field(context,
-            {"", &Form::payment_remittance_info, "Rechnung RE-2026-001", "payment_remittance_info"}));
+    general
+        ->add("Verwendungszweck (BT-83):",
+            make_field(context,
+                {"", &Form::payment_remittance_info, "Rechnung RE-2026-001", "payment_remittance_info"}))
+        ->setMinimumWidth(CAPTION_WIDTH);
     general->add("Fälligkeitsdatum (BT-9):",
         new DateField(context, {"Fälligkeitsdatum", &Form::due_date, "YYYY-MM-DD", "payment_due_date"}));
     general->add("Zahlungsbedingungen:",
@@ -89,7 +93,7 @@ void PaymentTab::add_means(QVBoxLayout* column)
 
     auto* form = new FormColumn;
     form->setMaximumWidth(FORM_WIDTH);
-    form->add("Zahlungsart:", means_);
+    form->add("Zahlungsart:", means_)->setMinimumWidth(CAPTION_WIDTH);
     column->addWidget(make_label("💳 Zahlungsart (BT-81)", TextRole::card_title));
     column->addWidget(form);
 }
@@ -105,7 +109,7 @@ void PaymentTab::add_details(QVBoxLayout* column)
         auto* form = new FormColumn;
         for (const auto& field : details.fields) {
             auto* edit = make_field(context_, field);
-            form->add(QString::fromUtf8(field.caption), edit);
+            form->add(QString::fromUtf8(field.caption), edit)->setMinimumWidth(CAPTION_WIDTH - PANEL_INSET);
             if (field.member == &Form::payment_card_pan)
                 connect(edit, &QLineEdit::editingFinished, this, guarded("editor.card_number", [edit] {
                     edit->setText(to_qt(sales::last_four_digits(from_qt(edit->text()))));

@@ -80,7 +80,7 @@ PrepaymentLine::PrepaymentLine(Row row) : row_(std::move(row)), binding_([this] 
     auto* currency = add_text(&Row::currency, "currency");
     currency->setFixedWidth(SHORT_WIDTH);
     second->addWidget(pair(caption("Währung:"), currency));
-    second->addStretch();
+    second->addStretch(1);
     rows->addLayout(second);
 
     auto* remove = make_icon_button("delete_prepayment", "×", "Eintrag löschen", Tone::danger);
@@ -170,7 +170,7 @@ void PrepaymentsTab::show_rows()
 void PrepaymentsTab::add_row(const Row& row)
 {
     add_line(row);
-    lines_.back()->findChild<QLineEdit*>("description")->setFocus();
+    lines_.back()->findChild<QLineEdit*>("invoice_reference")->setFocus();
     take_rows();
 }
 

@@ -92,16 +92,20 @@ Target choose_target(DocumentEditor& editor, SalesRepository& repository, const 
     return {ask_for_other_number(editor, repository, doc_type, number), std::string()};
 }
 
-sales::SnapshotSaveReceipt write(
+// Nothing when the user leaves the version that somebody else has stored meanwhile.
+std::optional<sales::SnapshotSaveReceipt> write(
     DocumentEditor& editor, SalesRepository& repository, Json& snapshot, sales::SaveOptions options)
 {
     try {
         return repository.save_document_snapshot(snapshot, options);
     } catch (const sales::SaveConflict& conflict) {
-        if (!options.based_on
-            || !notify_confirm("Dokument wurde geändert",
-                to_qt(conflict.what()) + "\n\nMöchten Sie die andere Fassung überschreiben?", &editor))
+        if (!options.based_on)
             throw;
+        if (!notify_confirm("Dokument wurde geändert",
+                to_qt(std::string_view(conflict.what()))
+                    + "\n\nMöchten Sie die andere Fassung überschreiben?",
+                &editor))
+            return {};
         options.based_on.reset();
         return repository.save_document_snapshot(snapshot, options);
     }
@@ -117,6 +121,17 @@ void verify(const SalesRepository& repository, const sales::SnapshotSaveReceipt&
             receipt.doc_type, receipt.doc_id));
 }
 
+void show_saved(DocumentEditor& editor, const sales::SnapshotSaveReceipt& receipt)
+{
+    editor.set_saved(
+        {receipt.doc_id, receipt.snapshot_id, receipt.doc_type}, receipt.thread_id, receipt.status);
+    auto& app = editor.app();
+    app.dispatcher().post([&app] { app.documents_changed(); });
+    app.notify(QString("Dokument gespeichert: %1 %2 (%3)")
+                   .arg(to_qt(receipt.doc_type), to_qt(receipt.doc_id), to_qt(receipt.status)),
+        Notice::ok);
+}
+
 bool store(DocumentEditor& editor, SalesRepository& repository)
 {
     auto* snapshots = editor.app().snapshot_service();
@@ -124,6 +139,7 @@ bool store(DocumentEditor& editor, SalesRepository& repository)
         notify_error("Fehler", "SnapshotService nicht verfügbar – Speichern nicht möglich.", &editor);
         return false;
     }
+    editor.finish_typing();
     if (!has_readable_fields(editor))
         return false;
     const auto doc_type = editor.form().current_doc_type;
@@ -148,15 +164,10 @@ bool store(DocumentEditor& editor, SalesRepository& repository)
     if (const auto& context = editor.form().workflow_link_context; !context.empty())
         set_path(snapshot, "meta.workflow_link_context", context);
     const auto receipt = write(editor, repository, snapshot, {doc_type, target.based_on});
-    verify(repository, receipt);
-
-    editor.set_saved(
-        {receipt.doc_id, receipt.snapshot_id, receipt.doc_type}, receipt.thread_id, receipt.status);
-    auto& app = editor.app();
-    app.dispatcher().post([&app] { app.documents_changed(); });
-    app.notify(QString("Dokument gespeichert: %1 %2 (%3)")
-                   .arg(to_qt(receipt.doc_type), to_qt(receipt.doc_id), to_qt(receipt.status)),
-        Notice::ok);
+    if (!receipt)
+        return false;
+    verify(repository, *receipt);
+    show_saved(editor, *receipt);
     return true;
 }
 

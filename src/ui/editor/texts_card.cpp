@@ -76,13 +76,16 @@ void TextsCard::add_areas(const FormContext& context)
 {
     auto* group = new QButtonGroup(this);
     auto* pages = new QStackedWidget;
+    auto* tabs = new QVBoxLayout;
+    tabs->setSpacing(0);
+    body()->addLayout(tabs);
     QHBoxLayout* row = nullptr;
     for (const auto& area : TEXT_AREAS) {
         const int index = pages->count();
         if (index % TABS_IN_FIRST_ROW == 0) {
             row = new QHBoxLayout;
             row->setSpacing(GAP_SMALL);
-            body()->addLayout(row);
+            tabs->addLayout(row);
         }
         const auto title = QString::fromUtf8(area.title);
         auto* tab = named(new QPushButton(title), qPrintable(QString("show_") + area.object_name));

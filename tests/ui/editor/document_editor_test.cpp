@@ -253,6 +253,31 @@ TEST_F(DocumentEditorTest, AFinalInvoiceStaysFinalWhenSavedAgain)
     EXPECT_EQ(stored_snapshot_id(editor_), editor_.form().last_saved_snapshot_id);
 }
 
+TEST_F(DocumentEditorTest, FollowsWhatOtherTabsStoreUnlessTheUserHasTyped)
+{
+    start_invoice("RE-3");
+    ASSERT_TRUE(editor_.save(*repository_));
+    const auto store_elsewhere = [&](const char* status) {
+        auto stored = *repository_->load_document("INVOICE", "RE-3");
+        stored["meta"]["snapshot_id"] = status;
+        for (const auto* block : {"meta", "doc", "invoice"})
+            stored[block]["status"] = status;
+        stored["status"] = status;
+        repository_->save_document_snapshot(stored);
+        editor_.on_documents_changed();
+    };
+    store_elsewhere("FINAL");
+    EXPECT_EQ(editor_.form().status, "FINAL");
+    EXPECT_TRUE(editor_.is_saved());
+
+    type("invoice_note", "Von mir");
+    store_elsewhere("ARCHIVED");
+    EXPECT_EQ(editor_.form().invoice_note, "Von mir");
+    answer({"message_ok", "message_cancel"}); // overwrite the invoice, but not the other version
+    EXPECT_FALSE(editor_.save(*repository_));
+    EXPECT_EQ((*repository_->load_document("INVOICE", "RE-3"))["status"], "ARCHIVED");
+}
+
 TEST_F(DocumentEditorTest, AnUnreadableAmountStopsTheSave)
 {
     start_invoice("RE-1");
@@ -280,7 +305,7 @@ TEST_F(DocumentEditorTest, DownPaymentsAreSettledInTheTotals)
 
 TEST_F(DocumentEditorTest, DatesFollowTheDocumentDate)
 {
-    editor_.new_document("INVOICE");
+    editor_.new_document("OFFER");
     answer({"message_ok"});
     click("due_in_14_days");
     EXPECT_TRUE(editor_.form().due_date.empty());
