@@ -23,13 +23,14 @@ ColumnDef sorted_by(ColumnDef column, const char* member)
     return column;
 }
 
-// Few documents have these: whoever uses them shows them.
-const std::vector<std::string> HIDDEN_AT_FIRST = {"xrxml", "zugpdf", "zugxml", "series"};
+// Few documents have these, and the customer's name needs the room: whoever uses them shows them.
+const std::vector<std::string> HIDDEN_AT_FIRST
+    = {"link", "attachments", "xrxml", "zugpdf", "zugxml", "dunning", "series"};
 
 // What exists beside the document: a mark, or a dash.
 ColumnDef mark_column(const char* id, const char* label, int width, Tone tone = Tone::success)
 {
-    ColumnDef column{.id = id, .label = label, .width = width, .anchor = Anchor::center};
+    ColumnDef column{.id = id, .label = label, .width = width, .min_width = 48, .anchor = Anchor::center};
     const auto sort_member = column.id + "_sort";
     column.sort_accessor = [sort_member](const Json& row) { return get(row, sort_member); };
     column.mark = [sort_member, tone](
@@ -52,22 +53,22 @@ std::vector<std::string> clean(const Json& names)
 std::vector<ColumnDef> workflow_columns()
 {
     ColumnDef status{
-        .id = "status", .label = "Status", .width = 120, .anchor = Anchor::center, .hideable = false};
+        .id = "status", .label = "Status", .width = 104, .anchor = Anchor::center, .hideable = false};
     status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_raw"))); };
     return {
-        sorted_by({.id = "type", .label = "Typ", .width = 150, .hideable = false}, "doc_type"),
-        {.id = "number", .label = "Nummer", .width = 140, .hideable = false},
-        {.id = "customer", .label = "Kunde", .width = 180, .hideable = false, .stretch = true},
-        {.id = "date", .label = "Datum", .width = 100},
-        sorted_by({.id = "amount", .label = "Betrag", .width = 120, .anchor = Anchor::right}, "amount_raw"),
+        sorted_by({.id = "type", .label = "Typ", .width = 145, .hideable = false}, "doc_type"),
+        {.id = "number", .label = "Nummer", .width = 163, .hideable = false},
+        {.id = "customer", .label = "Kunde", .width = 150, .hideable = false, .stretch = true},
+        {.id = "date", .label = "Datum", .width = 96},
+        sorted_by({.id = "amount", .label = "Betrag", .width = 108, .anchor = Anchor::right}, "amount_raw"),
         sorted_by(std::move(status), "status_raw"),
         mark_column("link", "Link", 60),
         mark_column("attachments", "Anhänge", 82),
-        mark_column("pdf", "PDF", 60),
+        mark_column("pdf", "PDF", 48),
         mark_column("xrxml", "XR-XML", 72),
         mark_column("zugpdf", "ZUG-PDF/A", 88),
         mark_column("zugxml", "ZUG-XML", 80),
-        mark_column("dunning", "Mahn", 64, Tone::danger),
+        mark_column("dunning", "Mahn", 56, Tone::danger),
         mark_column("series", "Serie", 60),
     };
 }

@@ -11,7 +11,9 @@
 #include "ui/widgets/notifications.h"
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/slots.h"
+#include "ui/widgets/widget_habits.h"
 #include "ui/workflow/document_filter.h"
+#include "ui/workflow/document_panel.h"
 #include "ui/workflow/status_change.h"
 #include "ui/workflow/workflow_columns.h"
 
@@ -19,6 +21,7 @@
 #include <QComboBox>
 #include <QMenu>
 #include <QPushButton>
+#include <QSplitter>
 #include <QTime>
 
 namespace orvedo::ui {
@@ -43,15 +46,14 @@ std::vector<Json> read_rows(sales::SalesRepository* repository, const WorkflowFi
 
 }
 
-WorkflowTab::WorkflowTab(AppContext& app, QWidget* parent)
-    : QWidget(parent), app_(app), commands_(app, this), reader_(&app.dispatcher())
+WorkflowTab::WorkflowTab(AppContext& app, QWidget* parent) : QWidget(parent), app_(app), commands_(app, this)
 {
     setObjectName("workflow");
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP);
     column->setSpacing(GAP);
     column->addWidget(build_title_row());
-    column->addWidget(build_list(), 1);
+    column->addWidget(build_content(), 1);
     column->addWidget(build_status_bar());
     connect_list();
     select(nullptr);
@@ -103,6 +105,18 @@ QWidget* WorkflowTab::build_title_row()
     return box;
 }
 
+QWidget* WorkflowTab::build_content()
+{
+    auto* panes = named(new QSplitter, "panes");
+    panes->setHandleWidth(GAP_CARD);
+    panes->setChildrenCollapsible(false);
+    panes->addWidget(build_list());
+    panes->addWidget(build_panel());
+    panes->setSizes({2000, 1000}); // shares, not pixels
+    install_sash_throttle(panes);
+    return panes;
+}
+
 QWidget* WorkflowTab::build_list()
 {
     auto* card = new QFrame;
@@ -111,18 +125,9 @@ QWidget* WorkflowTab::build_list()
     column->setContentsMargins(0, GAP, 0, 0);
     column->setSpacing(GAP);
 
-    auto* head = new QHBoxLayout;
-    head->setContentsMargins(GAP_CARD, 0, GAP_CARD, 0);
-    head->setSpacing(GAP);
-    head->addWidget(make_label("Dokumente", TextRole::card_title));
-    head->addStretch();
-    open_ = add_command(head, make_button("open_document", "Öffnen"), &DocumentCommands::edit);
-    pdf_ = add_command(head, make_button("show_pdf", "PDF erstellen"), &DocumentCommands::show_pdf);
-    template_ = add_command(
-        head, make_button("use_as_template", "Als Vorlage"), &DocumentCommands::use_as_template);
-    delete_ = add_command(
-        head, make_button("delete_document", "Löschen", Tone::danger), &DocumentCommands::remove);
-    column->addLayout(head);
+    auto* title = make_label("Dokumente", TextRole::card_title);
+    title->setContentsMargins(GAP_CARD, 0, GAP_CARD, 0);
+    column->addWidget(title);
 
     filter_ = new DocumentFilter(app_);
     filter_->row()->setContentsMargins(GAP_CARD, 0, GAP_CARD, 0);
@@ -136,6 +141,20 @@ QWidget* WorkflowTab::build_list()
     list_->setProperty("role", "plain"); // the card around it has the border
     column->addWidget(list_, 1);
     return card;
+}
+
+QWidget* WorkflowTab::build_panel()
+{
+    panel_ = named(new DocumentPanel, "document_panel");
+    auto* row = panel_->commands();
+    open_ = add_command(row, make_button("open_document", "Öffnen"), &DocumentCommands::edit);
+    pdf_ = add_command(row, make_button("show_pdf", "PDF erstellen"), &DocumentCommands::show_pdf);
+    template_
+        = add_command(row, make_button("use_as_template", "Als Vorlage"), &DocumentCommands::use_as_template);
+    delete_ = add_command(
+        row, make_button("delete_document", "Löschen", Tone::danger), &DocumentCommands::remove);
+    row->addStretch();
+    return panel_;
 }
 
 QWidget* WorkflowTab::build_status_bar()
@@ -197,8 +216,8 @@ void WorkflowTab::reload()
             reload();
         return !is_loading_;
     };
-    reader_.submit([repository = app_.repositories().sales_repo(),
-                       filter = filter_->filter()] { return read_rows(repository.get(), filter); },
+    list_reader_.submit([repository = app_.repositories().sales_repo(),
+                            filter = filter_->filter()] { return read_rows(repository.get(), filter); },
         [this, finish](std::vector<Json>& rows) {
             if (finish())
                 show_rows(std::move(rows));
@@ -239,10 +258,28 @@ void WorkflowTab::select_again()
 
 void WorkflowTab::select(Json row)
 {
+    if (row == selected_ && selection_ > 0)
+        return;
     selected_ = std::move(row);
     commands_.select(selected_);
+    refresh_panel();
     refresh_commands();
     refresh_statuses();
+}
+
+void WorkflowTab::refresh_panel()
+{
+    const int selection = ++selection_;
+    const auto repository = app_.repositories().sales_repo();
+    if (selected_.is_null() || !repository) {
+        panel_->clear();
+        return;
+    }
+    info_reader_.submit([repository, row = selected_] { return read_document_info(*repository, row); },
+        [this, selection](const DocumentInfo& info) {
+            if (selection == selection_)
+                panel_->show_info(info);
+        });
 }
 
 void WorkflowTab::refresh_commands()

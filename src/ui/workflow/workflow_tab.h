@@ -2,6 +2,7 @@
 
 #include "shared_db/write_queue.h"
 #include "ui/shell/app_context.h"
+#include "ui/shell/dispatcher.h"
 #include "ui/shell/workflow_access.h"
 #include "ui/workflow/document_commands.h"
 #include "ui/workflow/workflow_rows.h"
@@ -16,6 +17,7 @@ namespace orvedo::ui {
 
 class DocumentFilter;
 class DocumentListView;
+class DocumentPanel;
 
 // The stored offers, order confirmations and invoices: found, opened and moved on from here.
 class WorkflowTab final : public QWidget,
@@ -39,7 +41,9 @@ public:
 
 private:
     QWidget* build_title_row();
+    QWidget* build_content();
     QWidget* build_list();
+    QWidget* build_panel();
     QWidget* build_status_bar();
     QPushButton* add_command(QLayout* row, QPushButton* button, void (DocumentCommands::*command)());
     void connect_list();
@@ -52,6 +56,7 @@ private:
     void select_again();
 
     void select(Json row);
+    void refresh_panel();
     void refresh_commands();
     void refresh_statuses();
     void choose_status(const QString& target);
@@ -61,6 +66,7 @@ private:
     DocumentCommands commands_;
     DocumentFilter* filter_;
     DocumentListView* list_;
+    DocumentPanel* panel_;
     QComboBox* status_;
     QPushButton* open_;
     QPushButton* pdf_;
@@ -74,7 +80,11 @@ private:
     QTimer reload_timer_;
     bool is_loading_ = false;
     bool is_outdated_ = false; // another reload is wanted since the running one began
-    shared_db::SharedWriteQueue reader_; // last: no list arrives any more once it has ended
+    int selection_ = 0; // counts the selections, so that what is read for an earlier one is dropped
+    // Last, and with a dispatcher of their own: the window's services end before its tabs do.
+    QtDispatcher dispatcher_;
+    shared_db::SharedWriteQueue list_reader_{&dispatcher_};
+    shared_db::SharedWriteQueue info_reader_{&dispatcher_};
 };
 
 }
