@@ -251,6 +251,7 @@ TEST_F(MainWindow, KeysBelongToTheFieldThatIsTypedIn)
     button->show();
     window_->activateWindow();
     ASSERT_TRUE(QTest::qWaitForWindowActive(window_.get()));
+    editor().type = "INVOICE";
     field->setFocus();
     QTest::keyClick(field, Qt::Key_P, Qt::ControlModifier);
     EXPECT_EQ(editor().pdfs, 0);
