@@ -159,6 +159,30 @@ bool SalesRepository::create_document_link(const DocumentLink& link)
     return true;
 }
 
+// A later document with the number of a deleted one starts without its links.
+void SalesRepository::end_mirrored_links(const std::string& doc_type, const std::string& doc_id) const
+{
+    const auto path = files_.links_file();
+    if (!std::filesystem::exists(path))
+        return;
+    try {
+        const auto lock = lock_file_changes(path);
+        auto file = read_json_file(path);
+        if (!file.value.is_array())
+            return;
+        bool changed = false;
+        for (Json& link : file.value)
+            if (as_int(get(link, "is_active"), 1) == 1 && seen_from(link, doc_type, doc_id)) {
+                link["is_active"] = 0;
+                changed = true;
+            }
+        if (changed)
+            write_json_file(path, file.value);
+    } catch (const std::exception& error) {
+        LOG.warning("Verknüpfungen nicht beendet: {}", error.what());
+    }
+}
+
 void SalesRepository::take_over_link(const Json& record)
 {
     auto db = connect(database::Access::write);
