@@ -10,6 +10,7 @@
 #include "sales/lifecycle.h"
 #include "sales/prepayments.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 
 namespace orvedo::sales {
@@ -89,6 +90,18 @@ void add_type_block(Json& data, const EditorForm& form, const std::string& doc_t
     }
 }
 
+// A row that was added and never filled in is no position of the document.
+std::vector<PositionRow> rows_with_content(std::vector<PositionRow> rows)
+{
+    const auto is_blank = [](const PositionRow& row) {
+        return row.unit_price == 0.0 && row.line_allowances.empty() && row.line_charges.empty()
+            && trimmed(row.description + row.notes + row.product_code + row.project_ref).empty();
+    };
+    if (!std::ranges::all_of(rows, is_blank))
+        std::erase_if(rows, is_blank);
+    return rows;
+}
+
 void add_attachments(Json& data, const EditorForm& form)
 {
     auto items = Json::array();
@@ -163,7 +176,7 @@ Json export_document_data(const EditorForm& given, const PartyForms& parties)
     auto& prepayments = data["prepayments"] = Json::array();
     for (const auto& row : form.prepay_rows)
         prepayments.push_back(prepayment_entry(row, form));
-    data["lines"] = document_lines(form.positions);
+    data["lines"] = document_lines(rows_with_content(form.positions));
     data["paths"] = {{"logo", trimmed(form.logo_path)}, {"outputdir", trimmed(form.save_path)}};
     add_attachments(data, form);
     data["excel_spec"] = {{"has_spec", form.has_excel_spec}, {"path", form.excel_spec_path}};
