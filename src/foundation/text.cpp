@@ -137,6 +137,11 @@ std::string join(const std::vector<std::string>& parts, std::string_view separat
     return result;
 }
 
+std::string text_or(std::string text, std::string_view fallback)
+{
+    return text.empty() ? std::string(fallback) : std::move(text);
+}
+
 std::string replace_all(std::string text, std::string_view from, std::string_view to)
 {
     for (size_t at = text.find(from); at != std::string::npos; at = text.find(from, at + to.size()))

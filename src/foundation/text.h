@@ -21,6 +21,8 @@ bool equals_ignoring_case(std::string_view a, std::string_view b);
 
 std::vector<std::string> split(std::string_view text, std::string_view separator);
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
+// The fallback in place of an empty text.
+std::string text_or(std::string text, std::string_view fallback);
 std::string replace_all(std::string text, std::string_view from, std::string_view to);
 
 std::u32string to_code_points(std::string_view text);

@@ -93,11 +93,6 @@ void require_records(const Json& snapshot, std::initializer_list<const char*> bl
             throw sales::MalformedSnapshot(fmt::format("{} ist kein Datensatz", block));
 }
 
-std::string text_or(std::string text, std::string_view otherwise)
-{
-    return text.empty() ? std::string(otherwise) : text;
-}
-
 Json attachment_items(const Json& snapshot)
 {
     const auto& attachments = get(snapshot, "attachments");

@@ -151,10 +151,8 @@ std::string_view get_validation_policy(std::string_view doc_type, std::string_vi
 
 ExportVerdict validate_document_for_export(const Json& snapshot, sales::UserPrompt* prompt)
 {
-    const auto or_else
-        = [](std::string text, const char* otherwise) { return text.empty() ? otherwise : text; };
-    const auto doc_type = or_else(text_at(snapshot, "meta.doc_type"), "INVOICE");
-    const auto status = or_else(text_at(snapshot, "meta.status"), "DRAFT");
+    const auto doc_type = text_or(text_at(snapshot, "meta.doc_type"), "INVOICE");
+    const auto status = text_or(text_at(snapshot, "meta.status"), "DRAFT");
     const auto policy = get_validation_policy(doc_type, status);
     LOG.info("validate_invoice_for_export: {}/{} → Policy: {}", doc_type, status, policy);
     return policy == "soft" ? soft_check(snapshot, prompt) : hard_check(snapshot, doc_type, status, prompt);

@@ -7,6 +7,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "platform/file.h"
+#include "sales/logo_resolver.h"
 
 #include <charconv>
 #include <fmt/format.h>
@@ -27,14 +28,9 @@ bool is_file_uri(std::string_view text)
     return to_lower(text.substr(0, FILE_SCHEME.size())) == FILE_SCHEME;
 }
 
-bool is_firm_logo_asset_path(const std::filesystem::path& path)
-{
-    return to_lower(replace_all(from_path(path), "\\", "/")).find("assets/logos/") != std::string::npos;
-}
-
 std::optional<std::filesystem::path> existing_logo(const std::filesystem::path& candidate)
 {
-    if (!is_firm_logo_asset_path(candidate))
+    if (!sales::is_logo_asset(from_path(candidate)))
         return std::nullopt;
     const auto root = get_appdata_root();
     const auto places = candidate.is_absolute() ? std::vector{candidate}

@@ -70,11 +70,9 @@ std::string pdfa_failure(const std::string& details)
 bool draw(const Json& snapshot, const std::string& doc_type, const fs::path& output)
 {
     const PDFContextMapper mapper;
-    const auto or_else
-        = [](std::string text, const char* otherwise) { return text.empty() ? otherwise : text; };
-    const DrawingLook look{or_else(text_at(snapshot, "settings.pdf_lang"), "de"),
-        or_else(text_at(snapshot, "settings.pdf_theme"), "Corporate"),
-        or_else(text_at(snapshot, "settings.pdf_accent"), "#70BFCB")};
+    const DrawingLook look{text_or(text_at(snapshot, "settings.pdf_lang"), "de"),
+        text_or(text_at(snapshot, "settings.pdf_theme"), "Corporate"),
+        text_or(text_at(snapshot, "settings.pdf_accent"), "#70BFCB")};
     const bool is_invoice = doc_type != "OFFER" && doc_type != "OC";
     const auto context = is_invoice ? mapper.snapshot_to_invoice_pdf_context(snapshot)
                                     : mapper.snapshot_to_sales_pdf_context(snapshot);

@@ -127,17 +127,14 @@ fs::path PdfOutputService::get_default_output_dir(std::string_view kind) const
 std::string PdfOutputService::suggest_filename(std::string_view kind, const Json& context) const
 {
     const auto defaults = kind_of(normalized_kind(kind));
-    const auto or_else = [](std::string text, std::string_view otherwise) {
-        return text.empty() ? std::string(otherwise) : text;
-    };
     const auto stem
         = first_text(context, {"file_stem", "doc_number", "document_number", "doc_id", "id", "name"});
     const auto prefix = first_text(context, {"prefix"});
     const auto extension = to_lower(stripped(first_text(context, {"ext"}), ". "));
     return fmt::format("{}_{}_{}.{}",
-        sanitize_filename_component(or_else(prefix, defaults.prefix), LONGEST_PREFIX),
-        sanitize_filename_component(or_else(stem, "export"), LONGEST_STEM), file_stamp(),
-        or_else(extension, defaults.extension));
+        sanitize_filename_component(text_or(prefix, defaults.prefix), LONGEST_PREFIX),
+        sanitize_filename_component(text_or(stem, "export"), LONGEST_STEM), file_stamp(),
+        text_or(extension, defaults.extension));
 }
 
 std::optional<fs::path> PdfOutputService::choose_save_as_path(

@@ -114,11 +114,6 @@ void insert_attachment(SQLite::Database& db, const DocumentAttachment& attachmen
             attachment.sha256.empty() ? Json() : Json(attachment.sha256), now, now});
 }
 
-std::string or_else(const std::string& text, const std::string& fallback)
-{
-    return text.empty() ? fallback : text;
-}
-
 }
 
 DocumentAttachment SalesRepository::add_document_attachment(const std::string& doc_type,
@@ -139,9 +134,9 @@ DocumentAttachment SalesRepository::add_document_attachment(const std::string& d
     const auto extension = stored_extension(source_file);
     attachment.attachment_id = random_uuid();
     attachment.original_filename = from_path(source_file.filename());
-    attachment.display_filename = or_else(metadata.display_filename, attachment.original_filename);
-    attachment.mime_type = or_else(metadata.mime_type, mime_type_of(extension));
-    attachment.file_ext = or_else(metadata.file_ext, extension);
+    attachment.display_filename = text_or(metadata.display_filename, attachment.original_filename);
+    attachment.mime_type = text_or(metadata.mime_type, mime_type_of(extension));
+    attachment.file_ext = text_or(metadata.file_ext, extension);
     attachment.sha256 = metadata.sha256;
     attachment.rel_path = fmt::format("{}/{}/{}_{}{}", safe_segment(to_lower(attachment.owner_doc_type)),
         folder, attachment.attachment_id, stored_stem(source_file), extension);

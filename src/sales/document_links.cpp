@@ -29,11 +29,6 @@ std::string infer_link_type(const std::string& source_type, const std::string& t
     return "MANUAL";
 }
 
-std::string or_else(std::string text, const std::string& fallback)
-{
-    return text.empty() ? fallback : text;
-}
-
 // The record as table and file hold it; null for a link from nowhere or to itself.
 Json link_record(const DocumentLink& link)
 {
@@ -45,11 +40,11 @@ Json link_record(const DocumentLink& link)
         return nullptr;
     const auto now = local_now_iso();
     return {{"link_id", random_uuid()}, {"source_doc_type", source_type}, {"source_doc_id", source},
-        {"source_doc_number", or_else(trimmed(link.source_doc_number), source)},
+        {"source_doc_number", text_or(trimmed(link.source_doc_number), source)},
         {"target_doc_type", target_type}, {"target_doc_id", target},
-        {"target_doc_number", or_else(trimmed(link.target_doc_number), target)},
-        {"link_type", or_else(to_upper(trimmed(link.link_type)), infer_link_type(source_type, target_type))},
-        {"origin", or_else(to_lower(trimmed(link.origin)), "workflow_auto")}, {"is_active", 1},
+        {"target_doc_number", text_or(trimmed(link.target_doc_number), target)},
+        {"link_type", text_or(to_upper(trimmed(link.link_type)), infer_link_type(source_type, target_type))},
+        {"origin", text_or(to_lower(trimmed(link.origin)), "workflow_auto")}, {"is_active", 1},
         {"created_at", now}, {"updated_at", now}};
 }
 
@@ -135,7 +130,7 @@ std::optional<LinkedDocument> seen_from(const Json& record, const std::string& t
     linked.linked_doc_type = out ? link.target_doc_type : link.source_doc_type;
     linked.linked_doc_id = out ? link.target_doc_id : link.source_doc_id;
     linked.linked_doc_number
-        = or_else(out ? link.target_doc_number : link.source_doc_number, linked.linked_doc_id);
+        = text_or(out ? link.target_doc_number : link.source_doc_number, linked.linked_doc_id);
     return linked;
 }
 
@@ -162,6 +157,30 @@ bool SalesRepository::create_document_link(const DocumentLink& link)
     }
     journal({{"documents", text_at(record, "target_doc_type"), text_at(record, "target_doc_id")}});
     return true;
+}
+
+// A later document with the number of a deleted one starts without its links.
+void SalesRepository::end_mirrored_links(const std::string& doc_type, const std::string& doc_id) const
+{
+    const auto path = files_.links_file();
+    if (!std::filesystem::exists(path))
+        return;
+    try {
+        const auto lock = lock_file_changes(path);
+        auto file = read_json_file(path);
+        if (!file.value.is_array())
+            return;
+        bool changed = false;
+        for (Json& link : file.value)
+            if (as_int(get(link, "is_active"), 1) == 1 && seen_from(link, doc_type, doc_id)) {
+                link["is_active"] = 0;
+                changed = true;
+            }
+        if (changed)
+            write_json_file(path, file.value);
+    } catch (const std::exception& error) {
+        LOG.warning("Verknüpfungen nicht beendet: {}", error.what());
+    }
 }
 
 void SalesRepository::take_over_link(const Json& record)

@@ -288,6 +288,7 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
         id = snapshot_primary_id(*stored);
         check_deletion(type, id, document_status(*stored), effective_role());
         files_.add_pending({type, id, {}, nullptr, {}});
+        end_mirrored_links(type, id);
         return files_.remove(type, id);
     }
     try {
@@ -310,6 +311,7 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
         throw StorageError(fmt::format("'{}' konnte nicht gelöscht werden: {}", requested, error.what()));
     }
     files_.remove(type, id);
+    end_mirrored_links(type, id);
     journal({{"documents", type, id, "delete"}});
     return true;
 }

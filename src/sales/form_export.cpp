@@ -17,11 +17,6 @@ namespace orvedo::sales {
 
 namespace {
 
-std::string or_else(std::string text, const char* fallback)
-{
-    return text.empty() ? fallback : text;
-}
-
 // What the export needs in one spelling: dates as 2026-01-31, countries in capitals, no full card number.
 EditorForm tidied(const EditorForm& given, bool small_business)
 {
@@ -30,9 +25,9 @@ EditorForm tidied(const EditorForm& given, bool small_business)
         if (const auto date = parse_date(trimmed(form.*field.member)))
             form.*field.member = to_iso(*date);
     for (const auto country : {&EditorForm::del_country, &EditorForm::tax_rep_country})
-        form.*country = or_else(to_upper(trimmed(form.*country)), "DE");
+        form.*country = text_or(to_upper(trimmed(form.*country)), "DE");
     form.payment_card_pan = last_four_digits(form.payment_card_pan);
-    form.currency = or_else(trimmed(form.currency), "EUR");
+    form.currency = text_or(trimmed(form.currency), "EUR");
     form.doc_number = trimmed(form.doc_number);
     if (small_business)
         apply_smallbusiness_defaults(form);
@@ -50,7 +45,7 @@ Json doc_block(const EditorForm& form, const std::string& doc_type)
 {
     return {{"document_number", form.doc_number}, {"document_date", trimmed(form.doc_date)},
         {"document_id", form.current_doc_id}, {"type", doc_type}, {"currency", form.currency},
-        {"status", validate_status(doc_type, or_else(form.status, DocumentStatus::DRAFT))},
+        {"status", validate_status(doc_type, text_or(form.status, DocumentStatus::DRAFT))},
         {"valid_until", trimmed(form.valid_until)}, {"service_date", trimmed(form.service_date)},
         {"thread_id", trimmed(form.doc_thread_id)}, {"created_at", ""}, {"created_by", ""},
         {"updated_at", ""}};
@@ -94,8 +89,10 @@ void add_type_block(Json& data, const EditorForm& form, const std::string& doc_t
 std::vector<PositionRow> rows_with_content(std::vector<PositionRow> rows)
 {
     const auto is_blank = [](const PositionRow& row) {
-        return row.unit_price == 0.0 && row.line_allowances.empty() && row.line_charges.empty()
-            && trimmed(row.description + row.notes + row.product_code + row.project_ref).empty();
+        PositionRow blank;
+        blank.tax_rate = row.tax_rate; // a small business has one in every row
+        blank.vat_category = row.vat_category;
+        return row == blank;
     };
     if (!std::ranges::all_of(rows, is_blank))
         std::erase_if(rows, is_blank);
@@ -119,7 +116,7 @@ void add_attachments(Json& data, const EditorForm& form)
         items.push_back(std::move(item));
     }
     data["attachments"] = {
-        {"mode", or_else(form.attachments_mode, "NONE")}, {"default_dir", ""}, {"items", std::move(items)}};
+        {"mode", text_or(form.attachments_mode, "NONE")}, {"default_dir", ""}, {"items", std::move(items)}};
     data["attachments_list"] = std::move(files);
     data["attachment_refs"] = std::move(references);
 }
@@ -163,7 +160,7 @@ std::string last_four_digits(const std::string& card_number)
 Json export_document_data(const EditorForm& given, const PartyForms& parties)
 {
     const auto form = tidied(given, parties.company.small_business);
-    const auto doc_type = or_else(form.current_doc_type, DocumentType::INVOICE);
+    const auto doc_type = text_or(form.current_doc_type, DocumentType::INVOICE);
     Json data;
     data["doc_type"] = doc_type;
     data["doc"] = doc_block(form, doc_type);

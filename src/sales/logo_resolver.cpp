@@ -30,11 +30,6 @@ std::string with_slashes(std::string_view path)
     return to_lower(replace_all(trimmed(path), "\\", "/"));
 }
 
-bool is_logo_asset(std::string_view path)
-{
-    return with_slashes(path).find("assets/logos/") != std::string::npos;
-}
-
 bool is_placeholder(std::string_view path)
 {
     const auto text = with_slashes(path);
@@ -146,6 +141,11 @@ bool needs_resolution(const Json& logo)
     return logo.is_string() && (is_placeholder(path) || !is_logo_asset(path));
 }
 
+}
+
+bool is_logo_asset(std::string_view path)
+{
+    return with_slashes(path).find("assets/logos/") != std::string::npos;
 }
 
 std::string logo_file_stem(std::string_view company)

@@ -79,11 +79,9 @@ Date issue_date(const NumberingContext& context)
 
 std::string counter_key(const NumberingContext& context)
 {
-    const auto or_else
-        = [](std::string text, const char* fallback) { return text.empty() ? fallback : text; };
     return join({context.doc_type, to_iso(issue_date(context)).substr(0, 4),
-                    or_else(reduced(context.customer_number), "NOCUST"),
-                    or_else(reduced(context.tool_number), "NOTOOL")},
+                    text_or(reduced(context.customer_number), "NOCUST"),
+                    text_or(reduced(context.tool_number), "NOTOOL")},
         "-");
 }
 

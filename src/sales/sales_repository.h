@@ -214,6 +214,7 @@ private:
     std::optional<Json> find_in_database(const std::string& doc_type, const std::string& doc_id) const;
     std::optional<Json> load_dunning(const std::string& dunning_id) const;
     void sync_document_links(const Json& snapshot);
+    void end_mirrored_links(const std::string& doc_type, const std::string& doc_id) const;
     void fill_older_rows() const;
     std::vector<Json> documents_only_in_files(SQLite::Database& db, const std::string& doc_type) const;
     std::string journal_attachments(

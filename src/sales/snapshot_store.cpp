@@ -2,6 +2,7 @@
 
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
+#include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/lifecycle.h"
 
@@ -13,11 +14,6 @@ database::Values list_columns(const ArchiveRow& row, const Json& snapshot)
 {
     return {row.customer, row.customer_number, row.date, row.due_date, row.currency,
         number_at(snapshot, "amounts.subtotal_net"), number_at(snapshot, "amounts.tax_total"), row.amount};
-}
-
-std::string text_or(std::string text, const std::string& fallback)
-{
-    return text.empty() ? fallback : text;
 }
 
 // In the order of LIST_SQL; the number is the id.

@@ -43,6 +43,9 @@ TEST_F(DocumentPapers, AConvertedDocumentIsLinkedToItsSources)
     // A new document with the reused number must not show the old one's papers.
     EXPECT_TRUE(repository_.delete_document("INVOICE", "RE-1"));
     EXPECT_THAT(links("INVOICE", "RE-1"), IsEmpty());
+    SalesBinding files_only;
+    files_only.use_db = false;
+    EXPECT_THAT(SalesRepository(files_only).list_document_links("INVOICE", "RE-1"), IsEmpty());
 }
 
 TEST_F(DocumentPapers, LinksMadeWithoutDatabaseEnterItLater)
@@ -96,7 +99,8 @@ TEST_F(DocumentPapers, AnUnsafeStoredPathLeadsNowhere)
     test::write_text(source, "a");
     const auto id = repository_.add_document_attachment("INVOICE", "RE-1", source).attachment_id;
     auto db = database::open_connection(repository_.db_path(), database::Access::write);
-    for (const auto& path : {std::string("../../../scratch/a.txt"), std::string("..\\a.txt"), source.string()}) {
+    for (const auto& path :
+        {std::string("../../../scratch/a.txt"), std::string("..\\a.txt"), source.string()}) {
         database::execute(db, "UPDATE document_attachments SET rel_path = ?", {path});
         const auto found = repository_.resolve_document_attachment(id);
         EXPECT_TRUE(found->abs_path.empty()) << path;

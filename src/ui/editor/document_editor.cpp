@@ -310,9 +310,20 @@ QString DocumentEditor::last_save_dir() const
     return to_qt(parts_->form.save_path);
 }
 
+// A document that another database does not hold has still to be saved there. What cannot be written may be a
+// passing binding: the document then stays as it is.
 void DocumentEditor::on_runtime_repo_rebind()
 {
     refresh_lists();
+    const auto& form = parts_->form;
+    const auto repository = parts_->app.repositories().sales_repo();
+    if (!parts_->state.active || form.current_doc_id.empty() || !repository || repository->read_only()
+        || repository->document_exists(form.current_doc_type, form.current_doc_id))
+        return;
+    parts_->form.current_doc_id.clear();
+    parts_->form.last_saved_snapshot_id.clear();
+    parts_->form.last_saved_doc_number.clear();
+    set_state({.active = true, .dirty = true});
 }
 
 // Another tab may have stored the open document, with a new status for instance. What is typed here stays;

@@ -80,14 +80,19 @@ bool DocumentActions::open(const QString& doc_type, const QString& doc_id, Json 
     if (ask_first && !confirm_discard("Dokument laden"))
         return false;
     if (snapshot.is_null() && !doc_id.isEmpty()) {
-        const auto sales_repo = app_.repositories().sales_repo();
-        const auto stored = sales_repo ? sales_repo->get_document_snapshot(from_qt(doc_type), from_qt(doc_id))
-                                       : std::optional<Json>();
-        if (!stored) {
-            app_.notify("Fehler beim Laden: Dokument " + doc_id + " nicht gefunden", Notice::error);
+        try {
+            const auto sales_repo = app_.repositories().sales_repo();
+            const auto stored = sales_repo
+                ? sales_repo->get_document_snapshot(from_qt(doc_type), from_qt(doc_id))
+                : std::optional<Json>();
+            if (!stored)
+                throw std::runtime_error(from_qt("Dokument " + doc_id + " nicht gefunden"));
+            snapshot = *stored;
+        } catch (const std::exception& e) {
+            LOG.error("Fehler beim Öffnen des Dokuments: {}", e.what());
+            app_.notify(QString("Fehler beim Laden: ") + e.what(), Notice::error);
             return false;
         }
-        snapshot = *stored;
     }
     if (snapshot.is_null())
         snapshot = create_empty_snapshot(from_qt(doc_type));

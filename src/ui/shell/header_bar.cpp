@@ -7,10 +7,10 @@
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/theme_style.h"
 
-#include <QStyle>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QPushButton>
+#include <QStyle>
 #include <QTabBar>
 
 namespace orvedo::ui {

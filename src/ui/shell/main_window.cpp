@@ -78,6 +78,8 @@ struct App::Parts {
           })
     {
     }
+    // The tabs use the services below to their last moment.
+    ~Parts() { delete tabs; }
 
     QtDispatcher dispatcher;
     StartupCheck check;
@@ -139,7 +141,7 @@ void App::build_window(const TabFactories& factories)
     layout->addWidget(parts_->header);
     layout->addWidget(parts_->tabs, 1);
     load_locale("de");
-    parts_->tabs->build(*this, factories);
+    build_unstyled([&] { parts_->tabs->build(*this, factories); });
 }
 
 void App::connect_parts()

@@ -7,9 +7,9 @@
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/slots.h"
 
-#include <QWidget>
 #include <QPointer>
 #include <QTimer>
+#include <QWidget>
 
 namespace orvedo::ui {
 

@@ -6,9 +6,9 @@
 #include "ui/widgets/controls.h"
 #include "ui/widgets/qt_text.h"
 
-#include <QStyle>
 #include <QHBoxLayout>
 #include <QStackedWidget>
+#include <QStyle>
 #include <QTabBar>
 #include <QVBoxLayout>
 #include <algorithm>

@@ -7,6 +7,7 @@
 #include "sales/artifact_store.h"
 #include "ui/widgets/controls.h"
 #include "ui/widgets/image_preview_canvas.h"
+#include "ui/widgets/notifications.h"
 #include "ui/widgets/pdf_preview_canvas.h"
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/report_text.h"
@@ -242,7 +243,9 @@ void ArtifactPreviewPanel::set_report_message(const QString& text)
 
 void ArtifactPreviewPanel::open_current_report()
 {
-    platform::open_document(report_path_);
+    if (!platform::open_document(report_path_))
+        notify_error(QStringLiteral("Fehler"),
+            QStringLiteral("Der Report konnte nicht geöffnet werden:\n%1").arg(to_qt(report_path_)), this);
 }
 
 Thumbnail build_image_preview(const QString& image_path, int max_width, int max_height)

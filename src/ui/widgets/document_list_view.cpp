@@ -16,6 +16,7 @@
 #include <QLayout>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QScrollBar>
 #include <QShortcut>
 #include <QTime>
 #include <QTimer>
@@ -34,15 +35,16 @@ public:
     {
         table->setParent(this);
         setMinimumHeight(96);
+        // The bar at the foot comes and goes with the columns.
+        connect(table->horizontalScrollBar(), &QScrollBar::rangeChanged, this, [this] { fit(); });
     }
 
 protected:
-    void resizeEvent(QResizeEvent*) override
-    {
-        table_->setGeometry(0, 0, width(), table_->whole_rows_height(height()));
-    }
+    void resizeEvent(QResizeEvent*) override { fit(); }
 
 private:
+    void fit() { table_->setGeometry(0, 0, width(), table_->whole_rows_height(height())); }
+
     ListTable* table_;
 };
 

@@ -105,12 +105,10 @@ QLabel* make_badge(const KindLook& look)
     return badge;
 }
 
-QLabel* make_message_label(const QString& text)
+QLabel* make_message_label(const QString& text, TextRole role)
 {
-    auto* label = named(make_label(text, TextRole::muted), "message_text");
+    auto* label = named(make_label(text, role), "message_text");
     label->setTextFormat(Qt::PlainText);
-    label->setTextInteractionFlags(Qt::TextSelectableByMouse);
-    label->setFocusPolicy(Qt::NoFocus);
     if (label->sizeHint().width() > TEXT_WIDTH) {
         label->setWordWrap(true);
         label->setFixedWidth(TEXT_WIDTH);
@@ -156,7 +154,10 @@ void build_dialog(QDialog* dialog, const Message& message)
     auto* texts = new QVBoxLayout;
     texts->setSpacing(GAP);
     texts->addWidget(title);
-    texts->addWidget(make_message_label(message.text));
+    auto* text = make_message_label(message.text, TextRole::muted);
+    text->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    text->setFocusPolicy(Qt::NoFocus);
+    texts->addWidget(text);
 
     auto* content = new QHBoxLayout;
     content->setSpacing(10);
@@ -266,11 +267,9 @@ void toast(const QString& message, NoticeKind kind, QWidget* parent, int duratio
     auto* outer = new QVBoxLayout(window);
     outer->setContentsMargins(0, 0, 0, 0);
     outer->addWidget(frame);
-    auto* label = make_label(message);
-    label->setTextFormat(Qt::PlainText);
     auto* inner = new QVBoxLayout(frame);
     inner->setContentsMargins(GAP_CARD, GAP, GAP_CARD, GAP);
-    inner->addWidget(label);
+    inner->addWidget(make_message_label(message, TextRole::body));
 
     window->adjustSize();
     const QPoint corner = root->mapToGlobal(QPoint(0, 0));

@@ -60,6 +60,7 @@ public:
 
     void show_message(const QString& message)
     {
+        pictures_.clear();
         document_.close();
         content_.close();
         message_ = message;
@@ -68,6 +69,7 @@ public:
 
     void load(const QByteArray& data)
     {
+        pictures_.clear();
         document_.close();
         content_.close();
         content_.setData(data);
@@ -143,9 +145,10 @@ protected:
 private:
     QImage picture(int page, const QSize& size)
     {
-        if (const QImage* known = pictures_.object(page))
+        const QSize pixels = size * devicePixelRatioF();
+        if (const QImage* known = pictures_.object(page); known && known->size() == pixels)
             return *known;
-        QImage picture(size * devicePixelRatioF(), QImage::Format_ARGB32_Premultiplied);
+        QImage picture(pixels, QImage::Format_ARGB32_Premultiplied);
         picture.fill(Qt::white);
         QPainter(&picture).drawImage(0, 0, document_.render(page, picture.size()));
         pictures_.insert(page, new QImage(picture), std::max<qsizetype>(1, picture.sizeInBytes() >> 20));
@@ -154,7 +157,6 @@ private:
 
     void place()
     {
-        pictures_.clear();
         places_.clear();
         int widest = 0;
         int y = PAGE_GAP;

@@ -9,7 +9,9 @@
 #include <QApplication>
 #include <QDir>
 #include <QFontDatabase>
+#include <QScopeGuard>
 #include <QStyleFactory>
+#include <QWidget>
 #include <fmt/format.h>
 
 namespace orvedo::ui {
@@ -403,6 +405,16 @@ Theme apply_theme()
 Theme reload_theme()
 {
     return apply_theme();
+}
+
+void build_unstyled(const std::function<void()>& build)
+{
+    // With the last style sheet Qt would forget to be told of the end of widgets that it has styled.
+    QWidget other_sheet;
+    other_sheet.setStyleSheet(QStringLiteral("QWidget {}"));
+    const auto restore = qScopeGuard([sheet = qApp->styleSheet()] { qApp->setStyleSheet(sheet); });
+    qApp->setStyleSheet({});
+    build();
 }
 
 const Theme& applied_theme()

@@ -4,6 +4,7 @@
 
 #include <QPalette>
 #include <QString>
+#include <functional>
 
 namespace orvedo::ui {
 
@@ -13,6 +14,10 @@ Theme apply_theme(std::string_view theme_id);
 Theme apply_theme();
 // The theme file read again; a theme chosen in the settings comes with the next start.
 Theme reload_theme();
+
+// Runs `build` while the program has no style sheet. Qt matches the sheet anew for all that stands below a
+// widget each time that one gets a parent: a window full of forms is built in a fifth of the time without it.
+void build_unstyled(const std::function<void()>& build);
 
 // The theme that is on the screen.
 const Theme& applied_theme();

@@ -1,6 +1,7 @@
 #include "ui/shell/fake_app.h"
 #include "ui/widgets/application.h"
 
+#include "database/schema_gate.h"
 #include "foundation/legacy_core.h"
 #include "foundation/time.h"
 #include "sales/preset_files.h"
@@ -360,6 +361,24 @@ TEST_F(DocumentEditorTest, LookingAtAnotherCustomerLeavesTheDocumentAlone)
     EXPECT_TRUE(editor_.may_replace_buyer("Müller & Söhne"));
     contacts.hide();
     EXPECT_TRUE(editor_.may_replace_buyer("Sandkamp Architekten"));
+}
+
+TEST_F(DocumentEditorTest, AnotherDatabaseDoesNotHoldTheOpenDocument)
+{
+    start_invoice("RE-7");
+    editor_.save_document();
+    editor_.on_runtime_repo_rebind();
+    EXPECT_TRUE(editor_.is_saved()) << "the same database again";
+
+    const auto other = data_.scratch() / "other.db";
+    database::ensure_schema(other);
+    repository_ = std::make_shared<sales::SalesRepository>(sales::SalesBinding{.db_path = other});
+    app_.repositories().rebind(app_.store, repository_);
+    editor_.on_runtime_repo_rebind();
+    EXPECT_TRUE(editor_.has_unsaved_changes());
+    editor_.save_document();
+    EXPECT_TRUE(repository_->document_exists("INVOICE", "RE-7"));
+    EXPECT_TRUE(editor_.is_saved());
 }
 
 TEST_F(DocumentEditorTest, ADamagedDocumentLeavesTheOpenOneAsItIs)

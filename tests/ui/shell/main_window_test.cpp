@@ -57,6 +57,25 @@ public:
     int rebinds = 0;
 };
 
+// Puts something in order when it goes.
+class TidyTab final : public QWidget {
+public:
+    TidyTab(AppContext& app, QWidget* parent) : QWidget(parent), app_(app)
+    {
+        app_.navigation().add_listener(this, [] {});
+    }
+    ~TidyTab() override
+    {
+        app_.navigation().remove_listener(this);
+        found_services = app_.repositories().repo() != nullptr;
+    }
+
+    static inline bool found_services = false;
+
+private:
+    AppContext& app_;
+};
+
 class MainWindow : public ui::test::WidgetTest {
 protected:
     MainWindow() { mark_accepted(); }
@@ -122,6 +141,23 @@ TEST_F(MainWindow, SurvivesATabThatCannotBeBuilt)
 
     factories_["Workflow"] = failing;
     EXPECT_THROW(App{factories_}, std::runtime_error) << "the program is of no use without it";
+    EXPECT_FALSE(qApp->styleSheet().isEmpty()) << "the message about it looks like all others";
+}
+
+TEST_F(MainWindow, TabsEndBeforeTheServicesTheyUse)
+{
+    factories_["Kontakte"] = [](AppContext& app, QWidget* parent) { return new TidyTab(app, parent); };
+    open();
+    window_.reset();
+    EXPECT_TRUE(TidyTab::found_services);
+}
+
+TEST_F(MainWindow, SaysWhyADocumentDoesNotOpen)
+{
+    open();
+    EXPECT_FALSE(window_->open_document("INVOICE", "RE-404"));
+    const auto* message = child<QLabel>(*child(*window_, "toast"), "message_text");
+    EXPECT_EQ(message->text(), "Fehler beim Laden: Dokument RE-404 nicht gefunden");
 }
 
 TEST_F(MainWindow, GoesBackToWhereTheUserCameFrom)

@@ -1,0 +1,201 @@
+#include "ui/workflow/document_commands.h"
+
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "sales/artifact_store.h"
+#include "sales/lifecycle.h"
+#include "sales/sales_repository.h"
+#include "ui/shell/app_context.h"
+#include "ui/widgets/notifications.h"
+#include "ui/widgets/qt_text.h"
+
+namespace orvedo::ui {
+
+namespace {
+
+using sales::DocumentType;
+
+const Logger LOG("workflow");
+
+const char* deletion_label(const std::string& doc_type)
+{
+    if (doc_type == DocumentType::OFFER)
+        return "Angebot loeschen";
+    return doc_type == DocumentType::OC ? "Auftragsbestaetigung loeschen" : "Dokument loeschen";
+}
+
+bool remove_document(sales::SalesRepository& repository, const std::string& type, const std::string& id)
+{
+    if (type == DocumentType::OFFER)
+        return repository.delete_offer(id);
+    return type == DocumentType::OC ? repository.delete_oc(id) : repository.delete_document(type, id);
+}
+
+}
+
+std::string DocumentCommands::at(std::string_view key) const
+{
+    return text_at(selected_, key);
+}
+
+bool DocumentCommands::can_edit() const
+{
+    return !selected_.is_null() && sales::can_edit(at("doc_type"), at("status_raw"));
+}
+
+bool DocumentCommands::can_delete() const
+{
+    return !selected_.is_null() && sales::can_delete(at("doc_type"), at("status_raw"));
+}
+
+bool DocumentCommands::has_pdf() const
+{
+    return number_at(selected_, "pdf_sort") > 0;
+}
+
+bool DocumentCommands::ask_for_selection(const QString& title, const QString& text) const
+{
+    if (selected_.is_null())
+        notify_warning(title, text, window_);
+    return !selected_.is_null();
+}
+
+std::optional<Json> DocumentCommands::load() const
+{
+    const auto repository = app_.repositories().sales_repo();
+    auto document = repository ? repository->load_document(at("doc_type"), at("id")) : std::nullopt;
+    if (!document)
+        notify_error("Fehler", to_qt("Snapshot nicht gefunden: " + at("doc_type") + " " + at("id")), window_);
+    return document;
+}
+
+void DocumentCommands::start_offer()
+{
+    integration_.open_new_document(DocumentType::OFFER);
+}
+
+void DocumentCommands::convert_offer()
+{
+    convert(DocumentType::OFFER, DocumentType::OC, "Bitte wählen Sie ein Angebot aus der Liste aus.");
+}
+
+void DocumentCommands::convert_confirmation()
+{
+    convert(DocumentType::OC, DocumentType::INVOICE,
+        "Bitte wählen Sie eine Auftragsbestätigung aus der Liste aus.");
+}
+
+void DocumentCommands::convert(const char* source_type, const char* target_type, const QString& advice)
+{
+    if (at("doc_type") != source_type) {
+        notify_warning("Auswahl erforderlich", advice, window_);
+        return;
+    }
+    integration_.create_from_template_with_status_validation(source_type, to_qt(at("id")), target_type);
+}
+
+void DocumentCommands::edit()
+{
+    if (!ask_for_selection("Hinweis", "Kein Dokument ausgewaehlt."))
+        return;
+    if (!can_edit()) {
+        notify_warning("Bearbeitung nicht moeglich",
+            to_qt("Dokument mit Status '" + at("status_raw")
+                + "' kann nicht bearbeitet werden.\n\nNur DRAFT-Dokumente sind bearbeitbar."),
+            window_);
+        return;
+    }
+    if (!app_.ensure_startup_warmup())
+        LOG.warning("Dokument wird trotz unvollständiger Startprüfung geöffnet");
+    app_.open_document(to_qt(at("doc_type")), to_qt(at("id")));
+}
+
+void DocumentCommands::use_as_template()
+{
+    if (!ask_for_selection("Hinweis", "Kein Dokument ausgewaehlt."))
+        return;
+    const auto document = load();
+    auto* editor = app_.document_editor();
+    if (!document || !editor || !app_.confirm_discard_if_needed("Als Vorlage laden"))
+        return;
+    if (!editor->open_draft(sales::SalesRepository::build_template_from_snapshot(*document))) {
+        notify_error("Fehler", "Laden als Vorlage fehlgeschlagen.", window_);
+        return;
+    }
+    app_.select_tab("Dokumenteditor");
+    app_.notify("Dokument als Vorlage geladen", Notice::ok);
+}
+
+void DocumentCommands::show_pdf()
+{
+    if (!has_pdf()) {
+        create_pdf();
+        return;
+    }
+    const auto document = load();
+    if (document && !sales::open_artifact(text_at(*document, "meta.snapshot_id"), sales::KIND_PDF))
+        notify_info("Nicht gefunden", "Artefakt wurde nicht gefunden.", window_);
+}
+
+void DocumentCommands::create_pdf()
+{
+    if (!ask_for_selection("Keine Auswahl", "Bitte waehlen Sie ein Dokument aus."))
+        return;
+    if (!sales::DocumentLifecycleManager::can_export_as_pdf(at("doc_type"), at("status_raw"))) {
+        notify_warning("PDF-Export nicht moeglich",
+            to_qt("Dokument mit Status '" + at("status_raw") + "' kann nicht als PDF exportiert werden."),
+            window_);
+        return;
+    }
+    const auto document = load();
+    if (!document)
+        return;
+    if (const auto check = sales::DocumentLifecycleManager::validate_pdf_export(*document); !check.allowed) {
+        notify_error(
+            "Validierung fehlgeschlagen", to_qt("PDF-Export nicht moeglich:\n" + check.reason), window_);
+        return;
+    }
+    if (app_.open_document(to_qt(at("doc_type")), to_qt(at("id"))))
+        app_.document_editor()->generate_pdf();
+}
+
+void DocumentCommands::remove()
+{
+    if (!ask_for_selection("Keine Auswahl", "Bitte wählen Sie ein Dokument aus."))
+        return;
+    const auto type = at("doc_type");
+    const auto status = to_qt(at("status"));
+    if (!can_delete()) {
+        notify_warning("Loeschen nicht moeglich",
+            "Dokument mit Status '" + status
+                + "' kann nicht geloescht werden.\n\nNur DRAFT-Dokumente sind loeschbar.\n"
+                  "(FINAL/ARCHIVED/SENT-Dokumente sind geschuetzt)",
+            window_);
+        return;
+    }
+    const auto name = to_qt("'" + type + " " + at("number"));
+    if (!notify_confirm("Loeschen bestaetigen",
+            "Dokument " + name + "' wirklich loeschen?\n\nStatus: " + status, window_))
+        return;
+    const auto repository = app_.repositories().sales_repo();
+    if (!repository) {
+        notify_error("Fehler", "Repository nicht verfuegbar.", window_);
+        return;
+    }
+    if (!app_.ensure_shared_db_write_allowed(QString(deletion_label(type)), window_))
+        return;
+    try {
+        if (!remove_document(*repository, type, at("id"))) {
+            notify_error("Fehler", "Loeschen fehlgeschlagen.", window_);
+            return;
+        }
+    } catch (const std::exception& error) {
+        LOG.error("Loeschen fehlgeschlagen: {}", error.what());
+        notify_error("Fehler", QString("Loeschen fehlgeschlagen: ") + error.what(), window_);
+        return;
+    }
+    notify_info("Geloescht", name + "' erfolgreich geloescht!", window_);
+    app_.documents_changed();
+}
+
+}

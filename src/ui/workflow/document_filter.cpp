@@ -1,0 +1,166 @@
+#include "ui/workflow/document_filter.h"
+
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "sales/doc_vocabulary.h"
+#include "sales/lifecycle.h"
+#include "ui/shell/app_context.h"
+#include "ui/widgets/contact_picker.h"
+#include "ui/widgets/controls.h"
+#include "ui/widgets/qt_text.h"
+#include "ui/widgets/slots.h"
+#include "ui/workflow/extended_search.h"
+
+#include <QBoxLayout>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QPushButton>
+#include <algorithm>
+
+namespace orvedo::ui {
+
+namespace {
+
+constexpr int TYPING_PAUSE_MS = 300;
+constexpr int LIST_WIDTH = 120;
+
+// As views are remembered and handed over between tabs.
+struct TypeChoice {
+    const char* label;
+    const char* name;
+    const char* doc_type;
+};
+constexpr TypeChoice TYPES[] = {
+    {"Alle", "all", ""},
+    {"Rechnungen", "Rechnungen", "INVOICE"},
+    {"Angebote", "Angebote", "OFFER"},
+    {"ABs", "ABs", "OC"},
+};
+
+void choose(QComboBox* list, const QString& value)
+{
+    list->setCurrentIndex(std::max(list->findData(value), 0));
+}
+
+QComboBox* make_list(const char* name, const QString& description)
+{
+    auto* list = named(new QComboBox, name);
+    list->setAccessibleName(description);
+    list->setMinimumWidth(LIST_WIDTH);
+    set_place(list, Place::card);
+    return list;
+}
+
+}
+
+DocumentFilter::DocumentFilter(AppContext& app, QWidget* parent)
+    : QWidget(parent), app_(app), row_(new QHBoxLayout(this)), type_(make_list("filter_type", "Dokumenttyp")),
+      status_(make_list("filter_status", "Status")), search_(named(new QLineEdit, "filter_search"))
+{
+    for (const auto& type : TYPES)
+        type_->addItem(type.label, type.doc_type);
+    status_->addItem("Alle", "");
+    for (const auto& status : sales::get_all_statuses())
+        status_->addItem(to_qt(sales::get_status_label(status)), to_qt(status));
+    search_->setPlaceholderText("Nummer oder Kunde...");
+    search_->setAccessibleName("Suche");
+    set_place(search_, Place::card);
+
+    row_->setContentsMargins(0, 0, 0, 0);
+    row_->setSpacing(GAP);
+    row_->addWidget(type_);
+    row_->addWidget(status_);
+    row_->addWidget(search_, 1);
+    const auto add_button
+        = [this](const char* name, const char* symbol, const char* description, auto action) {
+              auto* button = make_icon_button(name, symbol, description);
+              row_->addWidget(button);
+              connect(button, &QPushButton::clicked, this, guarded(name, std::move(action)));
+          };
+    add_button("filter_apply", "🔍", "Suchen", [this] { apply(); });
+    add_button("filter_extended", "…", "Erweiterte Suche", [this] { search_extended(); });
+    add_button("filter_clear", "✖", "Filter zurücksetzen", [this] { clear(); });
+    add_button("filter_customer", "👤", "Kunde auswählen", [this] { pick_customer(); });
+
+    typing_.setSingleShot(true);
+    typing_.setInterval(TYPING_PAUSE_MS);
+    connect(&typing_, &QTimer::timeout, this, guarded("workflow.filter", [this] { apply(); }));
+    connect(search_, &QLineEdit::textEdited, &typing_, qOverload<>(&QTimer::start));
+    connect(search_, &QLineEdit::returnPressed, this, guarded("workflow.filter", [this] { apply(); }));
+    for (auto* list : {type_, status_})
+        connect(list, &QComboBox::activated, this, guarded("workflow.filter", [this] { apply(); }));
+}
+
+void DocumentFilter::apply()
+{
+    typing_.stop();
+    filter_ = {};
+    filter_.doc_type = from_qt(type_->currentData().toString());
+    if (const auto status = from_qt(status_->currentData().toString()); !status.empty())
+        filter_.archive.status = {status};
+    filter_.archive.search = trimmed(from_qt(search_->text()));
+    emit changed();
+}
+
+void DocumentFilter::set_controls(const QString& type, const QString& status, const QString& search)
+{
+    choose(type_, type);
+    choose(status_, status);
+    search_->setText(search);
+}
+
+void DocumentFilter::clear()
+{
+    set_controls({}, {}, {});
+    apply();
+}
+
+void DocumentFilter::show_customer_invoices(const std::string& customer_number)
+{
+    typing_.stop();
+    set_controls("INVOICE", {}, {});
+    filter_ = {};
+    filter_.doc_type = sales::DocumentType::INVOICE;
+    filter_.archive.customer_number = customer_number;
+    emit changed();
+}
+
+Json DocumentFilter::state() const
+{
+    const auto status = from_qt(status_->currentData().toString());
+    return {{"search_text", from_qt(search_->text())}, {"filter_type", TYPES[type_->currentIndex()].name},
+        {"filter_status", status.empty() ? "all" : status}};
+}
+
+void DocumentFilter::restore(const Json& state)
+{
+    const auto name = text_at(state, "filter_type");
+    const auto* type = std::ranges::find_if(TYPES, [&](const TypeChoice& each) { return each.name == name; });
+    set_controls(type == std::end(TYPES) ? "" : type->doc_type,
+        to_qt(to_upper(trimmed_at(state, "filter_status"))), to_qt(text_at(state, "search_text")));
+    apply();
+}
+
+void DocumentFilter::pick_customer()
+{
+    const auto customer = open_contact_picker(this, app_.repositories().repo(), ContactTypes::customers);
+    if (!customer || (customer->name.empty() && customer->number.empty()))
+        return;
+    search_->setText(to_qt(customer->name.empty() ? customer->number : customer->name));
+    apply();
+}
+
+void DocumentFilter::search_extended()
+{
+    const auto wanted = ask_extended_search(this);
+    if (!wanted)
+        return;
+    typing_.stop();
+    const auto& archive = wanted->archive;
+    set_controls(to_qt(wanted->doc_type), archive.status.empty() ? QString() : to_qt(archive.status.front()),
+        to_qt(archive.search.empty() ? archive.customer : archive.search));
+    filter_ = *wanted;
+    emit changed();
+}
+
+}

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "ui/workflow/workflow_rows.h"
+
+#include <QTimer>
+#include <QWidget>
+
+class QComboBox;
+class QHBoxLayout;
+class QLineEdit;
+
+namespace orvedo::ui {
+
+class AppContext;
+
+// The line above the list that says which documents it shows.
+class DocumentFilter final : public QWidget {
+    Q_OBJECT
+
+public:
+    explicit DocumentFilter(AppContext& app, QWidget* parent = nullptr);
+
+    const WorkflowFilter& filter() const { return filter_; }
+    // Only the invoices of one customer, until the user chooses anything else.
+    void show_customer_invoices(const std::string& customer_number);
+    void clear();
+
+    // What the controls say, for the way back to this view.
+    Json state() const;
+    void restore(const Json& state);
+
+    QHBoxLayout* row() { return row_; }
+
+signals:
+    void changed();
+
+private:
+    void apply();
+    void set_controls(const QString& type, const QString& status, const QString& search);
+    void pick_customer();
+    void search_extended();
+
+    AppContext& app_;
+    WorkflowFilter filter_;
+    QTimer typing_;
+    QHBoxLayout* row_;
+    QComboBox* type_;
+    QComboBox* status_;
+    QLineEdit* search_;
+};
+
+}

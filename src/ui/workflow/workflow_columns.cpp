@@ -1,0 +1,95 @@
+#include "ui/workflow/workflow_columns.h"
+
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/paths.h"
+#include "foundation/settings_store.h"
+#include "foundation/text.h"
+#include "ui/widgets/controls.h"
+#include "ui/widgets/qt_text.h"
+
+namespace orvedo::ui {
+
+namespace {
+
+const Logger LOG("workflow");
+
+constexpr const char* ORDER_KEY = "ui.workflow.document_list.column_order";
+constexpr const char* HIDDEN_KEY = "ui.workflow.document_list.hidden_columns";
+
+ColumnDef sorted_by(ColumnDef column, const char* member)
+{
+    column.sort_accessor = [member](const Json& row) { return get(row, member); };
+    return column;
+}
+
+// Few documents have these, and the customer's name needs the room: whoever uses them shows them.
+const std::vector<std::string> HIDDEN_AT_FIRST
+    = {"link", "attachments", "xrxml", "zugpdf", "zugxml", "dunning", "series"};
+
+// What exists beside the document: a mark, or a dash.
+ColumnDef mark_column(const char* id, const char* label, int width, Tone tone = Tone::success)
+{
+    ColumnDef column{.id = id, .label = label, .width = width, .min_width = 48, .anchor = Anchor::center};
+    const auto sort_member = column.id + "_sort";
+    column.sort_accessor = [sort_member](const Json& row) { return get(row, sort_member); };
+    column.mark = [sort_member, tone](
+                      const Json& row) { return number_at(row, sort_member) > 0 ? tone : Tone::normal; };
+    return column;
+}
+
+std::vector<std::string> clean(const Json& names)
+{
+    std::vector<std::string> result;
+    if (names.is_array())
+        for (const Json& name : names)
+            if (auto text = trimmed(as_text(name)); !text.empty())
+                result.push_back(std::move(text));
+    return result;
+}
+
+}
+
+std::vector<ColumnDef> workflow_columns()
+{
+    ColumnDef status{
+        .id = "status", .label = "Status", .width = 104, .anchor = Anchor::center, .hideable = false};
+    status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_raw"))); };
+    return {
+        sorted_by({.id = "type", .label = "Typ", .width = 145, .hideable = false}, "doc_type"),
+        {.id = "number", .label = "Nummer", .width = 163, .hideable = false},
+        {.id = "customer", .label = "Kunde", .width = 150, .hideable = false, .stretch = true},
+        {.id = "date", .label = "Datum", .width = 96},
+        sorted_by({.id = "amount", .label = "Betrag", .width = 108, .anchor = Anchor::right}, "amount_raw"),
+        sorted_by(std::move(status), "status_raw"),
+        mark_column("link", "Link", 60),
+        mark_column("attachments", "Anhänge", 82),
+        mark_column("pdf", "PDF", 48),
+        mark_column("xrxml", "XR-XML", 72),
+        mark_column("zugpdf", "ZUG-PDF/A", 88),
+        mark_column("zugxml", "ZUG-XML", 80),
+        mark_column("dunning", "Mahn", 56, Tone::danger),
+        mark_column("series", "Serie", 60),
+    };
+}
+
+ColumnLayout load_workflow_columns()
+{
+    SettingsStore settings(get_config_path());
+    ColumnLayout layout{clean(settings.get_setting(ORDER_KEY)), clean(settings.get_setting(HIDDEN_KEY))};
+    if (layout == ColumnLayout())
+        layout.hidden_columns = HIDDEN_AT_FIRST;
+    return layout;
+}
+
+void save_workflow_columns(const ColumnLayout& layout)
+{
+    try {
+        SettingsStore(get_config_path())
+            .set_settings({{ORDER_KEY, layout.column_order}, {HIDDEN_KEY, layout.hidden_columns}});
+    } catch (const std::system_error& error) {
+        LOG.warning("Workflow: Spaltenlayout konnte nicht gespeichert werden: {}", error.what());
+    }
+}
+
+}

@@ -1,0 +1,147 @@
+#include "ui/workflow/workflow_rows.h"
+
+#include "foundation/time.h"
+#include "sales/doc_vocabulary.h"
+#include "sales/lifecycle.h"
+#include "sales/sales_repository.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <tuple>
+
+namespace orvedo::ui {
+
+namespace {
+
+using sales::ArchiveRow;
+using sales::DocumentType;
+
+constexpr const char* NOTHING = "—";
+// These have no entry among the editor's labels.
+constexpr std::pair<const char*, const char*> ANSWERS[] = {
+    {sales::DocumentStatus::CONFIRMED, "Bestätigt"},
+    {sales::DocumentStatus::ACCEPTED, "Angenommen"},
+    {sales::DocumentStatus::DECLINED, "Abgelehnt"},
+};
+constexpr int BLOCKED_SORTS_LAST = 99;
+
+// The usual list answers an unreadable database with no invoices: here that would look as if all were lost.
+std::vector<ArchiveRow> read_invoices(
+    const sales::SalesRepository& repository, const sales::ArchiveFilter& filter)
+{
+    if (repository.use_db())
+        if (auto rows = repository.list_invoices_for_archive_strict(filter); !rows.empty())
+            return rows;
+    return repository.list_invoices_for_archive(filter);
+}
+
+bool is_within(const ArchiveRow& row, const WorkflowFilter& filter)
+{
+    const auto date = parse_date(row.date);
+    const auto day = date ? to_iso(*date) : row.date.substr(0, 10);
+    return (filter.date_from.empty() || day >= filter.date_from)
+        && (filter.date_to.empty() || (!day.empty() && day <= filter.date_to))
+        && (!filter.amount_from || row.amount >= *filter.amount_from)
+        && (!filter.amount_to || row.amount <= *filter.amount_to);
+}
+
+auto last_change(const ArchiveRow& row)
+{
+    return std::tie(row.updated_at, row.created_at, row.date, row.number.empty() ? row.id : row.number);
+}
+
+int dunning_order(const ArchiveRow& document, const sales::DocumentMarks& marks)
+{
+    if (document.doc_type != DocumentType::INVOICE)
+        return -1;
+    return marks.dunning_blocked ? BLOCKED_SORTS_LAST : std::max(marks.dunning_stage, 0);
+}
+
+void add_mark(Json& row, const std::string& column, const char* mark, int count)
+{
+    row[column] = count > 0 ? mark : NOTHING;
+    row[column + "_sort"] = count;
+}
+
+void add_marks(Json& row, const ArchiveRow& document, const sales::DocumentMarks& marks)
+{
+    add_mark(row, "link", "🔗", marks.has_links);
+    add_mark(row, "attachments", "📎", marks.attachments);
+    if (marks.attachments > 0)
+        row["attachments"] = fmt::format("📎 {}", marks.attachments);
+    add_mark(row, "pdf", "✓", marks.files.pdf);
+    add_mark(row, "xrxml", "✓", marks.files.xml);
+    add_mark(row, "zugpdf", "✓", marks.files.zugferd_hybrid_pdf);
+    add_mark(row, "zugxml", "✓", marks.files.zugferd_xml);
+    add_mark(row, "series", "Ja", marks.has_series);
+    row["dunning"] = document.doc_type == DocumentType::INVOICE ? dunning_code(marks) : NOTHING;
+    row["dunning_sort"] = dunning_order(document, marks);
+}
+
+Json build_row(const ArchiveRow& document, const sales::DocumentMarks& marks)
+{
+    const auto status = sales::normalize_status(document.status);
+    Json row = {
+        {"id", document.id},
+        {"doc_type", document.doc_type},
+        {"type", sales::get_doc_type_label(document.doc_type)},
+        {"number", document.number.empty() ? document.id : document.number},
+        {"customer", document.customer.empty() ? "Unbekannt" : document.customer},
+        {"customer_number", document.customer_number},
+        {"date", document.date},
+        {"amount", fmt::format("{:.2f} {}", document.amount, document.currency)},
+        {"amount_raw", document.amount},
+        {"status", status_label(status)},
+        {"status_raw", status},
+    };
+    add_marks(row, document, marks);
+    return row;
+}
+
+}
+
+std::vector<ArchiveRow> read_documents(const sales::SalesRepository& repository, const WorkflowFilter& filter)
+{
+    std::vector<ArchiveRow> documents;
+    for (const char* type : {DocumentType::INVOICE, DocumentType::OFFER, DocumentType::OC}) {
+        if (!filter.doc_type.empty() && filter.doc_type != type)
+            continue;
+        auto rows = type == std::string_view(DocumentType::INVOICE)
+            ? read_invoices(repository, filter.archive)
+            : repository.list_documents(type, filter.archive);
+        std::ranges::move(rows, std::back_inserter(documents));
+    }
+    std::erase_if(documents, [&](const ArchiveRow& row) { return !is_within(row, filter); });
+    std::ranges::stable_sort(
+        documents, [](const ArchiveRow& a, const ArchiveRow& b) { return last_change(a) > last_change(b); });
+    return documents;
+}
+
+std::vector<Json> build_rows(const std::vector<ArchiveRow>& documents, const sales::DocumentMarksIndex& marks)
+{
+    static const sales::DocumentMarks NO_MARKS;
+    std::vector<Json> rows;
+    rows.reserve(documents.size());
+    for (const auto& document : documents) {
+        const auto found = marks.find({document.doc_type, document.id});
+        rows.push_back(build_row(document, found == marks.end() ? NO_MARKS : found->second));
+    }
+    return rows;
+}
+
+std::string status_label(const std::string& status)
+{
+    for (const auto& [code, label] : ANSWERS)
+        if (status == code)
+            return label;
+    return sales::get_status_label(status);
+}
+
+std::string dunning_code(const sales::DocumentMarks& marks)
+{
+    if (marks.dunning_blocked)
+        return "STOP";
+    return marks.dunning_stage > 0 ? fmt::format("D{}", std::min(marks.dunning_stage, 3)) : NOTHING;
+}
+
+}

@@ -1,0 +1,100 @@
+#include "ui/workflow/workflow_rows.h"
+
+#include "foundation/binding_context.h"
+#include "foundation/json_access.h"
+#include "sales/sales_repository.h"
+#include "support/app_data.h"
+
+#include <gmock/gmock.h>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+class WorkflowRows : public testing::Test {
+protected:
+    WorkflowRows() { publish_active_context({}); }
+
+    void save(const char* type, const char* number, const char* customer, const char* date, double gross)
+    {
+        Json document = {{"meta", {{"doc_type", type}, {"status", "DRAFT"}}},
+            {"doc", {{"document_number", number}, {"document_date", date}, {"status", "DRAFT"}}},
+            {"status", "DRAFT"}, {"buyer", {{"name", customer}}}, {"dates", {{"issue", date}}},
+            {"amounts", {{"total_gross", gross}}}};
+        repository_.save_document_snapshot(document);
+    }
+
+    std::vector<std::string> numbers(const WorkflowFilter& filter) const
+    {
+        std::vector<std::string> result;
+        for (const auto& document : read_documents(repository_, filter))
+            result.push_back(document.number);
+        return result;
+    }
+
+    test::TemporaryAppData data_;
+    sales::SalesRepository repository_;
+};
+
+}
+
+TEST_F(WorkflowRows, ListsEveryTypeWithTheLastChangeFirst)
+{
+    save("INVOICE", "RE-1", "Sandkamp", "2026-03-01", 119);
+    save("OFFER", "AN-1", "Lüttmoor", "2026-01-05", 50);
+    save("OC", "AB-1", "Sandkamp", "2026-02-01", 80);
+    EXPECT_THAT(numbers({}), ElementsAre("AB-1", "AN-1", "RE-1"));
+    save("INVOICE", "RE-1", "Sandkamp", "2026-03-01", 120);
+    EXPECT_THAT(numbers({}), ElementsAre("RE-1", "AB-1", "AN-1"));
+
+    EXPECT_THAT(numbers({.doc_type = "OFFER"}), ElementsAre("AN-1"));
+    EXPECT_THAT(numbers({.archive = {.search = "sandk"}}), ElementsAre("RE-1", "AB-1"));
+    EXPECT_THAT(numbers({.archive = {.status = {"FINAL"}}}), IsEmpty());
+    EXPECT_THAT(numbers({.date_from = "2026-02-01", .date_to = "2026-02-28"}), ElementsAre("AB-1"));
+    EXPECT_THAT(numbers({.amount_from = 80, .amount_to = 119.99}), ElementsAre("AB-1"));
+}
+
+TEST_F(WorkflowRows, MarkWhatExistsBesideEachDocument)
+{
+    for (const char* type : {"INVOICE", "OFFER", "OC"})
+        save(type, "7", "Sandkamp", "2026-03-01", 119);
+    const auto file = data_.scratch() / "a.pdf";
+    test::write_text(file, "%PDF-1.7\n%%EOF\n");
+    const auto offer = repository_.load_document("OFFER", "7");
+    ASSERT_TRUE(sales::register_artifact(text_at(*offer, "meta.snapshot_id"), "PDF", "OFFER", file).ok);
+    repository_.add_document_attachment("INVOICE", "7", file);
+    repository_.create_document_link({"OFFER", "7", "OC", "7"});
+
+    std::map<std::string, Json> rows;
+    for (const Json& row :
+        build_rows(read_documents(repository_, {}), sales::read_document_marks(repository_)))
+        rows[text_at(row, "doc_type")] = row;
+    struct {
+        const char* type;
+        const char* pdf;
+        const char* attachments;
+        const char* link;
+    } cases[] = {{"INVOICE", "—", "📎 1", "—"}, {"OFFER", "✓", "—", "🔗"}, {"OC", "—", "—", "🔗"}};
+    for (const auto& expected : cases) {
+        const Json& row = rows[expected.type];
+        EXPECT_EQ(text_at(row, "pdf"), expected.pdf) << expected.type;
+        EXPECT_EQ(text_at(row, "attachments"), expected.attachments) << expected.type;
+        EXPECT_EQ(text_at(row, "link"), expected.link) << expected.type;
+        EXPECT_EQ(text_at(row, "amount"), "119.00 EUR");
+        EXPECT_EQ(text_at(row, "status"), "Entwurf");
+    }
+}
+
+TEST(DunningCode, NamesTheStageUnlessTheCaseIsBlocked)
+{
+    struct {
+        int stage;
+        bool blocked;
+        const char* code;
+    } cases[] = {{0, false, "—"}, {1, false, "D1"}, {5, false, "D3"}, {2, true, "STOP"}};
+    for (const auto& [stage, blocked, code] : cases)
+        EXPECT_EQ(dunning_code({.dunning_stage = stage, .dunning_blocked = blocked}), code);
+}

@@ -1,0 +1,196 @@
+#include "ui/widgets/application.h"
+
+#include "foundation/json_access.h"
+#include "sales/sales_repository.h"
+#include "ui/shell/eula_store.h"
+#include "ui/shell/main_window.h"
+#include "ui/widgets/document_list_view.h"
+#include "ui/workflow/workflow_tab.h"
+
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTableView>
+#include <QTimer>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+using orvedo::ui::test::child;
+
+namespace {
+
+class OpenedDocuments final : public QWidget, public DocumentEditorAccess {
+public:
+    using QWidget::QWidget;
+
+    bool has_active_document() const override { return !opened.is_null(); }
+    bool has_unsaved_changes() const override { return unsaved; }
+    QString current_doc_type() const override { return "INVOICE"; }
+    QString current_doc_id() const override { return "RE-1"; }
+    QString current_doc_number() const override { return "RE-1"; }
+    void new_document(const QString&) override { }
+    bool open_snapshot(const Json& snapshot) override
+    {
+        opened = snapshot;
+        return true;
+    }
+    void save_document() override { }
+    void generate_pdf() override { }
+    void close_document() override { }
+    void add_position() override { }
+    void reload_default_texts() override { }
+    QString last_save_dir() const override { return {}; }
+
+    bool unsaved = false;
+    Json opened;
+};
+
+class Workflow : public ui::test::WidgetTest {
+protected:
+    Workflow()
+    {
+        mark_accepted();
+        save("INVOICE", "RE-1", "DRAFT");
+        save("OFFER", "AN-1", "FINAL");
+        window_.resize(1280, 720);
+        window_.show();
+        window_.select_tab("Workflow");
+        EXPECT_TRUE(shows(2));
+    }
+
+    void save(const char* type, const char* number, const char* status)
+    {
+        Json document = {{"meta", {{"doc_type", type}, {"status", status}}},
+            {"doc", {{"document_number", number}, {"status", status}}}, {"status", status},
+            {"buyer", {{"name", "Sandkamp"}}}};
+        repository().save_document_snapshot(document);
+    }
+
+    sales::SalesRepository& repository() { return *window_.repositories().sales_repo(); }
+    DocumentListView& list() { return *child<DocumentListView>(tab_, "documents"); }
+    bool shows(int count)
+    {
+        return QTest::qWaitFor([&] { return list().shown_count() == count; });
+    }
+    void select(const std::string& number)
+    {
+        ASSERT_TRUE(list().select_where([&](const Json& row) { return text_at(row, "id") == number; }));
+        QApplication::processEvents();
+    }
+    void press(const char* button) { child<QPushButton>(tab_, button)->click(); }
+    void choose_status(const char* status)
+    {
+        auto* statuses = child<QComboBox>(tab_, "status_menu");
+        statuses->setCurrentIndex(statuses->findData(status));
+        emit statuses->activated(statuses->currentIndex());
+    }
+    std::string stored_status(const char* type, const char* number)
+    {
+        const auto document = repository().load_document(type, number);
+        return document ? text_at(*document, "meta.status") : "";
+    }
+
+    // Answers the messages that come up, one after the other.
+    void answer(std::vector<std::pair<const char*, QString>> messages)
+    {
+        QTimer::singleShot(0, &window_, [this, messages]() mutable {
+            auto* message = QApplication::activeModalWidget();
+            if (!message) { // the one before is just closing
+                answer(messages);
+                return;
+            }
+            const auto [button, expected] = messages.front();
+            EXPECT_TRUE(child<QLabel>(*message, "message_text")->text().contains(expected))
+                << child<QLabel>(*message, "message_text")->text().toStdString();
+            messages.erase(messages.begin());
+            if (!messages.empty())
+                answer(messages);
+            child<QPushButton>(*message, button)->click();
+        });
+    }
+
+    App window_{{
+        {"Dokumenteditor", [](AppContext&, QWidget* parent) { return new OpenedDocuments(parent); }},
+        {"Workflow", [](AppContext& app, QWidget* parent) { return new WorkflowTab(app, parent); }},
+    }};
+    OpenedDocuments& editor_ = dynamic_cast<OpenedDocuments&>(*window_.document_editor());
+    QWidget& tab_ = *window_.tab_widget("Workflow");
+};
+
+}
+
+TEST_F(Workflow, FindsADraftAndOpensItInTheEditor)
+{
+    QTest::keyClicks(child<QLineEdit>(tab_, "filter_search"), "re-1");
+    ASSERT_TRUE(shows(1));
+    select("RE-1");
+    QTest::keyClick(child<QTableView>(list(), "rows"), Qt::Key_Return);
+    EXPECT_EQ(text_at(editor_.opened, "doc.document_number"), "RE-1");
+    EXPECT_TRUE(editor_.isVisible());
+}
+
+TEST_F(Workflow, ADocumentThatIsNoDraftIsATemplateOnly)
+{
+    select("AN-1");
+    EXPECT_FALSE(child<QPushButton>(tab_, "open_document")->isEnabled());
+    answer({{"message_ok", "Status 'FINAL' kann nicht bearbeitet werden"}});
+    QTest::keyClick(child<QTableView>(list(), "rows"), Qt::Key_Return);
+    EXPECT_TRUE(editor_.opened.is_null());
+
+    press("use_as_template");
+    EXPECT_EQ(text_at(editor_.opened, "meta.status"), "DRAFT");
+    EXPECT_EQ(text_at(editor_.opened, "doc.document_number"), "");
+}
+
+TEST_F(Workflow, AChangedStatusIsStoredAndTheDocumentStaysSelected)
+{
+    select("AN-1");
+    answer({{"message_ok", "FINAL → SENT"}});
+    choose_status("SENT");
+    EXPECT_EQ(stored_status("OFFER", "AN-1"), "SENT");
+    EXPECT_TRUE(QTest::qWaitFor([&] {
+        const auto rows = list().get_selected();
+        return !rows.empty() && text_at(rows[0], "status_raw") == "SENT";
+    }));
+}
+
+TEST_F(Workflow, RefusesAStatusThatTheDocumentCannotTake)
+{
+    auto& workflow = dynamic_cast<WorkflowAccess&>(tab_);
+    save("OFFER", "AN-1", "ARCHIVED");
+    answer({{"message_ok", "Transition nicht erlaubt"}}); // the list still shows it as final
+    EXPECT_FALSE(workflow.change_status_for_document("OFFER", "AN-1", "FINAL", "DRAFT"));
+    EXPECT_EQ(stored_status("OFFER", "AN-1"), "ARCHIVED");
+
+    select("RE-1");
+    editor_.unsaved = true;
+    answer({{"message_ok", "ungespeicherten Änderungen"}});
+    choose_status("FINAL");
+    EXPECT_EQ(stored_status("INVOICE", "RE-1"), "DRAFT");
+}
+
+TEST_F(Workflow, DeletesADraftAfterAQuestion)
+{
+    select("RE-1");
+    answer({{"message_cancel", "wirklich loeschen"}});
+    press("delete_document");
+    EXPECT_EQ(stored_status("INVOICE", "RE-1"), "DRAFT");
+    answer({{"message_ok", "wirklich loeschen"}, {"message_ok", "erfolgreich geloescht"}});
+    press("delete_document");
+    EXPECT_EQ(stored_status("INVOICE", "RE-1"), "");
+    EXPECT_TRUE(shows(1));
+}
+
+TEST_F(Workflow, ShowsTheInvoicesOfOneCustomerAndTheWayBack)
+{
+    auto& target = dynamic_cast<NavigationTarget&>(tab_);
+    target.apply_navigation_payload({{"action", "contacts_customer_invoices"}});
+    EXPECT_FALSE(QTest::qWaitFor([&] { return list().shown_count() != 2; }, 100));
+    target.apply_navigation_payload({{"action", "contacts_customer_invoices"}, {"customer_number", "K-1"}});
+    EXPECT_TRUE(shows(0));
+    target.apply_navigation_payload(
+        {{"filter_type", "Angebote"}, {"filter_status", "all"}, {"invoice_number", "AN-1"}});
+    EXPECT_TRUE(shows(1));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return list().get_selected().size() == 1; }));
+}
