@@ -1,6 +1,7 @@
 #include "database/change_journal.h"
 
 #include "database/rows.h"
+#include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 
@@ -16,7 +17,7 @@ void append_change_journal_entry(SQLite::Database& db, std::string_view domain, 
         "INSERT INTO change_journal (domain, entity_id, operation, changed_at_utc, changed_by)"
         " VALUES (?, ?, ?, ?, ?)",
         {to_lower(trimmed(domain)), trimmed(entity_id), to_upper(trimmed(operation)), utc_now_iso(),
-            user.empty() ? Json() : Json(user)});
+            text_or_null(user)});
 }
 
 long long change_journal_revision(SQLite::Database& db)

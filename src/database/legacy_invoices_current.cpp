@@ -25,11 +25,6 @@ Json date_or_null(std::optional<Date> date)
     return date ? Json(to_iso(*date)) : Json();
 }
 
-Json text_or_null(const std::string& text)
-{
-    return text.empty() ? Json() : Json(text);
-}
-
 LineItem line_item(const Json& line)
 {
     LineItem item;

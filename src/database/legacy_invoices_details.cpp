@@ -197,7 +197,7 @@ void LegacyInvoices::delete_attachment(long long attachment_id)
 
 void LegacyInvoices::set_delivery_date(const InvoiceRef& invoice, const std::string& date)
 {
-    update_invoice(invoice, {{"actual_delivery_date", date.empty() ? Json() : Json(date)}});
+    update_invoice(invoice, {{"actual_delivery_date", text_or_null(date)}});
 }
 
 void LegacyInvoices::set_delivery_location(const InvoiceRef& invoice, const Json& location)

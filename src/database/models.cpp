@@ -82,12 +82,8 @@ constexpr TextField<Supplier> SUPPLIER_FIELDS[] = {
     {"logo_path", &Supplier::logo_path},
 };
 
-Json text_or_null(const std::string& text)
-{
-    return text.empty() ? Json() : Json(text);
-}
-
-template <class Record, size_t N> Record from_json(const Json& json, const TextField<Record> (&fields)[N])
+template <class Record, size_t N>
+Record from_json(const Json& json, const TextField<Record> (&fields)[N])
 {
     if (get(json, "name").is_null())
         throw ValidationError("name is required");

@@ -3,6 +3,7 @@
 #include "foundation/json.h"
 
 #include <SQLiteCpp/SQLiteCpp.h>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -35,5 +36,28 @@ std::vector<std::string> column_names(SQLite::Database& db, std::string_view tab
 bool column_exists(SQLite::Database& db, std::string_view table, std::string_view column);
 // Adds those columns, records of `name` and `type`, that the table does not have yet.
 void add_lacking_columns(SQLite::Database& db, std::string_view table, const std::vector<Json>& columns);
+
+// All of the work is stored, or nothing when it throws. The write lock is taken at once, so that what the
+// work reads stays true until it writes.
+template <class Work>
+auto in_transaction(SQLite::Database& db, Work work)
+{
+    SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
+    if constexpr (std::is_void_v<decltype(work(db))>) {
+        work(db);
+        transaction.commit();
+    } else {
+        auto result = work(db);
+        transaction.commit();
+        return result;
+    }
+}
+
+// What a query for one record has found.
+template <class Record>
+std::optional<Record> first(std::vector<Record> records)
+{
+    return records.empty() ? std::nullopt : std::optional(std::move(records.front()));
+}
 
 }

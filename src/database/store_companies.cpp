@@ -25,11 +25,6 @@ std::vector<Supplier> read_suppliers(
     return suppliers;
 }
 
-std::optional<Supplier> first(std::vector<Supplier> suppliers)
-{
-    return suppliers.empty() ? std::nullopt : std::optional(std::move(suppliers.front()));
-}
-
 Json supplier_row(const Supplier& supplier)
 {
     auto row = columns_of(supplier, supplier_columns());

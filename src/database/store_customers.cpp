@@ -43,11 +43,6 @@ std::vector<Customer> read_customers(
     return customers;
 }
 
-std::optional<Customer> first(std::vector<Customer> customers)
-{
-    return customers.empty() ? std::nullopt : std::optional(std::move(customers.front()));
-}
-
 Json customer_row(const Customer& customer)
 {
     auto row = columns_of(customer, customer_fields());

@@ -34,7 +34,7 @@ Json file_name_of(const Json& source_filename)
 {
     const auto path = trimmed(as_text(source_filename));
     const auto name = trimmed(path.substr(path.find_last_of("/\\") + 1));
-    return name.empty() ? Json() : Json(name);
+    return text_or_null(name);
 }
 
 Json parsed_meta(const Json& event)

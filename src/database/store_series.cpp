@@ -48,17 +48,6 @@ std::optional<long long> integer_at(const Json& payload, const char* key)
     return number;
 }
 
-Json text_or_null(const Json& payload, const char* key)
-{
-    const auto text = trimmed_at(payload, key);
-    return text.empty() ? Json() : Json(text);
-}
-
-std::string text_or(std::string text, const std::string& fallback)
-{
-    return text.empty() ? fallback : text;
-}
-
 Json template_row(const Json& payload)
 {
     const auto start = text_or(trimmed_at(payload, "start_date"), to_iso(today()));
@@ -67,13 +56,13 @@ Json template_row(const Json& payload)
     const bool known_output
         = output == "all" || output == "pdf" || output == "zugferd" || output == "xrechnung";
     const auto max_runs = integer_at(payload, "max_runs");
-    return {{"source_snapshot_id", text_or_null(payload, "source_snapshot_id")},
-        {"source_doc_number", text_or_null(payload, "source_doc_number")},
-        {"template_label", text_or_null(payload, "template_label")},
+    return {{"source_snapshot_id", text_or_null(trimmed_at(payload, "source_snapshot_id"))},
+        {"source_doc_number", text_or_null(trimmed_at(payload, "source_doc_number"))},
+        {"template_label", text_or_null(trimmed_at(payload, "template_label"))},
         {"interval_unit", text_or(to_lower(trimmed_at(payload, "interval_unit")), "month")},
         {"interval_value", interval == 0 ? 1 : interval}, {"start_date", start},
         {"next_due_date", text_or(trimmed_at(payload, "next_due_date"), start)},
-        {"end_date", text_or_null(payload, "end_date")},
+        {"end_date", text_or_null(trimmed_at(payload, "end_date"))},
         {"lead_days", integer_at(payload, "lead_days").value_or(0)},
         {"max_runs", max_runs ? Json(*max_runs) : Json()},
         {"active", int(is_missing(payload, "active") || flag_at(payload, "active"))},
@@ -94,11 +83,6 @@ void refuse_second_draft(SQLite::Database& db, long long series_id, const std::s
         {series_id, period_key});
     if (!drafted.is_null())
         throw DuplicateSeriesPeriod(fmt::format("series_duplicate_period:{}:{}", series_id, period_key));
-}
-
-Json null_if_empty(const std::string& text)
-{
-    return text.empty() ? Json() : Json(text);
 }
 
 }
@@ -208,9 +192,9 @@ long long SQLiteStore::register_series_run(long long series_id, const SeriesRun&
             refuse_second_draft(db, series_id, period_key);
         const auto id = insert_row(db, "series_runs",
             {{"series_id", series_id}, {"run_date", run_date}, {"period_key", period_key}, {"status", status},
-                {"created_doc_type", null_if_empty(run.created_doc_type)},
-                {"created_doc_id", null_if_empty(run.created_doc_id)},
-                {"snapshot_id", null_if_empty(run.snapshot_id)}, {"message", null_if_empty(run.message)}});
+                {"created_doc_type", text_or_null(run.created_doc_type)},
+                {"created_doc_id", text_or_null(run.created_doc_id)},
+                {"snapshot_id", text_or_null(run.snapshot_id)}, {"message", text_or_null(run.message)}});
         if (!series.is_null() && (status == "created" || status == "skipped"))
             update_row(db, "series_templates",
                 {{"runs_done", as_int(series["runs_done"]) + 1},

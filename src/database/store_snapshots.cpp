@@ -52,7 +52,7 @@ std::string SQLiteStore::insert_snapshot(const Json& snapshot)
         "excluded.status,"
         " document_number = excluded.document_number, payload_json = excluded.payload_json, updated_at = "
         "excluded.updated_at, currency = NULL", // the list columns belong to the former version
-        {snapshot_id, doc_type.empty() ? Json() : Json(doc_type), doc_id, number.empty() ? doc_id : number,
+        {snapshot_id, text_or_null(doc_type), doc_id, number.empty() ? doc_id : number,
             status.empty() ? "DRAFT" : status, to_compact_json(snapshot)});
     return snapshot_id;
 }

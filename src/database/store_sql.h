@@ -2,28 +2,19 @@
 
 #include "database/rows.h"
 #include "database/store.h"
+#include "foundation/json_access.h"
 
-#include <SQLiteCpp/Transaction.h>
 #include <optional>
 
 // What the operations of the document store have in common.
 namespace orvedo::database {
 
-// Runs the work on a connection of its own; all of it is stored, or nothing when it throws. The write lock is
-// taken at once, so that what the work reads stays true until it writes.
+// The same on a connection of its own.
 template <class Work>
 auto in_transaction(const SQLiteStore& store, Work work)
 {
     auto db = store.conn();
-    SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
-    if constexpr (std::is_void_v<decltype(work(db))>) {
-        work(db);
-        transaction.commit();
-    } else {
-        auto result = work(db);
-        transaction.commit();
-        return result;
-    }
+    return in_transaction(db, std::move(work));
 }
 
 enum class Stamps { none, created_and_updated };
@@ -34,7 +25,7 @@ Json columns_of(const Record& record, std::span<const TextField<Record>> fields)
 {
     auto row = Json::object();
     for (const auto& field : fields)
-        row[field.name] = (record.*field.member).empty() ? Json() : Json(record.*field.member);
+        row[field.name] = text_or_null(record.*field.member);
     return row;
 }
 

@@ -98,6 +98,11 @@ int as_int(const Json& value, int fallback)
     return number > -2147483648.0 && number < 2147483648.0 ? static_cast<int>(number) : fallback;
 }
 
+Json text_or_null(const std::string& text)
+{
+    return text.empty() ? Json() : Json(text);
+}
+
 bool as_flag(const Json& value)
 {
     return !is_unset(value);

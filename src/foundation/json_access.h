@@ -26,6 +26,8 @@ std::string as_text(const Json& value, std::string_view fallback = {});
 // Numbers, booleans and texts that are numbers in the form "12.50"; everything else as the fallback.
 double as_number(const Json& value, double fallback = 0.0);
 int as_int(const Json& value, int fallback = 0);
+// The text as a value, null when it is empty.
+Json text_or_null(const std::string& text);
 // The truth value: everything that is set is true.
 bool as_flag(const Json& value);
 

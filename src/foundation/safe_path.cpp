@@ -33,6 +33,12 @@ std::string safe_segment(std::string_view text, std::string_view fallback)
     return from_code_points(std::u32string_view(result).substr(begin, end - begin + 1));
 }
 
+bool is_file(const std::filesystem::path& path)
+{
+    std::error_code ignored;
+    return std::filesystem::is_regular_file(path, ignored);
+}
+
 bool is_inside(const std::filesystem::path& path, const std::filesystem::path& folder)
 {
     const auto inner = resolved(path);

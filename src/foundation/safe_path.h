@@ -12,6 +12,8 @@ namespace orvedo {
 // underscores at both ends go; the fallback when nothing is left. A UUID stays as it is.
 std::string safe_segment(std::string_view text, std::string_view fallback = "unknown");
 
+// False also for what cannot be looked at.
+bool is_file(const std::filesystem::path& path);
 // True when the path, links resolved, is the folder or lies below it.
 bool is_inside(const std::filesystem::path& path, const std::filesystem::path& folder);
 

@@ -35,14 +35,15 @@ void mark_file(DocumentMarks& marks, const Json& row)
             marks.files.*flag = true;
 }
 
-// Written as the index on it is, which makes the join quick.
+// Written as the index on it is. The index serves only a comparison without a column's type, hence the plus
+// in the join; without it every file would search every document.
 constexpr const char* VERSION
     = "CASE WHEN json_valid(d.snapshot_json) THEN json_extract(d.snapshot_json, '$.meta.snapshot_id') END";
 
 std::string files_sql(const char* type, const char* table, const char* key)
 {
     return fmt::format("SELECT '{}' AS type, d.{} AS id, a.kind FROM artifacts a CROSS JOIN {} d"
-                       " WHERE d.deleted = 0 AND {} = a.snapshot_id",
+                       " WHERE d.deleted = 0 AND {} = +a.snapshot_id",
         type, key, table, VERSION);
 }
 

@@ -3,8 +3,6 @@
 #include "database/connection.h"
 #include "database/meta_lock.h"
 
-#include <SQLiteCpp/Transaction.h>
-
 namespace orvedo::shared_db {
 
 inline constexpr std::chrono::seconds DATABASE_WAIT(10);
@@ -21,15 +19,7 @@ auto change_under_meta_lock(const std::filesystem::path& db_path, Work work, Pat
 {
     const database::MetaLock lock(db_path, patience.meta_lock);
     auto db = database::open_connection(db_path, database::Access::write_shared, patience.database);
-    SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
-    if constexpr (std::is_void_v<decltype(work(db))>) {
-        work(db);
-        transaction.commit();
-    } else {
-        auto result = work(db);
-        transaction.commit();
-        return result;
-    }
+    return database::in_transaction(db, std::move(work));
 }
 
 }

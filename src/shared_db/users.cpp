@@ -37,11 +37,6 @@ std::vector<User> read_users(
     return users;
 }
 
-std::optional<User> first(std::vector<User> users)
-{
-    return users.empty() ? std::nullopt : std::optional(std::move(users.front()));
-}
-
 // What stands in the new row. Hashing takes a while: it is done before any lock is taken.
 struct NewUser {
     database::Values values;
@@ -104,12 +99,12 @@ std::vector<User> UserService::list_users() const
 
 std::optional<User> UserService::get_user(long long user_id) const
 {
-    return first(read_users(db_path_, "WHERE id = ?", {user_id}));
+    return database::first(read_users(db_path_, "WHERE id = ?", {user_id}));
 }
 
 std::optional<User> UserService::get_user_by_username(std::string_view username) const
 {
-    return first(read_users(db_path_, "WHERE username = ?", {normalize_username(username)}));
+    return database::first(read_users(db_path_, "WHERE username = ?", {normalize_username(username)}));
 }
 
 long long UserService::create_user(std::string_view username, std::string_view display_name,

@@ -21,12 +21,6 @@ namespace fs = std::filesystem;
 
 const Logger LOG("attachment_migration");
 
-bool is_file(const fs::path& path)
-{
-    std::error_code ignored;
-    return fs::is_regular_file(path, ignored);
-}
-
 std::string hash_of(const fs::path& path)
 {
     const auto hash = sha256_file(path);

@@ -37,12 +37,6 @@ void write_mark(SQLite::Database& db, const std::string& name, const std::string
     database::execute(db, "INSERT OR REPLACE INTO app_meta (key, value) VALUES (?, ?)", {name, value});
 }
 
-bool is_file(const fs::path& path)
-{
-    std::error_code ignored;
-    return fs::is_regular_file(path, ignored);
-}
-
 std::string conflict_text(const MergeResult& result)
 {
     auto text

@@ -168,11 +168,6 @@ std::vector<Entry> all_normalized(const std::vector<Entry>& entries)
     return result;
 }
 
-Json text_or_null(const std::string& text)
-{
-    return text.empty() ? Json() : Json(text);
-}
-
 // Writing one entry: the open row of the same record is updated, so that a commit meets each record once.
 
 void store(SQLite::Database& db, const std::string& checkout_id, const DirtyEntity& entity,
@@ -266,23 +261,18 @@ std::vector<Entry> read_open(const std::filesystem::path& path, const char* tabl
     return entries;
 }
 
-std::string or_else(const std::string& text, const char* fallback)
-{
-    return text.empty() ? fallback : text;
-}
-
 DirtyJournalStatus read_status(const std::filesystem::path& path, const std::string& checkout_id)
 {
     DirtyJournalStatus status;
     for (const auto& entity : read_open(path, "dirty_entities", checkout_id, entity_from)) {
         ++status.data_dirty_count;
-        ++status.by_domain[or_else(to_lower(entity.domain), "unknown")];
+        ++status.by_domain[text_or(to_lower(entity.domain), "unknown")];
         ++status.by_op[entity.op];
     }
     for (const auto& file : read_open(path, "dirty_files", checkout_id, file_from)) {
         ++status.dirty_files_count;
         ++status.by_op[file.op];
-        ++status.files_by_kind[or_else(file.kind, "file")];
+        ++status.files_by_kind[text_or(file.kind, "file")];
     }
     return status;
 }

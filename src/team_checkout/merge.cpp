@@ -16,6 +16,19 @@ namespace {
 // Rows of these are only ever added, and numbered where they arrive.
 constexpr std::string_view SEQUENCES[] = {"audit_events", "change_journal"};
 
+// Their unique keys come from the bank's statement: a row of the same key is the same row.
+constexpr std::string_view IMPORTED[] = {"bank_import_runs", "bank_transactions"};
+
+// People know these by their number: two records of one number are two records.
+constexpr std::string_view NUMBERED[]
+    = {"customers", "vendors", "snapshots", "invoices", "offers", "order_confirmations"};
+
+template <size_t COUNT>
+bool contains(const std::string_view (&tables)[COUNT], std::string_view table)
+{
+    return std::ranges::find(tables, table) != std::end(tables);
+}
+
 struct Noun {
     std::string_view table;
     const char* noun;
@@ -144,7 +157,7 @@ private:
         const auto& table = change.table;
         const auto& info = info_of(table);
         auto row = with_new_parents(table, change.after);
-        if (std::ranges::find(SEQUENCES, table) != std::end(SEQUENCES)) {
+        if (contains(SEQUENCES, table)) {
             row.erase(info.id_column);
             insert_row(table, row);
             return;
@@ -154,12 +167,18 @@ private:
             const auto theirs = has_null(key) ? Json() : find(table, key);
             if (theirs.is_null())
                 continue;
-            if (!differs(table, row, theirs, info.id_column))
+            if (contains(IMPORTED, table) || !differs(table, row, theirs, info.id_column))
                 return note_number(info, table, change, get(theirs, info.id_column));
-            if (!is_new_version(table, key))
+            const bool new_version = is_new_version(table, key);
+            if (contains(NUMBERED, table) && !new_version)
                 return refuse(table, row, "dort inzwischen unter derselben Nummer angelegt");
             if (!may_overwrite(table, theirs, "dort und hier geändert"))
                 return;
+            if (!new_version) {
+                row.erase(info.id_column);
+                write_columns(table, key, row);
+                return note_number(info, table, change, get(theirs, info.id_column));
+            }
             remove_row(table, key);
         }
         if (info.id_column.empty()) {

@@ -218,6 +218,11 @@ bool is_operation_stuck(
     return !platform::process_alive(pid);
 }
 
+Json succeeded(const char* status)
+{
+    return {{"ok", true}, {"status", status}, {"code", status}};
+}
+
 std::string classify_event_status(const Json& payload)
 {
     const auto status = to_lower(trimmed(first_text(payload, {"status", "code"})));

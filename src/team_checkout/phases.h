@@ -52,6 +52,8 @@ OperationState operation_state_from(std::string_view name);
 bool is_operation_stuck(const Json& state, const std::string& app_instance_id,
     std::chrono::system_clock::time_point now = std::chrono::system_clock::now());
 
+// What an action answers that has worked.
+Json succeeded(const char* status);
 // "success", "partial" or "failed"
 std::string classify_event_status(const Json& payload);
 std::string compose_transition_reason(const Json& payload);

@@ -5,15 +5,11 @@
 #include "platform/identity.h"
 #include "team_checkout/commit.h"
 #include "team_checkout/open_changes.h"
+#include "team_checkout/phases.h"
 
 namespace orvedo::team_checkout {
 
 namespace {
-
-Json succeeded(const char* status)
-{
-    return {{"ok", true}, {"status", status}, {"code", status}};
-}
 
 bool is_this_user(const Json& actor)
 {

@@ -22,11 +22,6 @@ Json failed(const std::string& code, const std::string& error)
     return {{"ok", false}, {"code", code}, {"error", error}};
 }
 
-Json succeeded(const char* status)
-{
-    return {{"ok", true}, {"status", status}, {"code", status}};
-}
-
 bool is_access_denied(const std::exception& error)
 {
     const auto* system = dynamic_cast<const std::system_error*>(&error);

@@ -13,9 +13,9 @@
 #include "foundation/time.h"
 #include "platform/file.h"
 
-#include <set>
 #include <fmt/format.h>
 #include <fstream>
+#include <set>
 #include <sqlite3.h>
 
 namespace orvedo::team_checkout {
@@ -192,8 +192,9 @@ WorkspacePreparation TeamCheckoutWorkspaceService::prepare_workspace() const
     fs::create_directories(paths_.artifacts);
     fs::create_directories(paths_.attachments);
     remove_database(fresh);
+    // Brought up to date before it is copied: the values that this gives older rows must be the same in both.
+    database::ensure_schema(team_db_path_, database::Journal::shared);
     WorkspacePreparation preparation{utc_now_iso(), copy_team_database(fresh)};
-    database::ensure_schema(fresh, database::Journal::shared);
     bring_files(fresh);
 
     // Between these steps there is no working copy, so that it never stands beside another one's original.

@@ -5,6 +5,8 @@
 #include "foundation/binding_context.h"
 #include "foundation/hash.h"
 
+#include <thread>
+
 namespace orvedo::team_checkout {
 
 namespace {
@@ -170,6 +172,52 @@ TEST_F(RoundTrip, CarriesRowsOfATableThatHasGrown)
     EXPECT_EQ(team.value_there("SELECT count(*) FROM suppliers"), 0);
 }
 
+// Both have fetched the same statement from the bank.
+TEST_F(RoundTrip, KnowsABookingThatOthersHaveImportedAsWell)
+{
+    team.there("INSERT INTO bank_profiles (profile_name) VALUES ('Standard')");
+    acquire();
+    const auto import = [](const char* file, const char* time) {
+        return std::vector<std::pair<const char*, database::Values>>{
+            {"INSERT INTO bank_import_runs (file_name, file_hash_sha256, import_time) VALUES (?, 'h', ?)",
+                {file, time}},
+            {"INSERT INTO bank_transactions (bank_profile_id, bank_import_run_id, tx_fingerprint, "
+             "booking_date,"
+             " amount) VALUES (1, (SELECT max(id) FROM bank_import_runs), 'f', '2026-01-02', 12.5)",
+                {}},
+        };
+    };
+    team.there("INSERT INTO bank_import_runs (file_name, file_hash_sha256) VALUES ('alt.csv', 'alt')");
+    for (const auto& [sql, values] : import("januar.csv", "2026-02-01 08:00:00"))
+        team.there(sql, values);
+    for (const auto& [sql, values] : import("umsatz.csv", "2026-02-01 09:00:00"))
+        team.here(sql, values);
+    team.here("INSERT INTO bank_tx_links (bank_transaction_id, target_type, target_id, mapped_amount)"
+              " VALUES (1, 'INVOICE', 'RE-1', 12.5)");
+    commit();
+    EXPECT_EQ(team.value_there("SELECT count(*) FROM bank_transactions"), 1);
+    EXPECT_EQ(team.value_there("SELECT count(*) FROM bank_import_runs"), 2);
+    EXPECT_EQ(team.value_there("SELECT t.tx_fingerprint FROM bank_tx_links l JOIN bank_transactions t"
+                               " ON t.id = l.bank_transaction_id"),
+        "f");
+}
+
+TEST_F(RoundTrip, ChangesRowsOfATableWithoutKey)
+{
+    team.there("DROP TABLE customers");
+    team.there("CREATE TABLE customers (customer_id TEXT, name TEXT)");
+    team.there("INSERT INTO customers VALUES ('K-1', 'Alt'), ('K-2', 'Berta')");
+    acquire();
+    std::this_thread::sleep_for(std::chrono::seconds(1)); // the older rows get the time as their own
+    database::SQLiteStore store(team.working_db());
+    store.upsert_customer({.customer_number = "K-1", .name = "Anna"});
+    store.upsert_customer({.customer_number = "K-3", .name = "Clara"});
+    commit();
+    EXPECT_EQ(
+        team.value_there("SELECT group_concat(name || id) FROM (SELECT * FROM customers ORDER BY name)"),
+        "Anna1,Berta2,Clara3");
+}
+
 TEST_F(RoundTrip, NeverOverwritesAnothersVersionUnasked)
 {
     team.there(SAVE_DOCUMENT, {"v1", "RE-1", "DRAFT", "{}"});
@@ -187,6 +235,17 @@ TEST_F(RoundTrip, NeverOverwritesAnothersVersionUnasked)
     EXPECT_EQ(team.value_there("SELECT snapshot_id FROM snapshots"), "hier");
     EXPECT_THAT(
         as_text(team.value_there("SELECT details_json FROM audit_events")), testing::HasSubstr("dort"));
+
+    // The same setting, and a dunning of the same invoice: one of them is enough.
+    team.there("INSERT INTO settings VALUES ('due_days', '14')");
+    team.here("INSERT INTO settings VALUES ('due_days', '30')");
+    team.there("INSERT INTO dunning_cases (invoice_id, stage) VALUES (9, 1), ('RE-1', 1)");
+    team.here("INSERT INTO dunning_cases (invoice_id, stage) VALUES ('RE-1', 2)");
+    EXPECT_EQ(checkout.commit_pending().code, "commit_conflict");
+    EXPECT_TRUE(checkout.retry_last_commit().ok);
+    EXPECT_EQ(team.value_there("SELECT value FROM settings WHERE key = 'due_days'"), "30");
+    EXPECT_EQ(
+        team.value_there("SELECT group_concat(invoice_id || ':' || stage) FROM dunning_cases"), "9:1,RE-1:2");
 
     // Two invoices of one number: neither may go.
     team.there(SAVE_DOCUMENT, {"b", "RE-2", "DRAFT", "{\"dort\":1}"});

@@ -113,8 +113,11 @@ void DocumentActions::add_position()
 
 void DocumentActions::make_pdf()
 {
-    if (auto* editor = app_.document_editor())
+    auto* editor = app_.document_editor();
+    if (editor && editor->has_active_document())
         editor->generate_pdf();
+    else
+        app_.notify("Kein Dokument geöffnet", Notice::warning);
 }
 
 Json create_empty_snapshot(const std::string& doc_type)

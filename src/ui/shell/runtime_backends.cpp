@@ -29,7 +29,7 @@ std::shared_ptr<const RuntimeMode> initial_mode()
     return std::make_shared<const RuntimeMode>(std::move(mode));
 }
 
-// Why a shared database takes no documents; the user reads it.
+// Why the database takes no documents; the user reads it.
 std::string storage_problem(const sales::SalesRepository& sales_repo)
 {
     if (sales_repo.use_db())
@@ -126,7 +126,7 @@ void RuntimeBackends::open_stores(const RuntimeDatabase& database)
         .auth = mode->auth,
         .checkout_journal = journal,
     });
-    const auto problem = mode->shared_db_enabled ? storage_problem(*sales_repo) : std::string();
+    const auto problem = storage_problem(*sales_repo);
     change([&](RuntimeMode& changed) { changed.repository_problem = problem; });
     {
         const std::lock_guard lock(mutex_);

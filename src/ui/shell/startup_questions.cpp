@@ -14,6 +14,19 @@ namespace orvedo::ui {
 
 namespace {
 
+// The window opens on a damaged database too, and looks as if there were no data.
+void tell_damaged_database(QWidget* window, const RuntimeBackends& backends)
+{
+    const auto mode = backends.mode();
+    if (current_operating_mode(*mode) == LOCAL_SINGLE && !mode->repository_problem.empty())
+        notify_error("Datenbank",
+            "Die Datenbank kann nicht gelesen werden. Ihre Dokumente und Stammdaten fehlen deshalb in der "
+            "Anzeige.\n\nDatei: "
+                + to_qt(backends.database().db_path) + "\nGrund: " + to_qt(mode->repository_problem)
+                + "\n\nBitte stellen Sie eine Datensicherung wieder her, bevor Sie weiterarbeiten.",
+            window);
+}
+
 bool accept_licence(QWidget* window)
 {
     if (!needs_acceptance())
@@ -44,6 +57,7 @@ bool ask_startup_questions(QWidget* window, ModeControl& mode, const std::string
                           "Datenbank.",
                     window);
         },
+        [&] { tell_damaged_database(window, mode.backends()); },
         [&] { mode.show_startup_block(window, open_folder); },
         [&] { mode.start_login(); },
         [&] { offer_shortcuts_once(window); },

@@ -24,6 +24,11 @@ bool changes_by_wheel(const QObject* object)
         || qobject_cast<const QTabBar*>(object);
 }
 
+bool has_placeholder(const QObject* object)
+{
+    return qobject_cast<const QLineEdit*>(object) || qobject_cast<const QPlainTextEdit*>(object);
+}
+
 // A style sheet makes placeholders half transparent when it polishes a field; this comes after it.
 void set_placeholder_color(QWidget* field)
 {
@@ -43,8 +48,7 @@ protected:
             event->ignore();
             return true;
         }
-        if (event->type() == QEvent::Show
-            && (qobject_cast<QLineEdit*>(watched) || qobject_cast<QPlainTextEdit*>(watched)))
+        if (event->type() == QEvent::Show && has_placeholder(watched))
             set_placeholder_color(static_cast<QWidget*>(watched));
         if (event->type() == QEvent::Show && applied_theme().is_dark())
             if (const auto* widget = qobject_cast<QWidget*>(watched); widget && widget->isWindow())
@@ -77,6 +81,10 @@ private:
 
 void install_widget_habits()
 {
+    // A theme read again polishes the fields on the screen once more.
+    for (auto* widget : QApplication::allWidgets())
+        if (widget->isVisible() && has_placeholder(widget))
+            set_placeholder_color(widget);
     static QObject* installed = nullptr;
     if (installed)
         return;

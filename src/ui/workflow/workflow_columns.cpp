@@ -30,7 +30,7 @@ const std::vector<std::string> HIDDEN_AT_FIRST
 // What exists beside the document: a mark, or a dash.
 ColumnDef mark_column(const char* id, const char* label, int width, Tone tone = Tone::success)
 {
-    ColumnDef column{.id = id, .label = label, .width = width, .min_width = 48, .anchor = Anchor::center};
+    ColumnDef column{.id = id, .label = label, .width = width, .min_width = 42, .anchor = Anchor::center};
     const auto sort_member = column.id + "_sort";
     column.sort_accessor = [sort_member](const Json& row) { return get(row, sort_member); };
     column.mark = [sort_member, tone](
@@ -56,15 +56,15 @@ std::vector<ColumnDef> workflow_columns()
         .id = "status", .label = "Status", .width = 104, .anchor = Anchor::center, .hideable = false};
     status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_raw"))); };
     return {
-        sorted_by({.id = "type", .label = "Typ", .width = 145, .hideable = false}, "doc_type"),
-        {.id = "number", .label = "Nummer", .width = 163, .hideable = false},
-        {.id = "customer", .label = "Kunde", .width = 150, .hideable = false, .stretch = true},
+        sorted_by({.id = "type", .label = "Typ", .width = 148, .hideable = false}, "doc_type"),
+        {.id = "number", .label = "Nummer", .width = 168, .hideable = false},
+        {.id = "customer", .label = "Kunde", .width = 140, .hideable = false, .stretch = true},
         {.id = "date", .label = "Datum", .width = 96},
         sorted_by({.id = "amount", .label = "Betrag", .width = 108, .anchor = Anchor::right}, "amount_raw"),
         sorted_by(std::move(status), "status_raw"),
         mark_column("link", "Link", 60),
         mark_column("attachments", "Anhänge", 82),
-        mark_column("pdf", "PDF", 48),
+        mark_column("pdf", "PDF", 42),
         mark_column("xrxml", "XR-XML", 72),
         mark_column("zugpdf", "ZUG-PDF/A", 88),
         mark_column("zugxml", "ZUG-XML", 80),

@@ -315,16 +315,29 @@ void WorkflowTab::choose_status(const QString& target)
         return;
     const auto type = to_qt(text_at(selected_, "doc_type"));
     const auto id = to_qt(text_at(selected_, "id"));
-    const auto* editor = app_.document_editor();
-    if (editor && editor->has_unsaved_changes() && editor->current_doc_type() == type
-        && editor->current_doc_id() == id)
+    auto* editor = app_.document_editor();
+    const bool is_open = editor && editor->has_active_document() && editor->current_doc_type() == type
+        && editor->current_doc_id() == id;
+    if (is_open && editor->has_unsaved_changes())
         notify_warning("Status",
             "Das Dokument ist mit ungespeicherten Änderungen im Dokumenteditor geöffnet.\n\n"
             "Bitte speichern Sie es dort zuerst.",
             this);
-    else if (change_status_for_document(type, id, status_->itemData(0).toString(), target))
+    else if (change_status_for_document(type, id, status_->itemData(0).toString(), target)) {
+        // Its next save would bring the former status back.
+        if (is_open)
+            reopen(*editor);
         return;
+    }
     refresh_statuses();
+}
+
+void WorkflowTab::reopen(DocumentEditorAccess& editor)
+{
+    const auto stored = app_.repositories().sales_repo()->load_document(
+        from_qt(editor.current_doc_type()), from_qt(editor.current_doc_id()));
+    if (stored)
+        editor.open_snapshot(*stored);
 }
 
 bool WorkflowTab::change_status_for_document(

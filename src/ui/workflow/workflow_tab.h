@@ -60,6 +60,7 @@ private:
     void refresh_commands();
     void refresh_statuses();
     void choose_status(const QString& target);
+    void reopen(DocumentEditorAccess& editor);
     void show_menu(const QPoint& position);
 
     AppContext& app_;

@@ -152,6 +152,22 @@ TEST_F(MainWindow, TabsEndBeforeTheServicesTheyUse)
     EXPECT_TRUE(TidyTab::found_services);
 }
 
+TEST_F(MainWindow, ADamagedDatabaseIsNotTakenForAnEmptyOne)
+{
+    orvedo::test::write_text(data_.root() / "data/sqlite/orvedo.db", std::string(8192, 'x'));
+    QString told;
+    QTimer reader;
+    QObject::connect(&reader, &QTimer::timeout, [&told] {
+        if (const auto* message = QApplication::activeModalWidget()) {
+            told = child<QLabel>(*message, "message_text")->text();
+            child<QPushButton>(*message, "message_ok")->click();
+        }
+    });
+    reader.start(20);
+    open();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("orvedo.db"); }));
+}
+
 TEST_F(MainWindow, SaysWhyADocumentDoesNotOpen)
 {
     open();
@@ -251,6 +267,7 @@ TEST_F(MainWindow, KeysBelongToTheFieldThatIsTypedIn)
     button->show();
     window_->activateWindow();
     ASSERT_TRUE(QTest::qWaitForWindowActive(window_.get()));
+    editor().type = "INVOICE";
     field->setFocus();
     QTest::keyClick(field, Qt::Key_P, Qt::ControlModifier);
     EXPECT_EQ(editor().pdfs, 0);

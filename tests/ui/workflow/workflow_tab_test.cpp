@@ -162,12 +162,21 @@ TEST_F(Workflow, RefusesAStatusThatTheDocumentCannotTake)
     answer({{"message_ok", "Transition nicht erlaubt"}}); // the list still shows it as final
     EXPECT_FALSE(workflow.change_status_for_document("OFFER", "AN-1", "FINAL", "DRAFT"));
     EXPECT_EQ(stored_status("OFFER", "AN-1"), "ARCHIVED");
+}
 
+TEST_F(Workflow, ADocumentThatIsOpenInTheEditorKeepsUpWithItsStatus)
+{
     select("RE-1");
+    press("open_document");
     editor_.unsaved = true;
     answer({{"message_ok", "ungespeicherten Änderungen"}});
     choose_status("FINAL");
     EXPECT_EQ(stored_status("INVOICE", "RE-1"), "DRAFT");
+
+    editor_.unsaved = false;
+    answer({{"message_ok", "DRAFT → FINAL"}});
+    choose_status("FINAL");
+    EXPECT_EQ(text_at(editor_.opened, "meta.status"), "FINAL");
 }
 
 TEST_F(Workflow, DeletesADraftAfterAQuestion)
