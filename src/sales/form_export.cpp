@@ -10,6 +10,7 @@
 #include "sales/lifecycle.h"
 #include "sales/prepayments.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 
 namespace orvedo::sales {
@@ -82,6 +83,20 @@ void add_type_block(Json& data, const EditorForm& form, const std::string& doc_t
         data["oc"]["customer_order_reference"] = trimmed(form.po_ref);
         data["oc"]["offer_number"] = trimmed(form.source_offer);
     }
+}
+
+// A row that was added and never filled in is no position of the document.
+std::vector<PositionRow> rows_with_content(std::vector<PositionRow> rows)
+{
+    const auto is_blank = [](const PositionRow& row) {
+        PositionRow blank;
+        blank.tax_rate = row.tax_rate; // a small business has one in every row
+        blank.vat_category = row.vat_category;
+        return row == blank;
+    };
+    if (!std::ranges::all_of(rows, is_blank))
+        std::erase_if(rows, is_blank);
+    return rows;
 }
 
 void add_attachments(Json& data, const EditorForm& form)
@@ -158,7 +173,7 @@ Json export_document_data(const EditorForm& given, const PartyForms& parties)
     auto& prepayments = data["prepayments"] = Json::array();
     for (const auto& row : form.prepay_rows)
         prepayments.push_back(prepayment_entry(row, form));
-    data["lines"] = document_lines(form.positions);
+    data["lines"] = document_lines(rows_with_content(form.positions));
     data["paths"] = {{"logo", trimmed(form.logo_path)}, {"outputdir", trimmed(form.save_path)}};
     add_attachments(data, form);
     data["excel_spec"] = {{"has_spec", form.has_excel_spec}, {"path", form.excel_spec_path}};

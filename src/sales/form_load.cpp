@@ -105,8 +105,6 @@ void load_payment_and_delivery(EditorForm& form, const Json& snapshot)
 void load_paths(EditorForm& form, const Json& snapshot, const EditorForm& before)
 {
     form.logo_path = first_trimmed(snapshot, {"paths.logo", "settings.paths.logo", "settings.logo_path"});
-    if (form.logo_path.empty())
-        form.logo_path = before.logo_path;
     form.save_path = first_trimmed(snapshot,
         {"paths.outputdir", "paths.save_path", "settings.paths.output_dir", "settings.paths.save_path",
             "settings.default_save_dir", "settings.save_path"});
@@ -229,6 +227,16 @@ void load_parties(PartyForms& parties, const Json& snapshot)
     parties.active_company_profile_label = parties.seller_profile;
 }
 
+// A document that names no logo shows that of its company, never that of the company shown before.
+void keep_logo_of_same_company(FormLoad& load, const EditorForm& before, const PartyForms& parties_before)
+{
+    const bool is_same = trimmed(load.parties.company.name) == trimmed(parties_before.company.name);
+    if (!is_same)
+        load.parties.company.logo_path.clear();
+    else if (load.form.logo_path.empty())
+        load.form.logo_path = before.logo_path;
+}
+
 }
 
 FormLoad load_form(const Json& snapshot, const EditorForm& before, const PartyForms& parties_before)
@@ -256,6 +264,7 @@ FormLoad load_form(const Json& snapshot, const EditorForm& before, const PartyFo
         form.prepay_rows = restore_prepayments(get(snapshot, "prepayments"), form.currency);
         load_attachments(form, snapshot);
         load_parties(load.parties, snapshot);
+        keep_logo_of_same_company(load, before, parties_before);
     } catch (const std::exception& error) {
         LOG.error("Dokument kann nicht geladen werden: {}", error.what());
         return {before, parties_before, false,

@@ -15,8 +15,8 @@ struct FormLoad {
     bool ok() const { return error.empty(); }
 };
 
-// Fields that the snapshot does not know come out empty; output folder, logo and parties without a block are
-// taken from `before`.
+// Fields that the snapshot does not know come out empty; output folder, parties without a block and the
+// logo of the same company are taken from `before`.
 FormLoad load_form(
     const Json& snapshot, const EditorForm& before = {}, const PartyForms& parties_before = {});
 

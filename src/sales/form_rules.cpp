@@ -140,6 +140,13 @@ std::filesystem::path resolve_default_export_dir(std::initializer_list<std::stri
     return platform::home_folder() / "Downloads";
 }
 
+void drop_buyer_reference(EditorForm& form, const BuyerForm& buyer)
+{
+    const auto reference = trimmed(form.buyer_ref);
+    if (reference == trimmed(buyer.endpoint_id) || reference == trimmed(buyer.global_id))
+        form.buyer_ref.clear();
+}
+
 void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer, bool b2g)
 {
     fill(form.buyer_ref, {b2g ? buyer.global_id : buyer.endpoint_id});

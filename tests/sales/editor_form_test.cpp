@@ -234,6 +234,21 @@ TEST(FormLoad, DamagedDocumentChangesNothing)
     }
 }
 
+TEST(FormLoad, ShowsNoOtherCompanysLogo)
+{
+    EditorForm before;
+    before.logo_path = "assets/logos/Nord.png";
+    PartyForms parties;
+    parties.company.name = "Nord GmbH";
+    parties.company.logo_path = before.logo_path;
+    for (const auto& [name, logo] :
+        {std::pair("Nord GmbH", "assets/logos/Nord.png"), std::pair("Süd GmbH", "")}) {
+        const auto load = load_form({{"seller", {{"name", name}}}}, before, parties);
+        EXPECT_EQ(load.form.logo_path, logo);
+        EXPECT_EQ(load.parties.company.logo_path, logo);
+    }
+}
+
 TEST(FormPresets, FileDecidesByItsOwnType)
 {
     EditorForm form;

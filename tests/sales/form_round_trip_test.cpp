@@ -256,6 +256,15 @@ TEST_F(FormRoundTrip, OfferKeepsItsValidityAndNothingOfAnInvoice)
     EXPECT_EQ(load_form(offer).form.service_date, form.service_date);
 }
 
+TEST_F(FormRoundTrip, RowsNeverFilledInAreNoPositions)
+{
+    auto form = filled_form();
+    const auto positions = form.positions;
+    form.positions.insert(form.positions.begin(), PositionRow());
+    form.positions.emplace_back();
+    EXPECT_EQ(load_form(saved(form, filled_parties())).form.positions, positions);
+}
+
 TEST_F(FormRoundTrip, FailedSourceGivesNoSnapshot)
 {
     const EditorForm form;

@@ -28,7 +28,7 @@ namespace {
 
 constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr int LEFT_COLUMN_WIDTH = 400;
-constexpr int WIDE = 1180; // from here on data and texts stand beside the positions
+constexpr int WIDE = 1270; // from here on the positions have room for all their columns beside the data
 constexpr int SCROLL_BAR_WIDTH = 12;
 
 }

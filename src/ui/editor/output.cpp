@@ -4,6 +4,7 @@
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "foundation/time.h"
 #include "pdf/pdf_bridge.h"
 #include "sales/artifact_store.h"
 #include "sales/lifecycle.h"
@@ -115,10 +116,18 @@ bool confirm_missing_rates(DocumentEditor& editor)
             &editor);
 }
 
+// The paper names today where the document has no date. A later print must not name another day.
+void complete_date(DocumentEditor& editor)
+{
+    if (trimmed(editor.form().doc_date).empty())
+        editor.change_form([](sales::EditorForm& form) { form.doc_date = to_iso(today()); });
+}
+
 void write_pdf(DocumentEditor& editor)
 {
     if (!confirm_missing_rates(editor))
         return;
+    complete_date(editor);
     const auto save = offer_save_for_output(editor);
     if (save == SaveForOutput::cancel)
         return;
@@ -169,9 +178,8 @@ void hand_over(DocumentEditor& editor, EInvoiceForm form, EInvoiceAccess& forms)
 
 void create_pdf(DocumentEditor& editor)
 {
-    if (!editor.has_active_document())
+    if (!editor.has_active_document() || !take_in_fields(editor))
         return;
-    editor.finish_typing();
     try {
         write_pdf(editor);
     } catch (const std::exception& error) {
@@ -182,7 +190,8 @@ void create_pdf(DocumentEditor& editor)
 
 void transfer_to_xrechnung(DocumentEditor& editor)
 {
-    editor.finish_typing();
+    if (!take_in_fields(editor))
+        return;
     if (!sales::has_described_position(editor.form().positions)) {
         notify_warning("Hinweis",
             "Es wurden keine Positionen gefunden.\n\nFür die Übertragung zu XRechnung ist mindestens eine "
@@ -205,7 +214,8 @@ void transfer_to_xrechnung(DocumentEditor& editor)
 
 void transfer_to_zugferd(DocumentEditor& editor)
 {
-    editor.finish_typing();
+    if (!take_in_fields(editor))
+        return;
     if (editor.form().current_doc_type != sales::DocumentType::INVOICE) {
         notify_warning(
             "Nicht verfügbar", "ZUGFeRD Hybrid-PDF kann nur für Rechnungen erzeugt werden.", &editor);

@@ -33,8 +33,10 @@ void select_customer(DocumentEditor& editor, const QString& name)
     auto* tab = party_tab(editor);
     if (!tab)
         return;
+    const auto before = editor.parties().buyer;
     tab->select_customer(name == NO_CUSTOMER ? QString() : name.trimmed());
-    editor.change_form([buyer = editor.parties().buyer](sales::EditorForm& form) {
+    editor.change_form([&before, buyer = editor.parties().buyer](sales::EditorForm& form) {
+        sales::drop_buyer_reference(form, before);
         sales::take_over_buyer_reference(form, buyer, false);
     });
 }

@@ -3,9 +3,11 @@
 #include "foundation/legacy_core.h"
 #include "foundation/log.h"
 #include "sales/form_presets.h"
+#include "sales/form_rules.h"
 #include "sales/lifecycle.h"
 #include "sales/preset_files.h"
 #include "ui/editor/document_editor.h"
+#include "ui/editor/party_sync.h"
 #include "ui/widgets/notifications.h"
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/save_as_dialogs.h"
@@ -50,6 +52,19 @@ std::optional<Json> read(const sales::PresetFolder& folder, const QString& name,
     else
         notify_error("Fehler", "Preset konnte nicht geladen werden:\n" + to_qt(file.error), parent);
     return {};
+}
+
+// Only a name and a flag of the company stand in a preset: the company itself is chosen with it. One that is
+// no longer there leaves the present company as it is.
+void take_company(DocumentEditor& editor, sales::PartyForms& parties)
+{
+    const auto wanted = to_qt(parties.seller_profile);
+    if (wanted != to_qt(editor.parties().seller_profile) && company_names(editor).contains(wanted))
+        select_company(editor, wanted);
+    auto chosen = editor.parties();
+    chosen.buyer = std::move(parties.buyer);
+    chosen.selected_customer = std::move(parties.selected_customer);
+    parties = std::move(chosen);
 }
 
 struct PresetQuestion {
@@ -101,6 +116,10 @@ void load_preset(DocumentEditor& editor, const QString& name)
         notify_error("Fehler", QString("Preset konnte nicht geladen werden:\n") + error.what(), &editor);
         return;
     }
+    take_company(editor, parties);
+    if (form.logo_path.empty())
+        form.logo_path = parties.company.logo_path;
+    sales::sync_payment_from_company(form, parties.company);
     editor.set_parties(parties);
     editor.change_form([&](sales::EditorForm& changed) { changed = std::move(form); });
     editor.app().notify("Preset '" + name + "' wurde geladen.", Notice::ok);

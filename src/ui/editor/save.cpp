@@ -10,6 +10,7 @@
 #include "ui/editor/document_editor.h"
 #include "ui/editor/document_number.h"
 #include "ui/widgets/notifications.h"
+#include "ui/widgets/positions_table.h"
 #include "ui/widgets/qt_text.h"
 
 #include <QInputDialog>
@@ -23,19 +24,6 @@ namespace {
 using sales::SalesRepository;
 
 const Logger LOG("document_editor");
-
-// The build reads whatever stands in the fields: what it cannot read would be missing on the document.
-bool has_readable_fields(DocumentEditor& editor)
-{
-    const auto problems = sales::unreadable_fields(editor.form());
-    if (problems.empty())
-        return true;
-    QStringList messages;
-    for (const auto& problem : problems)
-        messages << to_qt(problem.message);
-    notify_warning("Eingaben prüfen", "Bitte zuerst berichtigen:\n\n" + messages.join("\n"), &editor);
-    return false;
-}
 
 std::string ask_for_generated_number(DocumentEditor& editor)
 {
@@ -139,8 +127,7 @@ bool store(DocumentEditor& editor, SalesRepository& repository)
         notify_error("Fehler", "SnapshotService nicht verfügbar – Speichern nicht möglich.", &editor);
         return false;
     }
-    editor.finish_typing();
-    if (!has_readable_fields(editor))
+    if (!take_in_fields(editor))
         return false;
     const auto doc_type = editor.form().current_doc_type;
     auto build = snapshots->build_snapshot_from_ui(doc_type);
@@ -171,6 +158,20 @@ bool store(DocumentEditor& editor, SalesRepository& repository)
     return true;
 }
 
+}
+
+bool take_in_fields(DocumentEditor& editor)
+{
+    editor.finish_typing();
+    QStringList messages;
+    for (const auto& problem : sales::unreadable_fields(editor.form()))
+        messages << to_qt(problem.message);
+    if (const auto* positions = editor.findChild<PositionsTable*>())
+        messages << positions->unreadable_numbers();
+    if (messages.isEmpty())
+        return true;
+    notify_warning("Eingaben prüfen", "Bitte zuerst berichtigen:\n\n" + messages.join("\n"), &editor);
+    return false;
 }
 
 bool store_document(DocumentEditor& editor, SalesRepository& repository)

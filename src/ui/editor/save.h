@@ -8,6 +8,10 @@ namespace orvedo::ui {
 
 class DocumentEditor;
 
+// Before anything is made of the form: takes in the field that is still being typed in. False when some text
+// cannot be read, which would be missing or 0 on the document; the user has been told.
+bool take_in_fields(DocumentEditor& editor);
+
 // The user's save: asks whether writing is allowed and tells of every failure. True when the document is
 // stored.
 bool save_open_document(DocumentEditor& editor);

@@ -235,4 +235,9 @@ void set_invalid(QWidget* field, bool invalid)
     set_style_property(field, "invalid", invalid);
 }
 
+bool is_invalid(const QWidget* field)
+{
+    return field->property("invalid").toBool();
+}
+
 }

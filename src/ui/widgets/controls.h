@@ -112,6 +112,7 @@ QFrame* make_line();
 
 // Marks a field as wrong, or takes the mark away.
 void set_invalid(QWidget* field, bool invalid);
+bool is_invalid(const QWidget* field);
 
 // Gives the widget its object name in passing: `auto* number = named(new QLineEdit, "number")`.
 template <class Widget>

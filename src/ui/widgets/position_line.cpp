@@ -8,6 +8,7 @@
 #include "ui/widgets/qt_text.h"
 #include "ui/widgets/slots.h"
 
+#include <QAbstractItemView>
 #include <QComboBox>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -20,13 +21,14 @@ namespace orvedo::ui {
 namespace {
 
 constexpr int FIELD_HEIGHT = 28;
+constexpr int LIST_MARGIN = 32; // scroll bar and border
 
 enum Column { COL_POS, COL_DESC, COL_QTY, COL_UNIT, COL_PRICE, COL_TAX, COL_TOTAL, COL_ACTION };
 
 constexpr struct {
     int width;
     int stretch;
-} COLUMNS[POSITION_COLUMNS] = {{34, 0}, {200, 5}, {80, 0}, {70, 0}, {100, 1}, {62, 0}, {100, 1}, {80, 0}};
+} COLUMNS[POSITION_COLUMNS] = {{34, 0}, {180, 5}, {80, 0}, {96, 0}, {100, 1}, {62, 0}, {100, 1}, {80, 0}};
 
 constexpr const char* TAX_RATES[] = {"", "0", "7", "19"};
 
@@ -49,6 +51,18 @@ QString tax_text(const std::optional<double>& rate)
 {
     return rate ? QString::number(static_cast<long long>(*rate)) : QString();
 }
+
+// Its list is as wide as the entries, which the narrow field would cut.
+class NarrowList final : public QComboBox {
+public:
+    using QComboBox::QComboBox;
+
+    void showPopup() override
+    {
+        view()->setMinimumWidth(view()->sizeHintForColumn(0) + LIST_MARGIN);
+        QComboBox::showPopup();
+    }
+};
 
 QPushButton* make_small_button(const char* name, const char* symbol, const char* description, QWidget* parent)
 {
@@ -111,7 +125,7 @@ void PositionLine::build_fields()
     price_ = make_number_field("unit_price", "Einzelpreis", row_.unit_price);
     price_->setText(price_text(row_.unit_price));
 
-    unit_ = named(new QComboBox(this), "unit");
+    unit_ = named(new NarrowList(this), "unit");
     unit_->setAccessibleName(QStringLiteral("Einheit"));
     for (const char* unit : sales::UNIT_VALUES)
         unit_->addItem(QString::fromUtf8(unit));

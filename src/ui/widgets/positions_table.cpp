@@ -11,6 +11,7 @@
 
 #include <QApplication>
 #include <QBoxLayout>
+#include <QLineEdit>
 #include <QMenu>
 #include <QResizeEvent>
 #include <QScrollArea>
@@ -124,6 +125,7 @@ public:
         if (entries_[index]->line)
             entries_[index]->line->refresh_details();
     }
+    const PositionLine* line(int index) const { return entries_[index]->line; }
     bool has_focus(int index) const { return index == index_of(QApplication::focusWidget()); }
     void focus(int index)
     {
@@ -421,6 +423,19 @@ std::vector<PositionRow> PositionsTable::get_data() const
         trim_details(data.back());
     }
     return data;
+}
+
+QStringList PositionsTable::unreadable_numbers() const
+{
+    QStringList problems;
+    for (int i = 0; i < rows_->count(); ++i) {
+        const auto* line = rows_->line(i); // nobody has typed in a row without one
+        for (const auto* field : line ? line->findChildren<QLineEdit*>() : QList<QLineEdit*>())
+            if (is_invalid(field))
+                problems << QStringLiteral("Position %1, %2: „%3“ ist keine Zahl.")
+                                .arg(QString::number(i + 1), field->accessibleName(), field->text());
+    }
+    return problems;
 }
 
 void PositionsTable::set_data(std::vector<PositionRow> positions)

@@ -3,6 +3,7 @@
 #include "sales/position_row.h"
 #include "ui/widgets/adjustment_items.h"
 
+#include <QStringList>
 #include <QWidget>
 #include <functional>
 #include <optional>
@@ -23,6 +24,8 @@ enum class Severity { error, warning, info, neutral };
 
 // The positions of an invoice, offer or order confirmation: one line each, with details on demand.
 class PositionsTable final : public QWidget {
+    Q_OBJECT
+
 public:
     explicit PositionsTable(QWidget* parent = nullptr, bool compact = true);
     ~PositionsTable() override;
@@ -51,6 +54,8 @@ public:
     // What the user has typed so far, open detail lines included. `sales/position_row.h` makes document lines
     // and totals of it.
     std::vector<sales::PositionRow> get_data() const;
+    // Quantities and prices that are no numbers and count 0 in the data, as messages for the user.
+    QStringList unreadable_numbers() const;
     // An empty list leaves one empty row.
     void set_data(std::vector<sales::PositionRow> positions);
     bool update_line_allowances_charges(int line_index, const Json& allowances, const Json& charges);

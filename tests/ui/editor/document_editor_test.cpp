@@ -2,11 +2,14 @@
 #include "ui/widgets/application.h"
 
 #include "database/schema_gate.h"
+#include "foundation/legacy_core.h"
 #include "foundation/time.h"
+#include "sales/preset_files.h"
 #include "sales/sales_repository.h"
 #include "sales/snapshot_builder.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/output.h"
+#include "ui/editor/presets.h"
 #include "ui/widgets/qt_text.h"
 
 #include <QAbstractButton>
@@ -42,9 +45,13 @@ public:
     {
         forms.selected_customer = forms.buyer.name = from_qt(name);
         forms.buyer.global_id = "";
-        forms.buyer.endpoint_id = "rechnung@kunde.example";
+        forms.buyer.endpoint_id = "rechnung@" + forms.buyer.name;
     }
-    void select_company(const QString&) override { }
+    void select_company(const QString& name) override
+    {
+        forms.company = {};
+        forms.company.name = forms.seller_profile = from_qt(name);
+    }
     void load_company_preset(const QString&) override { }
     void reload_company() override { ++reloads; }
     void show_company_form() override { }
@@ -289,6 +296,32 @@ TEST_F(DocumentEditorTest, AnUnreadableAmountStopsTheSave)
     EXPECT_FALSE(repository_->document_exists("INVOICE", "RE-1"));
 }
 
+TEST_F(DocumentEditorTest, AnUnreadablePriceComesOnNoDocument)
+{
+    start_invoice("RE-1");
+    auto* price = editor_.findChildren<QLineEdit*>("unit_price").last(); // the line before goes later
+    price->selectAll();
+    QTest::keyClicks(price, "12,5o");
+    for (const auto& make : {std::function<void()>([&] { EXPECT_FALSE(editor_.save(*repository_)); }),
+             std::function<void()>([&] { editor_.generate_pdf(); })}) {
+        messages_.clear();
+        answer({"message_ok"});
+        make();
+        EXPECT_TRUE(messages_.join("").contains("Position 1, Einzelpreis: „12,5o“"))
+            << messages_.join("").toStdString();
+    }
+    EXPECT_FALSE(repository_->document_exists("INVOICE", "RE-1"));
+}
+
+TEST_F(DocumentEditorTest, APdfLeavesItsDateInTheDocument)
+{
+    start_invoice("RE-1");
+    type("doc_date", "");
+    answer({"message_cancel"}); // the question whether to save it
+    editor_.generate_pdf();
+    EXPECT_EQ(editor_.form().doc_date, to_iso(today()));
+}
+
 TEST_F(DocumentEditorTest, DownPaymentsAreSettledInTheTotals)
 {
     start_invoice("RE-1");
@@ -379,10 +412,27 @@ TEST_F(DocumentEditorTest, ACustomerIsChosenByTypingAPartOfTheName)
         EXPECT_EQ(list->currentText().toStdString(), chosen) << typed;
     }
     EXPECT_TRUE(editor_.state().dirty);
-    EXPECT_EQ(editor_.form().buyer_ref, "rechnung@kunde.example");
+    EXPECT_EQ(editor_.form().buyer_ref, "rechnung@Holtmoor"); // no longer Sandkamp's
 
     editor_.new_document("INVOICE");
     EXPECT_TRUE(master_data.forms.buyer.name.empty());
     EXPECT_GT(master_data.reloads, 0);
+    app_.tabs.erase("Stammdaten");
+}
+
+TEST_F(DocumentEditorTest, APresetBringsItsCompanyWholeOrNotAtAll)
+{
+    FakeMasterData master_data;
+    app_.tabs["Stammdaten"] = &master_data;
+    const sales::PresetFolder folder(get_preset_dir(PresetKind::invoice));
+    for (const auto* company : {"Standard", "Aufgegeben"})
+        folder.write(company, {{"seller_profile", company}, {"seller", {{"small_business", true}}}});
+    editor_.new_document("INVOICE");
+    for (const auto* preset : {"Standard", "Aufgegeben"}) {
+        load_preset(editor_, preset);
+        EXPECT_EQ(master_data.forms.seller_profile, "Standard");
+        EXPECT_EQ(master_data.forms.company.name, "Standard");
+        EXPECT_FALSE(master_data.forms.company.small_business);
+    }
     app_.tabs.erase("Stammdaten");
 }
