@@ -103,7 +103,6 @@ private:
     std::string text(std::string_view path, std::string_view fallback = {});
     bool flag(std::string_view path);
     Json read_file();
-    void write_file(const Json& settings);
     void set_logged(std::string_view path, const std::string& value, std::string_view message);
     template <class Change>
     void change_file(Change change);

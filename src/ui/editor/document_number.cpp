@@ -22,7 +22,6 @@ using sales::DocumentType;
 
 const Logger LOG("document_editor");
 
-constexpr int MAX_ATTEMPTS = 50;
 constexpr int MAX_STAGES = 10000;
 constexpr int MAX_DIGITS = 9;
 
@@ -108,14 +107,15 @@ std::string find_free_number(DocumentEditor& editor, const sales::SalesRepositor
     if (doc_type == DocumentType::INVOICE)
         skip_taken_stages(stage, context, repository);
     std::string number;
-    for (int attempt = 0; attempt < MAX_ATTEMPTS; ++attempt, ++stage.next) {
+    const auto free = repository.first_free_number(doc_type, [&] {
         number = next_number(context, stage.text(), trimmed(editor.form().source_offer));
-        if (number.empty())
-            return fallback_number(doc_type);
-        if (!repository.document_exists(doc_type, number))
-            return number;
-        LOG.warning("Nummer bereits vorhanden, nächste wird generiert: {}", number);
-    }
+        ++stage.next;
+        return number;
+    });
+    if (free)
+        return *free;
+    if (number.empty())
+        return fallback_number(doc_type);
     notify_warning("Nummerierung",
         "Die generierte Nummer '" + to_qt(number)
             + "' existiert bereits.\n\nEs konnte keine freie Folgenummer gefunden werden.\nBitte prüfen Sie "

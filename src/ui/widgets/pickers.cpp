@@ -3,14 +3,10 @@
 #include "foundation/time.h"
 #include "ui/widgets/controls.h"
 #include "ui/widgets/qt_text.h"
-#include "ui/widgets/slots.h"
-#include "ui/widgets/symbol_icon.h"
 
-#include <QAction>
 #include <QBoxLayout>
 #include <QComboBox>
 #include <QDialog>
-#include <QLineEdit>
 #include <QPushButton>
 #include <algorithm>
 
@@ -130,18 +126,6 @@ std::optional<QString> pick_date(
     if (dialog.exec() != QDialog::Accepted)
         return {};
     return dialog.result_text();
-}
-
-QLineEdit* make_date_field(const char* name, const QString& picker_title)
-{
-    auto* field = named(new QLineEdit, name);
-    auto* calendar = field->addAction(symbol_icon(QStringLiteral("📅")), QLineEdit::TrailingPosition);
-    calendar->setText(picker_title);
-    QObject::connect(calendar, &QAction::triggered, field, guarded("date_field.pick", [field, picker_title] {
-        if (const auto date = pick_date(field, field->text(), picker_title))
-            field->setText(*date);
-    }));
-    return field;
 }
 
 std::optional<QString> ask_option_dialog(QWidget* parent, const OptionQuestion& question)

@@ -3,7 +3,6 @@
 #include <QStringList>
 #include <optional>
 
-class QLineEdit;
 class QWidget;
 
 namespace orvedo::ui {
@@ -11,9 +10,6 @@ namespace orvedo::ui {
 // A date as "2026-01-31", an empty text when the user cleared it, nothing when he cancelled.
 std::optional<QString> pick_date(QWidget* parent, const QString& initial_value = {},
     const QString& title = QStringLiteral("Datum waehlen"), bool allow_clear = true);
-
-// A field for a date with the calendar inside it. The title is that of the picker: "Dokumentdatum wählen".
-QLineEdit* make_date_field(const char* name, const QString& picker_title);
 
 struct OptionQuestion {
     QString title;

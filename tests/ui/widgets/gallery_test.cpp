@@ -60,7 +60,7 @@ QWidget* fields()
     form->add(QStringLiteral("Straße *:"), line("Hellweg 18"));
     form->add(QStringLiteral("Notiz:"), empty);
     form->add(QStringLiteral("Datum:"), wrong, make_button("today", QStringLiteral("Heute")));
-    auto* date = make_date_field("date", QStringLiteral("Dokumentdatum wählen"));
+    auto* date = named(new QLineEdit, "date");
     date->setText(QStringLiteral("2026-04-14"));
     form->add(QStringLiteral("Fällig am:"), date);
     form->add(QStringLiteral("Logo:"), read_only);
