@@ -1,5 +1,5 @@
-#include "pdf/html_renderer.h"
-#include "pdf/render_snapshot.h"
+#include "pdf/letter/render_snapshot.h"
+#include "pdf/render/html_renderer.h"
 
 #include <benchmark/benchmark.h>
 

@@ -3,11 +3,11 @@
 #include "foundation/hash.h"
 #include "foundation/paths.h"
 #include "platform/memory.h"
-#include "sales/form_export.h"
-#include "sales/form_load.h"
-#include "sales/form_rules.h"
-#include "sales/sales_repository.h"
-#include "sales/snapshot_builder.h"
+#include "sales/form/form_export.h"
+#include "sales/form/form_load.h"
+#include "sales/form/form_rules.h"
+#include "sales/form/snapshot_builder.h"
+#include "sales/store/sales_repository.h"
 
 #include <benchmark/benchmark.h>
 #include <cstdlib>

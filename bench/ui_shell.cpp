@@ -2,10 +2,10 @@
 #include "database/connection.h"
 #include "foundation/paths.h"
 #include "platform/identity.h"
-#include "sales/sales_repository.h"
+#include "sales/store/sales_repository.h"
 #include "ui/shell/application.h"
 #include "ui/shell/main_window.h"
-#include "ui/widgets/theme_style.h"
+#include "ui/widgets/look/theme_style.h"
 
 #include <benchmark/benchmark.h>
 #include <fmt/format.h>

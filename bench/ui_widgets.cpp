@@ -1,6 +1,6 @@
-#include "ui/widgets/document_list_view.h"
-#include "ui/widgets/positions_table.h"
-#include "ui/widgets/theme_style.h"
+#include "ui/widgets/lists/document_list_view.h"
+#include "ui/widgets/look/theme_style.h"
+#include "ui/widgets/positions/positions_table.h"
 
 #include <QApplication>
 #include <QKeyEvent>

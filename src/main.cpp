@@ -1,5 +1,5 @@
 #include "foundation/startup.h"
-#include "pdf/render_job.h"
+#include "pdf/export/render_job.h"
 #include "ui/editor/document_editor.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/shell/application.h"

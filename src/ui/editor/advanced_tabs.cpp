@@ -1,15 +1,15 @@
 #include "ui/editor/advanced_tabs.h"
 
-#include "sales/form_rules.h"
+#include "sales/form/form_rules.h"
 #include "ui/editor/attachments.h"
 #include "ui/editor/date_field.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/payment_tab.h"
 #include "ui/editor/prepayments.h"
-#include "ui/widgets/line_text_edit.h"
-#include "ui/widgets/qt_text.h"
-#include "ui/widgets/slots.h"
-#include "ui/widgets/theme_color.h"
+#include "ui/widgets/look/line_text_edit.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/theme_color.h"
 
 #include <QBoxLayout>
 #include <QLineEdit>

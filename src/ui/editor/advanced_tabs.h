@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ui/editor/form_part.h"
-#include "ui/widgets/controls.h"
+#include "ui/widgets/look/controls.h"
 
 class QStackedWidget;
 

@@ -6,11 +6,11 @@
 #include "foundation/mode_paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "pdf/attachment_files.h"
-#include "pdf/specification.h"
-#include "pdf/verapdf.h"
-#include "sales/form_load.h"
-#include "sales/stored_file.h"
+#include "pdf/files/verapdf.h"
+#include "pdf/letter/specification.h"
+#include "pdf/render/attachment_files.h"
+#include "sales/form/form_load.h"
+#include "sales/store/stored_file.h"
 
 namespace orvedo::ui {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/json.h"
-#include "sales/editor_form.h"
+#include "sales/form/editor_form.h"
 
 #include <filesystem>
 #include <string>

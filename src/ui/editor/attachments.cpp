@@ -3,11 +3,11 @@
 #include "foundation/log.h"
 #include "ui/editor/attachment_store.h"
 #include "ui/editor/document_editor.h"
-#include "ui/widgets/controls.h"
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/progress.h"
-#include "ui/widgets/qt_text.h"
-#include "ui/widgets/slots.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/progress.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
 
 #include <QBoxLayout>
 #include <QComboBox>

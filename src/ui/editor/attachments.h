@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sales/editor_form.h"
+#include "sales/form/editor_form.h"
 
 #include <QWidget>
 

@@ -3,13 +3,13 @@
 #include "database/store.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
-#include "sales/party_records.h"
+#include "sales/form/party_records.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/party_sync.h"
-#include "ui/widgets/controls.h"
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/qt_text.h"
-#include "ui/widgets/slots.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
 
 #include <QGridLayout>
 #include <QPushButton>

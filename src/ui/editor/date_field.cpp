@@ -2,13 +2,13 @@
 
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "sales/form_rules.h"
+#include "sales/form/form_rules.h"
 #include "ui/editor/document_editor.h"
-#include "ui/widgets/controls.h"
-#include "ui/widgets/pickers.h"
-#include "ui/widgets/qt_text.h"
-#include "ui/widgets/slots.h"
-#include "ui/widgets/symbol_icon.h"
+#include "ui/widgets/dialogs/pickers.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/symbol_icon.h"
 
 #include <QAction>
 

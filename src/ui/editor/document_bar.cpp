@@ -1,20 +1,20 @@
 #include "ui/editor/document_bar.h"
 
 #include "foundation/text.h"
-#include "sales/doc_vocabulary.h"
-#include "sales/lifecycle.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/document/lifecycle.h"
+#include "ui/contracts/workflow_access.h"
 #include "ui/editor/customer_card.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/document_number.h"
 #include "ui/editor/output.h"
 #include "ui/editor/party_sync.h"
 #include "ui/editor/presets.h"
-#include "ui/shell/workflow_access.h"
-#include "ui/widgets/allowance_dialog.h"
-#include "ui/widgets/controls.h"
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/qt_text.h"
-#include "ui/widgets/slots.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
+#include "ui/widgets/positions/allowance_dialog.h"
 
 #include <QBoxLayout>
 #include <QComboBox>
@@ -255,7 +255,7 @@ void DocumentBar::change_status(const QString& target)
             "Statusänderung über das Dropdown ist nur für bereits gespeicherte Dokumente verfügbar.", this);
         return;
     }
-    auto* workflow = context_.editor.app().neighbour<WorkflowAccess>("Workflow");
+    auto* workflow = context_.editor.app().neighbour<WorkflowAccess>();
     if (!workflow) {
         notify_warning("Status",
             "Workflow-Statusfunktion nicht verfügbar. Status kann hier aktuell nicht gesetzt werden.", this);

@@ -2,11 +2,11 @@
 
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "sales/lifecycle.h"
+#include "sales/document/lifecycle.h"
 #include "ui/editor/date_field.h"
 #include "ui/editor/document_editor.h"
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/slots.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/slots.h"
 
 #include <QBoxLayout>
 #include <QComboBox>

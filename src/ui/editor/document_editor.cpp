@@ -3,22 +3,22 @@
 #include "foundation/doc_texts.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
-#include "sales/doc_vocabulary.h"
-#include "sales/form_load.h"
-#include "sales/form_presets.h"
-#include "sales/form_rules.h"
-#include "sales/form_texts.h"
-#include "sales/sales_repository.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/form/form_load.h"
+#include "sales/form/form_presets.h"
+#include "sales/form/form_rules.h"
+#include "sales/form/form_texts.h"
+#include "sales/store/sales_repository.h"
+#include "ui/contracts/einvoice_access.h"
 #include "ui/editor/document_settings.h"
 #include "ui/editor/editor_view.h"
 #include "ui/editor/load.h"
 #include "ui/editor/output.h"
 #include "ui/editor/party_sync.h"
 #include "ui/editor/save.h"
-#include "ui/shell/einvoice_access.h"
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/qt_text.h"
-#include "ui/widgets/slots.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
 
 #include <QApplication>
 #include <QBoxLayout>
@@ -32,7 +32,7 @@ struct DocumentEditor::Parts {
     {
     }
 
-    PartyAccess* party_tab() const { return app.neighbour<PartyAccess>("Stammdaten"); }
+    PartyAccess* party_tab() const { return app.neighbour<PartyAccess>(); }
 
     AppContext& app;
     sales::EditorForm form;
@@ -186,7 +186,7 @@ void DocumentEditor::reset(const std::string& doc_type, bool with_defaults)
         sales::sync_payment_from_company(form, company);
     }
     parts_->form = std::move(form);
-    if (auto* forms = parts_->app.neighbour<EInvoiceAccess>("E-Rechnung"))
+    if (auto* forms = parts_->app.neighbour<EInvoiceAccess>())
         forms->reset_from_document_editor();
     refresh_lists();
 }
@@ -373,8 +373,7 @@ void DocumentEditor::on_party_lists_changed()
 
 bool DocumentEditor::may_replace_buyer(const std::string& customer_name) const
 {
-    const auto* contacts = parts_->app.tab_widget("Kontakte");
-    if (!parts_->state.active || !contacts || !contacts->isVisible())
+    if (!parts_->state.active || parts_->app.current_tab() != "Kontakte")
         return true;
     const auto open = parties();
     const auto own = trimmed(open.selected_customer.empty() ? open.buyer.name : open.selected_customer);

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "sales/document_state.h"
-#include "sales/editor_state.h"
-#include "sales/form_export.h"
-#include "ui/shell/app_context.h"
-#include "ui/shell/party_access.h"
+#include "sales/form/editor_state.h"
+#include "sales/form/form_export.h"
+#include "sales/store/document_state.h"
+#include "ui/contracts/app_context.h"
+#include "ui/contracts/party_access.h"
 
 #include <QWidget>
 #include <functional>

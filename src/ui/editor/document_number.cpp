@@ -3,12 +3,12 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "sales/lifecycle.h"
-#include "sales/numbering.h"
-#include "sales/sales_repository.h"
+#include "sales/document/lifecycle.h"
+#include "sales/document/numbering.h"
+#include "sales/store/sales_repository.h"
 #include "ui/editor/document_editor.h"
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/qt_text.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/qt_text.h"
 
 #include <algorithm>
 #include <charconv>

@@ -5,8 +5,8 @@
 #include "foundation/paths.h"
 #include "foundation/settings_store.h"
 #include "foundation/text.h"
-#include "ui/shell/app_context.h"
-#include "ui/widgets/qt_text.h"
+#include "ui/contracts/app_context.h"
+#include "ui/widgets/look/qt_text.h"
 
 #include <algorithm>
 

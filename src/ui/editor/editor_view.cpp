@@ -1,7 +1,7 @@
 #include "ui/editor/editor_view.h"
 
 #include "foundation/ui_texts.h"
-#include "sales/editor_state.h"
+#include "sales/form/editor_state.h"
 #include "ui/editor/advanced_tabs.h"
 #include "ui/editor/document_bar.h"
 #include "ui/editor/document_data_card.h"
@@ -11,8 +11,8 @@
 #include "ui/editor/positions_card.h"
 #include "ui/editor/spec_dialog.h"
 #include "ui/editor/texts_card.h"
-#include "ui/widgets/qt_text.h"
-#include "ui/widgets/slots.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
 
 #include <QBoxLayout>
 #include <QGridLayout>

@@ -1,6 +1,6 @@
 #include "ui/editor/form_part.h"
 
-#include "ui/widgets/controls.h"
+#include "ui/widgets/look/controls.h"
 
 #include <QLineEdit>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "sales/editor_form.h"
-#include "ui/widgets/form_binding.h"
+#include "sales/form/editor_form.h"
+#include "ui/widgets/look/form_binding.h"
 
 #include <QString>
 

@@ -2,12 +2,12 @@
 
 #include "foundation/doc_texts.h"
 #include "foundation/text.h"
-#include "sales/form_rules.h"
-#include "sales/form_texts.h"
+#include "sales/form/form_rules.h"
+#include "sales/form/form_texts.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/document_number.h"
 #include "ui/editor/document_settings.h"
-#include "ui/widgets/qt_text.h"
+#include "ui/widgets/look/qt_text.h"
 
 namespace orvedo::ui {
 
@@ -17,7 +17,7 @@ namespace {
 void take_current_seller(DocumentEditor& editor)
 {
     const auto profile = to_qt(editor.parties().seller_profile);
-    auto* tab = editor.app().neighbour<PartyAccess>("Stammdaten");
+    auto* tab = editor.app().neighbour<PartyAccess>();
     if (tab && tab->company_names().contains(profile))
         tab->load_company_preset(profile);
 }

@@ -5,19 +5,19 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "pdf/pdf_bridge.h"
-#include "sales/artifact_store.h"
-#include "sales/lifecycle.h"
-#include "sales/sales_repository.h"
-#include "sales/snapshot_builder.h"
+#include "pdf/export/pdf_bridge.h"
+#include "sales/document/lifecycle.h"
+#include "sales/form/snapshot_builder.h"
+#include "sales/store/artifact_store.h"
+#include "sales/store/sales_repository.h"
+#include "ui/contracts/einvoice_access.h"
 #include "ui/editor/attachments.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/save.h"
-#include "ui/shell/einvoice_access.h"
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/progress.h"
-#include "ui/widgets/qt_text.h"
-#include "ui/widgets/window_prompt.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/progress.h"
+#include "ui/widgets/dialogs/window_prompt.h"
+#include "ui/widgets/look/qt_text.h"
 
 #include <QDir>
 #include <QFileDialog>
@@ -164,7 +164,7 @@ void write_pdf(DocumentEditor& editor)
 EInvoiceAccess* open_form(DocumentEditor& editor, const QString& view)
 {
     editor.app().open_erechnung_tab(view);
-    return editor.app().neighbour<EInvoiceAccess>("E-Rechnung");
+    return editor.app().neighbour<EInvoiceAccess>();
 }
 
 void hand_over(DocumentEditor& editor, EInvoiceForm form, EInvoiceAccess& forms)

@@ -1,9 +1,9 @@
 #include "ui/editor/party_sync.h"
 
-#include "sales/form_rules.h"
+#include "sales/form/form_rules.h"
 #include "ui/editor/document_editor.h"
-#include "ui/widgets/contact_picker.h"
-#include "ui/widgets/qt_text.h"
+#include "ui/widgets/dialogs/contact_picker.h"
+#include "ui/widgets/look/qt_text.h"
 
 namespace orvedo::ui {
 
@@ -11,7 +11,7 @@ namespace {
 
 PartyAccess* party_tab(const DocumentEditor& editor)
 {
-    return editor.app().neighbour<PartyAccess>("Stammdaten");
+    return editor.app().neighbour<PartyAccess>();
 }
 
 }

@@ -1,13 +1,13 @@
 #include "ui/editor/payment_tab.h"
 
-#include "sales/doc_vocabulary.h"
-#include "sales/form_fields.h"
-#include "sales/form_rules.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/form/form_fields.h"
+#include "sales/form/form_rules.h"
 #include "ui/editor/date_field.h"
 #include "ui/editor/document_editor.h"
-#include "ui/widgets/controls.h"
-#include "ui/widgets/qt_text.h"
-#include "ui/widgets/slots.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
 
 #include <QBoxLayout>
 #include <QComboBox>

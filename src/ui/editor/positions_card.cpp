@@ -1,13 +1,13 @@
 #include "ui/editor/positions_card.h"
 
 #include "foundation/numbers.h"
-#include "sales/form_rules.h"
+#include "sales/form/form_rules.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/presets.h"
-#include "ui/widgets/allowance_dialog.h"
-#include "ui/widgets/positions_table.h"
-#include "ui/widgets/qt_text.h"
-#include "ui/widgets/slots.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
+#include "ui/widgets/positions/allowance_dialog.h"
+#include "ui/widgets/positions/positions_table.h"
 
 #include <QComboBox>
 #include <QGridLayout>

@@ -2,12 +2,12 @@
 
 #include "foundation/numbers.h"
 #include "foundation/text.h"
-#include "sales/lifecycle.h"
-#include "sales/prepayments.h"
+#include "sales/document/lifecycle.h"
+#include "sales/form/prepayments.h"
 #include "ui/editor/document_editor.h"
-#include "ui/widgets/controls.h"
-#include "ui/widgets/qt_text.h"
-#include "ui/widgets/slots.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
 
 #include <QBoxLayout>
 #include <QContextMenuEvent>

@@ -2,15 +2,15 @@
 
 #include "foundation/legacy_core.h"
 #include "foundation/log.h"
-#include "sales/form_presets.h"
-#include "sales/form_rules.h"
-#include "sales/lifecycle.h"
-#include "sales/preset_files.h"
+#include "sales/document/lifecycle.h"
+#include "sales/form/form_presets.h"
+#include "sales/form/form_rules.h"
+#include "sales/form/preset_files.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/party_sync.h"
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/qt_text.h"
-#include "ui/widgets/save_as_dialogs.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/save_as_dialogs.h"
+#include "ui/widgets/look/qt_text.h"
 
 namespace orvedo::ui {
 

@@ -3,15 +3,15 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
-#include "sales/sales_repository.h"
-#include "sales/save_coordinator.h"
-#include "sales/snapshot_builder.h"
-#include "sales/snapshot_model.h"
+#include "sales/document/snapshot_model.h"
+#include "sales/form/snapshot_builder.h"
+#include "sales/store/sales_repository.h"
+#include "sales/store/save_coordinator.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/document_number.h"
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/positions_table.h"
-#include "ui/widgets/qt_text.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/positions/positions_table.h"
 
 #include <QInputDialog>
 #include <QPointer>

@@ -4,10 +4,10 @@
 #include "platform/file.h"
 #include "ui/editor/attachment_store.h"
 #include "ui/editor/document_editor.h"
-#include "ui/widgets/controls.h"
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/qt_text.h"
-#include "ui/widgets/slots.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
 
 #include <QApplication>
 #include <QBoxLayout>

@@ -1,9 +1,9 @@
 #include "ui/editor/texts_card.h"
 
 #include "foundation/doc_texts.h"
-#include "sales/form_texts.h"
+#include "sales/form/form_texts.h"
 #include "ui/editor/document_editor.h"
-#include "ui/widgets/slots.h"
+#include "ui/widgets/look/slots.h"
 
 #include <QBoxLayout>
 #include <QButtonGroup>

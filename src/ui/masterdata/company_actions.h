@@ -1,7 +1,7 @@
 #pragma once
 
 #include "database/models.h"
-#include "sales/party_forms.h"
+#include "sales/form/party_forms.h"
 #include "ui/masterdata/party_presets.h"
 #include "ui/masterdata/start_profile.h"
 

@@ -4,7 +4,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "platform/file.h"
-#include "sales/logo_resolver.h"
+#include "sales/form/logo_resolver.h"
 
 #include <algorithm>
 #include <fmt/format.h>

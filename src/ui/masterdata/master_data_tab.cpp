@@ -6,10 +6,9 @@
 #include "ui/masterdata/company_actions.h"
 #include "ui/masterdata/customer_actions.h"
 #include "ui/masterdata/party_panel.h"
-#include "ui/shell/tab_host.h"
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/qt_text.h"
-#include "ui/widgets/slots.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
 
 #include <QBoxLayout>
 #include <QScrollArea>
@@ -204,9 +203,8 @@ void MasterDataTab::change_forms(const std::function<void(sales::PartyForms&)>& 
 
 void MasterDataTab::tell_neighbours(const std::function<void(PartyConsumer&)>& news) const
 {
-    for (const auto& tab : main_tabs())
-        if (auto* consumer = app_.neighbour<PartyConsumer>(tab.label))
-            news(*consumer);
+    for (auto* consumer : app_.neighbours<PartyConsumer>())
+        news(*consumer);
 }
 
 void MasterDataTab::tell_lists_changed() const

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "ui/shell/app_context.h"
-#include "ui/shell/party_access.h"
+#include "ui/contracts/app_context.h"
+#include "ui/contracts/party_access.h"
 
 #include <QWidget>
 #include <functional>

@@ -1,12 +1,12 @@
 #include "ui/masterdata/party_panel.h"
 
-#include "sales/form_rules.h"
-#include "ui/widgets/endpoint_scheme_box.h"
-#include "ui/widgets/info_icon.h"
-#include "ui/widgets/party_tables.h"
-#include "ui/widgets/qt_text.h"
-#include "ui/widgets/slots.h"
-#include "ui/widgets/symbol_icon.h"
+#include "sales/form/form_rules.h"
+#include "ui/widgets/dialogs/endpoint_scheme_box.h"
+#include "ui/widgets/dialogs/info_icon.h"
+#include "ui/widgets/dialogs/party_tables.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/symbol_icon.h"
 
 #include <QBoxLayout>
 #include <QComboBox>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "ui/widgets/controls.h"
-#include "ui/widgets/form_binding.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/form_binding.h"
 
 #include <functional>
 

@@ -1,9 +1,9 @@
 #include "ui/masterdata/party_sections.h"
 
 #include "ui/masterdata/party_panel.h"
-#include "ui/widgets/info_icon.h"
-#include "ui/widgets/party_tables.h"
-#include "ui/widgets/qt_text.h"
+#include "ui/widgets/dialogs/info_icon.h"
+#include "ui/widgets/dialogs/party_tables.h"
+#include "ui/widgets/look/qt_text.h"
 
 #include <QCheckBox>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sales/party_forms.h"
+#include "sales/form/party_forms.h"
 
 namespace orvedo::ui {
 

@@ -3,9 +3,9 @@
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/masterdata/party_presets.h"
 #include "ui/masterdata/record_lists.h"
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/qt_text.h"
-#include "ui/widgets/save_as_dialogs.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/save_as_dialogs.h"
+#include "ui/widgets/look/qt_text.h"
 
 #include <QComboBox>
 

@@ -1,6 +1,6 @@
 #include "ui/masterdata/record_lists.h"
 
-#include "ui/widgets/qt_text.h"
+#include "ui/widgets/look/qt_text.h"
 
 #include <QComboBox>
 

@@ -3,7 +3,7 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "platform/identity.h"
-#include "ui/widgets/qt_text.h"
+#include "ui/widgets/look/qt_text.h"
 
 #include <QApplication>
 

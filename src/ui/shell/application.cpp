@@ -8,8 +8,8 @@
 #include "ui/shell/main_window.h"
 #include "ui/shell/startup_check.h"
 #include "ui/shell/startup_theme.h"
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/slots.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/slots.h"
 
 #include <QLibraryInfo>
 #include <QLocale>

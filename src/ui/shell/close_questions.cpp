@@ -1,8 +1,8 @@
 #include "ui/shell/close_questions.h"
 
 #include "foundation/text.h"
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/qt_text.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/qt_text.h"
 
 namespace orvedo::ui {
 

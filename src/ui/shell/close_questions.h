@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ui/shell/multi_user_actions.h"
-#include "ui/shell/operating_mode.h"
+#include "ui/contracts/operating_mode.h"
 
 class QWidget;
 

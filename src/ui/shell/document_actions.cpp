@@ -3,11 +3,11 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/time.h"
-#include "sales/sales_repository.h"
+#include "sales/store/sales_repository.h"
+#include "ui/contracts/erechnung_access.h"
 #include "ui/shell/document_status.h"
-#include "ui/shell/erechnung_access.h"
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/qt_text.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/qt_text.h"
 
 namespace orvedo::ui {
 
@@ -24,7 +24,7 @@ bool DocumentActions::has_unsaved_changes() const
     const auto* editor = app_.document_editor();
     if (editor && editor->has_unsaved_changes())
         return true;
-    const auto* form = app_.neighbour<ERechnungAccess>("E-Rechnung");
+    const auto* form = app_.neighbour<ERechnungAccess>();
     return form && form->has_unsaved_xrechnung();
 }
 

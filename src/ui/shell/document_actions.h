@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/shell/app_context.h"
+#include "ui/contracts/app_context.h"
 
 namespace orvedo::ui {
 

@@ -6,11 +6,11 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "pdf/html_renderer.h"
-#include "ui/shell/app_context.h"
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/progress.h"
-#include "ui/widgets/qt_text.h"
+#include "pdf/render/html_renderer.h"
+#include "ui/contracts/app_context.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/progress.h"
+#include "ui/widgets/look/qt_text.h"
 
 #include <QDir>
 #include <QFileDialog>

@@ -1,6 +1,6 @@
 #include "ui/shell/empty_page.h"
 
-#include "ui/widgets/controls.h"
+#include "ui/widgets/look/controls.h"
 
 #include <QVBoxLayout>
 

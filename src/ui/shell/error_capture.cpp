@@ -6,7 +6,7 @@
 #include "foundation/time.h"
 #include "platform/file.h"
 #include "platform/identity.h"
-#include "ui/widgets/slots.h"
+#include "ui/widgets/look/slots.h"
 
 #include <cxxabi.h>
 #include <exception>

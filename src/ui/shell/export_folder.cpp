@@ -1,7 +1,7 @@
 #include "ui/shell/export_folder.h"
 
 #include "foundation/safe_path.h"
-#include "ui/widgets/qt_text.h"
+#include "ui/widgets/look/qt_text.h"
 
 namespace orvedo::ui {
 

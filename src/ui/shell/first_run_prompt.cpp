@@ -6,9 +6,9 @@
 #include "foundation/settings_store.h"
 #include "foundation/shortcuts.h"
 #include "platform/process.h"
-#include "ui/widgets/controls.h"
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/qt_text.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
 
 #include <QCheckBox>
 #include <QDialog>

@@ -3,9 +3,9 @@
 #include "foundation/version.h"
 #include "ui/shell/app_icon.h"
 #include "ui/shell/popover.h"
-#include "ui/widgets/controls.h"
-#include "ui/widgets/qt_text.h"
-#include "ui/widgets/theme_style.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/theme_style.h"
 
 #include <QHBoxLayout>
 #include <QLabel>

@@ -3,7 +3,7 @@
 #include "ui/shell/document_status.h"
 #include "ui/shell/mode_context.h"
 #include "ui/shell/multi_user_actions.h"
-#include "ui/widgets/tone.h"
+#include "ui/widgets/look/tone.h"
 
 #include <QFrame>
 #include <map>

@@ -7,24 +7,24 @@
 #include "foundation/paths.h"
 #include "foundation/ui_texts.h"
 #include "platform/open_document.h"
-#include "sales/snapshot_builder.h"
+#include "sales/form/snapshot_builder.h"
+#include "ui/contracts/dispatcher.h"
+#include "ui/contracts/erechnung_access.h"
 #include "ui/shell/close_questions.h"
-#include "ui/shell/dispatcher.h"
 #include "ui/shell/document_actions.h"
-#include "ui/shell/erechnung_access.h"
 #include "ui/shell/export_folder.h"
 #include "ui/shell/header_bar.h"
 #include "ui/shell/mode_control.h"
-#include "ui/shell/shared_services.h"
+#include "ui/contracts/shared_services.h"
 #include "ui/shell/shortcuts.h"
 #include "ui/shell/splash.h"
 #include "ui/shell/startup_check.h"
 #include "ui/shell/startup_questions.h"
 #include "ui/shell/write_rules.h"
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/qt_text.h"
-#include "ui/widgets/slots.h"
-#include "ui/widgets/theme_style.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/theme_style.h"
 
 #include <QApplication>
 #include <QCloseEvent>
@@ -72,7 +72,7 @@ struct App::Parts {
               const auto label = to_qt(tab);
               if (!tab.empty() && !app.select_tab(label))
                   return app.select_tab("Dashboard");
-              if (auto* target = app.neighbour<NavigationTarget>(label))
+              if (auto* target = dynamic_cast<NavigationTarget*>(app.tab_widget(label)))
                   target->apply_navigation_payload(payload);
               return true;
           })
@@ -169,7 +169,7 @@ void App::connect_parts()
     }));
     connect(&mode, &ModeControl::rebound, this, guarded("rebind", [this] {
         parts_->shared.bind(*parts_->mode.backends().mode());
-        for (auto* consumer : parts_->tabs->all<RuntimeRepoConsumer>())
+        for (auto* consumer : neighbours<RuntimeRepoConsumer>())
             guarded("runtime_repo_rebind", [consumer] { consumer->on_runtime_repo_rebind(); })();
     }));
     parts_->shared.bind(*mode.backends().mode());
@@ -301,7 +301,7 @@ void App::open_zugferd_validator_with_artifacts(const Json& artifacts)
 ERechnungAccess* App::show_erechnung(std::string_view view)
 {
     select_tab("E-Rechnung");
-    auto* shell = neighbour<ERechnungAccess>("E-Rechnung");
+    auto* shell = neighbour<ERechnungAccess>();
     if (!shell) {
         notify("E-Rechnung-Tab ist nicht verfügbar.", Notice::warning);
         return nullptr;
@@ -314,7 +314,17 @@ ERechnungAccess* App::show_erechnung(std::string_view view)
     return shell;
 }
 
-QWidget* App::tab_widget(const QString& label)
+QString App::current_tab() const
+{
+    return parts_->tabs->current();
+}
+
+std::vector<QWidget*> App::tab_widgets() const
+{
+    return parts_->tabs->all();
+}
+
+QWidget* App::tab_widget(const QString& label) const
 {
     return parts_->tabs->widget(label);
 }
@@ -323,7 +333,7 @@ void App::enter_tab(const QString& label)
 {
     QElapsedTimer time;
     time.start();
-    if (auto* tab = neighbour<ActivationConsumer>(label))
+    if (auto* tab = dynamic_cast<ActivationConsumer*>(tab_widget(label)))
         // The page appears first, its data follow.
         QTimer::singleShot(0, this, guarded("tab_activated", [tab] { tab->on_tab_activated(); }));
     refresh_document_status();
@@ -345,7 +355,7 @@ void App::refresh_document_status()
 
 void App::documents_changed()
 {
-    for (auto* consumer : parts_->tabs->all<DocumentsConsumer>())
+    for (auto* consumer : neighbours<DocumentsConsumer>())
         guarded("documents_changed", [consumer] { consumer->on_documents_changed(); })();
     refresh_document_status();
 }
@@ -406,12 +416,12 @@ void App::show_help()
 
 DocumentEditorAccess* App::document_editor()
 {
-    return neighbour<DocumentEditorAccess>("Dokumenteditor");
+    return neighbour<DocumentEditorAccess>();
 }
 
 sales::SnapshotService* App::snapshot_service()
 {
-    auto* source = neighbour<sales::DocumentSource>("Dokumenteditor");
+    auto* source = neighbour<sales::DocumentSource>();
     if (!parts_->snapshot_service && source)
         parts_->snapshot_service = std::make_unique<sales::SnapshotService>(*source);
     return parts_->snapshot_service.get();

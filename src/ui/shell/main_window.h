@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/shell/app_context.h"
+#include "ui/contracts/app_context.h"
 #include "ui/shell/tab_host.h"
 
 #include <future>
@@ -42,7 +42,9 @@ public:
     void open_erechnung_tab(const QString& view) override;
     void open_validator_for_file(const std::filesystem::path& xml_path, bool auto_validate) override;
     void open_zugferd_validator_with_artifacts(const Json& artifacts) override;
-    QWidget* tab_widget(const QString& label) override;
+    QString current_tab() const override;
+    std::vector<QWidget*> tab_widgets() const override;
+    QWidget* tab_widget(const QString& label) const;
     void refresh_document_status() override;
     void documents_changed() override;
     void new_invoice(const QString& doc_type, bool confirm_discard) override;

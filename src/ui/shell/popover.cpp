@@ -1,7 +1,7 @@
 #include "ui/shell/popover.h"
 
-#include "ui/widgets/controls.h"
-#include "ui/widgets/slots.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/slots.h"
 
 #include <QPushButton>
 #include <QVBoxLayout>

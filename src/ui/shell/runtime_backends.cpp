@@ -9,9 +9,9 @@
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "platform/identity.h"
-#include "sales/artifact_store.h"
-#include "sales/sales_repository.h"
-#include "sales/team_checkout_journal.h"
+#include "sales/store/artifact_store.h"
+#include "sales/store/sales_repository.h"
+#include "sales/store/team_checkout_journal.h"
 #include "shared_db/writer_lock.h"
 
 #include <fmt/format.h>

@@ -1,6 +1,6 @@
 #include "ui/shell/shortcuts.h"
 
-#include "ui/widgets/slots.h"
+#include "ui/widgets/look/slots.h"
 
 #include <QAbstractSpinBox>
 #include <QApplication>

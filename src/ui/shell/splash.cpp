@@ -1,6 +1,6 @@
 #include "ui/shell/splash.h"
 
-#include "ui/widgets/controls.h"
+#include "ui/widgets/look/controls.h"
 
 #include <QApplication>
 #include <QCloseEvent>

@@ -3,9 +3,9 @@
 #include "ui/shell/eula_store.h"
 #include "ui/shell/first_run_prompt.h"
 #include "ui/shell/mode_control.h"
-#include "ui/widgets/eula_dialog.h"
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/qt_text.h"
+#include "ui/widgets/dialogs/eula_dialog.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/qt_text.h"
 
 #include <QPointer>
 #include <QWidget>

@@ -3,7 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
-#include "ui/widgets/theme_style.h"
+#include "ui/widgets/look/theme_style.h"
 
 namespace orvedo::ui {
 

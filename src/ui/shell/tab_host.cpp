@@ -3,8 +3,8 @@
 #include "foundation/log.h"
 #include "ui/shell/empty_page.h"
 
-#include "ui/widgets/controls.h"
-#include "ui/widgets/qt_text.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
 
 #include <QHBoxLayout>
 #include <QStackedWidget>
@@ -128,6 +128,14 @@ QWidget* TabHost::widget(const QString& label) const
 {
     const auto found = widgets_.find(to_qt(normalize_main_tab_name(from_qt(label))));
     return found == widgets_.end() ? nullptr : found->second;
+}
+
+std::vector<QWidget*> TabHost::all() const
+{
+    std::vector<QWidget*> tabs;
+    for (const auto& [label, widget] : widgets_)
+        tabs.push_back(widget);
+    return tabs;
 }
 
 // In a small window the labels move together before any of them would have to hide.

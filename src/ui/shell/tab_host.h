@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/shell/app_context.h"
+#include "ui/contracts/app_context.h"
 
 #include <QWidget>
 #include <functional>
@@ -41,16 +41,7 @@ public:
     // False when no tab carries that label, which may be one of the former names.
     bool select(const QString& label);
     QWidget* widget(const QString& label) const;
-    // Every tab that implements the interface.
-    template <class Interface>
-    std::vector<Interface*> all() const
-    {
-        std::vector<Interface*> found;
-        for (const auto& [label, widget] : widgets_)
-            if (auto* each = dynamic_cast<Interface*>(widget))
-                found.push_back(each);
-        return found;
-    }
+    std::vector<QWidget*> all() const;
 
 signals:
     void current_changed(const QString& label);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/shell/operating_mode.h"
+#include "ui/contracts/operating_mode.h"
 
 #include <optional>
 

@@ -2,13 +2,13 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
-#include "sales/doc_vocabulary.h"
-#include "sales/lifecycle.h"
-#include "ui/shell/app_context.h"
-#include "ui/widgets/contact_picker.h"
-#include "ui/widgets/controls.h"
-#include "ui/widgets/qt_text.h"
-#include "ui/widgets/slots.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/document/lifecycle.h"
+#include "ui/contracts/app_context.h"
+#include "ui/widgets/dialogs/contact_picker.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
 #include "ui/workflow/extended_search.h"
 
 #include <QBoxLayout>

@@ -1,10 +1,10 @@
 #include "ui/workflow/document_info.h"
 
 #include "foundation/json_access.h"
-#include "sales/artifact_store.h"
-#include "sales/doc_vocabulary.h"
-#include "sales/lifecycle.h"
-#include "sales/sales_repository.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/document/lifecycle.h"
+#include "sales/store/artifact_store.h"
+#include "sales/store/sales_repository.h"
 
 #include <fmt/format.h>
 

@@ -1,8 +1,8 @@
 #include "ui/workflow/document_panel.h"
 
-#include "ui/widgets/artifact_preview_panel.h"
-#include "ui/widgets/controls.h"
-#include "ui/widgets/qt_text.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/previews/artifact_preview_panel.h"
 
 #include <QBoxLayout>
 #include <QGridLayout>

@@ -2,11 +2,11 @@
 
 #include "foundation/json_access.h"
 #include "foundation/log.h"
-#include "sales/lifecycle.h"
-#include "sales/sales_repository.h"
-#include "ui/shell/app_context.h"
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/qt_text.h"
+#include "sales/document/lifecycle.h"
+#include "sales/store/sales_repository.h"
+#include "ui/contracts/app_context.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/qt_text.h"
 #include "ui/workflow/follow_up.h"
 
 namespace orvedo::ui {

@@ -3,10 +3,10 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "sales/doc_vocabulary.h"
-#include "sales/lifecycle.h"
-#include "ui/widgets/controls.h"
-#include "ui/widgets/qt_text.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/document/lifecycle.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
 
 #include <QBoxLayout>
 #include <QComboBox>

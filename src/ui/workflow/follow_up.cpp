@@ -2,8 +2,8 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
-#include "sales/lifecycle.h"
-#include "sales/workflow_transforms.h"
+#include "sales/document/lifecycle.h"
+#include "sales/document/workflow_transforms.h"
 
 #include <fmt/format.h>
 #include <stdexcept>

@@ -4,11 +4,11 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/time.h"
-#include "sales/lifecycle.h"
-#include "sales/sales_repository.h"
-#include "ui/shell/app_context.h"
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/qt_text.h"
+#include "sales/document/lifecycle.h"
+#include "sales/store/sales_repository.h"
+#include "ui/contracts/app_context.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/qt_text.h"
 
 namespace orvedo::ui {
 

@@ -5,8 +5,8 @@
 #include "foundation/paths.h"
 #include "foundation/settings_store.h"
 #include "foundation/text.h"
-#include "ui/widgets/controls.h"
-#include "ui/widgets/qt_text.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
 
 namespace orvedo::ui {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/widgets/list_columns.h"
+#include "ui/widgets/lists/list_columns.h"
 
 namespace orvedo::ui {
 

@@ -1,9 +1,9 @@
 #include "ui/workflow/workflow_rows.h"
 
 #include "foundation/time.h"
-#include "sales/doc_vocabulary.h"
-#include "sales/lifecycle.h"
-#include "sales/sales_repository.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/document/lifecycle.h"
+#include "sales/store/sales_repository.h"
 
 #include <algorithm>
 #include <fmt/format.h>

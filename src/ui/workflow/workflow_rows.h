@@ -1,7 +1,7 @@
 #pragma once
 
-#include "sales/archive_row.h"
-#include "sales/document_marks.h"
+#include "sales/document/archive_row.h"
+#include "sales/store/document_marks.h"
 
 #include <optional>
 #include <string>

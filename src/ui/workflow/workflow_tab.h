@@ -1,9 +1,9 @@
 #pragma once
 
 #include "shared_db/write_queue.h"
-#include "ui/shell/app_context.h"
-#include "ui/shell/dispatcher.h"
-#include "ui/shell/workflow_access.h"
+#include "ui/contracts/app_context.h"
+#include "ui/contracts/dispatcher.h"
+#include "ui/contracts/workflow_access.h"
 #include "ui/workflow/document_commands.h"
 #include "ui/workflow/workflow_rows.h"
 

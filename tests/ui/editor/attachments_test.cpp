@@ -3,7 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
-#include "pdf/specification.h"
+#include "pdf/letter/specification.h"
 #include "ui/editor/attachment_store.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/spec_dialog.h"

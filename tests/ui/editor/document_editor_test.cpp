@@ -4,13 +4,13 @@
 #include "database/schema_gate.h"
 #include "foundation/legacy_core.h"
 #include "foundation/time.h"
-#include "sales/preset_files.h"
-#include "sales/sales_repository.h"
-#include "sales/snapshot_builder.h"
+#include "sales/form/preset_files.h"
+#include "sales/form/snapshot_builder.h"
+#include "sales/store/sales_repository.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/output.h"
 #include "ui/editor/presets.h"
-#include "ui/widgets/qt_text.h"
+#include "ui/widgets/look/qt_text.h"
 
 #include <QAbstractButton>
 #include <QAbstractItemView>
@@ -353,13 +353,11 @@ TEST_F(DocumentEditorTest, DatesFollowTheDocumentDate)
 
 TEST_F(DocumentEditorTest, LookingAtAnotherCustomerLeavesTheDocumentAlone)
 {
-    QWidget contacts;
-    app_.tabs["Kontakte"] = &contacts;
     start_invoice("RE-1");
-    contacts.show();
+    app_.shown_tab = "Kontakte";
     EXPECT_FALSE(editor_.may_replace_buyer("Sandkamp Architekten"));
     EXPECT_TRUE(editor_.may_replace_buyer("Müller & Söhne"));
-    contacts.hide();
+    app_.shown_tab = "Stammdaten";
     EXPECT_TRUE(editor_.may_replace_buyer("Sandkamp Architekten"));
 }
 

@@ -1,10 +1,10 @@
 #include "ui/widgets/application.h"
 
 #include "foundation/json_access.h"
-#include "sales/sales_repository.h"
+#include "sales/store/sales_repository.h"
 #include "ui/editor/document_editor.h"
 #include "ui/shell/main_window.h"
-#include "ui/widgets/qt_text.h"
+#include "ui/widgets/look/qt_text.h"
 
 using namespace orvedo;
 using namespace orvedo::ui;

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "database/store.h"
-#include "ui/shell/app_context.h"
-#include "ui/shell/dispatcher.h"
+#include "ui/contracts/app_context.h"
+#include "ui/contracts/dispatcher.h"
 
 #include <map>
 #include <memory>
@@ -31,17 +31,20 @@ public:
     bool confirm_discard_if_needed(const QString&) override { return true; }
     bool select_tab(const QString& label) override
     {
-        current_tab = label;
+        shown_tab = label;
         return true;
     }
     Navigation& navigation() override { return navigation_; }
     void open_erechnung_tab(const QString&) override { }
     void open_validator_for_file(const std::filesystem::path&, bool) override { }
     void open_zugferd_validator_with_artifacts(const Json&) override { }
-    QWidget* tab_widget(const QString& label) override
+    QString current_tab() const override { return shown_tab; }
+    std::vector<QWidget*> tab_widgets() const override
     {
-        const auto found = tabs.find(label);
-        return found == tabs.end() ? nullptr : found->second;
+        std::vector<QWidget*> found;
+        for (const auto& [label, tab] : tabs)
+            found.push_back(tab);
+        return found;
     }
     void refresh_document_status() override { }
     void documents_changed() override { }
@@ -53,7 +56,7 @@ public:
     void open_file(const QString&) override { }
     DocumentEditorAccess* document_editor() override
     {
-        return neighbour<DocumentEditorAccess>("Dokumenteditor");
+        return neighbour<DocumentEditorAccess>();
     }
     sales::SnapshotService* snapshot_service() override { return snapshots; }
 
@@ -62,7 +65,7 @@ public:
     sales::SnapshotService* snapshots = nullptr;
     bool may_write = true;
     QStringList notices;
-    QString current_tab;
+    QString shown_tab;
 
 private:
     database::Repositories repositories_;

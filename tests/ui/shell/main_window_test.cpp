@@ -5,7 +5,7 @@
 #include "ui/shell/eula_store.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/mode_control.h"
-#include "ui/shell/shared_services.h"
+#include "ui/contracts/shared_services.h"
 #include "ui/shell/shortcuts.h"
 
 #include <QLabel>

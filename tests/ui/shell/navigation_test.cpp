@@ -1,5 +1,5 @@
-#include "ui/shell/erechnung_access.h"
-#include "ui/shell/navigation.h"
+#include "ui/contracts/erechnung_access.h"
+#include "ui/contracts/navigation.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
 #include "ui/shell/runtime_backends.h"
 
 #include "foundation/safe_path.h"
-#include "sales/artifact_store.h"
-#include "sales/sales_repository.h"
+#include "sales/store/artifact_store.h"
+#include "sales/store/sales_repository.h"
 #include "support/app_data.h"
 #include "team_checkout/checkout_state.h"
 #include "team_checkout/dirty_journal.h"

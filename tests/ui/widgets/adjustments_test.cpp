@@ -1,7 +1,7 @@
 #include "application.h"
 
 #include "foundation/json_access.h"
-#include "ui/widgets/allowance_dialog.h"
+#include "ui/widgets/positions/allowance_dialog.h"
 
 #include <QComboBox>
 #include <QLabel>

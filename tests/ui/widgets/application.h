@@ -1,7 +1,7 @@
 #pragma once
 
 #include "support/app_data.h"
-#include "ui/widgets/theme_style.h"
+#include "ui/widgets/look/theme_style.h"
 
 #include <QApplication>
 #include <QTest>

@@ -1,13 +1,13 @@
 #include "application.h"
 
 #include "database/store.h"
-#include "ui/widgets/contact_picker.h"
-#include "ui/widgets/document_list_view.h"
-#include "ui/widgets/eula_dialog.h"
-#include "ui/widgets/form_binding.h"
-#include "ui/widgets/party_tables.h"
-#include "ui/widgets/pickers.h"
-#include "ui/widgets/save_as_dialogs.h"
+#include "ui/widgets/dialogs/contact_picker.h"
+#include "ui/widgets/dialogs/eula_dialog.h"
+#include "ui/widgets/dialogs/party_tables.h"
+#include "ui/widgets/dialogs/pickers.h"
+#include "ui/widgets/dialogs/save_as_dialogs.h"
+#include "ui/widgets/lists/document_list_view.h"
+#include "ui/widgets/look/form_binding.h"
 
 #include <QCheckBox>
 #include <QComboBox>

@@ -1,7 +1,7 @@
 #include "application.h"
 
 #include "foundation/json_access.h"
-#include "ui/widgets/document_list_view.h"
+#include "ui/widgets/lists/document_list_view.h"
 
 #include <QClipboard>
 #include <QComboBox>

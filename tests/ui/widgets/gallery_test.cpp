@@ -1,14 +1,14 @@
 #include "application.h"
 
 #include "foundation/json_access.h"
-#include "ui/widgets/allowance_dialog.h"
-#include "ui/widgets/contact_picker.h"
-#include "ui/widgets/controls.h"
-#include "ui/widgets/document_list_view.h"
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/pickers.h"
-#include "ui/widgets/qt_text.h"
-#include "ui/widgets/save_as_dialogs.h"
+#include "ui/widgets/dialogs/contact_picker.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/pickers.h"
+#include "ui/widgets/dialogs/save_as_dialogs.h"
+#include "ui/widgets/lists/document_list_view.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/positions/allowance_dialog.h"
 
 #include <QCheckBox>
 #include <QComboBox>

@@ -1,6 +1,6 @@
-#include "ui/widgets/column_dialog.h"
-#include "ui/widgets/list_rows.h"
-#include "ui/widgets/sort_key.h"
+#include "ui/widgets/lists/column_dialog.h"
+#include "ui/widgets/lists/list_rows.h"
+#include "ui/widgets/lists/sort_key.h"
 
 #include "foundation/json_access.h"
 

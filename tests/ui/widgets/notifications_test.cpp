@@ -1,7 +1,7 @@
 #include "application.h"
 
-#include "ui/widgets/notifications.h"
-#include "ui/widgets/slots.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/slots.h"
 
 #include <QLabel>
 #include <QPushButton>

@@ -1,7 +1,7 @@
 #include "application.h"
 
-#include "ui/widgets/position_line.h"
-#include "ui/widgets/positions_table.h"
+#include "ui/widgets/positions/position_line.h"
+#include "ui/widgets/positions/positions_table.h"
 
 #include <QComboBox>
 #include <QLabel>

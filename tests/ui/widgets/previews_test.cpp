@@ -1,11 +1,9 @@
 #include "application.h"
 
-#include "ui/widgets/artifact_preview_panel.h"
-#include "ui/widgets/image_preview_canvas.h"
-#include "ui/widgets/pdf_preview_canvas.h"
-#include "ui/widgets/qt_text.h"
-#include "ui/widgets/report_text.h"
-#include "ui/widgets/svrl_reader.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/previews/artifact_preview_panel.h"
+#include "ui/widgets/previews/image_preview_canvas.h"
+#include "ui/widgets/previews/pdf_preview_canvas.h"
 
 #include <QLabel>
 #include <QPainter>
@@ -44,12 +42,6 @@ protected:
     }
 };
 
-constexpr const char* REPORT = R"(<r xmlns:svrl="http://purl.oclc.org/dsdl/svrl">
-<assessment>Bewertung: annehmen</assessment>
-<svrl:failed-assert flag="warning" location="/a" test="x"><svrl:text> BR-01 : Die Nummer
-   fehlt </svrl:text></svrl:failed-assert>
-<x><svrl:failed-assert id="BR-02" flag="fatal"><svrl:text>Kein Datum</svrl:text></svrl:failed-assert></x></r>)";
-
 }
 
 TEST_F(Previews, APdfShowsItsPagesAndStaysFree)
@@ -87,46 +79,6 @@ TEST_F(Previews, APictureIsFittedAndZoomed)
     canvas.grab();
     EXPECT_EQ(canvas.load_image(path + 'x'), QStringLiteral("Bilddatei nicht gefunden."));
     EXPECT_EQ(build_image_preview(path, 100, 100).picture.size(), QSize(100, 50));
-}
-
-TEST_F(Previews, HtmlReportsBecomeLines)
-{
-    const std::pair<const char*, std::string> cases[] = {
-        {"<style>x</style><h1>Pr&uuml;fung</h1><TABLE><tr><td>Status</td><td>ACCEPTABLE</td></tr></TABLE>",
-            "Prüfung\n\nStatus" + std::string(33, ' ') + "ACCEPTABLE"},
-        {"<tr><td>a</td><td>b</td><td>c&#x26;d</td></tr>", "a | b | c&d"},
-        {"<p>x<script>if (a < b) { }</script>y</p>", "x y"},
-    };
-    for (const auto& [html, text] : cases)
-        EXPECT_EQ(extract_text_from_html(file("report.html", html)), text) << html;
-    EXPECT_TRUE(extract_text_from_html(file("report.html", "<p>" + std::string(500, 'x')), 100)
-                    .ends_with("... (gekürzt) ..."));
-}
-
-TEST_F(Previews, ReportsInXmlNameTheirProblems)
-{
-    const auto path = file("report.xml", REPORT);
-    const auto issues = read_svrl_issues(path);
-    ASSERT_EQ(issues.size(), 2);
-    EXPECT_EQ(issues[0].rule_id, "BR-01 ");
-    EXPECT_EQ(issues[0].severity, "warning");
-    EXPECT_EQ(issues[1].rule_id, "BR-02");
-    EXPECT_EQ(issues[1].severity, "error");
-    const std::string summary = extract_human_report_summary(path);
-    EXPECT_NE(summary.find("Bewertung: annehmen"), summary.npos);
-    EXPECT_NE(summary.find("Asserts: 2"), summary.npos);
-    EXPECT_NE(summary.find("- BR-01 : Die Nummer fehlt"), summary.npos);
-    EXPECT_THROW(read_svrl_issues(file("broken.xml", "<a>")), std::runtime_error);
-    EXPECT_TRUE(read_svrl_issues(file("empty.xml", "  ")).empty());
-}
-
-TEST_F(Previews, ForeignXmlOpensNoFile)
-{
-    const auto secret = file("secret.txt", "secret");
-    const auto path = file("report.xml",
-        "<!DOCTYPE r [<!ENTITY x SYSTEM \"file://" + secret.string()
-            + "\">]><r><failed-assert>&x;!</failed-assert></r>");
-    EXPECT_EQ(extract_human_report_summary(path).find("secret"), std::string::npos);
 }
 
 TEST_F(Previews, ThePanelShowsAReportAndLetsItGo)

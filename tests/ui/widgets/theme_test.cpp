@@ -1,7 +1,7 @@
 #include "application.h"
 
-#include "ui/widgets/theme_color.h"
-#include "ui/widgets/tone.h"
+#include "ui/widgets/look/theme_color.h"
+#include "ui/widgets/look/tone.h"
 
 using namespace orvedo;
 using namespace orvedo::ui;

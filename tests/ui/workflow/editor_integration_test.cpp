@@ -1,7 +1,7 @@
 #include "ui/widgets/application.h"
 
 #include "foundation/json_access.h"
-#include "sales/sales_repository.h"
+#include "sales/store/sales_repository.h"
 #include "ui/shell/main_window.h"
 #include "ui/workflow/editor_integration.h"
 

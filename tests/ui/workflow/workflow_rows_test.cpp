@@ -2,7 +2,7 @@
 
 #include "foundation/binding_context.h"
 #include "foundation/json_access.h"
-#include "sales/sales_repository.h"
+#include "sales/store/sales_repository.h"
 #include "support/app_data.h"
 
 #include <gmock/gmock.h>

@@ -1,10 +1,10 @@
 #include "ui/widgets/application.h"
 
 #include "foundation/json_access.h"
-#include "sales/sales_repository.h"
+#include "sales/store/sales_repository.h"
 #include "ui/shell/eula_store.h"
 #include "ui/shell/main_window.h"
-#include "ui/widgets/document_list_view.h"
+#include "ui/widgets/lists/document_list_view.h"
 #include "ui/workflow/workflow_tab.h"
 
 #include <QComboBox>

@@ -1,0 +1,276 @@
+#include "pdf/export/pdf_bridge.h"
+
+#include "foundation/doc_texts.h"
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/numbers.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/settings_store.h"
+#include "foundation/text.h"
+#include "pdf/export/export_check.h"
+#include "pdf/export/pdf_settings.h"
+#include "pdf/letter/context_mapper.h"
+#include "pdf/letter/render_snapshot.h"
+#include "pdf/render/drawing_renderer.h"
+#include "pdf/render/html_renderer.h"
+#include "pdf/render/pdf_merge.h"
+#include "pdf/render/temporary_output.h"
+#include "platform/identity.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace orvedo::pdf {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+const Logger LOG("pdf_generator_bridge");
+
+constexpr const char* FALLBACK_VARIABLE = "ORVEDO_PDF_ALLOW_LEGACY_FALLBACK";
+constexpr const char* DIAGNOSTICS_VARIABLE = "ORVEDO_PDF_DEBUG_DUMPS";
+constexpr std::string_view NOT_IN_FILE_NAMES = "<>:\"/\\|?*";
+
+bool means_yes(const std::string& text)
+{
+    constexpr std::string_view WORDS[] = {"1", "true", "yes", "y", "on"};
+    return std::find(std::begin(WORDS), std::end(WORDS), to_lower(trimmed(text))) != std::end(WORDS);
+}
+
+bool legacy_fallback_enabled(const Json& snapshot)
+{
+    const auto& setting = get_path(snapshot, "settings.pdf_allow_legacy_fallback");
+    if (setting.is_boolean())
+        return setting.get<bool>();
+    return means_yes(as_text(setting)) || means_yes(platform::environment(FALLBACK_VARIABLE));
+}
+
+std::string file_name_of(const std::string& number)
+{
+    std::string name;
+    for (const char letter : trimmed(number))
+        name += static_cast<unsigned char>(letter) < 0x20
+                || NOT_IN_FILE_NAMES.find(letter) != std::string_view::npos
+            ? '_'
+            : letter;
+    return name + ".pdf";
+}
+
+std::string pdfa_failure(const std::string& details)
+{
+    return fmt::format(
+        "{} (Settings) ist aktiv, aber die PDF/A-Erzeugung ist fuer diesen Fall fehlgeschlagen. {}Bitte "
+        "pruefen Sie den PDF/A-Validator/veraPDF und deaktivieren Sie die Option bei Bedarf in "
+        "Einstellungen -> PDF & Design.",
+        PDFA_EXPORT_FAILED, details.empty() ? details : details + "\n");
+}
+
+bool draw(const Json& snapshot, const std::string& doc_type, const fs::path& output)
+{
+    const PDFContextMapper mapper;
+    const DrawingLook look{text_or(text_at(snapshot, "settings.pdf_lang"), "de"),
+        text_or(text_at(snapshot, "settings.pdf_theme"), "Corporate"),
+        text_or(text_at(snapshot, "settings.pdf_accent"), "#70BFCB")};
+    const bool is_invoice = doc_type != "OFFER" && doc_type != "OC";
+    const auto context = is_invoice ? mapper.snapshot_to_invoice_pdf_context(snapshot)
+                                    : mapper.snapshot_to_sales_pdf_context(snapshot);
+    if (flag_at(context, MAPPING_FAILED))
+        return false;
+    if (is_invoice)
+        return SalesPDF().create_invoice_pdf(context, output, look);
+    return doc_type == "OFFER" ? SalesPDF().generate_offer_pdf(context, output, look)
+                               : SalesPDF().generate_oc_pdf(context, output, look);
+}
+
+// For support: what a letter is made of, as far as its figures can go wrong.
+void log_diagnostics(const Json& render, const std::string& doc_type, const fs::path& templates_dir)
+{
+    if (platform::environment(DIAGNOSTICS_VARIABLE) != "1")
+        return;
+    const auto& lines = list_at(render, "lines");
+    LOG.info("PDF render: type={} templates={} logo={} lines={}", doc_type, from_path(templates_dir),
+        text_at(render, "logo_path"), lines.size());
+    if (!lines.empty()) {
+        const auto& rate = get(lines[0], "tax_rate");
+        LOG.info("first line: tax_rate={} ({}) net_amount={}", as_text(rate), rate.type_name(),
+            as_text(get(lines[0], "net_amount")));
+        if (rate.is_string() || number_at(lines[0], "net_amount") == 0)
+            LOG.warning("first line: tax_rate is text or net_amount is missing");
+    }
+    for (const auto* total : {"subtotal_net", "tax_total", "total_gross"})
+        LOG.info("{}={} EUR", total, fixed_text(number_at(render, fmt::format("amounts.{}", total)), 2));
+    if (!lines.empty() && number_at(render, "amounts.tax_total") == 0)
+        LOG.warning("tax_total is 0 or the amounts are missing");
+}
+
+struct Production {
+    Json snapshot;
+    std::string doc_type;
+    fs::path output;
+    fs::path templates_dir;
+    std::string pdf_variant;
+    bool may_use_html = true;
+    bool may_draw = false;
+    bool must_validate = false;
+};
+
+// Everything happens in a file beside the target, which is replaced at the very end: an earlier good PDF
+// survives every failure.
+PdfExportResult produce(const Production& job)
+{
+    TemporaryOutput document(job.output);
+    const auto render = prepare_for_rendering(job.snapshot, job.doc_type);
+    log_diagnostics(render, job.doc_type, job.templates_dir);
+    bool rendered = job.may_use_html
+        && render_pdf_from_snapshot(render, document.path(), {job.templates_dir, {}}, job.pdf_variant);
+    // The simple renderer knows no PDF/A.
+    if (!rendered && job.may_draw && job.pdf_variant.empty()) {
+        LOG.warning("the HTML renderer failed, the document is drawn instead");
+        rendered = draw(job.snapshot, job.doc_type, document.path());
+    }
+    if (!rendered)
+        return {false, job.pdf_variant.empty() ? "PDF-Generierung fehlgeschlagen" : pdfa_failure({})};
+
+    const auto& attachments = get(job.snapshot, "attachments");
+    merge_pdf_attachments(attachments, document.path(), job.output);
+    if (job.must_validate)
+        if (const auto finish = postprocess_and_validate_pdfa(document.path(), job.pdf_variant); !finish.ok)
+            return {false, pdfa_failure(finish.details)};
+    document.commit();
+    export_separate_attachments(attachments, job.output);
+    return {true, "PDF erstellt: " + from_path(job.output)};
+}
+
+fs::path output_path(const Json& snapshot, const std::string& doc_type, const PdfWindowState& window)
+{
+    auto folder = trimmed(first_text(snapshot,
+        {"settings.default_save_dir", "settings.save_path", "settings.paths.output_dir",
+            "settings.paths.save_path"}));
+    if (folder.empty())
+        folder = trimmed(window.editor_save_path);
+    if (folder.empty())
+        return {};
+    const auto number = trimmed(first_text(snapshot,
+        {"meta.document_number", "document_number", "doc.document_number", "doc.document_id",
+            "doc.invoice_number"}));
+    return to_path(folder) / to_path(file_name_of(number.empty() ? doc_type + "_document" : number));
+}
+
+}
+
+PDFGeneratorBridge::PDFGeneratorBridge(PdfExportEnvironment environment)
+    : environment_(std::move(environment)), templates_dir_(choose_templates_dir())
+{
+}
+
+PdfExportResult PDFGeneratorBridge::generate_pdf_from_editor(
+    const std::string& doc_type, const fs::path& output)
+{
+    try {
+        return export_editor_document(doc_type, output);
+    } catch (const std::exception& error) {
+        LOG.error("PDF-Generierung fehlgeschlagen: {}", error.what());
+        return {false, fmt::format("Fehler: {}", error.what())};
+    }
+}
+
+PdfExportResult PDFGeneratorBridge::export_editor_document(
+    const std::string& doc_type, const fs::path& output)
+{
+    if (doc_type != "INVOICE" && doc_type != "OFFER" && doc_type != "OC")
+        return {false, "Unbekannter Dokumenttyp: " + doc_type};
+    const auto build = environment_.snapshots ? environment_.snapshots->build_snapshot_from_ui(doc_type)
+                                              : sales::SnapshotBuild{{}, "-"};
+    if (!build.ok()) {
+        LOG.error("Snapshot-Erstellung fehlgeschlagen: {}", build.error);
+        return {false, "Snapshot-Erstellung fehlgeschlagen"};
+    }
+    Production job;
+    job.snapshot = build.snapshot;
+    job.doc_type = doc_type;
+    SettingsStore settings(get_config_path());
+    hydrate_pdf_settings(job.snapshot, environment_.window, settings);
+    load_locale(document_language(job.snapshot, environment_.window));
+
+    if (const auto refusal = ask_before_export(job.snapshot, doc_type))
+        return *refusal;
+    job.output = output.empty() ? output_path(job.snapshot, doc_type, environment_.window) : output;
+    if (job.output.empty())
+        return {false, "Kein Ausgabepfad gewählt"};
+    job.templates_dir = templates_dir_;
+    job.pdf_variant = default_pdf_variant(environment_.window, settings);
+    job.may_draw = legacy_fallback_enabled(job.snapshot);
+    job.must_validate = true;
+
+    PdfExportResult result;
+    const auto work = [&] {
+        try {
+            result = produce(job);
+        } catch (const std::exception& error) {
+            LOG.error("PDF-Generierung fehlgeschlagen: {}", error.what());
+            result = {false, fmt::format("Fehler: {}", error.what())};
+        }
+    };
+    if (environment_.run_long)
+        environment_.run_long(work);
+    else
+        work();
+    return result;
+}
+
+std::optional<PdfExportResult> PDFGeneratorBridge::ask_before_export(
+    const Json& snapshot, const std::string& doc_type) const
+{
+    auto* prompt = environment_.prompt;
+    const auto policy = validate_export_policy(snapshot, doc_type);
+    if (!policy.allowed) {
+        if (prompt)
+            prompt->error("Export blockiert", policy.message);
+        return PdfExportResult{false, policy.message};
+    }
+    if (policy.needs_confirmation && prompt
+        && !prompt->confirm("Export-Warnung", policy.message + "\n\nTrotzdem exportieren?"))
+        return PdfExportResult{false, "Export vom User abgebrochen"};
+
+    if (doc_type != "INVOICE" && prompt && object_at(snapshot, "buyer").empty()
+        && !prompt->confirm("Hinweis",
+            "Keine Kundendaten im Snapshot gefunden.\nBitte Kundendaten im Stammdaten-Tab oder "
+            "Editor vervollständigen.\n\nTrotzdem fortfahren?"))
+        return PdfExportResult{false, "PDF-Generierung fehlgeschlagen"};
+    const auto check = validate_document_for_export(snapshot, prompt);
+    if (check.allowed)
+        return std::nullopt;
+    LOG.warning("{}-PDF-Validierung fehlgeschlagen: {}", doc_type, check.message);
+    return PdfExportResult{false, "PDF-Generierung fehlgeschlagen"};
+}
+
+bool PDFGeneratorBridge::generate_pdf_from_snapshot(
+    const Json& snapshot, const fs::path& output, const SnapshotRender& options) const
+{
+    try {
+        Production job;
+        job.snapshot = snapshot;
+        job.doc_type = to_upper(first_text(snapshot, {"meta.doc_type", "doc.type", "doc.doc_type"}));
+        if (job.doc_type.empty())
+            job.doc_type = "INVOICE";
+        job.output = output;
+        job.templates_dir = templates_dir_;
+        job.pdf_variant = options.pdf_variant;
+        job.may_use_html = options.use_html_renderer;
+        job.may_draw = options.fallback_to_older_renderer;
+        return produce(job).ok;
+    } catch (const std::exception& error) {
+        LOG.error("PDF-Generierung fehlgeschlagen: {}", error.what());
+        return false;
+    }
+}
+
+std::string PDFGeneratorBridge::logo_path(const Json& snapshot) const
+{
+    const auto own = text_at(snapshot, "settings.logo_path");
+    return own.empty() ? environment_.window.editor_logo_path : own;
+}
+
+}

@@ -1,0 +1,244 @@
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "pdf/letter/letter_parts.h"
+#include "sales/document/snapshot_model.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace orvedo::pdf {
+
+namespace {
+
+std::string street_line(const Json& party)
+{
+    return sales::render_street_line(text_at(party, "street"), text_at(party, "house_no"));
+}
+
+std::string city_line(const Json& party)
+{
+    return trimmed(first_text(party, {"postcode", "zip", "postal_code"}) + " " + text_at(party, "city"));
+}
+
+std::string joined_without_gaps(const std::vector<std::string>& parts, std::string_view separator)
+{
+    std::vector<std::string> present;
+    for (const auto& part : parts)
+        if (!part.empty() && std::find(present.begin(), present.end(), part) == present.end())
+            present.push_back(part);
+    return join(present, separator);
+}
+
+Json lines_without_gaps(const std::vector<std::string>& parts)
+{
+    auto lines = Json::array();
+    for (const auto& part : parts)
+        if (!part.empty() && std::find(lines.begin(), lines.end(), part) == lines.end())
+            lines.push_back(part);
+    return lines;
+}
+
+bool goes_abroad(const Json& document)
+{
+    const auto home = to_upper(trimmed_at(document, "seller.country_code"));
+    const auto there = to_upper(trimmed_at(document, "buyer.country_code"));
+    return !there.empty() && there != (home.empty() ? "DE" : home);
+}
+
+// Letters abroad name both countries.
+std::string country_line(const LetterSource& source, std::string_view path)
+{
+    const auto code = to_upper(trimmed_at(source.document, path));
+    return goes_abroad(source.document) && !code.empty() ? source.language.country(code) : std::string();
+}
+
+Json recipient(const LetterSource& source)
+{
+    const auto& buyer = object_at(source.document, "buyer");
+    return lines_without_gaps({trimmed_at(buyer, "name"), trimmed_at(buyer, "department"),
+        trimmed_at(buyer, "contact_name"), trimmed_at(buyer, "address_addition"), street_line(buyer),
+        city_line(buyer), to_upper(country_line(source, "buyer.country_code"))});
+}
+
+std::string delivery_line(const LetterSource& source)
+{
+    if (!flag_at(source.document, "has_delivery_address"))
+        return {};
+    const auto& delivery = object_at(source.document, "delivery");
+    auto street = trimmed_at(delivery, "address_line1");
+    if (street.empty())
+        street = street_line(delivery);
+    const auto place
+        = joined_without_gaps({trimmed(first_text(delivery, {"party_name", "name"})),
+                                  trimmed_at(delivery, "address_line2"), street, city_line(delivery)},
+            ", ");
+    return place.empty() ? place : fmt::format("{} {}", source.t("DELIVERY_TO"), place);
+}
+
+void add_service_date(LabelledRows& rows, const LetterSource& source)
+{
+    const auto date
+        = [&](std::string_view path) { return source.language.date(trimmed_at(source.document, path)); };
+    const auto from = date("invoice.service_period_start");
+    const auto to = date("invoice.service_period_end");
+    if (!from.empty() && !to.empty())
+        rows.add("LABEL_SERVICE_PERIOD", from + "–" + to);
+    else
+        rows.add("LABEL_SERVICE_DATE", date("invoice.service_date"));
+}
+
+void add_references(LabelledRows& rows, const LetterSource& source)
+{
+    struct Reference {
+        std::string_view label;
+        std::initializer_list<std::string_view> paths;
+    };
+    static const Reference REFERENCES[] = {
+        {"LABEL_PO_REF",
+            {"reference.purchase_order_ref", "invoice.purchase_order_ref", "oc.customer_order_reference"}},
+        {"LABEL_BUYER_REF",
+            {"reference.buyer_reference", "invoice.buyer_reference", "offer.buyer_reference"}},
+        {"LABEL_OUR_ORDER", {"reference.source_oc_id"}},
+        {"LABEL_OUR_OFFER", {"oc.offer_number", "reference.source_offer_id"}},
+        {"LABEL_PROJECT_REF", {"reference.project_reference", "invoice.project_reference"}},
+        {"LABEL_CONTRACT_REF", {"reference.contract_reference", "invoice.contract_reference"}},
+    };
+    for (const auto& [label, paths] : REFERENCES)
+        rows.add(label, trimmed(first_text(source.document, paths)));
+}
+
+Json information_block(const LetterSource& source)
+{
+    const auto& document = source.document;
+    const auto date = [&](std::initializer_list<std::string_view> paths) {
+        return source.language.date(trimmed(first_text(document, paths)));
+    };
+    LabelledRows rows(source);
+    switch (source.kind) {
+    case LetterKind::invoice:
+        rows.add(source.invoice.is_credit_note ? "LABEL_DATE" : "LABEL_INVOICE_DATE",
+            date({"invoice.issue_date", "invoice.date", "doc.document_date"}));
+        add_service_date(rows, source);
+        // An invoice made from an order confirmation counts on from its number; that is no invoice.
+        if (const auto number = trimmed_at(document, "invoice.preceding_number");
+            number != trimmed_at(document, "reference.source_oc_id"))
+            rows.add("LABEL_PRECEDING_INVOICE", number);
+        rows.add("LABEL_PRECEDING_DATE", date({"invoice.preceding_date"}));
+        break;
+    case LetterKind::offer:
+        rows.add("LABEL_OFFER_DATE", date({"offer.date", "doc.document_date"}));
+        rows.add("LABEL_VALID_UNTIL", date({"doc.valid_until", "offer.valid_until", "valid_until"}));
+        break;
+    case LetterKind::order_confirmation:
+        rows.add("LABEL_DATE", date({"oc.date", "doc.document_date"}));
+        rows.add("LABEL_DELIVERY_DATE", date({"delivery.date"}));
+        break;
+    case LetterKind::dunning:
+        rows.add("LABEL_DATE", date({"dunning.dunning_date", "dunning.dunning_date_iso"}));
+        rows.add("LABEL_DUNNING_NO", trimmed_at(document, "dunning.dunning_number"));
+        break;
+    }
+    rows.add(
+        "LABEL_CUSTOMER_NO", trimmed(first_text(document, {"buyer.customer_number", "buyer.customer_id"})));
+    if (source.kind != LetterKind::dunning)
+        add_references(rows, source);
+    if (goes_abroad(document))
+        rows.add("LABEL_BUYER_VAT", trimmed_at(document, "buyer.vat_id"));
+    rows.add("LABEL_CONTACT", trimmed_at(document, "seller.contact_person"));
+    rows.add("LABEL_PHONE", trimmed_at(document, "seller.phone"));
+    return rows.take();
+}
+
+std::string title_of(const LetterSource& source)
+{
+    const auto& document = source.document;
+    const auto number
+        = [&](std::initializer_list<std::string_view> paths) { return trimmed(first_text(document, paths)); };
+    switch (source.kind) {
+    case LetterKind::offer:
+        return source.t("TITLE_OFFER") + " " + number({"offer.number", "doc.document_number"});
+    case LetterKind::order_confirmation:
+        return source.t("TITLE_OC") + " " + number({"oc.number", "doc.document_number"});
+    case LetterKind::dunning: {
+        const auto stage
+            = source.t(fmt::format("TITLE_DUNNING_STAGE{}", as_int(get_path(document, "dunning.stage"))),
+                trimmed_at(document, "dunning.stage_label"));
+        return fmt::format("{} {} {}", stage, source.t("DUNNING_ON_INVOICE"),
+            trimmed_at(document, "dunning.invoice_number"));
+    }
+    case LetterKind::invoice:
+        break;
+    }
+    const auto title = source.invoice.has_own_title
+        ? source.invoice.title
+        : source.t("TITLE_INVOICE_" + source.invoice.variant, source.invoice.title);
+    return title + " " + number({"invoice.number", "doc.document_number"});
+}
+
+std::string register_line(const Json& seller)
+{
+    const auto court = trimmed_at(seller, "register");
+    const auto number = trimmed(first_text(seller, {"hr_no", "legal_registration_id"}));
+    return court.find(number) != std::string::npos ? court : joined_without_gaps({court, number}, ", ");
+}
+
+Json footer(const LetterSource& source)
+{
+    const auto& document = source.document;
+    const auto& seller = object_at(document, "seller");
+    const auto labelled = [&](std::string_view key, const std::string& value) {
+        return value.empty() ? value : fmt::format("{} {}", source.t(key), value);
+    };
+    const auto vat_id = trimmed_at(seller, "vat_id");
+    const auto iban = trimmed(first_text(document, {"payment.bank.iban", "seller.iban"}));
+    const auto bic = trimmed(first_text(document, {"payment.bank.bic", "seller.bic"}));
+    return Json::array({
+        lines_without_gaps({trimmed_at(seller, "name"), street_line(seller), city_line(seller),
+            country_line(source, "seller.country_code")}),
+        lines_without_gaps({labelled("FOOT_PHONE", trimmed_at(seller, "phone")), trimmed_at(seller, "email"),
+            register_line(seller),
+            vat_id.empty() ? labelled("FOOT_TAX_NO", trimmed_at(seller, "tax_no"))
+                           : labelled("FOOT_VAT_ID", vat_id)}),
+        lines_without_gaps({trimmed(first_text(document, {"payment.bank.name", "seller.bank_name"})),
+            labelled("LABEL_IBAN", grouped_iban(iban)), labelled("LABEL_BIC", bic)}),
+    });
+}
+
+}
+
+std::string grouped_iban(const std::string& iban)
+{
+    std::string result;
+    size_t count = 0;
+    for (const char letter : replace_all(iban, " ", "")) {
+        if (count > 0 && count % 4 == 0)
+            result += "\u00a0";
+        result += letter;
+        ++count;
+    }
+    return result;
+}
+
+void add_letter_head(Json& letter, const LetterSource& source)
+{
+    const auto& seller = object_at(source.document, "seller");
+    const auto name = trimmed_at(seller, "name");
+    letter["sender"] = {
+        {"name", name},
+        {"return_address",
+            joined_without_gaps(
+                {name, street_line(seller), city_line(seller), country_line(source, "seller.country_code")},
+                ", ")},
+    };
+    letter["address"] = recipient(source);
+    letter["info"] = information_block(source);
+    letter["title"] = title_of(source);
+    auto title = letter["title"].get<std::string>();
+    if (!letter["info"].empty())
+        title = fmt::format("{} {} {}", title, source.t("DATED"), text_at(letter["info"][0], "value"));
+    letter["running_title"] = joined_without_gaps({name, title}, " · ");
+    letter["delivery"] = delivery_line(source);
+    letter["footer"] = footer(source);
+}
+
+}

@@ -1,0 +1,85 @@
+#include "pdf/letter/letter_language.h"
+
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "pdf/letter/formats.h"
+
+#include <fmt/format.h>
+#include <unicode/locid.h>
+
+namespace orvedo::pdf {
+
+namespace {
+
+constexpr std::string_view NO_BREAK_SPACE = "\u00a0";
+constexpr std::string_view MINUS = "\u2212";
+
+std::string with_minus(std::string digits)
+{
+    return digits.starts_with('-') ? std::string(MINUS) + digits.substr(1) : digits;
+}
+
+// "12.500" as "12.5", but never fewer decimals than asked for.
+std::string without_trailing_zeros(std::string digits, int least_decimals)
+{
+    const auto point = digits.find('.');
+    if (point == std::string::npos)
+        return digits;
+    while (digits.size() - point - 1 > static_cast<size_t>(least_decimals) && digits.back() == '0')
+        digits.pop_back();
+    if (digits.back() == '.')
+        digits.pop_back();
+    return digits;
+}
+
+}
+
+std::string LetterLanguage::date(const std::string& text) const
+{
+    const auto date = parse_date(text.substr(0, 10));
+    return date ? format_date(to_iso(*date), code()) : text;
+}
+
+std::string LetterLanguage::amount(const Decimal& amount) const
+{
+    return with_minus(with_separators(amount.to_fixed(2), code()));
+}
+
+std::string LetterLanguage::money(const Decimal& amount, std::string_view currency) const
+{
+    const auto symbol = currency_symbol(currency);
+    const auto digits = this->amount(amount);
+    if (code() == "de")
+        return fmt::format("{}{}{}", digits, NO_BREAK_SPACE, symbol);
+    return fmt::format("{}{}{}", symbol, symbol == currency ? NO_BREAK_SPACE : "", digits);
+}
+
+std::string LetterLanguage::number(const Decimal& number, int least_decimals) const
+{
+    const auto digits = without_trailing_zeros(number.to_fixed(6), least_decimals);
+    return with_minus(with_separators(digits, code()));
+}
+
+std::string LetterLanguage::percent(const Decimal& rate) const
+{
+    return fmt::format("{}{}%", number(rate), code() == "de" ? NO_BREAK_SPACE : "");
+}
+
+std::string LetterLanguage::country(const std::string& country_code) const
+{
+    icu::UnicodeString name;
+    icu::Locale("", country_code.c_str()).getDisplayCountry(icu::Locale(code().c_str()), name);
+    std::string text;
+    return name.toUTF8String(text);
+}
+
+Decimal decimal_at(const Json& record, std::string_view path)
+{
+    const auto& value = get_path(record, path);
+    if (value.is_string())
+        return Decimal::parse(replace_all(trimmed(as_text(value)), ",", ".")).value_or(Decimal());
+    return Decimal::from_double(as_number(value));
+}
+
+}

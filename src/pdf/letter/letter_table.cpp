@@ -1,0 +1,309 @@
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "pdf/letter/context_lines.h"
+#include "pdf/letter/letter_parts.h"
+#include "pdf/letter/payment_context.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace orvedo::pdf {
+
+namespace {
+
+// The last positions stay with the totals, so that these never stand alone on a page.
+constexpr size_t POSITIONS_BESIDE_TOTALS = 2;
+
+// VAT categories without tax that explain themselves.
+constexpr std::pair<std::string_view, std::string_view> EXEMPTION_HINTS[] = {
+    {"AE", "HINT_REVERSE_CHARGE_DEFAULT"},
+    {"G", "HINT_EXPORT_DEFAULT"},
+    {"K", "HINT_INTRA_COMMUNITY"},
+};
+
+struct TaxGroup {
+    std::string category;
+    Decimal rate;
+    Decimal net;
+    Decimal tax;
+};
+
+std::vector<TaxGroup> tax_groups(const Json& document)
+{
+    std::vector<TaxGroup> groups;
+    for (const auto& entry : list_at(document, "amounts.tax_breakdown"))
+        groups.push_back({text_at(entry, "category"), decimal_at(entry, "rate"),
+            decimal_at(entry, "taxable_amount"), decimal_at(entry, "tax_amount")});
+    if (groups.empty())
+        for (const auto& entry : list_at(document, "amounts.by_tax_rate"))
+            groups.push_back(
+                {"", decimal_at(entry, "rate"), decimal_at(entry, "net"), decimal_at(entry, "tax")});
+    std::stable_sort(
+        groups.begin(), groups.end(), [](const auto& a, const auto& b) { return a.rate > b.rate; });
+    return groups;
+}
+
+bool has_several_rates(const std::vector<TaxGroup>& groups)
+{
+    return std::any_of(
+        groups.begin(), groups.end(), [&](const auto& group) { return group.rate != groups[0].rate; });
+}
+
+Json details_of(const Json& line, const std::string& name, const LetterSource& source)
+{
+    auto details = Json::array();
+    const auto add = [&](const std::string& text) {
+        for (const auto& part : split(text, "\n"))
+            if (auto detail = trimmed(part); !detail.empty() && detail != name)
+                details.push_back(std::move(detail));
+    };
+    add(text_at(line, "description"));
+    if (const auto code = trimmed_at(line, "product_code"); !code.empty())
+        add(fmt::format("{} {}", source.t("PRODUCT_CODE"), code));
+    const auto from = source.language.date(trimmed_at(line, "period_start"));
+    const auto to = source.language.date(trimmed_at(line, "period_end"));
+    if (!from.empty() && !to.empty())
+        add(from + "–" + to);
+    add(text_at(line, "notes"));
+    return details;
+}
+
+std::string unit_of(const Json& line, const LetterSource& source)
+{
+    const auto unit = unit_label(trimmed_at(line, "unit"), trimmed_at(line, "unit_code"));
+    std::string key = "UNIT_";
+    for (const char letter : to_upper(unit))
+        if (letter != '.' && letter != ' ')
+            key += letter;
+    return source.t(key, unit);
+}
+
+// Allowances and charges of a position stand below it with their sign: the column adds up to the net total.
+struct Adjustments {
+    Json rows = Json::array();
+    Decimal sum;
+
+    void add(const Json& items, std::string_view label_key, int sign, const LetterSource& source)
+    {
+        for (const auto& item : items) {
+            const auto amount = decimal_at(item, "amount") * Decimal(sign);
+            if (amount.is_zero())
+                continue;
+            auto reason = trimmed(first_text(item, {"reason", "reason_text"}));
+            const auto label
+                = with_percent(reason.empty() ? source.t(label_key) : reason, item, source.language);
+            rows.push_back({{"label", label}, {"amount", source.language.amount(amount)}});
+            sum += amount;
+        }
+    }
+};
+
+std::string first_line(const std::string& text)
+{
+    return trimmed(text.substr(0, text.find('\n')));
+}
+
+Json position_row(const Json& line, size_t index, const LetterSource& source, Decimal& carried)
+{
+    const auto& language = source.language;
+    auto name = trimmed_at(line, "name");
+    if (name.empty())
+        name = first_line(text_at(line, "description"));
+    Adjustments adjustments;
+    adjustments.add(list_at(line, "line_allowances"), "ALLOWANCE", -1, source);
+    adjustments.add(list_at(line, "line_charges"), "CHARGE", 1, source);
+
+    const auto net = decimal_at(line, is_unset(get(line, "net_amount")) ? "amount_net" : "net_amount");
+    const auto price = decimal_at(line, is_unset(get(line, "unit_price")) ? "price" : "unit_price");
+    const auto position = first_text(line, {"position", "line_no"});
+    Json row = {
+        {"no", position.empty() ? std::to_string(index + 1) : position},
+        {"name", name},
+        {"details", details_of(line, name, source)},
+        {"quantity", language.number(decimal_at(line, "quantity"))},
+        {"padding", ""},
+        {"unit", unit_of(line, source)},
+        {"price", language.number(price, 2)},
+        {"vat", language.percent(decimal_at(line, "tax_rate"))},
+        {"amount", language.amount(net - adjustments.sum)},
+        {"adjustments", std::move(adjustments.rows)},
+        {"is_last", false},
+        {"carried", index == 0 ? std::string() : language.amount(carried)},
+    };
+    carried += net;
+    return row;
+}
+
+// Quantities get invisible digits behind them, so that their decimal marks stand below each other.
+void align_quantities(Json& rows, const LetterSource& source)
+{
+    const char mark = source.language.code() == "de" ? ',' : '.';
+    const auto decimals = [&](const Json& row) {
+        const auto& quantity = row["quantity"].get_ref<const std::string&>();
+        const auto at = quantity.rfind(mark);
+        return at == std::string::npos ? std::string() : quantity.substr(at);
+    };
+    std::string longest;
+    for (const auto& row : rows)
+        if (const auto found = decimals(row); found.size() > longest.size())
+            longest = found;
+    for (auto& row : rows)
+        row["padding"] = longest.substr(decimals(row).size());
+}
+
+bool has_wide_figures(const Json& rows)
+{
+    constexpr std::pair<const char*, size_t> ROOM[] = {{"quantity", 8}, {"price", 10}, {"amount", 12}};
+    return std::any_of(rows.begin(), rows.end(), [&](const Json& row) {
+        return std::any_of(std::begin(ROOM), std::end(ROOM), [&](const auto& column) {
+            return to_code_points(text_at(row, column.first)).size() > column.second;
+        });
+    });
+}
+
+class Totals {
+public:
+    explicit Totals(const LetterSource& source) : source_(source) { }
+
+    void add(const std::string& label, const Decimal& amount, const std::string& note = {})
+    {
+        rows_.push_back({{"label", label}, {"amount", source_.language.amount(amount)}, {"note", note},
+            {"strong", false}});
+    }
+    void add_strong(std::string_view label_key, const Decimal& amount)
+    {
+        add(source_.t(label_key), amount);
+        rows_.back()["strong"] = true;
+    }
+    Json take() { return std::move(rows_); }
+
+private:
+    const LetterSource& source_;
+    Json rows_ = Json::array();
+};
+
+// Changes to the whole document stand between the sum of the positions and the net total.
+void add_document_adjustments(Totals& totals, const LetterSource& source)
+{
+    const auto& document = source.document;
+    const auto& allowances = list_at(document, "allowances");
+    const auto& charges = list_at(document, "charges");
+    if (allowances.empty() && charges.empty())
+        return;
+    totals.add(source.t("SUM_POSITIONS"), decimal_at(document, "amounts.subtotal_net"));
+    const auto add = [&](const Json& items, std::string_view label_key, int sign) {
+        for (const auto& item : items) {
+            auto reason = trimmed(first_text(item, {"reason", "reason_text"}));
+            totals.add(with_percent(reason.empty() ? source.t(label_key) : reason, item, source.language),
+                decimal_at(item, "amount") * Decimal(sign));
+        }
+    };
+    add(allowances, "ALLOWANCE", -1);
+    add(charges, "CHARGE", 1);
+}
+
+void add_prepayments(Totals& totals, const LetterSource& source)
+{
+    const auto& document = source.document;
+    const auto& language = source.language;
+    const auto& amounts = object_at(document, "amounts");
+    const auto settlement
+        = build_prepayment_settlement_context(list_at(document, "prepayments"), amounts, source.currency);
+    const auto balance = resolve_payment_balance(document, amounts, settlement);
+    const auto due = Decimal::from_double(balance.balance.value_or(0.0)).rounded();
+    const auto total = decimal_at(amounts, "total_gross");
+
+    for (const auto& row : settlement["prepayments"]) {
+        const auto date = language.date(text_at(row, "date"));
+        const auto reference = trimmed(first_text(row, {"invoice_reference", "reference"}));
+        const auto note
+            = fmt::format("{}{}: {} {}, {} {}", reference.empty() ? source.t("PREPAYMENT") : reference, "",
+                source.t("NET"), language.amount(decimal_at(row, "amount_net").rounded()), source.t("VAT"),
+                language.amount(decimal_at(row, "amount_tax").rounded()));
+        totals.add(date.empty() ? source.t("PREPAYMENT")
+                                : fmt::format("{} {} {}", source.t("PREPAYMENT"), source.t("DATED"), date),
+            -decimal_at(row, "amount_gross").rounded(), note);
+    }
+    if (settlement["prepayments"].empty() && due != total)
+        totals.add(source.t("ALREADY_PAID"), due - total);
+    if (!settlement["prepayments"].empty() || due != total)
+        totals.add_strong(balance.is_refund ? "SUM_REFUND" : "SUM_DUE", balance.is_refund ? -due : due);
+}
+
+std::string_view total_label(const LetterSource& source)
+{
+    if (source.kind == LetterKind::offer)
+        return "SUM_OFFER";
+    if (source.kind == LetterKind::order_confirmation)
+        return "SUM_OC";
+    return source.invoice.is_credit_note ? "SUM_CREDIT" : "SUM_INVOICE";
+}
+
+bool is_small_business(const LetterSource& source)
+{
+    return flag_at(source.document, "seller.small_business")
+        && decimal_at(source.document, "amounts.tax_total").is_zero();
+}
+
+// Why no VAT is charged: the law asks for a sentence on the invoice.
+Json tax_notes(const LetterSource& source, const std::vector<TaxGroup>& groups)
+{
+    const auto& document = source.document;
+    auto notes = Json::array();
+    const auto add = [&](const std::string& text) {
+        if (!text.empty() && std::find(notes.begin(), notes.end(), text) == notes.end())
+            notes.push_back(text);
+    };
+    for (const auto path : {"texts.small_business_note", "texts.reverse_charge_note", "texts.export_note"})
+        add(trimmed_at(document, path));
+    for (const auto& line : list_at(document, "lines"))
+        if (decimal_at(line, "tax_rate").is_zero())
+            add(trimmed(first_text(line, {"vat_exempt_reason_text", "exempt_reason"})));
+    if (notes.empty() && is_small_business(source))
+        add(source.t("HINT_SMALL_BUSINESS"));
+    if (notes.empty())
+        for (const auto& group : groups)
+            for (const auto& [category, hint] : EXEMPTION_HINTS)
+                if (group.rate.is_zero() && group.category == category)
+                    add(source.t(hint));
+    return notes;
+}
+
+}
+
+void add_letter_table(Json& letter, const LetterSource& source)
+{
+    const auto& document = source.document;
+    const auto groups = tax_groups(document);
+
+    auto rows = Json::array();
+    Decimal carried;
+    for (const auto& line : list_at(document, "lines"))
+        rows.push_back(position_row(line, rows.size(), source, carried));
+    align_quantities(rows, source);
+    letter["has_wide_figures"] = has_wide_figures(rows);
+    if (!rows.empty())
+        rows.back()["is_last"] = true;
+    const auto kept = rows.size() - std::min(rows.size(), POSITIONS_BESIDE_TOTALS);
+    letter["last_positions"] = Json(std::vector<Json>(rows.begin() + kept, rows.end()));
+    rows.erase(rows.begin() + kept, rows.end());
+    letter["positions"] = std::move(rows);
+    letter["has_vat_column"] = has_several_rates(groups);
+
+    Totals totals(source);
+    add_document_adjustments(totals, source);
+    if (!is_small_business(source)) {
+        totals.add(source.t("SUM_NET"), decimal_at(document, "amounts.tax_exclusive"));
+        for (const auto& group : groups)
+            totals.add(fmt::format("{} {} {}", source.language.percent(group.rate), source.t("VAT_ON"),
+                           source.language.money(group.net, source.currency)),
+                group.tax);
+    }
+    totals.add_strong(total_label(source), decimal_at(document, "amounts.total_gross"));
+    if (source.kind == LetterKind::invoice)
+        add_prepayments(totals, source);
+    letter["totals"] = totals.take();
+    letter["tax_notes"] = tax_notes(source, groups);
+}
+
+}

@@ -1,0 +1,136 @@
+#include "pdf/letter/logo.h"
+
+#include "foundation/hash.h"
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "platform/file.h"
+#include "sales/form/logo_resolver.h"
+
+#include <charconv>
+#include <fmt/format.h>
+
+namespace orvedo::pdf {
+
+namespace {
+
+const Logger LOG("pdf_logo");
+
+constexpr std::string_view FILE_SCHEME = "file://";
+
+constexpr std::string_view LOGO_PLACES[] = {"paths.logo", "settings.paths.logo", "settings.logo_path",
+    "seller.logo_path", "seller.logo", "logo_path"};
+
+bool is_file_uri(std::string_view text)
+{
+    return to_lower(text.substr(0, FILE_SCHEME.size())) == FILE_SCHEME;
+}
+
+std::optional<std::filesystem::path> existing_logo(const std::filesystem::path& candidate)
+{
+    if (!sales::is_logo_asset(from_path(candidate)))
+        return std::nullopt;
+    const auto root = get_appdata_root();
+    const auto places = candidate.is_absolute() ? std::vector{candidate}
+                                                : std::vector{root / "data" / candidate, root / candidate};
+    std::error_code error;
+    for (const auto& place : places)
+        if (std::filesystem::is_regular_file(place, error))
+            return std::filesystem::weakly_canonical(place, error);
+    return std::nullopt;
+}
+
+std::string percent_decoded(std::string_view text)
+{
+    std::string result;
+    for (size_t i = 0; i < text.size(); ++i) {
+        unsigned value = 0;
+        const auto* digits = text.data() + i + 1;
+        if (text[i] == '%' && i + 2 < text.size()
+            && std::from_chars(digits, digits + 2, value, 16).ptr == digits + 2) {
+            result += static_cast<char>(value);
+            i += 2;
+        } else {
+            result += text[i];
+        }
+    }
+    return result;
+}
+
+std::string_view image_type(const std::filesystem::path& path)
+{
+    const auto extension = to_lower(from_path(path.extension()));
+    if (extension == ".png")
+        return "image/png";
+    if (extension == ".gif")
+        return "image/gif";
+    return extension == ".svg" ? "image/svg+xml" : "image/jpeg";
+}
+
+}
+
+std::optional<std::filesystem::path> find_logo_file(const Json& snapshot)
+{
+    for (const auto place : LOGO_PLACES) {
+        const auto text = trimmed_at(snapshot, place);
+        if (text.empty())
+            continue;
+        if (auto file = existing_logo(path_from_file_uri(text)))
+            return file;
+    }
+    return std::nullopt;
+}
+
+std::string resolve_logo_uri(const Json& snapshot)
+{
+    const auto file = find_logo_file(snapshot);
+    return file ? to_file_uri(*file) : std::string();
+}
+
+std::string logo_data_uri(const Json& context)
+{
+    const auto logo = trimmed(first_text(context, {"paths.logo", "settings.paths.logo"}));
+    if (logo.empty() || logo.starts_with("data:"))
+        return logo;
+    const auto path = path_from_file_uri(logo);
+    std::error_code error;
+    if (!std::filesystem::is_regular_file(path, error))
+        return {};
+    const auto content = platform::read_file(path);
+    if (!content.ok()) {
+        LOG.warning("Fehler beim Laden des Logos: {}", content.error);
+        return {};
+    }
+    return fmt::format("data:{};base64,{}", image_type(path), to_base64(content.text));
+}
+
+std::string to_file_uri(const std::filesystem::path& path)
+{
+    constexpr std::string_view UNRESERVED = "-._~/:";
+    auto text = replace_all(from_path(path), "\\", "/");
+    if (!text.starts_with('/'))
+        text.insert(0, "/");
+    std::string uri(FILE_SCHEME);
+    for (const char letter : text) {
+        const auto byte = static_cast<unsigned char>(letter);
+        if ((byte < 0x80 && std::isalnum(byte)) || UNRESERVED.find(letter) != std::string_view::npos)
+            uri += letter;
+        else
+            uri += fmt::format("%{:02X}", byte);
+    }
+    return uri;
+}
+
+std::filesystem::path path_from_file_uri(std::string_view uri)
+{
+    const auto text = trimmed(uri);
+    if (!is_file_uri(text))
+        return to_path(text);
+    auto path = percent_decoded(std::string_view(text).substr(FILE_SCHEME.size()));
+    const bool has_drive = path.size() > 2 && path[0] == '/' && path[2] == ':';
+    return to_path(has_drive ? path.substr(1) : path);
+}
+
+}

@@ -1,0 +1,131 @@
+#include "pdf/render/pdf_merge.h"
+
+#include "foundation/log.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "pdf/render/attachment_files.h"
+#include "platform/file.h"
+
+#include <fmt/format.h>
+#include <qpdf/QPDF.hh>
+#include <qpdf/QPDFPageDocumentHelper.hh>
+#include <qpdf/QPDFWriter.hh>
+
+namespace orvedo::pdf {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+const Logger LOG("pdf_attachments");
+
+// The attached files that exist and are not the document itself.
+std::vector<AttachmentFile> existing_files(const Json& attachments, const fs::path& target)
+{
+    std::vector<AttachmentFile> files;
+    std::error_code error;
+    for (auto& file : attachment_files(attachments)) {
+        if (fs::weakly_canonical(file.path, error) == fs::weakly_canonical(target, error))
+            LOG.warning("attachment skipped, it is the document itself: {}", from_path(file.path));
+        else if (file.path.empty() || !fs::is_regular_file(file.path, error))
+            LOG.warning("attachment not found: {}", from_path(file.path));
+        else
+            files.push_back(std::move(file));
+    }
+    return files;
+}
+
+bool is_pdf(const AttachmentFile& file)
+{
+    return to_lower(from_path(file.path.extension())) == ".pdf";
+}
+
+void write_merged(const fs::path& document, const std::vector<AttachmentFile>& files)
+{
+    QPDF merged;
+    merged.processFile(from_path(document).c_str());
+    QPDFPageDocumentHelper pages(merged);
+    std::vector<std::unique_ptr<QPDF>> sources; // pages refer to them until everything is written
+    for (const auto& file : files) {
+        try {
+            sources.push_back(std::make_unique<QPDF>());
+            sources.back()->setSuppressWarnings(true);
+            sources.back()->processFile(from_path(file.path).c_str());
+            for (auto& page : QPDFPageDocumentHelper(*sources.back()).getAllPages())
+                pages.addPage(page, false);
+        } catch (const std::exception& error) {
+            LOG.warning("PDF merge failed for attachment: {} ({})", from_path(file.path), error.what());
+        }
+    }
+
+    // A classic cross-reference table, and line ends before `endstream` as PDF/A asks for.
+    QPDFWriter writer(merged);
+    writer.setOutputMemory();
+    writer.setObjectStreamMode(qpdf_o_disable);
+    writer.setNewlineBeforeEndstream(true);
+    writer.write();
+    const auto content = writer.getBufferSharedPointer();
+    platform::write_file_atomic(
+        document, {reinterpret_cast<const char*>(content->getBuffer()), content->getSize()});
+}
+
+fs::path free_name(const fs::path& folder, const fs::path& name)
+{
+    auto candidate = folder / name;
+    for (int count = 2; fs::exists(candidate); ++count)
+        candidate = folder
+            / to_path(fmt::format("{}__{}{}", from_path(name.stem()), count, from_path(name.extension())));
+    return candidate;
+}
+
+std::string copy_file(const AttachmentFile& file, const fs::path& folder)
+{
+    const auto target = free_name(folder, file.path.filename());
+    std::error_code error;
+    if (!fs::copy_file(file.path, target, error)) {
+        LOG.warning(
+            "attachment not copied: {} -> {} ({})", from_path(file.path), from_path(target), error.message());
+        return {};
+    }
+    fs::last_write_time(target, fs::last_write_time(file.path, error), error);
+    return fmt::format("{} -> {}", from_path(file.path), from_path(target));
+}
+
+}
+
+void merge_pdf_attachments(const Json& attachments, const fs::path& document, const fs::path& target)
+{
+    if (attachment_mode(attachments) != "MERGE")
+        return;
+    try {
+        auto files = existing_files(attachments, target);
+        std::erase_if(files, [](const auto& file) { return !is_pdf(file); });
+        if (files.empty())
+            return;
+        write_merged(document, files);
+        LOG.info("PDF merge completed: {} attachment(s) appended.", files.size());
+    } catch (const std::exception& error) {
+        LOG.error("PDF merge failed: {}", error.what());
+    }
+}
+
+void export_separate_attachments(const Json& attachments, const fs::path& target)
+{
+    if (attachment_mode(attachments) != "SEPARATE")
+        return;
+    try {
+        const auto folder
+            = fs::absolute(target).parent_path() / to_path(from_path(target.stem()) + "_attachments");
+        fs::create_directories(folder);
+        std::vector<std::string> copies;
+        for (const auto& file : existing_files(attachments, target))
+            if (auto line = copy_file(file, folder); !line.empty())
+                copies.push_back(std::move(line));
+        if (!copies.empty())
+            platform::write_file_atomic(folder / "attachments_manifest.txt", join(copies, "\n"));
+    } catch (const std::exception& error) {
+        LOG.error("attachments not exported: {}", error.what());
+    }
+}
+
+}

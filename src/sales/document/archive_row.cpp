@@ -1,0 +1,118 @@
+#include "sales/document/archive_row.h"
+
+#include "foundation/json_access.h"
+#include "foundation/numbers.h"
+#include "foundation/text.h"
+#include "sales/document/lifecycle.h"
+
+#include <algorithm>
+
+namespace orvedo::sales {
+
+namespace {
+
+struct TypeColumns {
+    std::string_view doc_type;
+    std::initializer_list<std::string_view> number;
+    std::initializer_list<std::string_view> date;
+    std::string_view due_date;
+};
+
+const TypeColumns& columns_of(const std::string& doc_type)
+{
+    static const TypeColumns COLUMNS[] = {
+        {"INVOICE", {"invoice.number"}, {"invoice.document_date", "doc.document_date"}, "invoice.due_date"},
+        {"OFFER", {"offer.number", "offer.offer_number"},
+            {"offer.document_date", "offer.offer_date", "doc.document_date"}, "offer.valid_until"},
+        {"OC", {"oc.number", "oc.oc_number"}, {"oc.document_date", "oc.oc_date", "doc.document_date"},
+            "oc.delivery_date"},
+        {"", {}, {"doc.document_date"}, ""},
+    };
+    const auto* found = std::find_if(std::begin(COLUMNS), std::end(COLUMNS) - 1,
+        [&](const TypeColumns& columns) { return columns.doc_type == doc_type; });
+    return *found;
+}
+
+double read_amount(const Json& value)
+{
+    if (!value.is_string())
+        return as_number(value);
+    auto text = value.get<std::string>();
+    for (const char* currency : {"EUR", "€"})
+        text = replace_all(text, currency, "");
+    return parse_number(trimmed(replace_all(text, ",", "."))).value_or(0.0);
+}
+
+double gross_amount(const Json& snapshot)
+{
+    for (const char* path : {"amounts.gross_total", "amounts.total_gross", "amounts.payable",
+             "amounts.tax_inclusive", "totals.gross_total", "totals.total_gross", "gross_total"})
+        if (const Json& value = get_path(snapshot, path); !is_unset(value))
+            return read_amount(value);
+    return 0.0;
+}
+
+bool contains_folded(std::string_view text, std::string_view part)
+{
+    return to_lower(text).find(to_lower(part)) != std::string::npos;
+}
+
+bool has_status(const ArchiveRow& row, const std::vector<std::string>& wanted)
+{
+    bool filters = false;
+    for (const auto& status : wanted) {
+        const auto name = to_upper(trimmed(status));
+        if (name.empty())
+            continue;
+        if (name == to_upper(trimmed(row.status)))
+            return true;
+        filters = true;
+    }
+    return !filters;
+}
+
+}
+
+ArchiveRow extract_archive_row(const Json& snapshot, const std::string& doc_type)
+{
+    const auto& columns = columns_of(doc_type);
+    ArchiveRow row;
+    row.id = first_text(snapshot, {"doc.id", "doc.document_number", "doc.document_id", "doc_id"});
+    row.doc_type = doc_type;
+    row.number = first_text(snapshot, columns.number);
+    if (row.number.empty())
+        row.number = row.id;
+    row.date = first_text(snapshot, columns.date);
+    row.customer = trimmed(first_text(snapshot,
+        {"buyer.name", "buyer.company", "customer_name", "doc.customer_name", "selected_customer"}));
+    row.customer_number = trimmed(first_text(snapshot,
+        {"buyer.customer_number", "buyer.number", "buyer.customer_id", "invoice.customer_number",
+            "doc.customer_number", "meta.customer_number"}));
+    row.amount = gross_amount(snapshot);
+    row.status = normalize_status(first_text(snapshot, {"meta.status", "doc.status"}));
+    row.due_date = columns.due_date.empty() ? "" : text_at(snapshot, columns.due_date);
+    row.currency = first_text(snapshot, {"doc.currency"});
+    if (row.currency.empty())
+        row.currency = "EUR";
+    row.created_at = first_text(snapshot, {"meta.created_at", "doc.created_at", "created_at"});
+    row.updated_at = first_text(snapshot, {"meta.updated_at", "doc.updated_at", "updated_at"});
+    return row;
+}
+
+bool archive_filter_matches(const ArchiveRow& row, const ArchiveFilter& filter)
+{
+    const auto year = trimmed(filter.year);
+    if (!year.empty() && (row.date.size() < 4 || row.date.substr(0, 4) != year))
+        return false;
+    if (!has_status(row, filter.status))
+        return false;
+    const auto search = trimmed(filter.search);
+    if (!search.empty() && !contains_folded(row.number + " " + row.customer, search))
+        return false;
+    if (!filter.customer.empty() && !contains_folded(row.customer, filter.customer))
+        return false;
+    const auto customer_number = trimmed(filter.customer_number);
+    return customer_number.empty() || trimmed(row.customer_number) == customer_number;
+}
+
+}

@@ -1,0 +1,197 @@
+#include "sales/document/canonical_keys.h"
+
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "platform/file.h"
+#include "platform/identity.h"
+#include "sales/document/snapshot_model.h"
+
+#include <algorithm>
+#include <map>
+#include <stdexcept>
+
+namespace orvedo::sales {
+
+namespace {
+
+const Logger LOG("snapshot_service");
+
+constexpr const char* VERSIONS[] = {"V1.3", "V1.2", "V1.1"};
+constexpr std::string_view LIST_STEP = "[n]";
+
+class NoKeyList : public std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+std::filesystem::path find_key_file()
+{
+    std::vector<std::filesystem::path> candidates;
+    if (const auto path = trimmed(platform::environment("OVS_CANONICAL_KEYSET_PATH")); !path.empty())
+        candidates.push_back(to_path(path));
+    const auto program = get_project_root();
+    for (const auto* folder : {"app/services", "app/contract", "app/docs", "", "docs"})
+        for (const auto* version : VERSIONS)
+            candidates.push_back(
+                program / folder / (std::string("REQ_Canonical_Snapshot-Keys") + version + ".json"));
+    for (const auto& path : candidates)
+        if (std::error_code error; std::filesystem::is_regular_file(path, error))
+            return path;
+    throw NoKeyList("Canonical keyset JSON not found (searched V1.3, then V1.2, then V1.1). Set "
+                    "OVS_CANONICAL_KEYSET_PATH to the absolute path.");
+}
+
+// The list begins at the first line that holds nothing but "["; what stands before is a free header.
+std::optional<size_t> find_list(const std::string& text)
+{
+    for (size_t start = 0; start < text.size();) {
+        const auto end = std::min(text.find('\n', start), text.size());
+        if (text[start] == '[' && trimmed(text.substr(start, end - start)) == "[")
+            return start;
+        start = end + 1;
+    }
+    return std::nullopt;
+}
+
+// What the listed fields ask of a record: members, among them records and lists with items of their own.
+struct Skeleton {
+    struct Member {
+        std::string key;
+        std::string field; // of a plain value: its full path
+        std::unique_ptr<Skeleton> record;
+        bool is_list = false;
+        std::unique_ptr<Skeleton> item; // only of lists that do not lie in another list
+    };
+    std::vector<Member> members;
+
+    Member& at(const std::string& key)
+    {
+        for (auto& member : members)
+            if (member.key == key)
+                return member;
+        members.emplace_back().key = key;
+        return members.back();
+    }
+};
+
+void add_field(Skeleton& top, const std::string& field)
+{
+    auto* place = &top;
+    const auto steps = split(field, ".");
+    for (size_t i = 0; i < steps.size(); ++i) {
+        if (steps[i].ends_with(LIST_STEP)) {
+            auto& member = place->at(steps[i].substr(0, steps[i].size() - LIST_STEP.size()));
+            member.is_list = true;
+            member.record.reset();
+            if (!member.item)
+                member.item = std::make_unique<Skeleton>();
+            place = member.item.get();
+        } else if (i + 1 < steps.size()) {
+            auto& member = place->at(steps[i]);
+            member.is_list = false;
+            if (!member.record)
+                member.record = std::make_unique<Skeleton>();
+            place = member.record.get();
+        } else if (auto& member = place->at(steps[i]); !member.record && !member.is_list) {
+            member.field = field;
+        }
+    }
+}
+
+Json default_for(const Json& row)
+{
+    const auto notes = to_lower(text_at(row, "notes"));
+    const auto field = text_at(row, "field");
+    for (const auto* word : {"decimal", "percent", "rate"})
+        if (notes.find(word) != std::string::npos)
+            return 0.0;
+    if (notes.find("bool") != std::string::npos || field.starts_with("settings.show_")
+        || field.ends_with(".small_business"))
+        return false;
+    return "";
+}
+
+using Rows = std::map<std::string, const Json*>;
+
+void add_members(Json& record, const Skeleton& skeleton, const Rows& rows, bool with_items)
+{
+    for (const auto& member : skeleton.members) {
+        if (member.record) {
+            add_members(ensure_object(record, member.key), *member.record, rows, with_items);
+        } else if (!member.is_list) {
+            if (get(record, member.key).is_null())
+                record[member.key] = default_for(*rows.at(member.field));
+        } else {
+            auto& list = ensure_list(record, member.key);
+            if (with_items)
+                for (auto& item : list)
+                    if (item.is_object())
+                        add_members(item, *member.item, rows, false);
+        }
+    }
+}
+
+}
+
+const std::vector<Json>& CanonicalKeys::load()
+{
+    if (!version_.empty() || !rows_.empty())
+        return rows_;
+    const auto path = find_key_file();
+    const auto content = platform::read_file(path);
+    if (!content.ok())
+        throw std::runtime_error(content.error);
+    const auto start = find_list(content.text);
+    if (!start)
+        throw std::runtime_error("Canonical keyset JSON invalid (array start not found): " + from_path(path));
+    const auto list = Json::parse(content.text.substr(*start));
+    for (const auto& row : list)
+        if (!is_missing(row, "field"))
+            rows_.push_back(row);
+    const auto name = from_path(path.filename());
+    for (const auto* version : VERSIONS)
+        if (version_.empty() && name.find(version) != std::string::npos)
+            version_ = version;
+    return rows_;
+}
+
+std::vector<std::string> CanonicalKeys::enforced_fields(size_t& skipped)
+{
+    std::vector<std::string> fields;
+    for (const auto& row : load()) {
+        auto field = text_at(row, "field");
+        // In that version `attachments` was a list; now it is a record.
+        if (version_ == "V1.1" && field.starts_with("attachments[n]."))
+            ++skipped;
+        else if (!field.empty())
+            fields.push_back(std::move(field));
+    }
+    return fields;
+}
+
+void CanonicalKeys::enforce(Json& snapshot)
+{
+    try {
+        size_t skipped = 0;
+        Skeleton skeleton;
+        for (const auto& field : enforced_fields(skipped))
+            add_field(skeleton, field);
+        Rows rows;
+        for (const auto& row : rows_)
+            rows[text_at(row, "field")] = &row;
+        add_members(snapshot, skeleton, rows, true);
+        apply_known_legacy_aliases(snapshot);
+        if (skipped > 0)
+            LOG.warning("Canonical keyset V1.1 has a structural conflict for attachments; skipping {} fields "
+                        "starting with attachments[n].*. Consider bumping keyset version.",
+                skipped);
+    } catch (const NoKeyList& error) {
+        LOG.debug("{}", error.what());
+    } catch (const std::exception& error) {
+        LOG.warning("Canonical keyset enforcement failed: {}", error.what());
+    }
+}
+
+}

@@ -1,0 +1,244 @@
+#include "sales/document/invoice_calculator.h"
+
+#include "foundation/json_access.h"
+#include "foundation/numbers.h"
+#include "foundation/text.h"
+
+#include <stdexcept>
+
+namespace orvedo::sales {
+
+namespace {
+
+using Keys = std::initializer_list<const char*>;
+
+constexpr const char* STANDARD_CATEGORY = "S";
+
+// A text must be a plain decimal with a point: 12,50 is no number here.
+std::optional<Decimal> to_decimal(const Json& value)
+{
+    if (value.is_number_integer())
+        return Decimal(value.get<long long>());
+    if (value.is_number())
+        return Decimal::from_double(value.get<double>());
+    if (value.is_string())
+        return Decimal::parse(trimmed(value.get_ref<const std::string&>()));
+    return std::nullopt;
+}
+
+Decimal decimal_or_zero(const Json& value)
+{
+    return to_decimal(value).value_or(Decimal());
+}
+
+Decimal first_decimal(const Json& record, Keys keys)
+{
+    for (const auto* key : keys)
+        if (const auto number = to_decimal(get(record, key)))
+            return *number;
+    return {};
+}
+
+std::string first_set_text(const Json& record, Keys keys, const char* fallback = "")
+{
+    for (const auto* key : keys)
+        if (const auto& value = get(record, key); !is_unset(value))
+            return as_text(value);
+    return fallback;
+}
+
+const Json& member_or(const Json& record, const char* key, const char* other_key)
+{
+    return is_missing(record, key) ? get(record, other_key) : get(record, key);
+}
+
+void require_records(const Json& items)
+{
+    for (const auto& item : items)
+        if (!item.is_object())
+            throw std::invalid_argument("a line, allowance or charge is no record");
+}
+
+struct VatGroup {
+    std::string category;
+    Decimal rate;
+    Decimal taxable;
+    std::string reason_text;
+    std::string reason_code;
+
+    Decimal tax() const { return taxable.percent(rate).rounded(); }
+};
+
+class VatGroups {
+public:
+    VatGroup& at(const std::string& category, const Decimal& rate)
+    {
+        for (auto& group : groups_)
+            if (group.category == category && group.rate == rate)
+                return group;
+        return groups_.emplace_back(VatGroup{category, rate, {}, {}, {}});
+    }
+
+    void add_line(const Json& line, const Decimal& net)
+    {
+        auto& group = at(first_set_text(line, {"tax_category_code", "vat_category_code", "tax_category"},
+                             STANDARD_CATEGORY),
+            first_decimal(line, {"tax_rate", "vatrate", "vat_rate"}));
+        group.taxable += net;
+        if (group.reason_text.empty())
+            group.reason_text = first_set_text(
+                line, {"vat_exempt_reason_text", "tax_exempt_reason_text", "exemption_reason_text"});
+        if (group.reason_code.empty())
+            group.reason_code = first_set_text(
+                line, {"vat_exempt_reason_code", "tax_exempt_reason_code", "exemption_reason_code"});
+    }
+
+    const std::vector<VatGroup>& all() const { return groups_; }
+
+private:
+    std::vector<VatGroup> groups_;
+};
+
+double cents(const Decimal& amount)
+{
+    return amount.rounded().to_double();
+}
+
+double rate_of(const Json& line)
+{
+    for (const auto* key : {"tax_rate", "vatrate", "vat_rate", "tax_percent"}) {
+        const auto& value = get(line, key);
+        if (is_unset(value))
+            continue;
+        return value.is_string() ? as_number(replace_all(replace_all(as_text(value), "%", ""), ",", "."))
+                                 : as_number(value);
+    }
+    return 0.0;
+}
+
+// `percentage` is a mere flag in some items.
+double percent_of(const Json& item)
+{
+    const auto& percent = get(item, is_unset(get(item, "percent")) ? "percentage" : "percent");
+    return percent.is_boolean() ? 0.0 : as_number(percent);
+}
+
+// The items with their amounts; those that have only a percentage get theirs from the line total.
+Json priced_items(const Json& value, double line_total, double& sum)
+{
+    auto items = Json::array();
+    for (const auto& item : value.is_object() ? Json::array({value}) : value) {
+        if (!item.is_object())
+            continue;
+        auto priced = item;
+        double amount = as_number(get(item, "amount"));
+        const double percent = percent_of(item);
+        if (percent != 0.0 && line_total > 0.0) {
+            const double share = round2_half_even(line_total * (percent / 100.0));
+            if (amount == 0.0)
+                priced["amount"] = amount = share;
+            if (amount == share)
+                priced["base_amount"] = line_total;
+        }
+        sum += amount;
+        items.push_back(std::move(priced));
+    }
+    return items;
+}
+
+}
+
+LineAmounts InvoiceCalculator::line_amounts(const Json& line)
+{
+    LineAmounts amounts;
+    amounts.quantity = as_number(get(line, "quantity"), 1.0);
+    amounts.unit_price = as_number(get(line, "unit_price"));
+    amounts.tax_rate = rate_of(line);
+    amounts.tax_category = first_set_text(
+        line, {"tax_category_code", "vat_category_code", "tax_category", "vat_category"}, STANDARD_CATEGORY);
+    amounts.line_total = round2_half_even(amounts.quantity * amounts.unit_price);
+    amounts.line_allowances
+        = priced_items(get(line, "line_allowances"), amounts.line_total, amounts.discount_amount);
+    amounts.line_charges = priced_items(get(line, "line_charges"), amounts.line_total, amounts.charge_amount);
+    amounts.net_amount
+        = round2_half_even(amounts.line_total - amounts.discount_amount + amounts.charge_amount);
+    amounts.gross_amount = round2_half_even(amounts.net_amount * (1.0 + amounts.tax_rate / 100.0));
+    if (amounts.line_total > 0.0)
+        amounts.discount_percent = round2_half_even(amounts.discount_amount / amounts.line_total * 100.0);
+    return amounts;
+}
+
+NormalizedAllowanceCharge InvoiceCalculator::normalize_ac(
+    const Json& item, const std::string& item_type, const Decimal& base_amount)
+{
+    NormalizedAllowanceCharge result;
+    result.amount = decimal_or_zero(get(item, "amount"));
+    result.percent = decimal_or_zero(member_or(item, "percent", "percentage"));
+    const auto stored_base = to_decimal(get(item, "base_amount"));
+    if (result.percent.is_zero()) {
+        result.base_amount = stored_base;
+    } else {
+        // A stored amount that came from the percentage follows the positions; a typed one stays.
+        const auto share = base_amount.percent(result.percent);
+        if (result.amount.is_zero())
+            result.amount = share;
+        else if (stored_base && result.amount == stored_base->percent(result.percent).rounded())
+            result.amount = share.rounded();
+        result.base_amount = base_amount;
+    }
+    result.tax_rate = decimal_or_zero(member_or(item, "tax_rate", "vatrate"));
+    result.reason = as_text(member_or(item, "reason", "reason_text"));
+    result.reason_code = as_text(get(item, "reason_code"));
+    result.tax_category_code = as_text(member_or(item, "tax_category_code", "tax_category"));
+    if (result.tax_category_code.empty())
+        result.tax_category_code = STANDARD_CATEGORY;
+    result.type = first_set_text(item, {"type"}, item_type.c_str());
+    return result;
+}
+
+CalculatorTotals InvoiceCalculator::calculate_totals(
+    const Json& lines, const Json& allowances, const Json& charges) const
+{
+    require_records(lines);
+    require_records(allowances);
+    require_records(charges);
+
+    Decimal line_net;
+    VatGroups groups;
+    for (const auto& line : lines) {
+        const auto net = first_decimal(line,
+            {"net_amount", "amount_net", "total_net", "line_net", "line_total", "line_extension_amount"});
+        line_net += net;
+        groups.add_line(line, net);
+    }
+
+    const auto sum_up = [&](const Json& items, const char* type, bool adds) {
+        Decimal total;
+        for (const auto& item : items) {
+            const auto entry = normalize_ac(item, type, line_net);
+            total += entry.amount;
+            groups.at(entry.tax_category_code, entry.tax_rate).taxable += adds ? entry.amount : -entry.amount;
+        }
+        return total;
+    };
+    const auto allowance_total = sum_up(allowances, "ALLOWANCE", false);
+    const auto charge_total = sum_up(charges, "CHARGE", true);
+    const auto tax_exclusive = line_net - allowance_total + charge_total;
+
+    CalculatorTotals totals;
+    Decimal tax;
+    for (const auto& group : groups.all()) {
+        tax += group.tax();
+        totals.tax_breakdown.push_back({group.category, group.rate.to_double(), cents(group.taxable),
+            group.tax().to_double(), group.reason_text, group.reason_code});
+    }
+    totals.line_net = cents(line_net);
+    totals.allowance_total = cents(allowance_total);
+    totals.charge_total = cents(charge_total);
+    totals.tax_exclusive = cents(tax_exclusive);
+    totals.tax_amount = cents(tax);
+    totals.tax_inclusive = totals.payable = cents(tax_exclusive + tax);
+    return totals;
+}
+
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "sales/form/editor_form.h"
+#include "sales/form/party_forms.h"
+
+namespace orvedo::sales {
+
+// Whether a document is open in the editor and differs from what was last saved or loaded.
+struct EditorState {
+    bool active = false;
+    bool dirty = false;
+};
+
+// "Rechnung RE-7 *"
+std::string editor_title(const EditorForm& form, const EditorState& state);
+
+// The stored document is exactly what the form shows.
+bool is_saved_state(const EditorForm& form, const EditorState& state);
+// Closing the document now would lose work: ask first.
+bool has_meaningful_unsaved_state(
+    const EditorForm& form, const PartyForms& parties, const EditorState& state);
+
+}

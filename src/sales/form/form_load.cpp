@@ -1,0 +1,276 @@
+#include "sales/form/form_load.h"
+
+#include "foundation/decimal.h"
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/numbers.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/document/document_ids.h"
+#include "sales/document/lifecycle.h"
+#include "sales/form/form_fields.h"
+#include "sales/form/prepayments.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <stdexcept>
+
+namespace orvedo::sales {
+
+namespace {
+
+const Logger LOG("document_editor");
+
+std::string first_trimmed(const Json& snapshot, std::initializer_list<std::string_view> paths)
+{
+    return trimmed(first_text(snapshot, paths));
+}
+
+void load_identity(EditorForm& form, const Json& snapshot)
+{
+    form.edit_mode = true;
+    form.current_doc_type = to_upper(first_text(snapshot, {"meta.doc_type", "doc.type", "doc.doc_type"}));
+    if (form.current_doc_type.empty())
+        form.current_doc_type = DocumentType::INVOICE;
+    form.current_doc_id = first_text(snapshot, {"doc_id", "doc.document_number"});
+    form.last_saved_snapshot_id = text_at(snapshot, "meta.snapshot_id");
+    form.workflow_link_context = object_at(snapshot, "meta.workflow_link_context");
+    form.doc_number = first_text(snapshot, {"doc.document_number", "doc.document_id"});
+    if (form.doc_number.starts_with(TEMPLATE_ID_PREFIX))
+        form.doc_number.clear();
+    if (form.doc_number.empty() && form.current_doc_type == DocumentType::INVOICE)
+        form.doc_number = text_at(snapshot, "invoice.number");
+    else if (form.doc_number.empty() && form.current_doc_type == DocumentType::OFFER)
+        form.doc_number = first_text(snapshot, {"offer.number", "offer.offer_number"});
+    else if (form.doc_number.empty())
+        form.doc_number = first_text(snapshot, {"oc.number", "oc.oc_number"});
+    form.last_saved_doc_number = form.doc_number;
+    form.status
+        = validate_status(form.current_doc_type, text_at(snapshot, "doc.status", DocumentStatus::DRAFT));
+    form.currency = text_at(snapshot, "doc.currency", "EUR");
+    form.doc_date
+        = first_text(snapshot, {"doc.document_date", "doc.issue_date", "invoice.issue_date", "invoice.date"});
+}
+
+void load_type_block(EditorForm& form, const Json& snapshot)
+{
+    form.service_date = first_text(snapshot,
+        {"invoice.service_date", "invoice.service_period_start", "doc.service_date", "service_date"});
+    if (form.current_doc_type == DocumentType::OFFER)
+        form.valid_until = first_text(snapshot, {"offer.valid_until", "doc.valid_until"});
+    if (form.current_doc_type != DocumentType::INVOICE)
+        return;
+    form.due_date
+        = first_text(snapshot, {"invoice.due_date", "payment.due_date", "doc.due_date", "due_date"});
+    auto variant = first_text(snapshot, {"invoice.invoice_variant", "doc.invoice_variant"});
+    if (variant.empty())
+        variant = get_invoice_variant_from_type_code(
+            first_text(snapshot, {"invoice.invoice_type_code", "invoice.type_code"}));
+    form.invoice_variant = invoice_variant_key(variant);
+    form.invoice_storno_mode = storno_mode_key(text_at(snapshot, "invoice.storno_mode"));
+    if (form.so_ref.empty())
+        form.so_ref = text_at(snapshot, "invoice.sales_order_ref");
+}
+
+// Older documents keep the references under `doc`, or just the buyer's as a text.
+void load_older_references(EditorForm& form, const Json& references)
+{
+    constexpr std::string_view BLOCK = "reference.";
+    for (const auto& field : COMMON_FIELDS)
+        if (const std::string_view path = field.path; path.starts_with(BLOCK))
+            form.*field.member = text_at(references, path.substr(BLOCK.size()));
+    if (references.is_string())
+        form.buyer_ref = as_text(references);
+}
+
+void load_payment_and_delivery(EditorForm& form, const Json& snapshot)
+{
+    const auto means = first_trimmed(snapshot, {"payment.means_code", "payment.method"});
+    form.payment_method = means.empty() ? "BANK_TRANSFER" : payment_means_display(means);
+    form.payment_card_pan = last_four_digits(form.payment_card_pan);
+    if (form.due_date.empty())
+        form.due_date = first_text(snapshot, {"invoice.due_date", "doc.due_date"});
+    form.del_name = first_text(snapshot, {"delivery.party_name", "delivery.name"});
+    form.del_zip = first_text(snapshot, {"delivery.postcode", "delivery.postal_code"});
+    for (const auto& [member, path] : {std::pair(&EditorForm::del_country, "delivery.country_code"),
+             std::pair(&EditorForm::tax_rep_country, "tax_representative.country_code")})
+        if (get_path(snapshot, path).is_null())
+            form.*member = "DE";
+    if (get_path(snapshot, "tax.procedure").is_null())
+        form.tax_procedure = "STANDARD";
+    form.terms_payment_advance_percent = text_at(snapshot, "terms.payment.advance_percent", "0.0");
+}
+
+void load_paths(EditorForm& form, const Json& snapshot, const EditorForm& before)
+{
+    form.logo_path = first_trimmed(snapshot, {"paths.logo", "settings.paths.logo", "settings.logo_path"});
+    form.save_path = first_trimmed(snapshot,
+        {"paths.outputdir", "paths.save_path", "settings.paths.output_dir", "settings.paths.save_path",
+            "settings.default_save_dir", "settings.save_path"});
+    if (form.save_path.empty())
+        form.save_path = before.save_path;
+}
+
+void fill_if_empty(Json& line, const char* key, const Json& value)
+{
+    if (is_empty(get(line, key)))
+        line[key] = value;
+}
+
+Json price_per_unit(const Json& line)
+{
+    if (is_missing(line, "unit_price"))
+        return 0.0;
+    if (const auto& price = get(line, "unit_price"); !is_empty(price))
+        return price;
+    const double quantity
+        = as_number(get(line, is_empty(get(line, "quantity")) ? "invoiced_quantity" : "quantity"));
+    const auto net = first_text(line, {"line_extension_amount", "net_amount", "amount_net"});
+    return quantity > 0.0 ? parse_number(net).value_or(0.0) / quantity : 0.0;
+}
+
+// Lines of other origins under the keys that the positions table reads.
+Json completed_line(const Json& given)
+{
+    auto line = given;
+    fill_if_empty(line, "name", text_at(line, "description"));
+    fill_if_empty(line, "description", text_at(line, "name"));
+    fill_if_empty(
+        line, "invoiced_quantity", is_missing(line, "quantity") ? Json(1.0) : Json(line["quantity"]));
+    fill_if_empty(line, "line_extension_amount_per_unit", price_per_unit(line));
+    fill_if_empty(line, "tax_percent", Json(get(line, "tax_rate")));
+    fill_if_empty(
+        line, "vat_category", first_text(line, {"tax_category_code", "vat_category_code", "tax_category"}));
+    return line;
+}
+
+std::vector<PositionRow> load_positions(const Json& snapshot)
+{
+    const auto& lines = list_at(snapshot, "lines");
+    std::vector<PositionRow> rows;
+    for (const auto& line : lines.empty() ? list_at(snapshot, "items") : lines) {
+        if (!line.is_object())
+            continue;
+        try {
+            rows.push_back(position_from_line(completed_line(line)));
+        } catch (const std::invalid_argument& error) {
+            throw std::invalid_argument(fmt::format("Position {}: {}", rows.size() + 1, error.what()));
+        }
+    }
+    if (rows.empty())
+        rows.emplace_back();
+    return rows;
+}
+
+// As the dialog writes an item. An amount that came from the percentage goes, so that it follows the
+// positions.
+Json load_allowances_charges(const Json& snapshot, const char* key, const char* older_key, const char* type)
+{
+    auto items = Json::array();
+    for (const auto& given :
+        is_missing(snapshot, older_key) ? list_at(snapshot, key) : list_at(snapshot, older_key)) {
+        if (!given.is_object())
+            continue;
+        const double percent = number_at(given, "percent");
+        const double amount = number_at(given, "amount");
+        const auto share
+            = Decimal::from_double(number_at(given, "base_amount")).percent(Decimal::from_double(percent));
+        const bool follows = percent != 0.0 && share.rounded() == Decimal::from_double(amount);
+        items.push_back({{"reason_code", text_at(given, "reason_code")},
+            {"reason", first_text(given, {"reason", "reason_text"})}, {"amount", follows ? 0.0 : amount},
+            {"percent", percent},
+            {"tax_category_code", first_text(given, {"tax_category_code", "tax_category"})},
+            {"tax_rate", as_number(get(given, is_missing(given, "tax_rate") ? "vatrate" : "tax_rate"))},
+            {"type", type}});
+    }
+    return items;
+}
+
+void load_attachments(EditorForm& form, const Json& snapshot)
+{
+    const auto& current = get(snapshot, "attachments");
+    const auto& block = current.is_structured() ? current : get(snapshot, "attachments_meta");
+    const auto mode = text_at(block, "mode");
+    form.attachments_mode = mode == "MERGE" || mode == "SEPARATE" ? mode : "NONE";
+    form.attachments_list = block.is_array() ? block : list_at(block, "items");
+    form.has_excel_spec = flag_at(snapshot, "excel_spec.has_spec");
+    form.excel_spec_path = text_at(snapshot, "excel_spec.path");
+}
+
+Json buyer_of(const Json& snapshot)
+{
+    if (const auto& buyer = object_at(snapshot, "buyer"); !buyer.empty())
+        return buyer;
+    Json buyer;
+    for (const auto& [key, older] : {std::pair("name", "customer_name"),
+             std::pair("street", "customer_street"), std::pair("postcode", "customer_postcode"),
+             std::pair("zip", "customer_zip"), std::pair("city", "customer_city"),
+             std::pair("country_code", "customer_country"), std::pair("email", "customer_email")})
+        buyer[key] = text_at(snapshot, older);
+    return buyer;
+}
+
+void load_parties(PartyForms& parties, const Json& snapshot)
+{
+    const auto buyer = buyer_of(snapshot);
+    parties.buyer = buyer_from_snapshot(buyer);
+    parties.selected_customer = first_trimmed(buyer, {"profile_name", "name"});
+    if (object_at(snapshot, "seller").empty())
+        return;
+    load_from_snapshot(parties, {{"seller", get(snapshot, "seller")}});
+    parties.seller_profile = first_trimmed(snapshot,
+        {"seller_profile", "meta.seller_profile", "meta.workflow_link_context.source_seller_profile",
+            "seller.profile_name", "seller.company_profile_name", "seller.name"});
+    parties.active_company_profile_id
+        = first_trimmed(snapshot, {"doc.mandant_id", "seller.company_profile_id"});
+    parties.active_company_profile_label = parties.seller_profile;
+}
+
+// A document that names no logo shows that of its company, never that of the company shown before.
+void keep_logo_of_same_company(FormLoad& load, const EditorForm& before, const PartyForms& parties_before)
+{
+    const bool is_same = trimmed(load.parties.company.name) == trimmed(parties_before.company.name);
+    if (!is_same)
+        load.parties.company.logo_path.clear();
+    else if (load.form.logo_path.empty())
+        load.form.logo_path = before.logo_path;
+}
+
+}
+
+FormLoad load_form(const Json& snapshot, const EditorForm& before, const PartyForms& parties_before)
+{
+    FormLoad load{{}, parties_before, !object_at(snapshot, "texts").empty(), {}};
+    auto& form = load.form;
+    try {
+        for (const auto* block : {"meta", "doc"})
+            if (const auto& value = get(snapshot, block); !value.is_null() && !value.is_object())
+                throw std::invalid_argument(fmt::format("Der Block „{}“ ist beschädigt", block));
+        for (const auto& field : COMMON_FIELDS)
+            form.*field.member = text_at(snapshot, field.path);
+        load_identity(form, snapshot);
+        if (form.current_doc_type == DocumentType::INVOICE)
+            for (const auto& field : INVOICE_FIELDS)
+                form.*field.member = text_at(snapshot, field.path);
+        if (is_unset(get(snapshot, "reference")))
+            load_older_references(form, get_path(snapshot, "doc.reference"));
+        load_type_block(form, snapshot);
+        load_payment_and_delivery(form, snapshot);
+        load_paths(form, snapshot, before);
+        form.positions = load_positions(snapshot);
+        form.allowances = load_allowances_charges(snapshot, "allowances", "document_allowances", "ALLOWANCE");
+        form.charges = load_allowances_charges(snapshot, "charges", "document_charges", "CHARGE");
+        form.prepay_rows = restore_prepayments(get(snapshot, "prepayments"), form.currency);
+        load_attachments(form, snapshot);
+        load_parties(load.parties, snapshot);
+        keep_logo_of_same_company(load, before, parties_before);
+    } catch (const std::exception& error) {
+        LOG.error("Dokument kann nicht geladen werden: {}", error.what());
+        return {before, parties_before, false,
+            fmt::format("Dokument konnte nicht geladen werden:\n{}", error.what())};
+    }
+    return load;
+}
+
+}

@@ -1,0 +1,155 @@
+#include "sales/form/form_rules.h"
+
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "platform/identity.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/document/invoice_calculator.h"
+#include "sales/document/lifecycle.h"
+#include "sales/form/prepayments.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace orvedo::sales {
+
+namespace {
+
+constexpr const char* TRANSFER = "SEPA-Überweisung";
+constexpr const char* GOOD = "#1F7A1F";
+constexpr const char* HINT = "#5C4B00";
+constexpr const char* MISSING = "#B03A2E";
+
+bool names_any_transfer(const std::string& means)
+{
+    constexpr std::string_view CODES[] = {
+        "", "ZZZ", "BANK_TRANSFER", "SEPA_TRANSFER", "SEPA_CREDIT_TRANSFER", "PAYMENT_METHOD_BANK_TRANSFER"};
+    return std::ranges::count(CODES, to_upper(trimmed(means))) > 0;
+}
+
+void fill(std::string& field, std::initializer_list<std::string> candidates)
+{
+    field = trimmed(field);
+    for (const auto& candidate : candidates)
+        if (field.empty())
+            field = trimmed(candidate);
+}
+
+Guidance correction_guidance(const EditorForm& form)
+{
+    if (!trimmed(form.invoice_preceding_number).empty() && !trimmed(form.invoice_preceding_date).empty())
+        return {"Vorrechnung vollständig erfasst.", GOOD};
+    return {"Für Korrekturrechnungen sind Vorl. RE-Nr. und Vorl. RE-Datum erforderlich.", MISSING};
+}
+
+}
+
+DisplayTotals display_totals(const EditorForm& form)
+{
+    constexpr double HALF_A_CENT = 0.005;
+    const auto sums
+        = InvoiceCalculator().calculate_totals(document_lines(form.positions), form.allowances, form.charges);
+    DisplayTotals totals{sums.line_net, sums.tax_amount, sums.tax_inclusive, sums.allowance_total,
+        sums.charge_total, prepayment_sum(form), 0.0, "Restbetrag:"};
+    const double due = totals.gross_total - totals.prepayment_gross;
+    if (std::abs(due) >= HALF_A_CENT)
+        totals.due = std::abs(due);
+    if (due <= -HALF_A_CENT)
+        totals.due_caption = "Erstattungsbetrag:";
+    else if (totals.due == 0.0 && totals.prepayment_gross > 0.0)
+        totals.due_caption = "Ausgeglichen:";
+    return totals;
+}
+
+Guidance special_invoice_guidance(const EditorForm& form)
+{
+    if (form.current_doc_type != DocumentType::INVOICE)
+        return {};
+    const auto variant = invoice_variant_key(form.invoice_variant);
+    if (variant == "DOWN_PAYMENT")
+        return {"Abschlagsrechnung: Teilzahlung/Vorauszahlung – bitte Zahlungs- und Leistungsangaben prüfen.",
+            HINT};
+    if (variant == "FINAL_INVOICE" && has_any_prepayments(form))
+        return {"Abschläge erfasst: Verrechnung wird in PDF / E-Rechnung berücksichtigt.", GOOD};
+    if (variant == "FINAL_INVOICE")
+        return {
+            "Schlussrechnung ohne erfasste Abschläge – falls vorhanden bitte im Bereich Abschläge erfassen.",
+            "#8A5A00"};
+    if (variant == "CORRECTION_INVOICE")
+        return correction_guidance(form);
+    if (variant == "CANCELLATION_INVOICE") {
+        if (storno_mode_key(form.invoice_storno_mode) == "CORRECTION")
+            return correction_guidance(form);
+        return {"Storno als Gutschrift (381): keine 384-Pflicht; optionale Referenz zur ursprünglichen "
+                "Rechnung prüfen.",
+            HINT};
+    }
+    if (variant == "CREDIT_NOTE")
+        return {"Gutschrift: Erstattungs-/Gutschriftfall – bitte Beträge und Texte prüfen."};
+    return {};
+}
+
+std::string normalize_date_input(const std::string& text)
+{
+    const auto date = text.find('.') == std::string::npos ? std::nullopt : parse_date(trimmed(text));
+    return date ? to_iso(*date) : text;
+}
+
+std::string complete_vat_id(const std::string& text, const std::string& country_code)
+{
+    constexpr size_t GERMAN_DIGITS = 9;
+    const auto typed = to_upper(trimmed(text));
+    const auto id = replace_all(typed, " ", "");
+    const auto country = to_upper(trimmed(country_code));
+    if (id.size() == GERMAN_DIGITS && id.find_first_not_of("0123456789") == std::string::npos
+        && (country.empty() || country == "DE"))
+        return "DE" + id;
+    return id == typed ? text : id;
+}
+
+void sync_payment_from_company(EditorForm& form, const CompanyForm& company)
+{
+    if (is_company_account(form.iban, company.iban))
+        fill(form.bic, {company.bic});
+    fill(form.iban, {company.iban});
+    fill(form.payment_account_holder, {company.bank_account_holder, company.name});
+    if (form.iban.empty() || form.bic.empty())
+        return;
+    if (names_any_transfer(code_before_dash(form.payment_method)))
+        form.payment_method = payment_means_display("58");
+    const auto code = code_before_dash(form.payment_method);
+    if (code != "58" && code != "30") // the texts below would be wrong for cash or a direct debit
+        return;
+    if (names_any_transfer(form.payment_means_text))
+        form.payment_means_text = TRANSFER;
+    fill(form.terms_payment_method, {TRANSFER});
+}
+
+std::filesystem::path resolve_default_export_dir(std::initializer_list<std::string> candidates)
+{
+    for (const auto& candidate : candidates) {
+        if (trimmed(candidate).empty())
+            continue;
+        const auto folder = expand_path(trimmed(candidate));
+        std::error_code error;
+        std::filesystem::create_directories(folder, error);
+        if (std::filesystem::is_directory(folder, error))
+            return folder;
+    }
+    return platform::home_folder() / "Downloads";
+}
+
+void drop_buyer_reference(EditorForm& form, const BuyerForm& buyer)
+{
+    const auto reference = trimmed(form.buyer_ref);
+    if (reference == trimmed(buyer.endpoint_id) || reference == trimmed(buyer.global_id))
+        form.buyer_ref.clear();
+}
+
+void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer, bool b2g)
+{
+    fill(form.buyer_ref, {b2g ? buyer.global_id : buyer.endpoint_id});
+}
+
+}

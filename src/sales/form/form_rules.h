@@ -1,0 +1,49 @@
+#pragma once
+
+#include "sales/form/editor_form.h"
+#include "sales/form/party_forms.h"
+
+#include <filesystem>
+#include <initializer_list>
+
+// Rules between fields of the document editor.
+namespace orvedo::sales {
+
+struct DisplayTotals {
+    double net_total = 0.0;
+    double tax_total = 0.0;
+    double gross_total = 0.0;
+    double allowance_total = 0.0;
+    double charge_total = 0.0;
+    double prepayment_gross = 0.0;
+    double due = 0.0; // never negative: the caption says which way the money goes
+    std::string due_caption; // "Restbetrag:", "Ausgeglichen:" or "Erstattungsbetrag:"
+};
+
+DisplayTotals display_totals(const EditorForm& form);
+
+struct Guidance {
+    std::string message; // empty: nothing to say
+    std::string color = "#2B2B2B";
+};
+
+// What to mind with the chosen kind of invoice.
+Guidance special_invoice_guidance(const EditorForm& form);
+
+// A date as typed, rewritten as 2026-01-31; unchanged when it is no existing day.
+std::string normalize_date_input(const std::string& text);
+// Puts the missing country in front of a German VAT id.
+std::string complete_vat_id(const std::string& text, const std::string& country_code = "DE");
+
+// Fills empty bank fields from the company and names the transfer, as the user picked a bank transfer.
+void sync_payment_from_company(EditorForm& form, const CompanyForm& company);
+// The folder that a save dialog opens first: the first candidate that exists or can be created, else the
+// user's downloads.
+std::filesystem::path resolve_default_export_dir(std::initializer_list<std::string> candidates);
+
+// Empties the reference that came from this buyer, who is being replaced. One that the user typed stays.
+void drop_buyer_reference(EditorForm& form, const BuyerForm& buyer);
+// Copies the chosen buyer's reference where the document has none yet.
+void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer, bool b2g);
+
+}

@@ -1,0 +1,122 @@
+#include "sales/form/party_forms.h"
+
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "sales/document/doc_vocabulary.h"
+
+#include <algorithm>
+
+namespace orvedo::sales {
+
+namespace {
+
+constexpr int DUE_DAYS = 30;
+
+template <class Form, size_t COUNT>
+Json export_party(const Form& form, const std::array<PartyField<Form>, COUNT>& fields)
+{
+    auto record = Json::object();
+    for (const auto& field : fields)
+        record[field.key] = trimmed(form.*field.member);
+    record["country_code"] = to_upper(text_at(record, "country_code"));
+    record["country"] = Json(record["country_code"]);
+    record["endpoint_scheme"] = code_before_dash(text_at(record, "endpoint_scheme"));
+    return record;
+}
+
+template <class Form, size_t COUNT>
+Form read_party(const Json& record, const std::array<PartyField<Form>, COUNT>& fields)
+{
+    Form form;
+    for (const auto& field : fields) {
+        auto value = text_at(record, field.key);
+        for (const auto* older : field.older_keys)
+            if (value.empty() && older)
+                value = text_at(record, older);
+        form.*field.member = std::move(value);
+    }
+    if (form.country_code.empty())
+        form.country_code = "DE";
+    form.endpoint_scheme = code_before_dash(form.endpoint_scheme);
+    return form;
+}
+
+bool is_yes(const Json& value)
+{
+    if (!value.is_string())
+        return as_flag(value);
+    constexpr std::string_view YES[] = {"true", "1", "yes", "ja"};
+    return std::ranges::count(YES, to_lower(trimmed(as_text(value)))) > 0;
+}
+
+}
+
+Json export_masterdata(const PartyForms& forms)
+{
+    Json seller = {{"company_profile_id", trimmed(forms.active_company_profile_id)},
+        {"company_name", trimmed(forms.company.name)}};
+    seller.update(export_party(forms.company, COMPANY_FIELDS));
+    seller["small_business"] = forms.company.small_business;
+
+    auto buyer = export_party(forms.buyer, BUYER_FIELDS);
+    buyer["customer_id"] = Json(buyer["customer_number"]);
+    buyer["reference"] = "";
+
+    const Json payment = {{"bank",
+                              {{"name", seller["bank_name"]}, {"iban", seller["iban"]},
+                                  {"bic", seller["bic"]}, {"account_holder", seller["name"]}}},
+        {"terms_text", "Zahlbar innerhalb 30 Tagen netto"}, {"due_days", DUE_DAYS}};
+    return {{"seller", std::move(seller)}, {"buyer", std::move(buyer)}, {"payment", payment}};
+}
+
+BuyerForm buyer_from_snapshot(const Json& buyer)
+{
+    return read_party(buyer, BUYER_FIELDS);
+}
+
+CompanyForm company_from_snapshot(const Json& seller)
+{
+    auto company = read_party(seller, COMPANY_FIELDS);
+    company.small_business = is_yes(get(seller, "small_business"));
+    return company;
+}
+
+void load_from_snapshot(PartyForms& forms, const Json& snapshot)
+{
+    if (const auto& seller = get(snapshot, "seller"); seller.is_object()) {
+        auto logo = std::move(forms.company.logo_path);
+        forms.company = company_from_snapshot(seller);
+        forms.company.logo_path = std::move(logo);
+    }
+    if (const auto& buyer = get(snapshot, "buyer"); buyer.is_object())
+        forms.buyer = buyer_from_snapshot(buyer);
+}
+
+bool is_company_account(std::string_view iban, std::string_view company_iban)
+{
+    const auto compact = [](std::string_view text) { return replace_all(to_upper(trimmed(text)), " ", ""); };
+    return compact(iban).empty() || compact(iban) == compact(company_iban);
+}
+
+Json customer_record(const BuyerForm& buyer)
+{
+    auto record = Json::object();
+    for (const auto& field : BUYER_FIELDS)
+        record[field.record_key ? field.record_key : field.key] = trimmed(buyer.*field.member);
+    if (is_empty(record["country"]))
+        record["country"] = "DE";
+    record["endpoint_scheme"] = code_before_dash(text_at(record, "endpoint_scheme"));
+    return record;
+}
+
+BuyerForm buyer_from_record(const Json& record)
+{
+    // In customer files `zip` and `country` are the leading keys.
+    auto keyed = record;
+    for (const auto& field : BUYER_FIELDS)
+        if (field.record_key && !is_empty(get(record, field.record_key)))
+            keyed[field.key] = Json(get(record, field.record_key));
+    return buyer_from_snapshot(keyed);
+}
+
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "database/models.h"
+#include "sales/form/party_forms.h"
+
+// The forms of buyer and seller as the database and the preset files keep them.
+namespace orvedo::sales {
+
+database::Customer customer_from_form(const BuyerForm& buyer);
+BuyerForm form_from_customer(const database::Customer& customer);
+
+database::Supplier supplier_from_form(const CompanyForm& company);
+CompanyForm form_from_supplier(const database::Supplier& supplier);
+
+// A record of kunden.json under that name; `buyer_from_record` reads it.
+Json customer_preset(const BuyerForm& buyer, const std::string& name);
+
+// A record of firms.json under that name, and back.
+Json company_preset(const CompanyForm& company, const std::string& profile_name);
+enum class PresetKeys { current, with_older };
+CompanyForm company_from_preset(const Json& record, PresetKeys keys = PresetKeys::with_older);
+
+}

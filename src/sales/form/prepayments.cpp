@@ -1,0 +1,182 @@
+#include "sales/form/prepayments.h"
+
+#include "foundation/decimal.h"
+#include "foundation/json_access.h"
+#include "foundation/numbers.h"
+#include "foundation/text.h"
+#include "sales/document/lifecycle.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace orvedo::sales {
+
+namespace {
+
+using Number = std::optional<double>;
+
+void write(std::string& field, double amount)
+{
+    field = fixed_text(std::abs(amount), 2);
+}
+
+Number positive(const std::string& text)
+{
+    const auto number = parse_amount(text);
+    return number ? Number(std::abs(*number)) : std::nullopt;
+}
+
+// "100.0" for a stored 100; a text that is no number stays as it was typed.
+std::string amount_text(const Json& value)
+{
+    if (is_empty(value))
+        return {};
+    const auto number = value.is_number() ? Number(value.get<double>()) : parse_amount(as_text(value));
+    return number ? Json(std::abs(*number)).dump() : trimmed(as_text(value));
+}
+
+std::string currency_or(const std::string& currency, const std::string& document_currency)
+{
+    for (const auto& candidate : {trimmed(currency), trimmed(document_currency)})
+        if (!candidate.empty())
+            return candidate;
+    return "EUR";
+}
+
+const Json& first_present(const Json& entry, std::initializer_list<const char*> keys)
+{
+    for (const auto* key : keys)
+        if (!is_empty(get(entry, key)))
+            return get(entry, key);
+    return get(entry, "");
+}
+
+}
+
+void synchronize_amounts(PrepaymentRow& row, PrepaymentField edited)
+{
+    const auto net = parse_amount(row.amount_net);
+    const auto tax = parse_amount(row.amount_tax);
+    const auto gross = parse_amount(row.amount_gross);
+    const auto rate = parse_amount(row.tax_rate);
+    const auto from_net = [&] {
+        write(row.amount_tax, *net * *rate / 100.0);
+        write(row.amount_gross, *net + *net * *rate / 100.0);
+    };
+    const auto from_gross = [&] {
+        const double base = *gross / (1.0 + *rate / 100.0);
+        write(row.amount_net, base);
+        write(row.amount_tax, *gross - base);
+    };
+    const bool gross_gives_net = gross && rate && *rate != -100.0;
+
+    switch (edited) {
+    case PrepaymentField::gross:
+        if (gross_gives_net)
+            from_gross();
+        return;
+    case PrepaymentField::tax:
+        if (net && tax)
+            write(row.amount_gross, *net + *tax);
+        else if (gross && tax)
+            write(row.amount_net, std::max(0.0, *gross - *tax));
+        return;
+    default:
+        if (net && rate)
+            from_net();
+        else if (edited == PrepaymentField::init && gross_gives_net)
+            from_gross();
+        else if (net && tax)
+            write(row.amount_gross, *net + *tax);
+    }
+}
+
+PaidAmounts in_cents(const PaidAmounts& computed, double entered_gross)
+{
+    const auto cents = [](double amount) { return Decimal::from_double(amount).rounded(); };
+    const bool stands = entered_gross > 0.0 && std::abs(entered_gross - computed.gross) < 0.01;
+    const auto gross = cents(stands ? entered_gross : computed.gross);
+    const auto net = cents(computed.net);
+    const bool adds_up = std::abs(computed.net + computed.tax - computed.gross) < 0.01;
+    return {net.to_double(), (adds_up ? gross - net : cents(computed.tax)).to_double(), gross.to_double()};
+}
+
+Json prepayment_entry(const PrepaymentRow& row, const EditorForm& form)
+{
+    auto net = positive(row.amount_net);
+    auto tax = positive(row.amount_tax);
+    auto gross = positive(row.amount_gross);
+    const auto rate = positive(row.tax_rate);
+    if (net && rate) {
+        tax = *net * *rate / 100.0;
+        gross = *net + *tax;
+    } else if (gross && rate) {
+        net = *gross / (1.0 + *rate / 100.0);
+        tax = *gross - *net;
+    } else if (net && tax && !gross) {
+        gross = *net + *tax;
+    }
+    const auto paid = in_cents({net.value_or(0.0), tax.value_or(0.0), gross.value_or(0.0)},
+        positive(row.amount_gross).value_or(0.0));
+    const auto reference = trimmed(row.reference);
+    const auto date = trimmed(row.date);
+    return {{"amount_net", paid.net}, {"amount_tax", paid.tax}, {"amount_gross", paid.gross},
+        {"tax_rate", rate.value_or(0.0)}, {"currency", currency_or(row.currency, form.currency)},
+        {"amount", paid.gross}, {"date", date}, {"reference", reference}, {"milestone_text", reference},
+        {"due_text", date}, {"description", trimmed(row.description)},
+        {"invoice_reference", trimmed(row.invoice_reference)}};
+}
+
+PrepaymentRow prepayment_from_entry(const Json& entry, const std::string& document_currency)
+{
+    PrepaymentRow row;
+    row.reference
+        = as_text(first_present(entry, {"reference", "milestone_text", "milestone", "description"}));
+    row.description = as_text(first_present(entry, {"description", "reference"}));
+    row.invoice_reference = text_at(entry, "invoice_reference");
+    row.date = as_text(first_present(entry, {"date", "due_text", "due_date_text", "due_date"}));
+    row.amount_gross = amount_text(first_present(entry, {"amount_gross", "amount"}));
+    if (flag_at(entry, "tax_rate"))
+        row.tax_rate = trimmed_at(entry, "tax_rate");
+    // Where only the gross amount was entered, the others are stored as 0 and must not be added up to it.
+    const bool only_gross
+        = parse_amount(row.amount_gross).value_or(0.0) != 0.0 && number_at(entry, "amount_net") == 0.0;
+    if (!only_gross) {
+        row.amount_net = amount_text(get(entry, "amount_net"));
+        row.amount_tax = amount_text(get(entry, "amount_tax"));
+    }
+    row.currency = currency_or(text_at(entry, "currency"), document_currency);
+    synchronize_amounts(row, PrepaymentField::init);
+    return row;
+}
+
+std::vector<PrepaymentRow> restore_prepayments(const Json& entries, const std::string& document_currency)
+{
+    std::vector<PrepaymentRow> rows;
+    if (entries.is_array())
+        for (const auto& entry : entries)
+            if (entry.is_object())
+                rows.push_back(prepayment_from_entry(entry, document_currency));
+    return rows;
+}
+
+bool has_any_prepayments(const EditorForm& form)
+{
+    return std::ranges::any_of(form.prepay_rows, [](const auto& row) {
+        for (const auto* field : {&row.description, &row.reference, &row.invoice_reference, &row.date,
+                 &row.tax_rate, &row.amount_net, &row.amount_tax, &row.amount_gross, &row.currency})
+            if (!trimmed(*field).empty())
+                return true;
+        return false;
+    });
+}
+
+double prepayment_sum(const EditorForm& form)
+{
+    double sum = 0.0;
+    for (const auto& row : form.prepay_rows)
+        sum += positive(row.amount_gross).value_or(0.0);
+    return sum;
+}
+
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "sales/form/editor_form.h"
+
+namespace orvedo::sales {
+
+struct PaidAmounts {
+    double net = 0.0;
+    double tax = 0.0;
+    double gross = 0.0;
+};
+
+// What was paid, in whole cents, so that an invoice adds up. An entered gross amount stands when it differs
+// from net and tax only by their rounding.
+PaidAmounts in_cents(const PaidAmounts& computed, double entered_gross);
+
+enum class PrepaymentField { init, net, tax, gross, tax_rate };
+
+// Computes the amounts that follow from the field just edited.
+void synchronize_amounts(PrepaymentRow& row, PrepaymentField edited);
+
+// The stored form of a row. Amounts are positive.
+Json prepayment_entry(const PrepaymentRow& row, const EditorForm& form);
+PrepaymentRow prepayment_from_entry(const Json& entry, const std::string& document_currency);
+std::vector<PrepaymentRow> restore_prepayments(const Json& entries, const std::string& document_currency);
+
+// A new row's currency is filled in, so that any row counts.
+bool has_any_prepayments(const EditorForm& form);
+double prepayment_sum(const EditorForm& form);
+
+}

@@ -1,0 +1,229 @@
+#include "sales/store/sales_repository.h"
+
+#include "database/audit.h"
+#include "foundation/hash.h"
+#include "foundation/json_access.h"
+#include "foundation/mode_paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "platform/identity.h"
+#include "platform/open_document.h"
+#include "sales/document/document_ids.h"
+#include "sales/document/lifecycle.h"
+#include "sales/store/stored_file.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace orvedo::sales {
+
+namespace {
+
+constexpr std::pair<const char*, const char*> MIME_TYPES[]
+    = {{".pdf", "application/pdf"}, {".png", "image/png"}, {".jpg", "image/jpeg"}, {".jpeg", "image/jpeg"},
+        {".gif", "image/gif"}, {".tif", "image/tiff"}, {".tiff", "image/tiff"}, {".bmp", "image/bmp"},
+        {".webp", "image/webp"}, {".txt", "text/plain"}, {".csv", "text/csv"}, {".html", "text/html"},
+        {".xml", "application/xml"}, {".json", "application/json"}, {".zip", "application/zip"},
+        {".doc", "application/msword"}, {".xls", "application/vnd.ms-excel"},
+        {".docx", "application/vnd.openxmlformats-officedocument.wordprocessingml.document"},
+        {".xlsx", "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet"},
+        {".odt", "application/vnd.oasis.opendocument.text"},
+        {".ods", "application/vnd.oasis.opendocument.spreadsheet"}, {".eml", "message/rfc822"}};
+
+std::string mime_type_of(const std::string& extension)
+{
+    const auto* found = std::ranges::find(
+        MIME_TYPES, extension, [](const auto& entry) { return std::string_view(entry.first); });
+    return found == std::end(MIME_TYPES) ? "" : found->second;
+}
+
+std::string stored_extension(const std::filesystem::path& source)
+{
+    constexpr size_t LONGEST = 16;
+    const auto extension = to_lower(from_path(source.extension()));
+    return to_code_points(extension).size() > LONGEST ? "" : extension;
+}
+
+// What a person recognises of the file's name, safe for every file system.
+std::string stored_stem(const std::filesystem::path& source)
+{
+    std::u32string stem;
+    for (const char32_t letter : to_code_points(from_path(source.stem()))) {
+        const bool reserved = std::u32string_view(U"\\/:*?\"<>|").find(letter) != std::u32string_view::npos;
+        if (!reserved || stem.empty() || stem.back() != U'_')
+            stem += reserved ? U'_' : letter;
+    }
+    const auto collapsed = to_code_points(collapse_blanks(from_code_points(stem)));
+    const auto begin = collapsed.find_first_not_of(U" .");
+    if (begin == collapsed.npos)
+        return "attachment";
+    const auto end = collapsed.find_last_not_of(U" .");
+    return first_characters(from_code_points(collapsed.substr(begin, end + 1 - begin)), 120);
+}
+
+DocumentAttachment attachment_from(const Json& record)
+{
+    DocumentAttachment attachment;
+    attachment.attachment_id = text_at(record, "attachment_id");
+    attachment.owner_doc_type = text_at(record, "owner_doc_type");
+    attachment.owner_doc_id = text_at(record, "owner_doc_id");
+    attachment.original_filename = text_at(record, "original_filename");
+    attachment.display_filename = text_at(record, "display_filename");
+    attachment.rel_path = text_at(record, "rel_path");
+    attachment.mime_type = text_at(record, "mime_type");
+    attachment.file_ext = text_at(record, "file_ext");
+    attachment.size_bytes = static_cast<int64_t>(number_at(record, "size_bytes"));
+    attachment.sha256 = text_at(record, "sha256");
+    attachment.created_at = text_at(record, "created_at");
+    attachment.updated_at = text_at(record, "updated_at");
+    const auto relative = replace_all(trimmed(attachment.rel_path), "\\", "/");
+    if (const auto path = resolve_inside(get_document_attachments_root(), relative)) {
+        attachment.abs_path = *path;
+        attachment.exists = std::filesystem::is_regular_file(*path);
+    }
+    return attachment;
+}
+
+constexpr const char* OWNED
+    = "FROM document_attachments WHERE owner_doc_type = ? AND owner_doc_id = ? AND is_active = 1";
+
+database::AuditEvent audit_event(const char* action, const DocumentAttachment& attachment)
+{
+    database::AuditEvent event;
+    event.action = action;
+    event.entity = "document_attachment";
+    event.entity_id = attachment.attachment_id;
+    event.os_user = platform::user_name();
+    event.details
+        = {{"owner_doc_type", attachment.owner_doc_type}, {"owner_doc_id", attachment.owner_doc_id}};
+    return event;
+}
+
+void insert_attachment(SQLite::Database& db, const DocumentAttachment& attachment)
+{
+    const auto now = local_now_iso();
+    database::execute(db,
+        "INSERT INTO document_attachments (attachment_id, owner_doc_type, owner_doc_id, original_filename,"
+        " display_filename, rel_path, mime_type, file_ext, size_bytes, sha256, is_active, created_at, "
+        "updated_at)"
+        " VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 1, ?, ?)",
+        {attachment.attachment_id, attachment.owner_doc_type, attachment.owner_doc_id,
+            attachment.original_filename, attachment.display_filename, attachment.rel_path,
+            attachment.mime_type, attachment.file_ext, attachment.size_bytes,
+            attachment.sha256.empty() ? Json() : Json(attachment.sha256), now, now});
+}
+
+}
+
+DocumentAttachment SalesRepository::add_document_attachment(const std::string& doc_type,
+    const std::string& doc_id, const std::filesystem::path& source_file, const AttachmentMetadata& metadata)
+{
+    ensure_write_allowed("Dokument-Anhang hinzufügen");
+    if (!use_db_)
+        throw StorageError("Document attachments require DB backend");
+    DocumentAttachment attachment;
+    attachment.owner_doc_type = normalize_doc_type(doc_type);
+    attachment.owner_doc_id = trimmed(doc_id);
+    const auto folder = sanitize_doc_id(attachment.owner_doc_id);
+    if (folder.empty())
+        throw InvalidDocument("doc_type/doc_id missing");
+    if (!std::filesystem::is_regular_file(source_file))
+        throw MissingFile("Attachment source file not found: " + from_path(source_file));
+
+    const auto extension = stored_extension(source_file);
+    attachment.attachment_id = random_uuid();
+    attachment.original_filename = from_path(source_file.filename());
+    attachment.display_filename = text_or(metadata.display_filename, attachment.original_filename);
+    attachment.mime_type = text_or(metadata.mime_type, mime_type_of(extension));
+    attachment.file_ext = text_or(metadata.file_ext, extension);
+    attachment.sha256 = metadata.sha256;
+    attachment.rel_path = fmt::format("{}/{}/{}_{}{}", safe_segment(to_lower(attachment.owner_doc_type)),
+        folder, attachment.attachment_id, stored_stem(source_file), extension);
+
+    const auto target = get_document_attachments_root() / to_path(attachment.rel_path);
+    copy_file_atomic(source_file, target);
+    attachment.size_bytes = static_cast<int64_t>(std::filesystem::file_size(target));
+    try {
+        auto db = connect(database::Access::write);
+        SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
+        insert_attachment(db, attachment);
+        auto event = audit_event("document_attachment_added", attachment);
+        event.details["display_filename"] = attachment.display_filename;
+        event.details["mime_type"] = attachment.mime_type;
+        event.details["size_bytes"] = attachment.size_bytes;
+        database::append_audit_event(db, event);
+        transaction.commit();
+    } catch (...) {
+        std::error_code ignored;
+        std::filesystem::remove(target, ignored);
+        throw;
+    }
+    journal({{"documents", attachment.owner_doc_type, attachment.owner_doc_id}});
+    return resolve_document_attachment(attachment.attachment_id).value_or(attachment);
+}
+
+bool SalesRepository::remove_document_attachment(const std::string& attachment_id)
+{
+    ensure_write_allowed("Dokument-Anhang entfernen");
+    if (!use_db_)
+        throw StorageError("Document attachments require DB backend");
+    const auto attachment = resolve_document_attachment(attachment_id);
+    if (!attachment)
+        return false;
+    auto db = connect(database::Access::write);
+    SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
+    const bool removed = database::execute(db,
+                             "UPDATE document_attachments SET is_active = 0, updated_at = ?"
+                             " WHERE attachment_id = ? AND is_active = 1",
+                             {local_now_iso(), attachment_id})
+        > 0;
+    if (removed)
+        database::append_audit_event(db, audit_event("document_attachment_removed", *attachment));
+    transaction.commit();
+    if (removed)
+        journal({{"documents", attachment->owner_doc_type, attachment->owner_doc_id}});
+    return removed;
+}
+
+std::vector<DocumentAttachment> SalesRepository::list_document_attachments(
+    const std::string& doc_type, const std::string& doc_id) const
+{
+    std::vector<DocumentAttachment> attachments;
+    if (!use_db_ || trimmed(doc_id).empty())
+        return attachments;
+    auto db = connect(database::Access::read);
+    for (const Json& record :
+        database::query(db, fmt::format("SELECT * {} ORDER BY created_at DESC, attachment_id DESC", OWNED),
+            {normalize_doc_type(doc_type), trimmed(doc_id)}))
+        attachments.push_back(attachment_from(record));
+    return attachments;
+}
+
+int SalesRepository::count_document_attachments(const std::string& doc_type, const std::string& doc_id) const
+{
+    if (!use_db_ || trimmed(doc_id).empty())
+        return 0;
+    auto db = connect(database::Access::read);
+    return as_int(database::query_value(
+        db, fmt::format("SELECT count(*) {}", OWNED), {normalize_doc_type(doc_type), trimmed(doc_id)}));
+}
+
+std::optional<DocumentAttachment> SalesRepository::resolve_document_attachment(
+    const std::string& attachment_id) const
+{
+    if (!use_db_ || attachment_id.empty())
+        return std::nullopt;
+    auto db = connect(database::Access::read);
+    const auto record = database::query_row(
+        db, "SELECT * FROM document_attachments WHERE attachment_id = ? AND is_active = 1", {attachment_id});
+    return record.is_null() ? std::nullopt : std::optional(attachment_from(record));
+}
+
+bool SalesRepository::open_document_attachment(const std::string& attachment_id) const
+{
+    const auto attachment = resolve_document_attachment(attachment_id);
+    return attachment && attachment->exists && platform::open_document(attachment->abs_path);
+}
+
+}

@@ -1,0 +1,198 @@
+#include "sales/store/sales_repository.h"
+
+#include "foundation/event_log.h"
+#include "foundation/hash.h"
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/time.h"
+#include "sales/document/document_identity.h"
+#include "sales/document/document_ids.h"
+#include "sales/document/lifecycle.h"
+#include "sales/document/snapshot_model.h"
+#include "sales/store/document_table.h"
+
+#include <fmt/format.h>
+
+namespace orvedo::sales {
+
+namespace {
+
+const Logger LOG("sales_repository");
+
+std::string random_id(std::string_view prefix)
+{
+    return std::string(prefix) + random_uuid().substr(0, 8);
+}
+
+// A new draft under that id: nothing in it may still name the document it was copied from.
+Json as_new_draft(Json snapshot, const std::string& id, const std::string& number)
+{
+    const auto now = local_now_iso();
+    const auto doc_type = normalize_doc_type(text_at(snapshot, "meta.doc_type"));
+    Json& meta = ensure_object(snapshot, "meta");
+    meta["snapshot_id"] = random_uuid();
+    meta["status"] = DocumentStatus::DRAFT;
+    meta["created_at"] = now;
+    meta["updated_at"] = now;
+    Json& doc = ensure_object(snapshot, "doc");
+    doc["document_id"] = id;
+    doc["id"] = number;
+    doc["document_number"] = number;
+    doc["status"] = DocumentStatus::DRAFT;
+    for (const char* key : {"doc_id", "document_number"})
+        snapshot[key] = number;
+    // Only its source was made from another document.
+    if (get_path(snapshot, "meta.workflow_link_context").is_object())
+        snapshot["meta"]["workflow_link_context"]["auto_link_enabled"] = false;
+    if (!is_missing(snapshot, "status"))
+        snapshot["status"] = DocumentStatus::DRAFT;
+    write_type_number(snapshot, doc_type, number);
+    if (const std::string block(type_block_key(doc_type)); get(snapshot, block).is_object())
+        snapshot[block]["status"] = DocumentStatus::DRAFT;
+    return snapshot;
+}
+
+}
+
+std::optional<Json> SalesRepository::find_in_database(
+    const std::string& type, const std::string& doc_id) const
+{
+    auto db = connect(database::Access::read);
+    const auto id = find_document_id(db, type, doc_id);
+    if (!id.empty())
+        if (auto document = read_document(db, type, id); document && !document->snapshot.is_null())
+            return std::move(document->snapshot);
+    // Older versions kept offers and order confirmations beside the invoices.
+    if (id.empty() && !is_document_known(db, type, doc_id))
+        if (auto older = parse_json(as_text(database::query_value(
+                db, "SELECT payload_json FROM snapshots WHERE doc_type = ? AND doc_id = ?", {type, doc_id}))))
+            return older;
+    // A deleted document must not come back from its copy.
+    if (!files_.can_stand_in() || (id.empty() && is_document_known(db, type, doc_id)))
+        return std::nullopt;
+    return files_.read(type, id.empty() ? doc_id : id);
+}
+
+std::optional<Json> SalesRepository::get_document_snapshot(
+    const std::string& doc_type, const std::string& doc_id) const
+{
+    if (doc_id.empty())
+        return std::nullopt;
+    try {
+        const auto type = normalize_doc_type(doc_type);
+        if (use_db_)
+            return find_in_database(type, doc_id);
+        return files_.can_stand_in() ? files_.find(type, doc_id) : std::nullopt;
+    } catch (const std::exception& error) {
+        LOG.error("{} {} nicht geladen: {}", doc_type, short_document_id(doc_id), error.what());
+        return std::nullopt;
+    }
+}
+
+std::optional<Json> SalesRepository::load_document(
+    const std::string& doc_type, const std::string& doc_id) const
+{
+    return normalize_doc_type(doc_type) == "DUNNING" ? load_dunning(doc_id)
+                                                     : get_document_snapshot(doc_type, doc_id);
+}
+
+std::optional<Json> SalesRepository::load_dunning(const std::string& dunning_id) const
+{
+    if (!use_db_)
+        return std::nullopt;
+    try {
+        auto db = connect(database::Access::read);
+        const auto event = database::query_row(
+            db, "SELECT invoice_id, stage, created_at FROM dunning_events WHERE id = ?", {dunning_id});
+        if (event.is_null())
+            return std::nullopt;
+        auto snapshot
+            = get_document_snapshot(DocumentType::INVOICE, dunned_invoice(db, text_at(event, "invoice_id")));
+        if (!snapshot)
+            return std::nullopt;
+        Json& doc = ensure_object(*snapshot, "doc");
+        doc["document_number"] = fmt::format(
+            "Mahnung Stufe {} (zu {})", text_at(event, "stage"), text_at(doc, "document_number"));
+        doc["document_date"] = text_at(event, "created_at").substr(0, 10);
+        (*snapshot)["doc_type"] = "DUNNING";
+        ensure_object(*snapshot, "meta")["snapshot_id"] = "dunning_" + dunning_id;
+        return snapshot;
+    } catch (const std::exception& error) {
+        LOG.error("Mahnung {} nicht geladen: {}", dunning_id, error.what());
+        return std::nullopt;
+    }
+}
+
+bool SalesRepository::document_exists(const std::string& doc_type, const std::string& doc_id) const
+{
+    return !stored_id(normalize_doc_type(doc_type), doc_id).empty();
+}
+
+std::string SalesRepository::stored_id(const std::string& type, const std::string& doc_id) const
+{
+    if (doc_id.empty())
+        return {};
+    if (!use_db_)
+        return files_.exists(type, doc_id) ? doc_id : std::string();
+    auto db = connect(database::Access::read);
+    return find_document_id(db, type, doc_id);
+}
+
+std::optional<std::string> SalesRepository::first_free_number(
+    const std::string& doc_type, const std::function<std::string()>& next_number) const
+{
+    const auto type = normalize_doc_type(doc_type);
+    std::optional<SQLite::Database> db;
+    if (use_db_)
+        db.emplace(connect(database::Access::read));
+    for (int attempt = 0; attempt < 50; ++attempt) {
+        auto number = next_number();
+        if (number.empty())
+            break;
+        if (db ? find_document_id(*db, type, number).empty() : !files_.exists(type, number))
+            return number;
+    }
+    return std::nullopt;
+}
+
+bool SalesRepository::can_edit_document(const std::string& doc_id) const
+{
+    const auto snapshot = get_document_snapshot(DocumentType::INVOICE, doc_id);
+    return snapshot && can_edit(text_at(*snapshot, "meta.doc_type"), text_at(*snapshot, "meta.status"));
+}
+
+bool SalesRepository::can_delete_document(const std::string& doc_id) const
+{
+    const auto snapshot = get_document_snapshot(DocumentType::INVOICE, doc_id);
+    return snapshot && can_delete(text_at(*snapshot, "meta.doc_type"), text_at(*snapshot, "meta.status"));
+}
+
+std::optional<std::string> SalesRepository::duplicate_document(const std::string& doc_id)
+{
+    const auto source = get_document_snapshot(DocumentType::INVOICE, doc_id);
+    if (!source) {
+        LOG.error("duplicate_document: Quell-Snapshot {} nicht gefunden", short_document_id(doc_id));
+        return std::nullopt;
+    }
+    try {
+        const auto id = random_id("DUP-");
+        auto copy = as_new_draft(*source, id, id);
+        return save_document_snapshot(copy, {{}, ""}).doc_id;
+    } catch (const std::exception& error) {
+        LOG.error("duplicate_document fehlgeschlagen: {}", error.what());
+        return std::nullopt;
+    }
+}
+
+Json SalesRepository::build_template_from_snapshot(const Json& snapshot)
+{
+    auto copy = as_new_draft(snapshot, random_id(TEMPLATE_ID_PREFIX), "");
+    copy["doc"]["document_date"] = "";
+    for (const char* date : {"invoice.issue_date", "invoice.due_date", "offer.offer_date",
+             "offer.valid_until", "oc.oc_date", "oc.delivery_date"})
+        if (!get_path(copy, date).is_null())
+            set_path(copy, date, "");
+    return copy;
+}
+
+}

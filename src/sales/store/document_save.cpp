@@ -1,0 +1,319 @@
+#include "sales/store/sales_repository.h"
+
+#include "database/audit.h"
+#include "database/change_journal.h"
+#include "foundation/event_log.h"
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/text.h"
+#include "platform/identity.h"
+#include "sales/document/document_identity.h"
+#include "sales/document/document_ids.h"
+#include "sales/document/invoice_audit.h"
+#include "sales/document/lifecycle.h"
+#include "sales/store/artifact_store.h"
+#include "sales/store/document_table.h"
+
+#include <algorithm>
+#include <array>
+#include <fmt/format.h>
+
+namespace orvedo::sales {
+
+namespace {
+
+const Logger LOG("sales_repository");
+
+// A refusal that belongs into the audit trail.
+class RefusedChange : public PermissionError {
+public:
+    RefusedChange(const std::string& message, database::AuditEvent event)
+        : PermissionError(message), event(std::move(event))
+    {
+    }
+    database::AuditEvent event;
+};
+
+RefusedChange refuse(const std::string& message, const std::string& doc_id, const std::string& role,
+    const std::string& from, const std::string& to)
+{
+    database::AuditEvent event;
+    event.action = "approval_rejected";
+    event.entity = "invoice";
+    event.entity_id = doc_id;
+    event.os_user = platform::user_name();
+    event.reason = fmt::format("Role '{}' tried state change '{}'->'{}'", role, from, to);
+    event.details = {{"role", role}, {"tried_status", to}, {"prev_status", from}};
+    return {message, std::move(event)};
+}
+
+std::string stored_status(const StoredDocument& document)
+{
+    return document.snapshot.is_null() ? document.status : document_status(document.snapshot);
+}
+
+std::string stored_version(const std::optional<StoredDocument>& document)
+{
+    return document ? text_at(document->snapshot, "meta.snapshot_id") : std::string();
+}
+
+// Files made from one version also show the other when nothing but its status and times differ.
+bool shows_same_document(const Json& a, const Json& b)
+{
+    static constexpr std::array NOT_SHOWN
+        = {"meta", "status", "thread_id", "created_at", "updated_at", "status_updated_at"};
+    if (!a.is_object() || !b.is_object())
+        return a.is_array() && b.is_array() ? std::ranges::equal(a, b, shows_same_document) : a == b;
+    const auto all_in = [](const Json& from, const Json& in) {
+        return std::ranges::all_of(from.items(), [&](const auto& member) {
+            return std::ranges::find(NOT_SHOWN, member.key()) != NOT_SHOWN.end()
+                || shows_same_document(member.value(), get(in, member.key()));
+        });
+    };
+    return all_in(a, b) && all_in(b, a);
+}
+
+database::AuditEvent invoice_event(const std::string& doc_id, const Json& previous, const Json& current)
+{
+    auto [action, details] = classify_invoice_event(previous, current);
+    database::AuditEvent event;
+    event.action = std::move(action);
+    event.entity = "invoice";
+    event.entity_id = doc_id;
+    event.os_user = platform::user_name();
+    event.details = std::move(details);
+    return event;
+}
+
+void carry_artifacts_forward(const DocumentIdentity& identity, const Json& previous, const Json& current)
+{
+    const auto from = text_at(previous, "meta.snapshot_id");
+    const auto& to = identity.snapshot_id;
+    if (identity.status == DocumentStatus::DRAFT || from.empty() || from == to
+        || !shows_same_document(previous, current))
+        return;
+    for (const char* kind : {KIND_PDF, KIND_XR_XML, KIND_ZUGFERD_XML, KIND_ZUGFERD_HYBRID_PDF}) {
+        if (get_artifact(to, kind))
+            continue;
+        const auto file = resolve_artifact_path(from, kind);
+        if (!file)
+            continue;
+        if (const auto result = register_artifact(to, kind, identity.doc_type, *file); !result.ok)
+            LOG.warning("{} {} nicht von {} übernommen: {}", identity.doc_type, kind, from, result.error);
+    }
+}
+
+}
+
+SnapshotSaveReceipt SalesRepository::save_document_snapshot(Json& snapshot, const SaveOptions& options)
+{
+    ensure_write_allowed("Dokument speichern");
+    return save(snapshot, options);
+}
+
+SnapshotSaveReceipt SalesRepository::save(Json& snapshot, const SaveOptions& options)
+{
+    if (!snapshot.is_object())
+        throw InvalidDocument("Das Dokument ist leer und wurde nicht gespeichert.");
+    const auto identity = write_identity(snapshot, options.doc_type);
+    const bool in_database = use_db_;
+    const auto previous
+        = in_database ? store(identity, snapshot, options) : store_in_file(identity, snapshot, options);
+
+    // The document is stored: nothing that follows may make its save look like a failure.
+    try {
+        sync_document_links(snapshot);
+        carry_artifacts_forward(identity, previous ? previous->snapshot : Json(), snapshot);
+    } catch (const std::exception& error) {
+        LOG.warning("{} {}: {}", identity.doc_type, short_document_id(identity.doc_id), error.what());
+    }
+    log_safe_event("snapshot.save",
+        {{"ok", true}, {"operation", in_database ? "db_save" : "json_save"},
+            {"doc_type", identity.doc_type}});
+
+    SnapshotSaveReceipt receipt;
+    receipt.doc_id = identity.doc_id;
+    receipt.snapshot_id = identity.snapshot_id;
+    receipt.thread_id = text_at(snapshot, "doc.thread_id");
+    receipt.doc_type = identity.doc_type;
+    receipt.status = identity.status;
+    receipt.saved_to = in_database ? "DB" : "JSON";
+    if (const auto pdf = resolve_pdf_path(identity.doc_type, identity.doc_id))
+        receipt.pdf_path = pdf->string();
+    const std::string op = previous ? "update" : "insert";
+    receipt.journal_error = journal({{"documents", identity.doc_type, identity.doc_id, op},
+        {"snapshots", identity.doc_type, identity.snapshot_id, op}});
+    if (receipt.journal_error.empty())
+        receipt.journal_error = journal_attachments(identity, snapshot, op);
+    return receipt;
+}
+
+// Document, change journal and audit row are stored together or not at all.
+std::optional<StoredDocument> SalesRepository::store(
+    const DocumentIdentity& identity, Json& snapshot, const SaveOptions& options)
+{
+    const auto& [type, id, version, status] = identity;
+    try {
+        auto db = connect(database::Access::write);
+        SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
+        auto previous = read_document(db, type, id);
+        check_change(identity, previous, options);
+        if (previous && previous->snapshot.is_null())
+            files_.keep_recovery_copy(type, id, previous->payload);
+        write_document(db, type, id, snapshot);
+        database::append_change_journal_entry(db, "snapshots", id, "UPSERT");
+        if (identity.is_invoice())
+            database::append_audit_event(
+                db, invoice_event(id, previous ? previous->snapshot : Json(), snapshot));
+        transaction.commit();
+        copy_to_file(identity, snapshot);
+        return previous;
+    } catch (const RefusedChange& refusal) {
+        LOG.warning("{} {}: {}", type, short_document_id(id), refusal.what());
+        database::append_audit_event(binding_.db_path, refusal.event);
+        throw PermissionError(refusal.what());
+    } catch (const SQLite::Exception& error) {
+        note_db_error("save_document_db", error.what());
+        const auto copy = files_.keep_recovery_copy(type, id, snapshot);
+        throw StorageError(
+            fmt::format(
+                "Das Dokument '{}' konnte nicht in der Datenbank gespeichert werden: {}", id, error.what()),
+            copy);
+    }
+}
+
+std::optional<StoredDocument> SalesRepository::store_in_file(
+    const DocumentIdentity& identity, const Json& snapshot, const SaveOptions& options)
+{
+    const auto& [type, id, version, status] = identity;
+    if (!files_.can_stand_in())
+        throw StorageError(
+            fmt::format("Das Dokument '{}' wurde nicht gespeichert: Die Datenbank ist nicht erreichbar.", id),
+            files_.keep_recovery_copy(type, id, snapshot));
+    std::optional<StoredDocument> previous;
+    if (auto stored = files_.read(type, id))
+        previous = StoredDocument{id, {}, std::move(*stored), {}};
+    check_change(identity, previous, options);
+    try {
+        files_.add_pending({type, id, {}, snapshot, {}});
+        files_.write(type, id, snapshot);
+    } catch (const std::system_error& error) {
+        throw StorageError(
+            fmt::format("Das Dokument '{}' konnte nicht gespeichert werden: {}", id, error.what()));
+    }
+    return previous;
+}
+
+void SalesRepository::check_change(const DocumentIdentity& identity,
+    const std::optional<StoredDocument>& previous, const SaveOptions& options) const
+{
+    if (options.based_on && *options.based_on != stored_version(previous))
+        throw SaveConflict(options.based_on->empty()
+                ? fmt::format("Ein Dokument mit der Nummer '{}' existiert bereits.", identity.doc_id)
+                : fmt::format(
+                    "Das Dokument '{}' wurde inzwischen an anderer Stelle geändert. Bitte neu laden.",
+                    identity.doc_id));
+    if (!identity.is_invoice())
+        return;
+
+    const auto before = previous ? stored_status(*previous) : std::string();
+    const auto role = effective_role();
+    if (previous && normalize_status(before) != identity.status)
+        if (const auto change = DocumentLifecycleManager::validate_status_transition(
+                identity.doc_type, before, identity.status);
+            !change.allowed)
+            throw refuse(change.reason, identity.doc_id, role, before, identity.status);
+    const bool approves
+        = identity.status == DocumentStatus::FINAL || identity.status == DocumentStatus::ARCHIVED;
+    if (approves && before != identity.status && role != "admin" && role != "approver")
+        throw refuse(
+            fmt::format(
+                "Berechtigung fehlt: Status '{}' darf nur von einem Approver oder Administrator gesetzt "
+                "werden (aktuelle Rolle: '{}').",
+                identity.status, role),
+            identity.doc_id, role, before, identity.status);
+}
+
+// The copy is a second safety: the document is stored already, so a failure is only logged.
+void SalesRepository::copy_to_file(const DocumentIdentity& identity, const Json& snapshot) const
+{
+    const bool has_own_table
+        = identity.doc_type == DocumentType::OFFER || identity.doc_type == DocumentType::OC;
+    try {
+        if (!has_own_table || files_.exists(identity.doc_type, identity.doc_id))
+            files_.write(identity.doc_type, identity.doc_id, snapshot);
+    } catch (const std::system_error& error) {
+        LOG.warning(
+            "JSON-Kopie von {} nicht geschrieben: {}", short_document_id(identity.doc_id), error.what());
+    }
+}
+
+bool SalesRepository::delete_document(const std::string& doc_type, const std::string& doc_id)
+{
+    ensure_write_allowed("Dokument loeschen");
+    return remove_stored(normalize_doc_type(doc_type), doc_id);
+}
+
+namespace {
+
+void deactivate_papers(SQLite::Database& db, const std::string& type, const std::string& id)
+{
+    database::execute(db,
+        "UPDATE document_links SET is_active = 0 WHERE (source_doc_type = ? AND source_doc_id = ?)"
+        " OR (target_doc_type = ? AND target_doc_id = ?)",
+        {type, id, type, id});
+    database::execute(db,
+        "UPDATE document_attachments SET is_active = 0 WHERE owner_doc_type = ? AND owner_doc_id = ?",
+        {type, id});
+}
+
+void check_deletion(
+    const std::string& type, const std::string& id, const std::string& status, const std::string& role)
+{
+    if (!can_delete(type, status))
+        throw refuse(
+            fmt::format("{} '{}' hat den Status {} und kann nicht gelöscht werden.", type, id, status), id,
+            role, status, "DELETED");
+}
+
+}
+
+bool SalesRepository::remove_stored(const std::string& type, const std::string& requested)
+{
+    std::string id = requested;
+    if (!use_db_) {
+        const auto stored = files_.can_stand_in() ? files_.find(type, requested) : std::nullopt;
+        if (!stored)
+            return false;
+        id = snapshot_primary_id(*stored);
+        check_deletion(type, id, document_status(*stored), effective_role());
+        files_.add_pending({type, id, {}, nullptr, {}});
+        end_mirrored_links(type, id);
+        return files_.remove(type, id);
+    }
+    try {
+        auto db = connect(database::Access::write);
+        SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
+        id = find_document_id(db, type, requested);
+        const auto stored = id.empty() ? std::nullopt : read_document(db, type, id);
+        if (!stored)
+            return files_.can_stand_in() && files_.remove(type, requested);
+        check_deletion(type, id, stored_status(*stored), effective_role());
+        remove_document(db, type, id);
+        deactivate_papers(db, type, id);
+        database::append_change_journal_entry(db, "snapshots", id, "DELETE");
+        transaction.commit();
+    } catch (const RefusedChange& refusal) {
+        database::append_audit_event(binding_.db_path, refusal.event);
+        throw PermissionError(refusal.what());
+    } catch (const SQLite::Exception& error) {
+        note_db_error("delete_document_db", error.what());
+        throw StorageError(fmt::format("'{}' konnte nicht gelöscht werden: {}", requested, error.what()));
+    }
+    files_.remove(type, id);
+    end_mirrored_links(type, id);
+    journal({{"documents", type, id, "delete"}});
+    return true;
+}
+
+}

@@ -1,0 +1,174 @@
+#include "sales/store/sales_repository.h"
+
+#include "database/change_journal.h"
+#include "database/schema_gate.h"
+#include "foundation/json_file.h"
+#include "foundation/log.h"
+#include "foundation/paths.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "shared_db/roles.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace orvedo::sales {
+
+namespace {
+
+const Logger LOG("sales_repository");
+
+SalesBinding with_path(SalesBinding binding)
+{
+    if (binding.db_path.empty())
+        binding.db_path = get_db_path();
+    return binding;
+}
+
+}
+
+SalesRepository::SalesRepository(SalesBinding binding)
+    : binding_(with_path(std::move(binding))), files_(binding_.db_path), read_only_(binding_.read_only),
+      auth_(binding_.auth)
+{
+    check_backend_availability();
+}
+
+bool SalesRepository::check_backend_availability()
+{
+    use_db_ = binding_.use_db && open_database();
+    if (use_db_ && !read_only_ && files_.can_stand_in())
+        take_over_pending();
+    return use_db_;
+}
+
+void SalesRepository::set_auth_context(std::optional<database::AuthContext> auth)
+{
+    const std::lock_guard lock(mutex_);
+    auth_ = std::move(auth);
+}
+
+BackendStatus SalesRepository::get_backend_status() const
+{
+    const std::lock_guard lock(mutex_);
+    return {binding_.db_path, use_db_, true, last_db_error_};
+}
+
+bool SalesRepository::open_database()
+{
+    try {
+        if (!read_only_)
+            database::ensure_schema(binding_.db_path,
+                binding_.shared_mode ? database::Journal::shared : database::Journal::local);
+        auto db = connect(database::Access::read);
+        for (const char* table : {"offers", "order_confirmations", "snapshots"})
+            if (database::table_exists(db, table))
+                return true;
+        note_db_error("ensure_schema", "Die Datenbank enthält keine Tabellen für Verkaufsdokumente.");
+    } catch (const std::exception& error) {
+        note_db_error("ensure_schema", fmt::format("ensure_schema failed: {}", error.what()));
+    }
+    return false;
+}
+
+SQLite::Database SalesRepository::connect(database::Access access) const
+{
+    if (access == database::Access::write && binding_.shared_mode)
+        access = database::Access::write_shared;
+    return database::open_connection(binding_.db_path, access, std::chrono::seconds(5));
+}
+
+void SalesRepository::ensure_write_allowed(const std::string& operation)
+{
+    if (!read_only_)
+        return;
+    const auto reason = "Nur Lesen - Shared-DB-Schreibzugriff nicht erlaubt: " + operation;
+    note_db_error("read_only_guard", reason);
+    throw PermissionError(reason);
+}
+
+void SalesRepository::note_db_error(const std::string& stage, const std::string& reason)
+{
+    LOG.warning("{}: {}", stage, reason);
+    const std::lock_guard lock(mutex_);
+    last_db_error_ = {{"stage", stage}, {"reason", reason}, {"timestamp", local_now_iso()}};
+}
+
+std::string SalesRepository::effective_role() const
+{
+    const std::lock_guard lock(mutex_);
+    return shared_db::get_effective_role(
+        binding_.shared_mode || binding_.checkout_journal, auth_.value_or(database::AuthContext()));
+}
+
+std::string SalesRepository::prepare_journal() const
+{
+    return binding_.checkout_journal ? binding_.checkout_journal->prepare() : std::string();
+}
+
+std::string SalesRepository::journal_error() const
+{
+    const std::lock_guard lock(mutex_);
+    return journal_error_;
+}
+
+void SalesRepository::clear_journal_error()
+{
+    const std::lock_guard lock(mutex_);
+    journal_error_.clear();
+}
+
+std::string SalesRepository::journal(const std::vector<DirtyEntity>& entities)
+{
+    return binding_.checkout_journal
+        ? note_journal_error(binding_.checkout_journal->journal_entities(entities))
+        : std::string();
+}
+
+std::string SalesRepository::note_journal_error(std::string error)
+{
+    if (!error.empty()) {
+        binding_.checkout_journal->mark_journal_inconsistency(error);
+        const std::lock_guard lock(mutex_);
+        journal_error_ = error;
+    }
+    return error;
+}
+
+// Another connection may have stored a newer version since: that one stays.
+bool SalesRepository::changed_since(const PendingChange& change) const
+{
+    auto db = connect(database::Access::read);
+    return !database::query_value(db,
+        "SELECT 1 FROM change_journal WHERE domain = 'snapshots' AND entity_id = ? AND changed_at_utc > ?",
+        {change.doc_id, change.saved_at})
+                .is_null();
+}
+
+void SalesRepository::take_over_pending()
+{
+    const auto lock = lock_file_changes(files_.folder("INVOICE"));
+    for (auto& change : files_.pending()) {
+        try {
+            if (change.doc_type == PENDING_LINK)
+                take_over_link(change.snapshot);
+            else if (changed_since(change))
+                throw SaveConflict("a newer version is stored");
+            else if (change.snapshot.is_null())
+                remove_stored(change.doc_type, change.doc_id);
+            else
+                save(change.snapshot, {change.doc_type, std::nullopt});
+        } catch (const StorageError&) {
+            return; // stays for the next time
+        } catch (const std::exception& refusal) {
+            const auto kept = files_.keep_recovery_copy(change.doc_type, change.doc_id, change.snapshot);
+            LOG.warning("Nicht in die Datenbank übernommen: {} ({})", kept.string(), refusal.what());
+            if (kept.empty())
+                continue;
+        }
+        std::error_code ignored;
+        std::filesystem::remove(change.file, ignored);
+    }
+}
+
+}

@@ -1,0 +1,74 @@
+#include "sales/store/save_coordinator.h"
+
+#include "foundation/log.h"
+#include "sales/store/sales_repository.h"
+
+namespace orvedo::sales {
+
+namespace {
+
+const Logger LOG("save_coordinator");
+
+constexpr const char* OPERATION = "Dokument speichern";
+
+}
+
+SaveCoordinator::SaveCoordinator(
+    const database::Repositories& repositories, database::WriteGuard* guard, WorkspaceSource workspace)
+    : repositories_(repositories), guard_(guard), workspace_(std::move(workspace))
+{
+}
+
+SaveResult SaveCoordinator::fail(const std::string& code, const std::string& message)
+{
+    LOG.warning("{}: {}", code, message);
+    last_error_ = {code, message, Json::object()};
+    SaveResult result;
+    result.error = message;
+    return result;
+}
+
+SaveResult SaveCoordinator::user_save(DocumentState& document)
+{
+    last_error_ = {};
+    const auto workspace = workspace_ ? workspace_() : CheckoutWorkspace();
+    if (!workspace.active) {
+        if (guard_ && !guard_->ensure_shared_db_write_allowed(OPERATION))
+            return fail("shared_db_write_denied",
+                std::string(OPERATION) + " wurde durch die Shared-DB-Schreibprüfung abgelehnt.");
+        return save_in(repositories_.sales_repo(), document);
+    }
+    if (!workspace.error.empty() || !workspace.repository)
+        return fail("team_checkout_not_ready",
+            workspace.error.empty() ? "TEAM_CHECKOUT_MODE ist nicht schreibbereit." : workspace.error);
+    if (const auto error = workspace.repository->prepare_journal(); !error.empty())
+        return fail("team_checkout_dirty_journal_not_ready", error);
+    return save_in(workspace.repository, document);
+}
+
+SaveResult SaveCoordinator::save_in(
+    const std::shared_ptr<SalesRepository>& repository, DocumentState& document)
+{
+    if (!repository)
+        return fail("save_failed", "Es ist keine Datenbank geöffnet.");
+    repository->clear_journal_error();
+    SaveResult result;
+    try {
+        result.ok = document.save(*repository);
+        const auto identity = document.identity();
+        result.doc_id = identity.doc_id;
+        result.snapshot_id = identity.snapshot_id;
+    } catch (const std::exception& error) {
+        return fail("save_failed", error.what());
+    }
+    // Stored in the working copy, but the commit would not carry it over.
+    if (const auto error = repository->journal_error(); result.ok && !error.empty()) {
+        last_error_ = {"team_checkout_dirty_journal_write_failed", error, Json::object()};
+        result.ok = false;
+        result.team_checkout_inconsistent = true;
+        result.error = error;
+    }
+    return result;
+}
+
+}

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "database/repositories.h"
+#include "database/write_guard.h"
+#include "foundation/json.h"
+#include "sales/store/document_state.h"
+
+#include <functional>
+#include <memory>
+#include <string>
+
+namespace orvedo::sales {
+
+struct SaveResult {
+    bool ok = false;
+    std::string doc_id;
+    std::string snapshot_id;
+    std::string error;
+    // The document is stored, but the team checkout could not enter it in its journal.
+    bool team_checkout_inconsistent = false;
+};
+
+struct SaveIssue {
+    std::string code;
+    std::string message; // German
+    Json details = Json::object();
+};
+
+// The working copy in which a save must land while a team database is checked out.
+struct CheckoutWorkspace {
+    bool active = false;
+    std::string error; // why it cannot be written; empty when it can
+    std::shared_ptr<SalesRepository> repository;
+};
+
+// How an open document is saved safely in every operating mode: asks whether writing is allowed, hands the
+// document the repository in which it must land, and reports what came of it.
+class SaveCoordinator {
+public:
+    using WorkspaceSource = std::function<CheckoutWorkspace()>;
+
+    // Without a guard nobody is asked; without a workspace source no team checkout exists.
+    explicit SaveCoordinator(const database::Repositories& repositories,
+        database::WriteGuard* guard = nullptr, WorkspaceSource workspace = {});
+
+    SaveResult user_save(DocumentState& document);
+    // The save that precedes an export.
+    SaveResult export_save(DocumentState& document) { return user_save(document); }
+
+    // Of the last save; its code is empty when there was no issue.
+    const SaveIssue& last_error() const { return last_error_; }
+
+private:
+    SaveResult fail(const std::string& code, const std::string& message);
+    SaveResult save_in(const std::shared_ptr<SalesRepository>& repository, DocumentState& document);
+
+    const database::Repositories& repositories_;
+    database::WriteGuard* guard_;
+    WorkspaceSource workspace_;
+    SaveIssue last_error_;
+};
+
+}

@@ -1,0 +1,24 @@
+#include "sales/store/stored_file.h"
+
+#include "foundation/hash.h"
+#include "platform/file.h"
+
+namespace orvedo::sales {
+
+void copy_file_atomic(const std::filesystem::path& source, const std::filesystem::path& target)
+{
+    std::filesystem::create_directories(target.parent_path());
+    auto copy = target;
+    copy += "." + random_uuid().substr(0, 8) + ".tmp";
+    try {
+        std::filesystem::copy_file(source, copy);
+        std::filesystem::last_write_time(copy, std::filesystem::last_write_time(source));
+        platform::replace_file(copy, target);
+    } catch (...) {
+        std::error_code ignored;
+        std::filesystem::remove(copy, ignored);
+        throw;
+    }
+}
+
+}

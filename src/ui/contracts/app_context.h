@@ -1,0 +1,149 @@
+#pragma once
+
+#include "database/multi_user_state.h"
+#include "database/repositories.h"
+#include "database/write_guard.h"
+#include "foundation/ui_dispatcher.h"
+#include "ui/contracts/navigation.h"
+
+#include <QString>
+#include <QWidget>
+#include <filesystem>
+#include <vector>
+
+namespace orvedo::sales {
+class DocumentSource;
+class SnapshotService;
+}
+
+namespace orvedo::ui {
+
+class SharedServices;
+
+enum class Notice { ok, info, warning, error };
+
+// What a tab may ask of the document editor, whoever implements it.
+class DocumentEditorAccess {
+public:
+    virtual ~DocumentEditorAccess() = default;
+
+    virtual bool has_active_document() const = 0;
+    virtual bool has_unsaved_changes() const = 0;
+    virtual QString current_doc_type() const = 0;
+    virtual QString current_doc_id() const = 0;
+    virtual QString current_doc_number() const = 0;
+    // Discards what is open: ask `confirm_discard_if_needed` first.
+    virtual void new_document(const QString& doc_type) = 0;
+    virtual bool open_snapshot(const Json& snapshot) = 0;
+    // A document made from another one: it gets the default texts of its type and the next number, and is not
+    // stored yet.
+    virtual bool open_draft(const Json& snapshot) { return open_snapshot(snapshot); }
+    virtual void save_document() = 0;
+    virtual void generate_pdf() = 0;
+    // Asks by itself whether to save, discard or stay.
+    virtual void close_document() = 0;
+    virtual void add_position() = 0;
+    // The PDF language changed: texts that are still the defaults follow it.
+    virtual void reload_default_texts() = 0;
+    // Where the last PDF went; empty when nothing was saved yet.
+    virtual QString last_save_dir() const = 0;
+};
+
+// Told once after the main window has bound another database.
+class RuntimeRepoConsumer {
+public:
+    virtual ~RuntimeRepoConsumer() = default;
+    virtual void on_runtime_repo_rebind() = 0;
+};
+
+// Tabs implement what they need of these; the window finds them by it.
+class NavigationTarget {
+public:
+    virtual ~NavigationTarget() = default;
+    virtual void apply_navigation_payload(const NavigationPayload& payload) = 0;
+};
+
+// Called when the tab is on display, once for each time that it is entered.
+class ActivationConsumer {
+public:
+    virtual ~ActivationConsumer() = default;
+    virtual void on_tab_activated() = 0;
+};
+
+// A document was stored, deleted or changed its status.
+class DocumentsConsumer {
+public:
+    virtual ~DocumentsConsumer() = default;
+    virtual void on_documents_changed() = 0;
+};
+
+// The `app` that every tab receives: shared services and narrow ways to its neighbours.
+class AppContext : public database::WriteGuard, public database::MultiUserStateSource {
+public:
+    using database::WriteGuard::ensure_shared_db_write_allowed;
+
+    virtual database::Repositories& repositories() = 0;
+    virtual UiDispatcher& dispatcher() = 0;
+    // The read cache of a shared database and the worker for slow jobs on it; none without a main window.
+    virtual SharedServices* shared_services() { return nullptr; }
+    virtual bool ensure_shared_db_write_allowed(const QString& action_label, QWidget* parent) = 0;
+
+    virtual void notify(const QString& message, Notice level) = 0;
+    // True when nothing unsaved is open or the user lets it go.
+    virtual bool confirm_discard_if_needed(const QString& action_name) = 0;
+
+    // Shows a main tab; older names with an emoji are understood. False when there is no such tab.
+    virtual bool select_tab(const QString& label) = 0;
+    // Before sending the user elsewhere: `push` where he came from. A Back button asks `go_back`.
+    virtual Navigation& navigation() = 0;
+    // Shows the E-Rechnung tab at "XRechnung", "ZUGFeRD", "validator" or another of its views.
+    virtual void open_erechnung_tab(const QString& view) = 0;
+    // Shows the validator that fits, with that file or with what the ZUGFeRD check has left.
+    virtual void open_validator_for_file(const std::filesystem::path& xml_path, bool auto_validate) = 0;
+    virtual void open_zugferd_validator_with_artifacts(const Json& artifacts) = 0;
+
+    // The label of the main tab on display.
+    virtual QString current_tab() const = 0;
+
+    // The main tabs that are built, for the two below.
+    virtual std::vector<QWidget*> tab_widgets() const = 0;
+    // The tab that implements the interface. Ask each time: tabs are built one after another.
+    template <class Interface>
+    Interface* neighbour() const
+    {
+        const auto found = neighbours<Interface>();
+        return found.empty() ? nullptr : found.front();
+    }
+    template <class Interface>
+    std::vector<Interface*> neighbours() const
+    {
+        std::vector<Interface*> found;
+        for (auto* tab : tab_widgets())
+            if (auto* each = dynamic_cast<Interface*>(tab))
+                found.push_back(each);
+        return found;
+    }
+
+    // The open document changed: the header shows its type, number and saved state.
+    virtual void refresh_document_status() = 0;
+    // A document was stored or changed its status: lists and dashboard reload.
+    virtual void documents_changed() = 0;
+    // Starts a document in the editor and shows it; doc_type is "INVOICE", "OFFER" or "OC".
+    virtual void new_invoice(const QString& doc_type, bool confirm_discard) = 0;
+    // Shows a stored document in the editor, after asking about unsaved changes there.
+    virtual bool open_document(const QString& doc_type, const QString& doc_id) = 0;
+    // True when the database was found sound at this start; waits for the check that runs then.
+    virtual bool ensure_startup_warmup() = 0;
+
+    // "de" or "en": the language of PDFs and of the editor's default texts.
+    virtual QString pdf_language() const = 0;
+    // The folder in which save dialogs start; it exists.
+    virtual QString resolve_default_export_dir(const QString& fallback = {}) = 0;
+    // Shows a document or folder with the system's own program.
+    virtual void open_file(const QString& path) = 0;
+
+    virtual DocumentEditorAccess* document_editor() = 0;
+    virtual sales::SnapshotService* snapshot_service() = 0;
+};
+
+}

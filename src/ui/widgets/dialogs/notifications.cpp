@@ -1,0 +1,291 @@
+#include "ui/widgets/dialogs/notifications.h"
+
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/theme_color.h"
+#include "ui/widgets/look/theme_style.h"
+
+#include <QApplication>
+#include <QBoxLayout>
+#include <QDialog>
+#include <QMessageBox>
+#include <QPainter>
+#include <QPixmap>
+#include <QPointer>
+#include <QPushButton>
+#include <QScreen>
+#include <QTimer>
+#include <algorithm>
+
+namespace orvedo::ui {
+
+namespace {
+
+constexpr int TEXT_WIDTH = 520;
+constexpr int SHORTEST_TOAST_MS = 900;
+constexpr int TOAST_INSET = 20;
+
+struct KindLook {
+    const char* badge;
+    Tone tone;
+    QMessageBox::Icon icon;
+};
+
+const KindLook& look_of(NoticeKind kind)
+{
+    static const KindLook looks[] = {
+        {"i", Tone::accent, QMessageBox::Information},
+        {"!", Tone::warning, QMessageBox::Warning},
+        {"x", Tone::danger, QMessageBox::Critical},
+        {"ok", Tone::success, QMessageBox::Information},
+    };
+    return looks[static_cast<size_t>(kind)];
+}
+
+// The first button is the one that confirms; the last one is what closing the window means.
+struct Message {
+    NoticeKind kind;
+    QString title;
+    QString text;
+    QStringList buttons;
+};
+
+QPointer<QWidget>& notification_root()
+{
+    static QPointer<QWidget> root;
+    return root;
+}
+
+QWidget* resolve_root(QWidget* parent)
+{
+    QWidget* root = notification_root();
+    QWidget* candidate = parent ? parent->window() : nullptr;
+    if (!candidate || (root && candidate != root && is_zoomed_or_fullscreen(root)))
+        candidate = root;
+    return candidate ? candidate : QApplication::activeWindow();
+}
+
+// A message of a window that nobody sees would block the program without a sign.
+void recover_visibility(QWidget* root)
+{
+    if (root->isMinimized())
+        root->showNormal();
+    root->raise();
+    if (!QApplication::activeWindow())
+        root->activateWindow();
+}
+
+QPixmap badge_picture(const KindLook& look)
+{
+    constexpr QRect AREA(0, 0, 26, 26);
+    const FilledColors colors = filled(tone_color(applied_theme(), look.tone));
+    const qreal scale = qApp->devicePixelRatio();
+    QPixmap picture(AREA.size() * scale);
+    picture.setDevicePixelRatio(scale);
+    picture.fill(Qt::transparent);
+
+    QPainter painter(&picture);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(QColor(to_qt(colors.face)));
+    painter.drawEllipse(AREA);
+    QFont font = QApplication::font();
+    font.setPixelSize(12);
+    font.setBold(true);
+    painter.setFont(font);
+    painter.setPen(QColor(to_qt(colors.label)));
+    painter.drawText(AREA, Qt::AlignCenter, QLatin1String(look.badge));
+    return picture;
+}
+
+QLabel* make_badge(const KindLook& look)
+{
+    auto* badge = new QLabel;
+    badge->setPixmap(badge_picture(look));
+    return badge;
+}
+
+QLabel* make_message_label(const QString& text, TextRole role)
+{
+    auto* label = named(make_label(text, role), "message_text");
+    label->setTextFormat(Qt::PlainText);
+    if (label->sizeHint().width() > TEXT_WIDTH) {
+        label->setWordWrap(true);
+        label->setFixedWidth(TEXT_WIDTH);
+    }
+    return label;
+}
+
+QHBoxLayout* make_button_row(QDialog* dialog, const Message& message)
+{
+    auto* row = new QHBoxLayout;
+    row->setSpacing(GAP_ROW);
+    row->addStretch();
+    for (int i = 0; i < message.buttons.size(); ++i) {
+        auto* button = make_button(i == 0         ? "message_ok"
+                : i + 1 == message.buttons.size() ? "message_cancel"
+                                                  : "message_no",
+            message.buttons[i], i == 0 ? look_of(message.kind).tone : Tone::quiet,
+            i == 0 ? Emphasis::filled : Emphasis::soft, Place::dialog);
+        button->setDefault(i == 0);
+        if (i == 0)
+            button->setFocus();
+        QObject::connect(button, &QPushButton::clicked, dialog, [dialog, i] { dialog->done(i + 1); });
+        row->addWidget(button);
+    }
+    return row;
+}
+
+void build_dialog(QDialog* dialog, const Message& message)
+{
+    dialog->setObjectName(QStringLiteral("message"));
+    dialog->setWindowTitle(message.title);
+    dialog->setWindowFlag(Qt::WindowContextHelpButtonHint, false);
+
+    auto* panel = new QFrame;
+    panel->setProperty("role", "inset");
+    auto* outer = new QVBoxLayout(dialog);
+    outer->setContentsMargins(GAP_CARD, GAP_CARD, GAP_CARD, GAP_CARD);
+    outer->setSizeConstraint(QLayout::SetFixedSize);
+    outer->addWidget(panel);
+
+    auto* title = make_label(message.title, TextRole::card_title);
+    title->setTextFormat(Qt::PlainText);
+    auto* texts = new QVBoxLayout;
+    texts->setSpacing(GAP);
+    texts->addWidget(title);
+    auto* text = make_message_label(message.text, TextRole::muted);
+    text->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    text->setFocusPolicy(Qt::NoFocus);
+    texts->addWidget(text);
+
+    auto* content = new QHBoxLayout;
+    content->setSpacing(10);
+    content->addWidget(make_badge(look_of(message.kind)), 0, Qt::AlignTop);
+    content->addLayout(texts, 1);
+
+    auto* column = new QVBoxLayout(panel);
+    column->setContentsMargins(GAP_PAGE, 14, 14, 14);
+    column->setSpacing(GAP_PAGE);
+    column->addLayout(content);
+    column->addLayout(make_button_row(dialog, message));
+    panel->setMinimumWidth(340);
+    title->setMinimumHeight(26);
+}
+
+// Which button was pressed, counted from 0; the last one when the window was closed.
+int show_themed(const Message& message, QWidget* root)
+{
+    const QPointer<QDialog> dialog = new QDialog(root);
+    build_dialog(dialog, message);
+    const int result = dialog->exec();
+    delete dialog.data(); // already gone when its window was destroyed meanwhile
+    return result == QDialog::Rejected ? static_cast<int>(message.buttons.size()) - 1 : result - 1;
+}
+
+// Over a window that fills the screen the plain box is shown: some desktops put others behind it.
+int show_standard(const Message& message, QWidget* root)
+{
+    const QPointer<QMessageBox> box = new QMessageBox(root);
+    box->setObjectName(QStringLiteral("message"));
+    box->setIcon(look_of(message.kind).icon);
+    box->setIconPixmap(badge_picture(look_of(message.kind)));
+    box->setWindowTitle(message.title);
+    box->setTextFormat(Qt::PlainText);
+    box->setText(message.text);
+    QList<QPushButton*> buttons;
+    for (const QString& text : message.buttons)
+        buttons << box->addButton(
+            text, buttons.isEmpty() ? QMessageBox::AcceptRole : QMessageBox::RejectRole);
+    buttons.first()->setObjectName(QStringLiteral("message_ok"));
+    box->setDefaultButton(buttons.first());
+    box->setEscapeButton(buttons.last());
+    box->exec();
+    const auto pressed = box ? buttons.indexOf(qobject_cast<QPushButton*>(box->clickedButton())) : -1;
+    delete box.data();
+    return static_cast<int>(pressed < 0 ? message.buttons.size() - 1 : pressed);
+}
+
+int show_message(Message message, QWidget* parent)
+{
+    if (message.title.isEmpty())
+        message.title = QStringLiteral("Hinweis");
+    QWidget* root = resolve_root(parent);
+    if (!root || is_zoomed_or_fullscreen(root) || is_zoomed_or_fullscreen(parent))
+        return show_standard(message, root);
+    recover_visibility(root);
+    return show_themed(message, root);
+}
+
+void show_notice(NoticeKind kind, const QString& title, const QString& text, QWidget* parent)
+{
+    show_message({kind, title, text, {QStringLiteral("OK")}}, parent);
+}
+
+}
+
+void notify_info(const QString& title, const QString& msg, QWidget* parent)
+{
+    show_notice(NoticeKind::info, title, msg, parent);
+}
+
+void notify_warning(const QString& title, const QString& msg, QWidget* parent)
+{
+    show_notice(NoticeKind::warning, title, msg, parent);
+}
+
+void notify_error(const QString& title, const QString& msg, QWidget* parent)
+{
+    show_notice(NoticeKind::error, title, msg, parent);
+}
+
+bool notify_confirm(const QString& title, const QString& msg, QWidget* parent, const ConfirmOptions& options)
+{
+    return show_message({options.kind, title, msg, {options.ok_text, options.cancel_text}}, parent) == 0;
+}
+
+Answer notify_question(const QString& title, const QString& msg, QWidget* parent)
+{
+    const QStringList buttons{QStringLiteral("Ja"), QStringLiteral("Nein"), QStringLiteral("Abbrechen")};
+    return static_cast<Answer>(show_message({NoticeKind::warning, title, msg, buttons}, parent));
+}
+
+void toast(const QString& message, NoticeKind kind, QWidget* parent, int duration_ms)
+{
+    QWidget* root = resolve_root(parent);
+    if (!root)
+        return;
+    recover_visibility(root);
+
+    auto* window = named(new QWidget(root, Qt::ToolTip | Qt::FramelessWindowHint), "toast");
+    window->setAttribute(Qt::WA_TranslucentBackground);
+    window->setAttribute(Qt::WA_ShowWithoutActivating);
+    auto* frame = new QFrame;
+    frame->setProperty("role", "toast");
+    frame->setStyleSheet(QStringLiteral("QFrame[role=\"toast\"] { border-color: %1; }")
+                             .arg(to_qt(tone_color(applied_theme(), look_of(kind).tone))));
+    auto* outer = new QVBoxLayout(window);
+    outer->setContentsMargins(0, 0, 0, 0);
+    outer->addWidget(frame);
+    auto* inner = new QVBoxLayout(frame);
+    inner->setContentsMargins(GAP_CARD, GAP, GAP_CARD, GAP);
+    inner->addWidget(make_message_label(message, TextRole::body));
+
+    window->adjustSize();
+    const QPoint corner = root->mapToGlobal(QPoint(0, 0));
+    window->move(corner + QPoint(std::max(0, root->width() - window->width() - TOAST_INSET), TOAST_INSET));
+    window->show();
+    QTimer::singleShot(std::max(SHORTEST_TOAST_MS, duration_ms), window, &QObject::deleteLater);
+}
+
+void set_notification_root(QWidget* root)
+{
+    notification_root() = root;
+}
+
+bool is_zoomed_or_fullscreen(const QWidget* window)
+{
+    return window && window->window()->windowState().testAnyFlags(Qt::WindowMaximized | Qt::WindowFullScreen);
+}
+
+}

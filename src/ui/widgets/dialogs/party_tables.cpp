@@ -1,0 +1,194 @@
+#include "ui/widgets/dialogs/party_tables.h"
+
+#include "foundation/text.h"
+
+namespace orvedo::ui {
+
+namespace {
+
+constexpr const char* EAS_TOP_CODES[] = {"EM", "0204", "9930", "9914"};
+
+constexpr std::pair<std::string_view, const char*> INFO_TEXTS[] = {
+    {"global_id",
+        "Leitweg-ID für öffentliche Auftraggeber\n"
+        "oder GLN (Global Location Number).\n"
+        "\n"
+        "BT-10-Logik:\n"
+        "• B2G: Leitweg-ID wird als Käuferreferenz (BT-10) verwendet.\n"
+        "• B2B: BT-10 kommt aus Endpoint-ID.\n"
+        "\n"
+        "PFLICHT für XRechnung an Behörden!"},
+    {"global_id_scheme",
+        "Schema-Code der Leitweg-ID:\n"
+        "\n"
+        "• 0204 = Leitweg-ID (Deutschland)\n"
+        "• 0088 = GLN (Global Location Number)\n"
+        "• 0060 = DUNS (Dun & Bradstreet)\n"
+        "• 0177 = ODETTE\n"
+        "• 9956 = Benutzerdefiniert"},
+    {"endpoint_id",
+        "Endpoint-ID (BT-34/BT-49)\n"
+        "\n"
+        "Elektronische Adresse gemäß EAS.\n"
+        "Beispiele: Leitweg-ID, GLN, etc.\n"
+        "\n"
+        "BT-10-Logik:\n"
+        "• B2B: Endpoint-ID wird als Käuferreferenz (BT-10) genutzt.\n"
+        "• B2G: BT-10 kommt aus Leitweg-ID.\n"
+        "\n"
+        "Dokumenteditor:\n"
+        "Erweiterte Informationen > Referenzen > Käuferreferenz (BT-10)\n"
+        "kann dokumentbezogen überschrieben werden.\n"
+        "\n"
+        "E-Mail (einfacher Fall):\n"
+        "schemeID = \"EM\" und als Wert die E-Mail-Adresse."},
+    {"endpoint_scheme",
+        "Endpoint-Schema (EAS Code)\n"
+        "\n"
+        "Muss aus der offiziellen EAS-Liste stammen.\n"
+        "Kein Default – bitte explizit auswählen.\n"
+        "\n"
+        "BT-10-Logik:\n"
+        "• B2B: Endpoint-ID + Endpoint-Schema pflegen.\n"
+        "• B2G: Leitweg-ID + passendes Schema (typisch 0204) pflegen.\n"
+        "\n"
+        "E-Mail (einfacher Fall):\n"
+        "schemeID = \"EM\" und als Wert die E-Mail-Adresse."},
+    {"hr_no",
+        "Handelsregisternummer\n"
+        "\n"
+        "Beispiel: HRB 12345 B\n"
+        "(Pflichtangabe für Kapitalgesellschaften)"},
+    {"legal_form",
+        "Rechtsform des Unternehmens\n"
+        "\n"
+        "Beispiele:\n"
+        "• GmbH (Gesellschaft mit beschränkter Haftung)\n"
+        "• AG (Aktiengesellschaft)\n"
+        "• e.K. (eingetragener Kaufmann)\n"
+        "• GbR (Gesellschaft bürgerlichen Rechts)"},
+    {"small_business",
+        "Kleinunternehmer gemäß §19 UStG\n"
+        "\n"
+        "Keine Umsatzsteuer-Ausweisung auf Rechnungen.\n"
+        "Jahresumsatz unter 25.000 € (Vorjahr)\n"
+        "und 100.000 € (laufendes Jahr)."},
+    {"vat_id",
+        "Umsatzsteuer-Identifikationsnummer\n"
+        "\n"
+        "Format: DE + 9 Ziffern\n"
+        "Beispiel: DE123456789\n"
+        "\n"
+        "Pflicht für innergemeinschaftliche Lieferungen."},
+    {"tax_no",
+        "Steuernummer\n"
+        "\n"
+        "Format: XX/XXX/XXXXX\n"
+        "Beispiel: 12/345/67890\n"
+        "\n"
+        "Vom Finanzamt vergeben."},
+    {"datev_debtor",
+        "DATEV Debitorennummer\n"
+        "\n"
+        "Für DATEV-Export.\n"
+        "Automatisch generiert wenn leer."},
+    {"datev_creditor",
+        "DATEV Kreditorennummer\n"
+        "\n"
+        "Für DATEV-Export.\n"
+        "Automatisch generiert wenn leer."},
+    {"bank_account_holder",
+        "Kontoinhaber\n"
+        "\n"
+        "Kann vom Firmennamen abweichen.\n"
+        "Z.B. Geschäftsführer als Kontoinhaber."},
+    {"address_addition",
+        "Adresszusatz\n"
+        "\n"
+        "Beispiele:\n"
+        "• c/o Erika Beispiel\n"
+        "• Gebäude A\n"
+        "• 3. Etage\n"
+        "• Hintereingang"},
+    {"department",
+        "Abteilung\n"
+        "\n"
+        "Beispiele:\n"
+        "• Einkauf\n"
+        "• Buchhaltung\n"
+        "• Vertrieb\n"
+        "• Geschäftsführung"},
+    {"contact_person",
+        "Ansprechpartner im Unternehmen\n"
+        "\n"
+        "Name der primären Kontaktperson."},
+};
+
+}
+
+std::span<const EasScheme> fallback_eas_schemes()
+{
+    static const EasScheme schemes[] = {
+        {"0088", "EAN Location Code"},
+        {"0204", "Leitweg-ID"},
+        {"0060", "D-U-N-S Number"},
+        {"0192", "NO:ORG (Norwegian organization number)"},
+        {"9906", "Ufficio responsabile gestione partite IVA"},
+        {"9910", "Hungary VAT number"},
+        {"9930", "Germany VAT number"},
+        {"9956", "Belgian Crossroad Bank of Enterprises"},
+        {"EM", "Electronic mail"},
+    };
+    return schemes;
+}
+
+EasChoices make_eas_choices(std::span<const EasScheme> schemes)
+{
+    EasChoices choices;
+    std::vector<std::string> others;
+    for (const EasScheme& scheme : schemes) {
+        const std::string code = trimmed(scheme.code);
+        if (code.empty() || choices.labels.contains(code))
+            continue;
+        const std::string label = code + " - " + (scheme.name.empty() ? code : scheme.name);
+        choices.labels[code] = label;
+        if (code != "EM")
+            others.push_back(label);
+    }
+
+    choices.full_list = {""};
+    if (const auto mail = choices.labels.find("EM"); mail != choices.labels.end())
+        choices.full_list.push_back(mail->second);
+    choices.full_list.insert(choices.full_list.end(), others.begin(), others.end());
+    choices.full_list.push_back(EAS_TOGGLE_LESS);
+
+    choices.short_list = {""};
+    for (const char* code : EAS_TOP_CODES) {
+        if (const auto known = choices.labels.find(code); known != choices.labels.end())
+            choices.short_list.push_back(known->second);
+    }
+    choices.short_list.push_back(EAS_TOGGLE_MORE);
+    return choices;
+}
+
+const EasChoices& eas_choices()
+{
+    static const EasChoices choices = make_eas_choices(fallback_eas_schemes());
+    return choices;
+}
+
+std::string extract_scheme_code(std::string_view value)
+{
+    return trimmed(value.substr(0, value.find(" - ")));
+}
+
+std::string info_text(std::string_view key)
+{
+    for (const auto& [name, text] : INFO_TEXTS) {
+        if (name == key)
+            return text;
+    }
+    return {};
+}
+
+}

@@ -1,0 +1,273 @@
+#include "ui/widgets/lists/list_table.h"
+
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/theme_color.h"
+#include "ui/widgets/look/theme_style.h"
+
+#include <QHeaderView>
+#include <QMouseEvent>
+#include <QPainter>
+#include <QScrollBar>
+#include <algorithm>
+
+namespace orvedo::ui {
+
+namespace {
+
+constexpr int ROW_HEIGHT = 32;
+constexpr int CHIP_HEIGHT = 20;
+constexpr int SELECTION_BAR = 3;
+
+Qt::Alignment alignment_of(const ColumnDef& column)
+{
+    const Qt::Alignment sides[] = {Qt::AlignLeft, Qt::AlignHCenter, Qt::AlignRight};
+    return sides[static_cast<size_t>(column.anchor)] | Qt::AlignVCenter;
+}
+
+QColor color(const std::string& text)
+{
+    return QColor(to_qt(text));
+}
+
+struct RowColors {
+    QColor even;
+    QColor odd;
+    QColor hovered;
+    QColor selected;
+    QColor bar;
+};
+
+RowColors row_colors(const Theme& theme)
+{
+    const std::string selected = theme.color("selected_bg", theme.color("primary"));
+    const std::string card = theme.color("card");
+    const bool dark = theme.is_dark();
+    return {color(theme.color("content_bg")), color(theme.color("toolbar_bg")),
+        color(mix(card, selected, dark ? 0.22 : 0.07)), color(mix(card, selected, dark ? 0.45 : 0.16)),
+        color(theme.color("primary"))};
+}
+
+}
+
+void ListModel::reset(const std::function<void()>& change)
+{
+    beginResetModel();
+    try {
+        change();
+    } catch (...) {
+        endResetModel();
+        throw;
+    }
+    endResetModel();
+}
+
+void ListModel::headings_changed()
+{
+    emit headerDataChanged(Qt::Horizontal, 0, std::max(0, columnCount() - 1));
+}
+
+int ListModel::rowCount(const QModelIndex& parent) const
+{
+    return parent.isValid() ? 0 : rows_.shown_count();
+}
+
+int ListModel::columnCount(const QModelIndex& parent) const
+{
+    return parent.isValid() ? 0 : static_cast<int>(rows_.visible_columns().size());
+}
+
+QVariant ListModel::data(const QModelIndex& index, int role) const
+{
+    if (!index.isValid())
+        return {};
+    if (role == Qt::DisplayRole)
+        return to_qt(rows_.cell_text(index.row(), column(index.column())));
+    if (role == Qt::TextAlignmentRole)
+        return static_cast<int>(alignment_of(column(index.column())));
+    return {};
+}
+
+QVariant ListModel::headerData(int section, Qt::Orientation orientation, int role) const
+{
+    if (orientation != Qt::Horizontal || section >= columnCount())
+        return {};
+    if (role == Qt::TextAlignmentRole)
+        return static_cast<int>(alignment_of(column(section)));
+    if (role != Qt::DisplayRole)
+        return {};
+    const QString label = to_qt(column(section).label);
+    if (column(section).id != rows_.sort_column())
+        return label;
+    return label
+        + (rows_.sort_direction() == SortDirection::ascending ? QStringLiteral(" ▲") : QStringLiteral(" ▼"));
+}
+
+ListDelegate::ListDelegate(const ListRows& rows, QTableView* table)
+    : QStyledItemDelegate(table), rows_(rows), table_(table)
+{
+}
+
+void ListDelegate::paint_ground(
+    QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const
+{
+    const RowColors colors = row_colors(applied_theme());
+    const bool selected = option.state.testFlag(QStyle::State_Selected);
+    const bool hovered = static_cast<ListTable*>(table_)->hovered_row() == index.row();
+    painter->fillRect(option.rect,
+        selected      ? colors.selected
+            : hovered ? colors.hovered
+                      : (index.row() % 2 ? colors.odd : colors.even));
+    if (selected && index.column() == 0)
+        painter->fillRect(
+            QRect(option.rect.topLeft(), QSize(SELECTION_BAR, option.rect.height())), colors.bar);
+}
+
+void ListDelegate::paint_chip(QPainter* painter, const QRect& cell, const QString& text, Tone tone) const
+{
+    const ChipColors colors = chip_colors(applied_theme(), tone);
+    const int width = std::min(cell.width(), painter->fontMetrics().horizontalAdvance(text) + 2 * 10);
+    const QRect chip(
+        cell.center().x() - width / 2, cell.top() + (cell.height() - CHIP_HEIGHT) / 2, width, CHIP_HEIGHT);
+    painter->setRenderHint(QPainter::Antialiasing);
+    painter->setPen(Qt::NoPen);
+    painter->setBrush(color(colors.face));
+    painter->drawRoundedRect(chip, CHIP_HEIGHT / 2.0, CHIP_HEIGHT / 2.0);
+    painter->setPen(color(colors.label));
+    painter->drawText(chip, Qt::AlignCenter, text);
+}
+
+void ListDelegate::paint(
+    QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const
+{
+    const ColumnDef& column = *rows_.visible_columns()[index.column()];
+    const Json& row = rows_.shown_row(index.row());
+    const QString text = index.data().toString();
+    const QRect cell = option.rect.adjusted(index.column() == 0 ? GAP_CARD : GAP, 0, -GAP, 0);
+
+    painter->save();
+    paint_ground(painter, option, index);
+    QFont font = option.font;
+    if (column.chip && !text.isEmpty()) {
+        font.setPixelSize(applied_theme().size("font_small"));
+        font.setWeight(QFont::Medium);
+        painter->setFont(font);
+        paint_chip(painter, cell, text, column.chip(row));
+    } else {
+        const Tone tone = column.mark ? column.mark(row) : Tone::normal;
+        font.setWeight(tone == Tone::danger ? QFont::DemiBold : QFont::Normal);
+        painter->setFont(font);
+        painter->setPen(color(mark_color(applied_theme(), tone)));
+        painter->drawText(cell, static_cast<int>(alignment_of(column)) | Qt::TextSingleLine,
+            painter->fontMetrics().elidedText(text, Qt::ElideRight, cell.width()));
+    }
+    painter->restore();
+}
+
+ListTable::ListTable(ListRows& rows, ListModel* model, bool multi_select, QWidget* parent)
+    : QTableView(parent), rows_(rows), model_(model)
+{
+    setModel(model);
+    setItemDelegate(new ListDelegate(rows, this));
+    setSelectionBehavior(SelectRows);
+    setSelectionMode(multi_select ? ExtendedSelection : SingleSelection);
+    setEditTriggers(NoEditTriggers);
+    setShowGrid(false);
+    setWordWrap(false);
+    setTabKeyNavigation(false);
+    setMouseTracking(true);
+    setHorizontalScrollMode(ScrollPerPixel);
+    setVerticalScrollMode(ScrollPerItem);
+    setFrameShape(NoFrame);
+    verticalHeader()->hide();
+    verticalHeader()->setSectionResizeMode(QHeaderView::Fixed);
+    verticalHeader()->setDefaultSectionSize(ROW_HEIGHT);
+    horizontalHeader()->setHighlightSections(false);
+    horizontalHeader()->setSectionsClickable(true);
+    horizontalHeader()->setMinimumSectionSize(20);
+    horizontalHeader()->setFixedHeight(ROW_HEIGHT);
+    connect(horizontalHeader(), &QHeaderView::sectionResized, this,
+        [this](int section, int, int width) { keep_dragged_width(section, width); });
+}
+
+// Columns that stretch share what is left of the width; without one, the widest do.
+void ListTable::fit_columns()
+{
+    const auto& columns = rows_.visible_columns();
+    int left = viewport()->width();
+    int widest = 0;
+    bool any_stretches = false;
+    for (const ColumnDef* column : columns) {
+        left -= column->width;
+        widest = std::max(widest, column->width);
+        any_stretches |= column->stretch;
+    }
+    std::vector<int> stretching;
+    for (int i = 0; i < static_cast<int>(columns.size()); ++i) {
+        if (any_stretches ? columns[i]->stretch : columns[i]->width == widest)
+            stretching.push_back(i);
+    }
+    // Where a little is missing, the same columns give way before the list scrolls sideways.
+    const int share = manual_widths_ ? 0 : left / static_cast<int>(std::max<size_t>(1, stretching.size()));
+
+    fitting_ = true;
+    for (int i = 0; i < static_cast<int>(columns.size()); ++i) {
+        const bool stretches = std::find(stretching.begin(), stretching.end(), i) != stretching.end();
+        const int narrowest = std::max(columns[i]->min_width, columns[i]->width * 2 / 3);
+        setColumnWidth(i, std::max(narrowest, columns[i]->width + (stretches ? share : 0)));
+    }
+    fitting_ = false;
+}
+
+int ListTable::whole_rows_height(int available) const
+{
+    const int around
+        = ROW_HEIGHT + (horizontalScrollBar()->maximum() > 0 ? horizontalScrollBar()->height() : 0);
+    return available < around + ROW_HEIGHT ? available : available - (available - around) % ROW_HEIGHT;
+}
+
+void ListTable::keep_dragged_width(int section, int width)
+{
+    if (fitting_ || section >= model_->columnCount())
+        return;
+    if (!manual_widths_) {
+        manual_widths_ = true;
+        for (int i = 0; i < model_->columnCount(); ++i)
+            rows_.set_column_width(model_->column(i).id, columnWidth(i));
+    }
+    const int least = model_->column(section).min_width;
+    rows_.set_column_width(model_->column(section).id, std::max(least, width));
+    if (width < least) {
+        fitting_ = true;
+        setColumnWidth(section, least);
+        fitting_ = false;
+    }
+}
+
+void ListTable::resizeEvent(QResizeEvent* event)
+{
+    QTableView::resizeEvent(event);
+    fit_columns();
+}
+
+void ListTable::hover(int row)
+{
+    if (row == hovered_row_)
+        return;
+    hovered_row_ = row;
+    viewport()->update();
+}
+
+void ListTable::mouseMoveEvent(QMouseEvent* event)
+{
+    hover(rowAt(event->pos().y()));
+    QTableView::mouseMoveEvent(event);
+}
+
+void ListTable::leaveEvent(QEvent* event)
+{
+    hover(-1);
+    QTableView::leaveEvent(event);
+}
+
+}

@@ -1,0 +1,82 @@
+#pragma once
+
+#include "ui/widgets/lists/list_rows.h"
+
+#include <QAbstractTableModel>
+#include <QStyledItemDelegate>
+#include <QTableView>
+#include <functional>
+
+namespace orvedo::ui {
+
+// The shown rows for the table view.
+class ListModel final : public QAbstractTableModel {
+    Q_OBJECT
+
+public:
+    explicit ListModel(const ListRows& rows, QObject* parent = nullptr)
+        : QAbstractTableModel(parent), rows_(rows)
+    {
+    }
+
+    // The rows or columns changed: `change` is done between the signals that views need.
+    void reset(const std::function<void()>& change);
+    void headings_changed();
+
+    int rowCount(const QModelIndex& parent = {}) const override;
+    int columnCount(const QModelIndex& parent = {}) const override;
+    QVariant data(const QModelIndex& index, int role) const override;
+    QVariant headerData(int section, Qt::Orientation orientation, int role) const override;
+
+    const ColumnDef& column(int section) const { return *rows_.visible_columns()[section]; }
+
+private:
+    const ListRows& rows_;
+};
+
+// Paints rows in bands, a selected one with a bar at its left, and statuses as chips.
+class ListDelegate final : public QStyledItemDelegate {
+    Q_OBJECT
+
+public:
+    ListDelegate(const ListRows& rows, QTableView* table);
+    void paint(
+        QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override;
+
+private:
+    void paint_ground(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const;
+    void paint_chip(QPainter* painter, const QRect& cell, const QString& text, Tone tone) const;
+
+    const ListRows& rows_;
+    QTableView* table_;
+};
+
+// A table of whole rows whose columns share the width until the user drags a border.
+class ListTable final : public QTableView {
+    Q_OBJECT
+
+public:
+    ListTable(ListRows& rows, ListModel* model, bool multi_select, QWidget* parent = nullptr);
+
+    void fit_columns();
+    // The largest height up to this one that cuts no row.
+    int whole_rows_height(int available) const;
+    int hovered_row() const { return hovered_row_; }
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void leaveEvent(QEvent* event) override;
+
+private:
+    void keep_dragged_width(int section, int width);
+    void hover(int row);
+
+    ListRows& rows_;
+    ListModel* model_;
+    bool manual_widths_ = false;
+    bool fitting_ = false;
+    int hovered_row_ = -1;
+};
+
+}

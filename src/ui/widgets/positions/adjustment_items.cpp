@@ -1,0 +1,125 @@
+#include "ui/widgets/positions/adjustment_items.h"
+
+#include "foundation/json_access.h"
+#include "foundation/numbers.h"
+#include "foundation/text.h"
+
+#include <algorithm>
+
+namespace orvedo::ui {
+
+namespace {
+
+constexpr CodeLabel ALLOWANCE_TYPES[] = {{"95", "Allgemeiner Rabatt"}, {"100", "Skonto"},
+    {"65", "Mengenrabatt"}, {"70", "Händlerrabatt"}, {"ZZZ", "Sonderrabatt"}};
+constexpr CodeLabel CHARGE_TYPES[] = {{"FC", "Versandkosten"}, {"ABL", "Bearbeitungsgebühr"},
+    {"PAC", "Verpackung"}, {"INS", "Versicherung"}, {"SAA", "Einrichtungsgebühr"}};
+constexpr CodeLabel TAX_CATEGORIES[] = {{"S", "Standard"}, {"Z", "Null (0%)"}, {"E", "Befreit"},
+    {"AE", "Umkehrung"}, {"K", "Innergemeinschaftliche Lieferung"}};
+
+// Older records name their members differently.
+constexpr const char* FORMER_NAMES[] = {"percentage", "reason_text", "tax_category", "vatrate"};
+
+std::string written(double number)
+{
+    if (number == 0.0)
+        return {};
+    return round2_half_even(number) == number ? format_money(number)
+                                              : replace_all(shortest_text(number), ".", ",");
+}
+
+// A stored "9" means the listed "95", as lists have always found it.
+std::string listed_code(std::span<const CodeLabel> codes, const std::string& code)
+{
+    for (const CodeLabel& known : codes) {
+        if (!code.empty() && std::string_view(known.code).starts_with(code))
+            return known.code;
+    }
+    return code;
+}
+
+bool is_wrong_number(const std::string& text)
+{
+    return !trimmed(text).empty() && !parse_amount(text);
+}
+
+}
+
+std::span<const CodeLabel> reason_codes(AdjustmentKind kind)
+{
+    return kind == AdjustmentKind::allowance ? std::span<const CodeLabel>(ALLOWANCE_TYPES)
+                                             : std::span<const CodeLabel>(CHARGE_TYPES);
+}
+
+std::span<const CodeLabel> tax_categories()
+{
+    return TAX_CATEGORIES;
+}
+
+std::vector<std::string> tax_rates(const std::string& category)
+{
+    if (category == "S")
+        return {"19", "7"};
+    for (const CodeLabel& known : TAX_CATEGORIES) {
+        if (category == known.code)
+            return {"0"};
+    }
+    return {""};
+}
+
+bool AdjustmentEntry::is_blank() const
+{
+    return trimmed(amount).empty() && trimmed(percent).empty();
+}
+
+AdjustmentEntry read_adjustment(const Json& item, AdjustmentKind kind)
+{
+    AdjustmentEntry entry;
+    entry.kind = kind;
+    entry.origin = item.is_object() ? item : Json::object();
+    const double amount = number_at(item, "amount");
+    const double percent = as_number(get(item, is_missing(item, "percent") ? "percentage" : "percent"));
+    entry.amount = amount == 0.0 && percent == 0.0 ? "0,00" : written(amount);
+    entry.percent = written(percent);
+    entry.reason = first_text(item, {"reason", "reason_text"});
+    entry.reason_code = listed_code(reason_codes(kind), text_at(item, "reason_code"));
+    const std::string category = first_text(item, {"tax_category_code", "tax_category"});
+    entry.tax_category = category.empty() ? "S" : listed_code(TAX_CATEGORIES, category);
+
+    // A reduced rate stays; the other categories have one rate only.
+    entry.tax_rate = tax_rates(entry.tax_category).front();
+    const Json& rate = get(item, is_missing(item, "tax_rate") ? "vatrate" : "tax_rate");
+    if (entry.tax_category == "S" && as_number(rate) > 0.0)
+        entry.tax_rate = shortest_text(as_number(rate));
+    return entry;
+}
+
+EntryFaults check_adjustment(const AdjustmentEntry& entry)
+{
+    if (entry.is_blank())
+        return {};
+    return {.reason = trimmed(entry.reason).empty() && entry.reason_code.empty(),
+        .rate = entry.tax_category == "S" && !parse_amount(entry.tax_rate),
+        .amount = is_wrong_number(entry.amount),
+        .percent = is_wrong_number(entry.percent)};
+}
+
+Json write_adjustment(const AdjustmentEntry& entry)
+{
+    Json item = {{"reason_code", entry.reason_code}, {"reason", trimmed(entry.reason)},
+        {"amount", parse_amount(entry.amount).value_or(0.0)},
+        {"percent", parse_amount(entry.percent).value_or(0.0)},
+        {"tax_category_code", entry.tax_category.empty() ? "S" : entry.tax_category}, {"tax_rate", nullptr},
+        {"type", entry.kind == AdjustmentKind::allowance ? "ALLOWANCE" : "CHARGE"}};
+    if (const auto rate = parse_amount(entry.tax_rate))
+        item["tax_rate"] = *rate;
+    for (const auto& [key, value] : entry.origin.items()) {
+        const bool former
+            = std::find(std::begin(FORMER_NAMES), std::end(FORMER_NAMES), key) != std::end(FORMER_NAMES);
+        if (!former && !item.contains(key))
+            item[key] = value;
+    }
+    return item;
+}
+
+}

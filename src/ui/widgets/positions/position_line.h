@@ -1,0 +1,90 @@
+#pragma once
+
+#include "sales/document/position_row.h"
+
+#include <QWidget>
+#include <array>
+
+class QComboBox;
+class QLabel;
+class QLineEdit;
+class QPlainTextEdit;
+class QPushButton;
+
+namespace orvedo::ui {
+
+class PositionDetails;
+
+inline constexpr int POSITION_COLUMNS = 8;
+
+// Where the cells of a line stand; the header shares it.
+std::array<QRect, POSITION_COLUMNS> position_cells(int width, int height);
+
+// How a description box and its number are marked: nothing, "error", "warning", "info" or "neutral".
+struct LineMark {
+    QString severity;
+};
+
+// One position on the screen. It edits the row it was given, which must outlive it.
+class PositionLine final : public QWidget {
+    Q_OBJECT
+
+public:
+    PositionLine(sales::PositionRow& row, bool compact, QWidget* parent);
+
+    static int line_height(bool compact) { return compact ? 42 : 64; }
+    int needed_height() const;
+
+    void set_number(int number);
+    void set_compact(bool compact);
+    void set_mark(const LineMark& mark);
+    void show_total();
+    void show_tax_rate();
+    // The row was changed by others: the detail fields show it.
+    void refresh_details();
+
+    bool details_open() const;
+    void toggle_details();
+
+    // In the order of the Tab key.
+    std::vector<QWidget*> fields() const;
+    QWidget* description() const;
+
+signals:
+    void edited(); // the content changed, the total did not
+    void recalculated();
+    void height_changed();
+    void move_requested(int by);
+    void add_requested();
+    void delete_requested();
+    void menu_requested(const QPoint& screen_position);
+    void adjustments_requested();
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    void build_fields();
+    void build_actions();
+    QLineEdit* make_number_field(const char* name, const char* description, double& value);
+    void take_number(QLineEdit* field, double& value);
+    void take_unit();
+    void take_tax_rate();
+    void place_children();
+
+    sales::PositionRow& row_;
+    bool compact_;
+    QLabel* number_;
+    QPushButton* toggle_;
+    QPlainTextEdit* description_;
+    QLineEdit* quantity_;
+    QComboBox* unit_;
+    QLineEdit* price_;
+    QComboBox* tax_;
+    QLabel* total_;
+    std::array<QPushButton*, 4> actions_;
+    PositionDetails* details_ = nullptr;
+};
+
+}

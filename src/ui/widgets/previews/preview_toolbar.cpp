@@ -1,0 +1,42 @@
+#include "ui/widgets/previews/preview_toolbar.h"
+
+#include "ui/widgets/look/controls.h"
+
+#include <QBoxLayout>
+#include <QPushButton>
+#include <algorithm>
+#include <cmath>
+
+namespace orvedo::ui {
+
+PreviewToolbar::PreviewToolbar(const QString& fit_text, QWidget* parent)
+    : QWidget(parent), row_(new QHBoxLayout(this)), zoom_(named(make_label({}, TextRole::muted), "zoom"))
+{
+    row_->setContentsMargins(0, 0, 0, 0);
+    row_->setSpacing(GAP_SMALL);
+    const auto add = [&](const char* name, const QString& text, const QString& description, auto signal) {
+        auto* button = make_button(name, text, Tone::quiet);
+        button->setAccessibleName(description);
+        connect(button, &QPushButton::clicked, this, signal);
+        row_->addWidget(button);
+        return button;
+    };
+    add("zoom_out", QStringLiteral("–"), QStringLiteral("Verkleinern"), &PreviewToolbar::zoom_out)
+        ->setProperty("square", true);
+    add("zoom_in", QStringLiteral("+"), QStringLiteral("Vergrößern"), &PreviewToolbar::zoom_in)
+        ->setProperty("square", true);
+    add("zoom_reset", QStringLiteral("100%"), QStringLiteral("Originalgröße"), &PreviewToolbar::zoom_reset);
+    add("zoom_fit", fit_text, QStringLiteral("Einpassen"), &PreviewToolbar::zoom_fit);
+    row_->addSpacing(GAP_SMALL);
+    row_->addWidget(zoom_);
+    row_->addStretch();
+    show_zoom(1, true);
+}
+
+void PreviewToolbar::show_zoom(double zoom, bool fitted)
+{
+    zoom_->setText(fitted ? QStringLiteral("Zoom: Auto")
+                          : QStringLiteral("Zoom: %1%").arg(std::max(1L, std::lrint(zoom * 100))));
+}
+
+}

@@ -1,0 +1,146 @@
+#include "pdf/letter/letter.h"
+
+#include "foundation/json_access.h"
+#include "support/sample_documents.h"
+
+#include <gmock/gmock.h>
+
+namespace orvedo::pdf {
+
+using testing::ElementsAre;
+
+namespace {
+
+Json letter_of(const Json& document, LetterKind kind = LetterKind::invoice, const char* language = "de")
+{
+    return build_letter(document, kind, LetterLanguage(language));
+}
+
+std::vector<std::string> column(const Json& rows, const char* key)
+{
+    std::vector<std::string> texts;
+    for (const auto& row : rows)
+        texts.push_back(text_at(row, key));
+    return texts;
+}
+
+std::string payment_row(const Json& letter, const std::string& label)
+{
+    for (const auto& row : list_at(letter, "payment.rows"))
+        if (row["label"] == label)
+            return row["value"];
+    return {};
+}
+
+}
+
+TEST(Letter, PrintsTheStoredAmounts)
+{
+    const auto letter = letter_of(test::sample_invoice());
+    EXPECT_EQ(letter["title"], "Rechnung RE-2026-0148");
+    EXPECT_EQ(letter["positions"].size() + letter["last_positions"].size(), 4u);
+    EXPECT_THAT(column(letter["totals"], "label"),
+        ElementsAre("Summe netto", "19\u00a0% USt auf 1.456,00\u00a0€", "7\u00a0% USt auf 2.850,00\u00a0€",
+            "Rechnungsbetrag"));
+    EXPECT_THAT(column(letter["totals"], "amount"), ElementsAre("4.306,00", "276,64", "199,50", "4.782,14"));
+    EXPECT_EQ(payment_row(letter, "Betrag"), "4.782,14\u00a0€");
+    EXPECT_EQ(payment_row(letter, "Zahlbar bis"), "26.03.2026");
+    EXPECT_EQ(payment_row(letter, "IBAN"), "DE02\u00a01203\u00a00000\u00a00000\u00a02020\u00a051");
+}
+
+TEST(Letter, AmountColumnAddsUpWithAllowancesAndCharges)
+{
+    auto invoice = test::sample_invoice();
+    auto& line = invoice["lines"][3];
+    line["line_allowances"] = {{{"reason", "Mengenrabatt"}, {"percent", 10}, {"amount", 22.2}}};
+    line["line_charges"] = {{{"amount", 5.5}}};
+    line["net_amount"] = 205.3;
+    const auto position = letter_of(invoice)["last_positions"][1];
+    EXPECT_EQ(position["amount"], "222,00");
+    EXPECT_THAT(column(position["adjustments"], "label"), ElementsAre("Mengenrabatt 10\u00a0%", "Zuschlag"));
+    EXPECT_THAT(column(position["adjustments"], "amount"), ElementsAre("\u221222,20", "5,50"));
+    EXPECT_EQ(position["carried"], "4.084,00") << "what stands above the position";
+}
+
+TEST(Letter, SettlesPrepayments)
+{
+    auto invoice = test::sample_invoice();
+    invoice["prepayments"]
+        = {{{"invoice_reference", "AR-7"}, {"date", "2026-01-30"}, {"amount_net", 1000}, {"tax_rate", 19}}};
+    const auto letter = letter_of(invoice);
+    const auto& paid = letter["totals"][4];
+    EXPECT_EQ(paid["label"], "Abschlag vom 30.01.2026");
+    EXPECT_EQ(paid["amount"], "\u22121.190,00");
+    EXPECT_EQ(paid["note"], "AR-7: netto 1.000,00, USt 190,00");
+    EXPECT_EQ(letter["totals"][5]["amount"], "3.592,14");
+    EXPECT_EQ(payment_row(letter, "Betrag"), "3.592,14\u00a0€");
+
+    invoice["prepayments"] = std::vector(3, Json{{"amount_net", 33.33}, {"tax_rate", 19}});
+    const auto totals = letter_of(invoice)["totals"];
+    EXPECT_EQ(totals[6]["amount"], "\u221239,66");
+    EXPECT_EQ(totals[7]["amount"], "4.663,16") << "what is left after the printed amounts";
+}
+
+TEST(Letter, AsksForATransferOnlyWhereOneIsDue)
+{
+    struct {
+        const char* path;
+        Json value;
+        const char* lead;
+    } cases[] = {
+        {"invoice.invoice_variant", "CREDIT_NOTE", "Den Betrag schreiben wir Ihnen gut."},
+        {"prepayments", {{{"amount_gross", 4782.14}}}, "Der Betrag ist vollständig bezahlt."},
+        {"payment.means_code", "59", "Den Betrag ziehen wir von Ihrem Konto ein:"},
+        {"payment.means_code", "48", "Die Zahlung erfolgt wie vereinbart."},
+    };
+    for (const auto& [path, value, lead] : cases) {
+        auto invoice = test::sample_invoice();
+        invoice["texts"]["payment_text"] = DocTexts("de").get_default_payment(DOC_TYPE_INVOICE);
+        set_path(invoice, path, value);
+        const auto letter = letter_of(invoice);
+        EXPECT_EQ(letter["payment"]["lead"][0], lead);
+        EXPECT_EQ(payment_row(letter, "IBAN"), "") << lead;
+    }
+}
+
+TEST(Letter, ExplainsWhyNoTaxIsCharged)
+{
+    auto invoice = test::sample_invoice();
+    invoice["amounts"]["tax_total"] = 0.0;
+    invoice["amounts"]["tax_breakdown"] = {{{"category", "AE"}, {"rate", 0.0}, {"taxable_amount", 4306.0}}};
+    EXPECT_EQ(letter_of(invoice)["tax_notes"][0],
+        "Steuerschuldnerschaft des Leistungsempfängers (§\u00a013b UStG).");
+
+    invoice["seller"]["small_business"] = true;
+    invoice["amounts"]["tax_breakdown"] = Json::array();
+    const auto letter = letter_of(invoice);
+    EXPECT_THAT(column(letter["totals"], "label"), ElementsAre("Rechnungsbetrag"));
+    EXPECT_THAT(letter["tax_notes"][0].get<std::string>(), testing::HasSubstr("§\u00a019 UStG"));
+}
+
+TEST(Letter, WritesEnglishAbroad)
+{
+    auto invoice = test::sample_invoice();
+    invoice["buyer"]["country_code"] = "NL";
+    const auto letter = letter_of(invoice, LetterKind::invoice, "en");
+    EXPECT_EQ(letter["title"], "Invoice RE-2026-0148");
+    EXPECT_EQ(letter["address"].back(), "NETHERLANDS");
+    EXPECT_EQ(letter["last_positions"][0]["unit"], "hours");
+    EXPECT_EQ(letter["last_positions"][0]["padding"], "");
+    EXPECT_EQ(letter["last_positions"][1]["padding"], ".5");
+    EXPECT_EQ(payment_row(letter, "Amount"), "€4,782.14");
+    EXPECT_EQ(payment_row(letter, "Due by"), "03/26/2026");
+}
+
+TEST(Letter, ListsTheClaimsOfADunning)
+{
+    const auto letter = letter_of(test::sample_dunning_context(), LetterKind::dunning);
+    EXPECT_EQ(letter["title"], "1. Mahnung zur Rechnung RE-2026-0148");
+    EXPECT_THAT(column(letter["claims"], "amount"), ElementsAre("4.782,14", "33,64", "5,00"));
+    EXPECT_EQ(letter["claims"][1]["when"], "10,27\u00a0% pro Jahr für 25 Tage");
+    EXPECT_EQ(letter["totals"][0]["amount"], "4.820,78");
+    EXPECT_EQ(payment_row(letter, "Zahlbar bis"), "30.04.2026");
+    EXPECT_EQ(payment_row(letter, "Verwendungszweck"), "M2-RE-2026-0148");
+}
+
+}

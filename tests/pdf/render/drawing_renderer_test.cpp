@@ -1,0 +1,57 @@
+#include "pdf/render/drawing_renderer.h"
+
+#include "pdf/render/drawing_document.h"
+#include "platform/process.h"
+#include "support/app_data.h"
+
+#include <gmock/gmock.h>
+
+namespace orvedo::pdf {
+
+using testing::HasSubstr;
+
+class DrawingRenderer : public testing::Test {
+protected:
+    std::string text() const
+    {
+        return platform::run_child({.arguments = {"pdftotext", "-layout", output_.string(), "-"}}).output;
+    }
+
+    test::TemporaryAppData data_;
+    std::filesystem::path output_ = data_.scratch() / "offer.pdf";
+};
+
+TEST_F(DrawingRenderer, GroupsPositionsByTaxRate)
+{
+    const Json offer = {{"doc_number", "AN-1"}, {"buyer_name", "Käthe Öhler"},
+        {"items",
+            {{{"description", "Buch"}, {"quantity", 2}, {"unit_price", 10}, {"tax_rate", 7}},
+                {{"description", "Druck"}, {"quantity", 1}, {"unit_price", 100}},
+                {{"description", "Porto"}, {"quantity", 1}, {"unit_price", 5}, {"tax_rate", 0}}}}};
+    ASSERT_TRUE(SalesPDF().generate_offer_pdf(offer, output_));
+    const auto printed = text();
+    EXPECT_LT(printed.find("Netto (19%)"), printed.find("Netto (7%)"));
+    EXPECT_THAT(printed, HasSubstr("Netto (0%)"));
+    EXPECT_THAT(printed, HasSubstr("145.40 EUR"));
+    EXPECT_THAT(printed, HasSubstr("Käthe Öhler"));
+    EXPECT_THAT(printed, HasSubstr("ohne Unterschrift gültig"));
+}
+
+TEST_F(DrawingRenderer, PrintsTheDocumentsOwnTotals)
+{
+    const Json offer
+        = {{"lines", {{{"name", "Druck"}, {"quantity", 1}, {"unit_price", 100}, {"tax_rate", 19}}}},
+            {"amounts", {{"tax_exclusive", 90}, {"tax_total", 17.1}, {"total_gross", 107.1}}}};
+    ASSERT_TRUE(SalesPDF().generate_oc_pdf(offer, output_, {"en", "Custom", "no colour"}));
+    EXPECT_THAT(text(), HasSubstr("107.10 EUR"));
+    EXPECT_THAT(text(), HasSubstr("Order confirmation"));
+}
+
+TEST_F(DrawingRenderer, RefusesWhatIsNoNumber)
+{
+    test::write_text(output_, "the good one");
+    EXPECT_FALSE(SalesPDF().generate_offer_pdf({{"items", {{{"quantity", "viel"}}}}}, output_));
+    EXPECT_EQ(test::read_text(output_), "the good one");
+}
+
+}

@@ -1,0 +1,160 @@
+#include "pdf/render/html_renderer.h"
+
+#include "foundation/json_access.h"
+#include "foundation/json_file.h"
+#include "pdf/export/render_job.h"
+#include "pdf/letter/render_context.h"
+#include "platform/process.h"
+#include "support/app_data.h"
+#include "support/sample_documents.h"
+
+#include <gmock/gmock.h>
+#include <qpdf/QPDF.hh>
+#include <qpdf/QPDFPageDocumentHelper.hh>
+
+namespace orvedo::pdf {
+
+using testing::HasSubstr;
+using testing::Not;
+
+class HtmlRenderer : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        if (!html_renderer_available())
+            GTEST_SKIP() << "weasyprint is not installed";
+    }
+
+    static std::string text_of(const std::filesystem::path& pdf)
+    {
+        return platform::run_child({.arguments = {"pdftotext", "-layout", pdf.string(), "-"}}).output;
+    }
+
+    test::TemporaryAppData data_;
+    std::filesystem::path output_ = data_.scratch() / "Rechnung für Öhler.pdf";
+};
+
+TEST_F(HtmlRenderer, PrintsEveryKindOfLetter)
+{
+    struct {
+        const char* type;
+        const char* theme;
+        const char* title;
+    } cases[] = {
+        {"INVOICE", "Corporate", "Rechnung RE-2026-0148"},
+        {"OFFER", "Standard", "Angebot RE-2026-0148"},
+        {"OC", "Custom", "Auftragsbestätigung RE-2026-0148"},
+        {"DUNNING", "dark", "1. Mahnung zur Rechnung RE-2026-0148"},
+    };
+    for (const auto& [type, theme, title] : cases) {
+        auto document = test::sample_dunning_context();
+        document["doc"]["type"] = type;
+        document["settings"]["pdf_theme"] = theme;
+        ASSERT_TRUE(render_pdf_from_snapshot(document, output_)) << type;
+        EXPECT_THAT(text_of(output_), HasSubstr(title));
+    }
+}
+
+// The archive format forbids what a plain PDF may leave out.
+TEST_F(HtmlRenderer, PdfA3CarriesWhatArchivesNeed)
+{
+    auto document = test::long_invoice(60);
+    document["qr_epc_enabled"] = true;
+    document["qr_epc_data_uri"]
+        = "data:image/png;base64,"
+          "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGNoAAAAggCBd81ytgAAAABJRU5ErkJggg==";
+    ASSERT_TRUE(render_pdf_from_snapshot(document, output_, {}, "pdf/a-3b"));
+
+    QPDF pdf;
+    pdf.processFile(output_.c_str());
+    auto catalogue = pdf.getRoot();
+    EXPECT_TRUE(catalogue.hasKey("/OutputIntents"));
+    const auto metadata = catalogue.getKey("/Metadata").getStreamData();
+    const std::string xmp(reinterpret_cast<const char*>(metadata->getBuffer()), metadata->getSize());
+    EXPECT_THAT(xmp, HasSubstr("pdfaid"));
+    int fonts = 0;
+    for (auto object : pdf.getAllObjects()) {
+        if (object.isDictionaryOfType("/FontDescriptor")) {
+            ++fonts;
+            EXPECT_TRUE(object.hasKey("/FontFile2") || object.hasKey("/FontFile3"));
+        }
+        if (object.isStream() && object.getDict().hasKey("/Interpolate")) {
+            EXPECT_FALSE(object.getDict().getKey("/Interpolate").getBoolValue());
+        }
+    }
+    EXPECT_GT(fonts, 0);
+    EXPECT_GT(QPDFPageDocumentHelper(pdf).getAllPages().size(), 1u);
+
+    const auto text = text_of(output_);
+    EXPECT_THAT(text, HasSubstr("Übertrag"));
+    EXPECT_THAT(text, HasSubstr("Seite 2 von "));
+}
+
+TEST_F(HtmlRenderer, AFailureLeavesTheEarlierFile)
+{
+    test::write_text(output_, "the good one");
+    const auto templates = data_.scratch() / "templates";
+    test::write_text(templates / "invoice.html", "{{ broken");
+    EXPECT_FALSE(render_pdf_from_snapshot(test::sample_invoice(), output_, {templates, {}}));
+    EXPECT_FALSE(render_pdf_from_snapshot(test::sample_invoice(), output_, {}, "pdf/x"));
+    EXPECT_FALSE(render_pdf_from_snapshot("no record", output_));
+    EXPECT_EQ(test::read_text(output_), "the good one");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(data_.scratch()), {}), 2)
+        << "nothing is left behind";
+}
+
+TEST_F(HtmlRenderer, RendersAJobFile)
+{
+    const auto job = data_.scratch() / "job.json";
+    write_json_file(job, {{"snapshot", test::sample_invoice()}, {"output_path", output_.string()}});
+    EXPECT_EQ(run_render_job(job.string()), 0);
+    EXPECT_TRUE(std::filesystem::exists(output_));
+
+    for (const auto* payload : {"", "[]", "{", "{\"snapshot\": {}}"}) {
+        test::write_text(job, payload);
+        EXPECT_EQ(run_render_job(job.string()), 2) << payload;
+    }
+    EXPECT_EQ(run_render_job(" "), 2);
+    EXPECT_EQ(render_job_argument({"orvedo", "--render-job", "a.json"}), "a.json");
+    EXPECT_EQ(render_job_argument({"orvedo"}), std::nullopt);
+}
+
+TEST(RenderContext, KnowsAnotherDeliveryAddress)
+{
+    const Json buyer = {{"name", "Öhler"}, {"street", "Ring"}, {"house_no", "1"}, {"city", "Köln"}};
+    struct {
+        Json delivery;
+        bool other;
+    } cases[] = {
+        {Json::object(), false},
+        {buyer, false},
+        {{{"city", "Bonn"}}, true},
+        {{{"address_line1", "Ring 2"}}, true},
+        {{{"party_name", "Lager"}}, true},
+    };
+    for (const auto& [delivery, other] : cases)
+        EXPECT_EQ(has_delivery_address({{"buyer", buyer}, {"delivery", delivery}}), other) << delivery;
+}
+
+TEST(RenderContext, NormalisesAttachmentsAndInlinesTheLogo)
+{
+    const test::TemporaryAppData data;
+    const auto file = data.scratch() / "Plan.PDF";
+    test::write_text(file, "abc");
+    const Json document = {{"attachments", {{"items", {{{"rel_path", file.string()}}, "no record"}}}},
+        {"paths", {{"logo", file.string()}}},
+        {"settings", {{"paths", {{"logo", "https://example.invalid/a.png"}}}}}};
+    const auto context = prepare_template_context(document, LetterKind::invoice, LetterLanguage("de"));
+    ASSERT_EQ(context["attachments"].size(), 1u);
+    EXPECT_EQ(context["attachments"][0]["file_name"], "Plan.PDF");
+    EXPECT_EQ(context["attachments"][0]["mime_type"], "application/pdf");
+    EXPECT_EQ(context["attachments"][0]["content_b64"], "YWJj");
+    EXPECT_THAT(text_at(context, "paths.logo"), testing::StartsWith("data:"));
+
+    const auto remote = prepare_template_context(
+        {{"paths", {{"logo", "https://example.invalid/a.png"}}}}, LetterKind::invoice, LetterLanguage("de"));
+    EXPECT_EQ(text_at(remote, "paths.logo"), "");
+    EXPECT_EQ(remote["has_logo"], false);
+}
+
+}

@@ -1,0 +1,64 @@
+#include "sales/form/party_records.h"
+
+#include "foundation/json_access.h"
+
+#include <gtest/gtest.h>
+
+namespace orvedo::sales {
+namespace {
+
+template <class Form, size_t COUNT>
+Form filled(const std::array<PartyField<Form>, COUNT>& fields)
+{
+    Form form;
+    for (const auto& field : fields)
+        form.*field.member = std::string("ä ") + field.key;
+    return form;
+}
+
+TEST(PartyRecords, KeepEveryFieldOfACustomer)
+{
+    const auto buyer = filled(BUYER_FIELDS);
+    EXPECT_EQ(form_from_customer(customer_from_form(buyer)), buyer);
+    EXPECT_EQ(buyer_from_record(customer_preset(buyer, buyer.name)), buyer);
+    EXPECT_EQ(customer_from_form(buyer).country_code, buyer.country_code);
+}
+
+TEST(PartyRecords, KeepEveryFieldOfACompany)
+{
+    auto company = filled(COMPANY_FIELDS);
+    company.small_business = true;
+    company.logo_path = "assets/logos/Nord.png";
+    EXPECT_EQ(form_from_supplier(supplier_from_form(company)), company);
+    EXPECT_EQ(supplier_from_form(company).country, company.country_code);
+    const auto preset = company_preset(company, "Standard");
+    EXPECT_EQ(preset.size(), 33u);
+    EXPECT_EQ(company_from_preset(preset), company);
+}
+
+TEST(PartyRecords, ReadTheKeysOfOlderPresets)
+{
+    const Json record = {{"country", "AT"}, {"vat", "old"}, {"vat_id", "new"}, {"contact_email", "a@b.at"},
+        {"small_business", false}, {"tax_meta", {{"small_business", true}}}};
+    const auto company = company_from_preset(record);
+    EXPECT_EQ(company.country_code, "AT");
+    EXPECT_EQ(company.vat_id, "new");
+    EXPECT_EQ(company.email, "a@b.at");
+    EXPECT_TRUE(company.small_business);
+    const auto current = company_from_preset(record, PresetKeys::current);
+    EXPECT_EQ(current.country_code, "");
+    EXPECT_EQ(current.vat_id, "old");
+    EXPECT_FALSE(current.small_business);
+}
+
+TEST(PartyRecords, TrustTheCountryThatSomebodyChose)
+{
+    const std::pair<const char*, const char*> cases[] = {{"AT", "DE"}, {"DE", "AT"}, {"AT", ""}};
+    for (const auto& [country, country_code] : cases)
+        EXPECT_EQ(
+            form_from_customer({.name = "M", .country = country, .country_code = country_code}).country_code,
+            "AT");
+}
+
+}
+}

@@ -1,0 +1,335 @@
+#include "foundation/hash.h"
+#include "foundation/paths.h"
+#include "repository_fixture.h"
+#include "sales/form/form_export.h"
+#include "sales/form/snapshot_builder.h"
+#include "sales/store/artifact_store.h"
+
+#include <fmt/format.h>
+#include <thread>
+
+namespace orvedo::sales {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+class DocumentSave : public RepositoryTest { };
+
+TEST_F(DocumentSave, StoresOneCurrentVersionUnderItsNumber)
+{
+    for (const char* type : {"INVOICE", "OFFER", "OC"}) {
+        auto snapshot = document(type, " RE/2026/1\n");
+        const auto receipt = repository_.save_document_snapshot(snapshot);
+        EXPECT_EQ(receipt.doc_id, "RE/2026/1");
+        EXPECT_EQ(receipt.saved_to, "DB");
+        EXPECT_EQ(receipt.snapshot_id, text_at(snapshot, "meta.snapshot_id"));
+
+        snapshot["buyer"]["name"] = "Neu";
+        repository_.save_document_snapshot(snapshot);
+        const auto stored = repository_.load_document(type, "RE_2026_1");
+        ASSERT_TRUE(stored) << type;
+        EXPECT_EQ(text_at(*stored, "buyer.name"), "Neu");
+        EXPECT_THAT(repository_.list_documents(type), SizeIs(1));
+    }
+}
+
+TEST_F(DocumentSave, RefusesADocumentWithoutNumber)
+{
+    for (Json snapshot : {Json::object(), Json(), invoice(""), invoice("..")})
+        EXPECT_THROW(repository_.save_document_snapshot(snapshot), InvalidDocument);
+    EXPECT_THAT(repository_.list_documents("INVOICE"), IsEmpty());
+}
+
+// A copy that only got a new number must not name its source anywhere.
+TEST_F(DocumentSave, WritesTheNumberWhereverItIsRead)
+{
+    auto source = invoice("RE-1");
+    repository_.save_document_snapshot(source);
+    auto copy = source;
+    copy["doc_id"] = "RE-2";
+    copy["doc"]["document_number"] = "RE-2";
+    copy["meta"]["snapshot_id"] = "";
+    repository_.save_document_snapshot(copy);
+
+    const auto stored = *repository_.load_document("INVOICE", "RE-2");
+    for (const char* path : {"doc_id", "doc.id", "doc.document_id", "doc.document_number", "invoice.number"})
+        EXPECT_EQ(text_at(stored, path), "RE-2") << path;
+    std::vector<std::string> ids;
+    for (const auto& row : repository_.list_invoices_for_archive())
+        ids.push_back(row.id);
+    EXPECT_THAT(ids, testing::UnorderedElementsAre("RE-1", "RE-2"));
+}
+
+TEST_F(DocumentSave, KeepsNumbersApartThatShareAFileName)
+{
+    auto slash = invoice("RE/1");
+    auto line = invoice("RE_1");
+    line["buyer"]["name"] = "Anderer";
+    repository_.save_document_snapshot(slash);
+    repository_.save_document_snapshot(line);
+    EXPECT_EQ(text_at(*repository_.load_document("INVOICE", "RE/1"), "buyer.name"), "Müller & Söhne");
+    EXPECT_TRUE(repository_.delete_document("INVOICE", "RE_1"));
+    EXPECT_TRUE(repository_.load_document("INVOICE", "RE/1"));
+}
+
+TEST_F(DocumentSave, RefusesToReplaceAVersionTheUserHasNotSeen)
+{
+    auto first = invoice("RE-1");
+    const auto seen = repository_.save_document_snapshot(first, {{}, ""}).snapshot_id;
+
+    SalesRepository other_window;
+    auto second = invoice("RE-1");
+    EXPECT_THROW(other_window.save_document_snapshot(second, {{}, ""}), SaveConflict);
+    second["meta"]["snapshot_id"] = random_uuid();
+    other_window.save_document_snapshot(second, {{}, seen});
+    EXPECT_THROW(repository_.save_document_snapshot(first, {{}, seen}), SaveConflict);
+}
+
+TEST_F(DocumentSave, AFinalInvoiceKeepsItsStatusAndEveryAttemptIsRecorded)
+{
+    auto snapshot = invoice("RE-1", "FINAL");
+    repository_.save_document_snapshot(snapshot);
+    auto draft = invoice("RE-1");
+    EXPECT_THROW(repository_.save_document_snapshot(draft), PermissionError);
+    EXPECT_THROW(repository_.delete_document("INVOICE", "RE-1"), PermissionError);
+    snapshot["buyer"]["name"] = "Geändert";
+    repository_.save_document_snapshot(snapshot);
+
+    std::vector<std::string> actions;
+    for (const auto& row : audit_rows())
+        actions.push_back(text_at(row, "action"));
+    EXPECT_THAT(
+        actions, ElementsAre("invoice_created", "approval_rejected", "approval_rejected", "invoice_updated"));
+    EXPECT_THAT(text_at(audit_rows().back(), "details_json"), HasSubstr("\"buyer\""));
+}
+
+TEST_F(DocumentSave, OnlyAnApproverFinalisesInvoicesOfATeam)
+{
+    struct {
+        const char* role;
+        bool allowed;
+    } const cases[]
+        = {{"", false}, {"viewer", false}, {"editor", false}, {"approver", true}, {"admin", true}};
+    for (const auto& [role, allowed] : cases) {
+        SalesBinding binding;
+        binding.db_path = data_.scratch() / (std::string("team") + role + ".db");
+        binding.shared_mode = true;
+        binding.auth.emplace().role = role;
+        SalesRepository team(binding);
+        auto snapshot = invoice("RE-1");
+        team.save_document_snapshot(snapshot);
+        auto final = invoice("RE-1", "FINAL");
+        if (allowed)
+            EXPECT_EQ(team.save_document_snapshot(final).status, "FINAL") << role;
+        else
+            EXPECT_THROW(team.save_document_snapshot(final), PermissionError) << role;
+        EXPECT_EQ(
+            text_at(*team.load_document("INVOICE", "RE-1"), "meta.status"), allowed ? "FINAL" : "DRAFT");
+    }
+}
+
+// Who has left the shared database may still have its path in the settings.
+TEST_F(DocumentSave, NobodyNeedsARoleOnTheOwnDatabase)
+{
+    database::AuthContext auth;
+    auth.shared_db_path = "/team/orvedo.db";
+    repository_.set_auth_context(auth);
+    auto snapshot = invoice("RE-1", "FINAL");
+    EXPECT_EQ(repository_.save_document_snapshot(snapshot).status, "FINAL");
+}
+
+TEST_F(DocumentSave, AReadOnlyRepositoryWritesNothing)
+{
+    auto snapshot = invoice("RE-1");
+    repository_.save_document_snapshot(snapshot);
+    repository_.set_read_only(true);
+    EXPECT_THROW(repository_.save_document_snapshot(snapshot), PermissionError);
+    EXPECT_THROW(repository_.delete_document("INVOICE", "RE-1"), PermissionError);
+    EXPECT_THROW(repository_.create_document_link({}), PermissionError);
+    EXPECT_THAT(text_at(repository_.get_backend_status().last_db_error, "reason"),
+        HasSubstr("Dokumenten-Verknuepfung speichern"));
+    EXPECT_TRUE(repository_.load_document("INVOICE", "RE-1"));
+}
+
+TEST_F(DocumentSave, AFailedWriteIsNoSaveAndLeavesARecoveryCopy)
+{
+    auto stored = invoice("RE-1");
+    repository_.save_document_snapshot(stored);
+    auto blocker = database::open_connection(repository_.db_path(), database::Access::write);
+    blocker.exec(
+        "CREATE TRIGGER full BEFORE UPDATE ON snapshots BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+
+    auto newer = invoice("RE-1");
+    newer["buyer"]["name"] = "Neu";
+    try {
+        repository_.save_document_snapshot(newer);
+        FAIL() << "acknowledged a save that is not stored";
+    } catch (const StorageError& error) {
+        EXPECT_THAT(test::read_text(error.recovery_copy()), HasSubstr("Neu"));
+    }
+    EXPECT_EQ(text_at(*repository_.load_document("INVOICE", "RE-1"), "buyer.name"), "Müller & Söhne");
+
+    blocker.exec("DROP TRIGGER full");
+    EXPECT_EQ(repository_.save_document_snapshot(newer).saved_to, "DB");
+}
+
+TEST_F(DocumentSave, WhatWasSavedWithoutDatabaseEntersItLater)
+{
+    SalesBinding files_only;
+    files_only.use_db = false;
+    SalesRepository offline(files_only);
+    auto kept = invoice("RE-1");
+    EXPECT_EQ(offline.save_document_snapshot(kept).saved_to, "JSON");
+    auto offer = document("OFFER", "AN-1");
+    offline.save_document_snapshot(offer);
+    EXPECT_THAT(offline.list_offers_for_archive(), SizeIs(1));
+    auto deleted = invoice("RE-2");
+    offline.save_document_snapshot(deleted);
+    EXPECT_TRUE(offline.delete_document("INVOICE", "RE-2"));
+
+    SalesRepository later;
+    EXPECT_TRUE(later.load_document("OFFER", "AN-1"));
+    EXPECT_THAT(later.list_invoices_for_archive_strict(), SizeIs(1));
+}
+
+TEST_F(DocumentSave, ADamagedDatabaseIsReplacedByFilesUntilItIsMended)
+{
+    const auto path = repository_.db_path();
+    const auto aside = data_.scratch() / "good.db";
+    database::copy_database(path, aside);
+    test::write_text(path, "no database at all, but long enough to have a header");
+    SalesRepository repository;
+    EXPECT_FALSE(repository.use_db());
+    auto snapshot = invoice("RE-1");
+    EXPECT_EQ(repository.save_document_snapshot(snapshot).saved_to, "JSON");
+
+    database::replace_database(aside, path);
+    EXPECT_TRUE(repository.check_backend_availability());
+    EXPECT_THAT(repository.list_invoices_for_archive_strict(), SizeIs(1));
+}
+
+TEST_F(DocumentSave, AnOlderOfflineSaveDoesNotReplaceANewerOne)
+{
+    SalesBinding files_only;
+    files_only.use_db = false;
+    SalesRepository offline(files_only);
+    auto old = invoice("RE-1");
+    offline.save_document_snapshot(old);
+
+    auto newer = invoice("RE-1");
+    newer["buyer"]["name"] = "Neu";
+    repository_.save_document_snapshot(newer);
+    auto db = database::open_connection(repository_.db_path(), database::Access::write);
+    db.exec("UPDATE change_journal SET changed_at_utc = '2999-01-01T00:00:00Z'");
+
+    SalesRepository later;
+    EXPECT_EQ(text_at(*later.load_document("INVOICE", "RE-1"), "buyer.name"), "Neu");
+}
+
+TEST_F(DocumentSave, ASharedDatabaseIsNeverReplacedByFilesOfThisWorkstation)
+{
+    auto local = invoice("RE-1");
+    repository_.save_document_snapshot(local);
+    SalesBinding binding;
+    binding.db_path = data_.scratch() / "team.db";
+    binding.shared_mode = true;
+    SalesRepository team(binding);
+    EXPECT_FALSE(team.load_document("INVOICE", "RE-1"));
+    EXPECT_THAT(team.list_invoices_for_archive(), IsEmpty());
+
+    binding.use_db = false;
+    SalesRepository unreachable(binding);
+    EXPECT_THROW(unreachable.save_document_snapshot(local), StorageError);
+}
+
+TEST_F(DocumentSave, ADeletedDocumentStaysDeletedUntilItsNumberIsUsedAgain)
+{
+    auto offer = document("OFFER", "AN-1");
+    repository_.save_document_snapshot(offer);
+    EXPECT_TRUE(repository_.delete_offer("AN-1"));
+    EXPECT_FALSE(repository_.delete_offer("AN-1"));
+    EXPECT_FALSE(repository_.get_offer("AN-1"));
+    EXPECT_THAT(repository_.list_offers(), IsEmpty());
+
+    offer["buyer"]["name"] = "Wieder da";
+    repository_.save_document_snapshot(offer);
+    ASSERT_THAT(repository_.list_offers(), SizeIs(1));
+    EXPECT_EQ(repository_.list_offers().front().customer_name, "Wieder da");
+}
+
+TEST_F(DocumentSave, FindsAnOfferWhereOlderVersionsKeptIt)
+{
+    auto db = database::open_connection(repository_.db_path(), database::Access::write);
+    db.exec("INSERT INTO snapshots (snapshot_id, doc_type, doc_id, payload_json)"
+            " VALUES ('s', 'OFFER', 'AN-1', '{\"doc_id\": \"AN-1\"}')");
+    EXPECT_TRUE(repository_.get_offer("AN-1"));
+    EXPECT_FALSE(repository_.get_oc("AN-1"));
+}
+
+// Two windows write at once: the last save of each stays whole, none is lost half-way.
+TEST_F(DocumentSave, ManyWritersLoseNothing)
+{
+    std::vector<std::thread> windows;
+    for (int window = 0; window < 4; ++window)
+        windows.emplace_back([window] {
+            SalesRepository repository;
+            for (int number = 0; number < 20; ++number) {
+                auto snapshot = invoice(fmt::format("RE-{}-{}", window, number));
+                repository.save_document_snapshot(snapshot);
+            }
+        });
+    for (auto& window : windows)
+        window.join();
+    EXPECT_THAT(repository_.list_invoices_for_archive_strict(), SizeIs(80));
+    EXPECT_THAT(audit_rows(), SizeIs(80));
+}
+
+// As the editor does it: every save builds the whole document anew.
+TEST_F(DocumentSave, AnInvoiceSavedAgainWithoutChangesKeepsItsPdf)
+{
+    EditorForm form;
+    form.doc_number = "RE-1";
+    form.status = "FINAL";
+    form.positions.emplace_back().description = "Montage";
+    const PartyForms parties;
+    const FormSource source(form, parties, [] { return Json::object(); });
+    SnapshotService builder(source);
+    const auto save = [&] {
+        auto build = builder.build_snapshot_from_ui("INVOICE");
+        return repository_.save_document_snapshot(build.snapshot).snapshot_id;
+    };
+    const auto pdf = data_.scratch() / "x.pdf";
+    test::write_text(pdf, "%PDF");
+    const auto first = save();
+    ASSERT_TRUE(register_artifact(first, KIND_PDF, "INVOICE", pdf).ok);
+    const auto second = save();
+    EXPECT_NE(first, second);
+    EXPECT_TRUE(get_artifact(second, KIND_PDF));
+    form.positions[0].quantity = 7;
+    EXPECT_FALSE(get_artifact(save(), KIND_PDF));
+}
+
+TEST_F(DocumentSave, FilesFollowOnlyAnUnchangedDocument)
+{
+    auto snapshot = invoice("RE-1", "FINAL");
+    const auto first = repository_.save_document_snapshot(snapshot).snapshot_id;
+    const auto pdf = data_.scratch() / "x.pdf";
+    test::write_text(pdf, "%PDF");
+    ASSERT_TRUE(register_artifact(first, KIND_PDF, "INVOICE", pdf).ok);
+
+    snapshot["meta"]["snapshot_id"] = "same";
+    snapshot["meta"]["updated_at"] = "2026-04-01T08:00:00";
+    repository_.save_document_snapshot(snapshot);
+    EXPECT_TRUE(get_artifact("same", KIND_PDF));
+
+    snapshot["meta"]["snapshot_id"] = "changed";
+    snapshot["lines"][0]["quantity"] = 3;
+    repository_.save_document_snapshot(snapshot);
+    EXPECT_FALSE(get_artifact("changed", KIND_PDF));
+}
+
+}
+}

@@ -1,0 +1,135 @@
+#include "repository_fixture.h"
+#include "sales/store/save_coordinator.h"
+
+namespace orvedo::sales {
+namespace {
+
+using testing::HasSubstr;
+using testing::SizeIs;
+
+struct OpenInvoice final : DocumentState {
+    SaveIdentity identity() const override { return {receipt.doc_id, receipt.snapshot_id, "INVOICE"}; }
+    bool is_saved() const override { return !receipt.doc_id.empty(); }
+    bool save(SalesRepository& repository) override
+    {
+        receipt = repository.save_document_snapshot(snapshot);
+        return true;
+    }
+    Json snapshot;
+    SnapshotSaveReceipt receipt;
+};
+
+struct Guard final : database::WriteGuard {
+    bool ensure_shared_db_write_allowed(const std::string&) override { return allowed; }
+    bool allowed = true;
+};
+
+struct FakeJournal final : CheckoutJournal {
+    std::string prepare() override { return ready ? "" : "checkout_id fehlt für Dirty Journal."; }
+    std::string journal_entities(const std::vector<DirtyEntity>& more) override
+    {
+        if (!writable)
+            return "Journal voll";
+        entities.insert(entities.end(), more.begin(), more.end());
+        return {};
+    }
+    std::string journal_files(const std::vector<DirtyFileEntry>& more) override
+    {
+        files.insert(files.end(), more.begin(), more.end());
+        return {};
+    }
+    StagedAttachment stage_attachment(
+        const std::filesystem::path&, const std::string& invoice_ref, const std::string& file_name) override
+    {
+        return {"", invoice_ref + "/" + file_name, "abc", 3};
+    }
+    void mark_journal_inconsistency(const std::string& reason) override { inconsistency = reason; }
+
+    bool ready = true;
+    bool writable = true;
+    std::vector<DirtyEntity> entities;
+    std::vector<DirtyFileEntry> files;
+    std::string inconsistency;
+};
+
+class SaveCoordinatorTest : public RepositoryTest {
+protected:
+    SaveCoordinatorTest()
+    {
+        document_.snapshot = invoice("RE-1");
+        repositories_.rebind(nullptr, std::make_shared<SalesRepository>());
+        SalesBinding working;
+        working.db_path = data_.scratch() / "working.db";
+        working.checkout_journal = journal_;
+        workspace_.active = true;
+        workspace_.repository = std::make_shared<SalesRepository>(working);
+    }
+
+    database::Repositories repositories_;
+    std::shared_ptr<FakeJournal> journal_ = std::make_shared<FakeJournal>();
+    CheckoutWorkspace workspace_;
+    OpenInvoice document_;
+    Guard guard_;
+};
+
+TEST_F(SaveCoordinatorTest, SavesOnlyWhenTheGuardAllows)
+{
+    SaveCoordinator coordinator(repositories_, &guard_);
+    guard_.allowed = false;
+    EXPECT_THAT(coordinator.user_save(document_).error, HasSubstr("abgelehnt"));
+    EXPECT_EQ(coordinator.last_error().code, "shared_db_write_denied");
+    EXPECT_FALSE(document_.is_saved());
+
+    guard_.allowed = true;
+    const auto result = coordinator.export_save(document_);
+    EXPECT_TRUE(result.ok);
+    EXPECT_EQ(result.doc_id, "RE-1");
+    EXPECT_EQ(coordinator.last_error().code, "");
+}
+
+TEST_F(SaveCoordinatorTest, ATeamCheckoutSavesIntoItsWorkingCopyAndNotesTheChange)
+{
+    test::write_text(data_.scratch() / "plan.pdf", "%PDF");
+    document_.snapshot["attachments"] = {{"default_dir", data_.scratch().string()},
+        {"items", {{{"filename", "plan.pdf"}}, {{"filename", "gone.pdf"}}}}};
+    SaveCoordinator coordinator(repositories_, &guard_, [&] { return workspace_; });
+    EXPECT_TRUE(coordinator.user_save(document_).ok);
+    EXPECT_TRUE(workspace_.repository->load_document("INVOICE", "RE-1"));
+    EXPECT_FALSE(repositories_.sales_repo()->load_document("INVOICE", "RE-1"));
+    ASSERT_THAT(journal_->entities, SizeIs(2));
+    EXPECT_EQ(journal_->entities[0].entity_id, "RE-1");
+    EXPECT_EQ(journal_->entities[1].op, "insert");
+    ASSERT_THAT(journal_->files, SizeIs(1));
+    EXPECT_EQ(journal_->files[0].logical_id, "INVOICE:RE-1:RE-1/plan.pdf");
+}
+
+TEST_F(SaveCoordinatorTest, ATeamCheckoutThatCannotKeepTheChangeSaysSo)
+{
+    SaveCoordinator coordinator(repositories_, &guard_, [&] { return workspace_; });
+    journal_->ready = false;
+    EXPECT_EQ(coordinator.user_save(document_).error, "checkout_id fehlt für Dirty Journal.");
+    EXPECT_FALSE(document_.is_saved());
+
+    journal_->ready = true;
+    journal_->writable = false;
+    const auto result = coordinator.user_save(document_);
+    EXPECT_FALSE(result.ok);
+    EXPECT_TRUE(result.team_checkout_inconsistent);
+    EXPECT_EQ(journal_->inconsistency, "Journal voll");
+    EXPECT_TRUE(workspace_.repository->load_document("INVOICE", "RE-1"));
+
+    workspace_.error = "Der Lock gehört einem anderen.";
+    EXPECT_EQ(coordinator.user_save(document_).error, workspace_.error);
+    EXPECT_EQ(coordinator.last_error().code, "team_checkout_not_ready");
+}
+
+TEST_F(SaveCoordinatorTest, AnErrorOfTheSaveIsReported)
+{
+    SaveCoordinator coordinator(repositories_);
+    document_.snapshot = Json::object();
+    EXPECT_THAT(coordinator.user_save(document_).error, HasSubstr("ohne doc_id"));
+    EXPECT_EQ(coordinator.last_error().code, "save_failed");
+}
+
+}
+}
