@@ -2,7 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
-#include "pdf/render/template_engine.h"
+#include "foundation/xml.h"
 
 #include <fmt/format.h>
 

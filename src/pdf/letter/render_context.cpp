@@ -3,6 +3,7 @@
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "foundation/mime.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "pdf/letter/logo.h"
@@ -16,32 +17,6 @@ namespace orvedo::pdf {
 namespace {
 
 const Logger LOG("pdf_renderer");
-
-constexpr std::pair<std::string_view, std::string_view> MIME_TYPES[] = {
-    {".pdf", "application/pdf"},
-    {".xml", "application/xml"},
-    {".png", "image/png"},
-    {".jpg", "image/jpeg"},
-    {".jpeg", "image/jpeg"},
-    {".gif", "image/gif"},
-    {".svg", "image/svg+xml"},
-    {".txt", "text/plain"},
-    {".csv", "text/csv"},
-    {".html", "text/html"},
-    {".zip", "application/zip"},
-    {".docx", "application/vnd.openxmlformats-officedocument.wordprocessingml.document"},
-    {".xlsx", "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet"},
-    {".ods", "application/vnd.oasis.opendocument.spreadsheet"},
-};
-
-std::string guessed_mime_type(const std::string& file_name)
-{
-    const auto extension = to_lower(from_path(to_path(file_name).extension()));
-    for (const auto& [ending, type] : MIME_TYPES)
-        if (ending == extension)
-            return std::string(type);
-    return {};
-}
 
 std::string file_as_base64(const std::string& file)
 {
@@ -62,7 +37,7 @@ Json normalized_attachment(const Json& item)
     return {
         {"file_path", file},
         {"file_name", name},
-        {"mime_type", mime.empty() ? guessed_mime_type(name) : mime},
+        {"mime_type", text_or(mime, mime_type(name))},
         {"content_b64", content.empty() ? file_as_base64(file) : content},
         {"sha256", first_text(item, {"sha256", "hash"})},
         {"kind", first_text(item, {"kind", "type"})},
