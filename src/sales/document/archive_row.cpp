@@ -104,6 +104,9 @@ bool archive_filter_matches(const ArchiveRow& row, const ArchiveFilter& filter)
     const auto year = trimmed(filter.year);
     if (!year.empty() && (row.date.size() < 4 || row.date.substr(0, 4) != year))
         return false;
+    const auto day = row.date.substr(0, 10);
+    if (day < filter.date_from || (!filter.date_to.empty() && day > filter.date_to))
+        return false;
     if (!has_status(row, filter.status))
         return false;
     const auto search = trimmed(filter.search);

@@ -30,6 +30,8 @@ struct ArchiveFilter {
     std::string search; // in number and customer
     std::string customer;
     std::string customer_number;
+    std::string date_from; // 2026-01-31
+    std::string date_to;
 };
 
 // A dunning letter that was produced.

@@ -69,6 +69,8 @@ TEST_F(ArchiveViews, FiltersNarrowTheList)
         {{.search = "re-1"}, {"RE-1"}},
         {{.customer = "söhne"}, {"RE-1"}},
         {{.customer_number = "K-8"}, {"RE-2"}},
+        {{.date_to = "2025-12-31"}, {"RE-2"}},
+        {{.date_from = "2026-01-01"}, {"RE-1"}},
         {{.search = "%"}, {}},
     };
     for (const auto& [filter, expected] : cases)
