@@ -105,6 +105,11 @@ void log_diagnostics(const Json& render, const std::string& doc_type, const fs::
         LOG.warning("tax_total is 0 or the amounts are missing");
 }
 
+std::string type_of(const Json& document)
+{
+    return text_or(to_upper(first_text(document, {"meta.doc_type", "doc.type", "doc.doc_type"})), "INVOICE");
+}
+
 struct Production {
     Json snapshot;
     std::string doc_type;
@@ -165,30 +170,23 @@ PDFGeneratorBridge::PDFGeneratorBridge(PdfExportEnvironment environment)
 {
 }
 
-PdfExportResult PDFGeneratorBridge::generate_pdf_from_editor(
-    const std::string& doc_type, const fs::path& output)
+PdfExportResult PDFGeneratorBridge::generate_pdf_from_editor(const Json& document, const fs::path& output)
 {
     try {
-        return export_editor_document(doc_type, output);
+        return export_document(document, output);
     } catch (const std::exception& error) {
         LOG.error("PDF-Generierung fehlgeschlagen: {}", error.what());
         return {false, fmt::format("Fehler: {}", error.what())};
     }
 }
 
-PdfExportResult PDFGeneratorBridge::export_editor_document(
-    const std::string& doc_type, const fs::path& output)
+PdfExportResult PDFGeneratorBridge::export_document(const Json& document, const fs::path& output)
 {
+    const auto doc_type = type_of(document);
     if (doc_type != "INVOICE" && doc_type != "OFFER" && doc_type != "OC")
         return {false, "Unbekannter Dokumenttyp: " + doc_type};
-    const auto build = environment_.snapshots ? environment_.snapshots->build_snapshot_from_ui(doc_type)
-                                              : sales::SnapshotBuild{{}, "-"};
-    if (!build.ok()) {
-        LOG.error("Snapshot-Erstellung fehlgeschlagen: {}", build.error);
-        return {false, "Snapshot-Erstellung fehlgeschlagen"};
-    }
     Production job;
-    job.snapshot = build.snapshot;
+    job.snapshot = document;
     job.doc_type = doc_type;
     SettingsStore settings(get_config_path());
     hydrate_pdf_settings(job.snapshot, environment_.window, settings);
@@ -252,9 +250,7 @@ bool PDFGeneratorBridge::generate_pdf_from_snapshot(
     try {
         Production job;
         job.snapshot = snapshot;
-        job.doc_type = to_upper(first_text(snapshot, {"meta.doc_type", "doc.type", "doc.doc_type"}));
-        if (job.doc_type.empty())
-            job.doc_type = "INVOICE";
+        job.doc_type = type_of(snapshot);
         job.output = output;
         job.templates_dir = templates_dir_;
         job.pdf_variant = options.pdf_variant;

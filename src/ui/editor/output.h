@@ -1,7 +1,5 @@
 #pragma once
 
-#include <string>
-
 namespace orvedo::ui {
 
 class DocumentEditor;
@@ -13,8 +11,5 @@ void create_pdf(DocumentEditor& editor);
 // Hand the document over to the e-invoice forms, which check it and write the file.
 void transfer_to_xrechnung(DocumentEditor& editor);
 void transfer_to_zugferd(DocumentEditor& editor);
-
-// The version of the document that is stored now: other tabs may have stored a newer one.
-std::string stored_snapshot_id(const DocumentEditor& editor);
 
 }
