@@ -42,7 +42,7 @@ std::string currency_of(const Json& document)
 Json build_letter(const Json& document, LetterKind kind, const LetterLanguage& language)
 {
     const LetterSource source{
-        document, kind, language, resolve_invoice_kind(document), currency_of(document)};
+        document, kind, language, sales::resolve_invoice_kind(document), currency_of(document)};
     auto letter = Json::object();
     letter["currency_symbol"] = currency_symbol(source.currency);
     add_letter_head(letter, source);

@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "pdf/letter/formats.h"
+#include "sales/document/stored_number.h"
 
 #include <fmt/format.h>
 #include <unicode/locid.h>
@@ -76,10 +77,7 @@ std::string LetterLanguage::country(const std::string& country_code) const
 
 Decimal decimal_at(const Json& record, std::string_view path)
 {
-    const auto& value = get_path(record, path);
-    if (value.is_string())
-        return Decimal::parse(replace_all(trimmed(as_text(value)), ",", ".")).value_or(Decimal());
-    return Decimal::from_double(as_number(value));
+    return sales::stored_number(get_path(record, path)).value_or(Decimal());
 }
 
 }

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "pdf/letter/invoice_kind.h"
 #include "pdf/letter/letter.h"
+#include "sales/document/invoice_kind.h"
 
 // The parts of a letter, each built from the same source.
 namespace orvedo::pdf {
@@ -10,7 +10,7 @@ struct LetterSource {
     const Json& document;
     LetterKind kind;
     const LetterLanguage& language;
-    InvoiceKind invoice; // meaningful for invoices
+    sales::InvoiceKind invoice; // meaningful for invoices
     std::string currency;
 
     std::string t(std::string_view key, std::string_view fallback = {}) const

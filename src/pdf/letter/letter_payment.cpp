@@ -53,13 +53,8 @@ std::string due_date_of(const LetterSource& source)
 
 Decimal due_amount(const LetterSource& source)
 {
-    const auto& amounts = object_at(source.document, "amounts");
-    if (source.kind == LetterKind::dunning)
-        return decimal_at(source.document, "dunning.total_due");
-    const auto settlement = build_prepayment_settlement_context(
-        list_at(source.document, "prepayments"), amounts, source.currency);
-    const auto balance = resolve_payment_balance(source.document, amounts, settlement);
-    return Decimal::from_double(balance.balance.value_or(0.0)).rounded();
+    return source.kind == LetterKind::dunning ? decimal_at(source.document, "dunning.total_due")
+                                              : sales::settle(source.document).amount_due().rounded();
 }
 
 // The sentence that the user has written. A default one gives way: it may be in another language, and it asks
@@ -136,14 +131,12 @@ Json payment_schedule(const LetterSource& source)
 {
     auto rows = Json::array();
     for (const auto& row : list_at(source.document, "prepayments")) {
-        const auto settled = build_prepayment_settlement_context(
-            Json::array({row}), Json::object(), source.currency)["settlement_prepaid_amount"];
         const auto date = source.language.date(trimmed_at(row, "date"));
         const auto when = trimmed(first_text(row, {"due_text"}));
         rows.push_back({
             {"label", trimmed(first_text(row, {"description", "milestone_text", "reference"}))},
             {"when", when.empty() ? date : when},
-            {"amount", source.language.amount(Decimal::from_double(as_number(settled)).rounded())},
+            {"amount", source.language.amount(sales::read_prepayment(row, source.currency).paid.gross)},
         });
     }
     return rows;

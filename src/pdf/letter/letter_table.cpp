@@ -2,7 +2,7 @@
 #include "foundation/text.h"
 #include "pdf/letter/context_lines.h"
 #include "pdf/letter/letter_parts.h"
-#include "pdf/letter/payment_context.h"
+#include "sales/document/settlement.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -204,30 +204,25 @@ void add_document_adjustments(Totals& totals, const LetterSource& source)
 
 void add_prepayments(Totals& totals, const LetterSource& source)
 {
-    const auto& document = source.document;
     const auto& language = source.language;
-    const auto& amounts = object_at(document, "amounts");
-    const auto settlement
-        = build_prepayment_settlement_context(list_at(document, "prepayments"), amounts, source.currency);
-    const auto balance = resolve_payment_balance(document, amounts, settlement);
-    const auto due = Decimal::from_double(balance.balance.value_or(0.0)).rounded();
-    const auto total = decimal_at(amounts, "total_gross");
+    const auto settlement = sales::settle(source.document);
+    const auto due = settlement.amount_due().rounded();
+    const auto total = decimal_at(source.document, "amounts.total_gross");
 
-    for (const auto& row : settlement["prepayments"]) {
-        const auto date = language.date(text_at(row, "date"));
-        const auto reference = trimmed(first_text(row, {"invoice_reference", "reference"}));
-        const auto note
-            = fmt::format("{}{}: {} {}, {} {}", reference.empty() ? source.t("PREPAYMENT") : reference, "",
-                source.t("NET"), language.amount(decimal_at(row, "amount_net").rounded()), source.t("VAT"),
-                language.amount(decimal_at(row, "amount_tax").rounded()));
+    for (const auto& row : settlement.prepayments) {
+        const auto date = language.date(row.date);
+        const auto reference = text_or(row.invoice_reference, row.reference);
+        const auto note = fmt::format("{}: {} {}, {} {}", text_or(reference, source.t("PREPAYMENT")),
+            source.t("NET"), language.amount(row.paid.net), source.t("VAT"), language.amount(row.paid.tax));
         totals.add(date.empty() ? source.t("PREPAYMENT")
                                 : fmt::format("{} {} {}", source.t("PREPAYMENT"), source.t("DATED"), date),
-            -decimal_at(row, "amount_gross").rounded(), note);
+            -row.paid.gross, note);
     }
-    if (settlement["prepayments"].empty() && due != total)
+    if (settlement.prepayments.empty() && due != total)
         totals.add(source.t("ALREADY_PAID"), due - total);
-    if (!settlement["prepayments"].empty() || due != total)
-        totals.add_strong(balance.is_refund ? "SUM_REFUND" : "SUM_DUE", balance.is_refund ? -due : due);
+    if (!settlement.prepayments.empty() || due != total)
+        totals.add_strong(
+            settlement.is_refund() ? "SUM_REFUND" : "SUM_DUE", settlement.is_refund() ? -due : due);
 }
 
 std::string_view total_label(const LetterSource& source)

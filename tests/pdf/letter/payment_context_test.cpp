@@ -35,7 +35,7 @@ std::vector<std::string> scan(const EpcQrContext& code)
 
 Json settle(const Json& row, double total = 1190.0)
 {
-    return build_prepayment_settlement_context(Json::array({row}), {{"total_gross", total}}, "EUR");
+    return settlement_context(sales::settle({{"prepayments", {row}}, {"amounts", {{"total_gross", total}}}}));
 }
 
 }
