@@ -11,6 +11,7 @@
 #include "pdf/export/export_check.h"
 #include "pdf/export/pdf_settings.h"
 #include "pdf/letter/context_mapper.h"
+#include "pdf/letter/letter.h"
 #include "pdf/letter/render_snapshot.h"
 #include "pdf/render/drawing_renderer.h"
 #include "pdf/render/html_renderer.h"
@@ -127,6 +128,8 @@ PdfExportResult produce(const Production& job)
 {
     TemporaryOutput document(job.output);
     const auto render = prepare_for_rendering(job.snapshot, job.doc_type);
+    // Names an amount that cannot be read; the renderers only say that they failed.
+    build_letter(render, letter_kind(job.doc_type), LetterLanguage("de"));
     log_diagnostics(render, job.doc_type, job.templates_dir);
     bool rendered = job.may_use_html
         && render_pdf_from_snapshot(render, document.path(), {job.templates_dir, {}}, job.pdf_variant);
@@ -139,13 +142,14 @@ PdfExportResult produce(const Production& job)
         return {false, job.pdf_variant.empty() ? "PDF-Generierung fehlgeschlagen" : pdfa_failure({})};
 
     const auto& attachments = get(job.snapshot, "attachments");
-    merge_pdf_attachments(attachments, document.path(), job.output);
+    auto missing = merge_pdf_attachments(attachments, document.path(), job.output);
     if (job.must_validate)
         if (const auto finish = postprocess_and_validate_pdfa(document.path(), job.pdf_variant); !finish.ok)
             return {false, pdfa_failure(finish.details)};
     document.commit();
-    export_separate_attachments(attachments, job.output);
-    return {true, "PDF erstellt: " + from_path(job.output)};
+    for (auto& name : export_separate_attachments(attachments, job.output))
+        missing.push_back(std::move(name));
+    return {true, "PDF erstellt: " + from_path(job.output), std::move(missing)};
 }
 
 fs::path output_path(const Json& snapshot, const std::string& doc_type, const PdfWindowState& window)

@@ -7,6 +7,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <vector>
 
 namespace orvedo::pdf {
 
@@ -31,6 +32,7 @@ struct PdfExportEnvironment {
 struct PdfExportResult {
     bool ok = false;
     std::string message; // German
+    std::vector<std::string> missing_attachments = {}; // files that did not get into the output
 };
 
 // A refused or failed PDF/A export begins with these words.
@@ -43,8 +45,8 @@ public:
     explicit PDFGeneratorBridge(PdfExportEnvironment environment = {});
 
     // Exports the document that the editor shows, as it is stored: checks it, asks the user where needed,
-    // renders and, when the settings say so, makes it PDF/A-3b. Without a path one is made from the document's
-    // folder and number. Never throws.
+    // renders and, when the settings say so, makes it PDF/A-3b. Without a path one is made from the
+    // document's folder and number. Never throws.
     PdfExportResult generate_pdf_from_editor(const Json& document, const std::filesystem::path& output = {});
 
     // Renders a stored snapshot without questions and checks. A variant such as "pdf/a-3b" is never drawn by

@@ -112,15 +112,6 @@ std::string payment_currency(const Json& snapshot)
     return currency.empty() ? "EUR" : currency;
 }
 
-std::string remittance_text(const Json& snapshot)
-{
-    auto text = trimmed(first_text(snapshot, {"payment.payment_reference", "payment.reference"}));
-    if (!text.empty())
-        return text;
-    const auto number = trimmed(first_text(snapshot, {"doc.document_number", "doc.document_id"}));
-    return number.empty() ? "RECHNUNG" : "Rechnung " + number;
-}
-
 std::string make_epc_qr(const Json& snapshot)
 {
     const auto& qr_setting = object_at(snapshot, "settings");
@@ -135,8 +126,9 @@ std::string make_epc_qr(const Json& snapshot)
         LOG.info("EPC QR skipped due to non-EUR currency: {}", currency);
         return {};
     }
-    if (sales::resolve_invoice_kind(snapshot).is_credit_note) {
-        LOG.info("EPC QR skipped for credit note");
+    if (const auto kind = sales::resolve_invoice_kind(snapshot);
+        kind.is_credit_note || kind.variant == "CANCELLATION_INVOICE") {
+        LOG.info("EPC QR skipped for {}", kind.variant);
         return {};
     }
     if (const auto due = sales::settle(snapshot).due) {
@@ -149,10 +141,9 @@ std::string make_epc_qr(const Json& snapshot)
     transfer.bank.beneficiary_name = trimmed_at(snapshot, "payment.bank.account_holder");
     if (transfer.bank.beneficiary_name.empty())
         transfer.bank.beneficiary_name = trimmed_at(snapshot, "seller.name");
-    transfer.remittance_unstructured = remittance_text(snapshot);
-    const auto creditor_reference = trimmed_at(snapshot, "payment.creditor_reference");
-    if (to_upper(creditor_reference).starts_with("RF"))
-        transfer.remittance_structured = creditor_reference;
+    const auto remittance = remittance_of(snapshot);
+    (remittance.is_structured ? transfer.remittance_structured : transfer.remittance_unstructured)
+        = remittance.text;
 
     try {
         return make_qr_data_uri(build_epc_payload(transfer));
@@ -229,6 +220,18 @@ Json settlement_context(const sales::Settlement& settlement)
         {"payment_due_amount", or_null(settlement.is_refund() ? -due : due)},
         {"payment_amount_for_qr", or_null(settlement.is_refund() ? Decimal() : due)},
     };
+}
+
+Remittance remittance_of(const Json& document)
+{
+    if (const auto typed = trimmed_at(document, "payment.remittance_info"); !typed.empty())
+        return {typed};
+    if (const auto reference = trimmed_at(document, "payment.creditor_reference");
+        to_upper(reference).starts_with("RF"))
+        return {reference, true};
+    return {trimmed(first_text(document,
+        {"payment.payment_reference", "payment.reference", "invoice.number", "doc.document_number",
+            "doc.document_id"}))};
 }
 
 EpcQrContext build_epc_qr_context(const Json& snapshot, std::string_view doc_type)

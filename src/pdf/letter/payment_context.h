@@ -20,6 +20,14 @@ std::string fill_payment_text(std::string text, const std::string& due_date);
 // The settlement under the names by which templates know it.
 Json settlement_context(const sales::Settlement& settlement);
 
+// What the customer writes on his transfer: the typed text first, else the document's number. Paper and code
+// name the same.
+struct Remittance {
+    std::string text;
+    bool is_structured = false; // a creditor reference, "RF…"
+};
+Remittance remittance_of(const Json& document);
+
 struct EpcQrContext {
     bool enabled = false;
     std::string data_uri; // a PNG image

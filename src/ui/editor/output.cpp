@@ -167,6 +167,11 @@ void write_pdf(DocumentEditor& editor)
     notify_info("PDF erstellt",
         "PDF wurde erfolgreich erstellt:\n\n" + to_qt(file) + "\n\nStatus: " + status + " (unverändert)",
         &editor);
+    if (!result.missing_attachments.empty())
+        notify_warning("Anhänge fehlen",
+            "Diese Dateien konnten nicht ausgegeben werden:\n\n"
+                + to_qt(join(result.missing_attachments, "\n")),
+            &editor);
     if (save == SaveForOutput::saved)
         archive(editor, *document, file);
     if (notify_confirm("PDF öffnen", "Möchten Sie das PDF jetzt öffnen?", &editor))

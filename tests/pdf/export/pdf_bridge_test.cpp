@@ -64,7 +64,8 @@ TEST(ExportCheck, FollowsTheLifecycle)
         {"FINAL", test::sample_invoice(), true, false, "validiert"},
         {"FINAL", with("buyer.postcode", ""), false, false, "\n• Buyer: PLZ fehlt"},
         {"SENT", with("amounts", Json::object()), false, false, "Amounts fehlen"},
-        {"SENT", with("amounts.total_gross", 0), false, false, "größer 0"},
+        {"SENT", with("amounts.total_gross", 0), false, false, "Gesamtbetrag ist 0"},
+        {"FINAL", with("amounts.total_gross", -4782.14), true, false, "validiert"},
     };
     for (auto& [status, document, allowed, asks, message] : cases) {
         document["status"] = status;
@@ -163,9 +164,9 @@ TEST_F(PdfBridge, NamesTheFileAfterTheDocument)
     PDFGeneratorBridge bridge({&prompt_, {.editor_save_path = data_.scratch().string()}, {}});
     const auto result = bridge.generate_pdf_from_editor(document_);
     EXPECT_EQ(result.message, "PDF erstellt: " + (data_.scratch() / "RE_2024_7.pdf").string());
-    EXPECT_EQ(
-        PDFGeneratorBridge().generate_pdf_from_editor(document_).message, "Kein Ausgabepfad gewählt");
-    EXPECT_EQ(bridge.generate_pdf_from_editor({{"doc", {{"type", "note"}}}}).message, "Unbekannter Dokumenttyp: NOTE");
+    EXPECT_EQ(PDFGeneratorBridge().generate_pdf_from_editor(document_).message, "Kein Ausgabepfad gewählt");
+    EXPECT_EQ(bridge.generate_pdf_from_editor({{"doc", {{"type", "note"}}}}).message,
+        "Unbekannter Dokumenttyp: NOTE");
 }
 
 TEST_F(PdfBridge, DrawsOnlyPlainDocumentsWithoutTheHtmlRenderer)
