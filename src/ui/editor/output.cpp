@@ -55,9 +55,7 @@ std::optional<Json> document_to_print(DocumentEditor& editor, SaveForOutput save
 {
     if (save == SaveForOutput::without_saving)
         return built_document(editor);
-    const auto identity = editor.identity();
-    const auto repository = editor.app().repositories().sales_repo();
-    auto stored = repository ? repository->load_document(identity.doc_type, identity.doc_id) : std::nullopt;
+    auto stored = stored_document(editor);
     if (stored)
         refresh_look(*stored, editor.app());
     else
@@ -253,6 +251,13 @@ void transfer_to_zugferd(DocumentEditor& editor)
         notify_error("Fernsteuerung fehlgeschlagen",
             QString("E-Rechnung-Handler konnte nicht gestartet werden:\n") + error.what(), &editor);
     }
+}
+
+std::optional<Json> stored_document(const DocumentEditor& editor)
+{
+    const auto identity = editor.identity();
+    const auto repository = editor.app().repositories().sales_repo();
+    return repository ? repository->load_document(identity.doc_type, identity.doc_id) : std::nullopt;
 }
 
 }
