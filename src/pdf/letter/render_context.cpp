@@ -26,7 +26,7 @@ std::string file_as_base64(const std::string& file)
     return to_base64(platform::read_file(to_path(file)).text);
 }
 
-Json normalized_attachment(const Json& item)
+Json normalized_attachment(const Json& item, AttachmentContent reading)
 {
     const auto file = first_text(item, {"file_path", "rel_path", "path", "uri"});
     auto name = first_text(item, {"file_name", "filename"});
@@ -38,7 +38,8 @@ Json normalized_attachment(const Json& item)
         {"file_path", file},
         {"file_name", name},
         {"mime_type", text_or(mime, mime_type(name))},
-        {"content_b64", content.empty() ? file_as_base64(file) : content},
+        {"content_b64",
+            content.empty() && reading == AttachmentContent::read ? file_as_base64(file) : content},
         {"sha256", first_text(item, {"sha256", "hash"})},
         {"kind", first_text(item, {"kind", "type"})},
         {"source", first_text(item, {"source"})},
@@ -46,14 +47,14 @@ Json normalized_attachment(const Json& item)
     };
 }
 
-Json normalized_attachments(const Json& attachments)
+Json normalized_attachments(const Json& attachments, AttachmentContent reading)
 {
     if (attachments.is_object() && !attachments.empty() && !get(attachments, "items").is_array())
         LOG.warning("Attachments block is dict without 'items' list");
     auto result = Json::array();
     for (const auto& item : attachments.is_array() ? attachments : list_at(attachments, "items"))
         if (item.is_object())
-            result.push_back(normalized_attachment(item));
+            result.push_back(normalized_attachment(item, reading));
     return result;
 }
 
@@ -91,11 +92,12 @@ bool has_delivery_address(const Json& document)
     });
 }
 
-Json prepare_template_context(const Json& document, LetterKind kind, const LetterLanguage& language)
+Json prepare_template_context(
+    const Json& document, LetterKind kind, const LetterLanguage& language, AttachmentContent content)
 {
     auto context = document.is_object() ? document : Json::object();
     context["lang"] = language.code();
-    context["attachments"] = normalized_attachments(get(document, "attachments"));
+    context["attachments"] = normalized_attachments(get(document, "attachments"), content);
     context["has_delivery_address"] = has_delivery_address(document);
     context["has_line_allowances_charges"] = has_line_adjustments(document);
     context["has_document_allowances_charges"]
@@ -106,6 +108,10 @@ Json prepare_template_context(const Json& document, LetterKind kind, const Lette
     set_path(context, "paths.logo", logo);
     context["logo_path"] = logo;
     context["has_logo"] = !logo.empty();
+    if (!text_at(context, "qr_epc_data_uri").starts_with("data:image/png;base64,"))
+        context["qr_epc_enabled"] = false;
+    if (!flag_at(context, "qr_epc_enabled"))
+        context["qr_epc_data_uri"] = "";
     if (kind != LetterKind::dunning)
         context["specification"] = specification_page(document);
     context["letter"] = build_letter(context, kind, language);

@@ -1,13 +1,13 @@
-#include "ui/shell/dunning_pdf.h"
+#include "finance/dunning/dunning_letter.h"
 
 #include "support/app_data.h"
 
 #include <gtest/gtest.h>
 
 using namespace orvedo;
-using namespace orvedo::ui;
+using namespace orvedo::finance;
 
-TEST(DunningPdf, KeepsACopyForEveryLetter)
+TEST(DunningLetter, KeepsACopyForEveryLetter)
 {
     const orvedo::test::TemporaryAppData data;
     const auto pdf = data.scratch() / "mahnung.pdf";
@@ -25,7 +25,7 @@ TEST(DunningPdf, KeepsACopyForEveryLetter)
     EXPECT_EQ(orvedo::test::read_text(second), "%PDF");
 }
 
-TEST(DunningPdf, TheHeadersLanguageFillsOnlyAnEmptyOne)
+TEST(DunningLetter, TheHeadersLanguageFillsOnlyAnEmptyOne)
 {
     Json fresh = {{"doc", "no record"}};
     set_dunning_language(fresh, "en");

@@ -4,9 +4,9 @@
 
 #include <string>
 
-namespace orvedo::pdf {
+namespace orvedo::sales {
 
-// Which kind of invoice a snapshot is and what its letter is called.
+// Which kind of invoice a document is and what its letter is called.
 struct InvoiceKind {
     std::string variant; // "STANDARD", "DOWN_PAYMENT", …
     std::string title; // German, or the document's own
@@ -15,6 +15,6 @@ struct InvoiceKind {
     bool has_own_title = false; // the user has written the title
 };
 
-InvoiceKind resolve_invoice_kind(const Json& snapshot);
+InvoiceKind resolve_invoice_kind(const Json& document);
 
 }

@@ -1,11 +1,8 @@
-#include "ui/shell/dunning_pdf.h"
+#include "ui/finance/dunning/dunning_pdf.h"
 
-#include "foundation/json_access.h"
+#include "finance/dunning/dunning_letter.h"
 #include "foundation/log.h"
-#include "foundation/mode_paths.h"
 #include "foundation/safe_path.h"
-#include "foundation/text.h"
-#include "foundation/time.h"
 #include "pdf/render/html_renderer.h"
 #include "ui/contracts/app_context.h"
 #include "ui/widgets/dialogs/notifications.h"
@@ -14,8 +11,6 @@
 
 #include <QDir>
 #include <QFileDialog>
-#include <algorithm>
-#include <fmt/format.h>
 
 namespace orvedo::ui {
 
@@ -41,56 +36,16 @@ void offer_to_open(AppContext& app, QWidget* window, const QString& path)
         app.open_file(path);
 }
 
-std::string file_stamp_with_microseconds()
-{
-    // 2026-01-31T10:15:00.123456
-    auto stamp = replace_all(replace_all(local_now_iso(), "-", ""), ":", "");
-    return replace_all(replace_all(stamp, "T", "_"), ".", "_");
-}
-
-}
-
-DunningLetter read_dunning_letter(const Json& context)
-{
-    DunningLetter letter;
-    letter.number = first_text(context,
-        {"dunning.dunning_number", "dunning.invoice_number", "invoice.number", "doc.document_number",
-            "doc.document_id"});
-    if (letter.number.empty())
-        letter.number = "Unbekannt";
-    letter.stage
-        = as_int(get_path(context, "dunning.stage"), as_int(get_path(context, "dunning.stage_level"), 1));
-    letter.invoice_id = first_text(context, {"invoice.id", "doc.document_id", "doc.document_number"});
-    return letter;
-}
-
-void set_dunning_language(Json& context, const std::string& language)
-{
-    ensure_object(context, "settings")["pdf_lang"] = language;
-    set_path_if_empty(context, "doc.language", language);
-}
-
-std::filesystem::path keep_dunning_copy(const std::filesystem::path& pdf, const DunningLetter& letter)
-{
-    const auto folder = get_artifacts_root() / "dunning_letters";
-    std::filesystem::create_directories(folder);
-    const auto copy = folder
-        / fmt::format("dunning_{}_stage_{}_{}.pdf", safe_segment(letter.invoice_id), letter.stage,
-            file_stamp_with_microseconds());
-    std::filesystem::copy_file(pdf, copy);
-    std::filesystem::last_write_time(copy, std::filesystem::last_write_time(pdf));
-    LOG.info("Dunning PDF internal artifact successfully written to: {}", from_path(copy));
-    return copy;
 }
 
 std::optional<std::filesystem::path> generate_dunning_pdf(AppContext& app, QWidget* window, Json context)
 {
-    const auto letter = read_dunning_letter(context);
+    const auto letter = finance::read_dunning_letter(context);
     const auto title = QString("Mahnung (Stufe %1) speichern unter").arg(letter.stage);
     const auto chosen = ask_for_pdf(app, window, title, safe_segment(letter.number, "Unbekannt") + ".pdf");
     if (chosen.isEmpty())
         return {};
-    set_dunning_language(context, from_qt(app.pdf_language()));
+    finance::set_dunning_language(context, from_qt(app.pdf_language()));
 
     const auto path = path_from_qt(chosen);
     if (!pdf::html_renderer_available()) {
@@ -107,7 +62,7 @@ std::optional<std::filesystem::path> generate_dunning_pdf(AppContext& app, QWidg
         return {};
     }
     try {
-        const auto copy = keep_dunning_copy(path, letter);
+        const auto copy = finance::keep_dunning_copy(path, letter);
         offer_to_open(app, window, chosen);
         return copy;
     } catch (const std::exception& e) {
