@@ -91,10 +91,12 @@ constexpr std::pair<const char*, const char*> COLUMNS_OF_OLDER_TABLES[] = {
         "snapshot_id doc_id document_number status customer_name customer_number date_issue due_date currency"
         " subtotal tax_total gross_total amount_due type_code variant preceding_number created_at updated_at"},
     {"offers",
-        "snapshot_id customer_number amount_due rev thread_id customer_address valid_until currency subtotal tax_total gross_total profile deleted"
+        "snapshot_id customer_number amount_due rev thread_id customer_address valid_until currency subtotal"
+        " tax_total gross_total profile deleted"
         " created_at updated_at"},
     {"order_confirmations",
-        "snapshot_id customer_number amount_due thread_id source_offer_id source_offer_rev customer_address currency subtotal tax_total gross_total"
+        "snapshot_id customer_number amount_due thread_id source_offer_id source_offer_rev customer_address"
+        " currency subtotal tax_total gross_total"
         " profile deleted created_at updated_at"},
     {"document_links", "source_doc_number target_doc_number origin is_active created_at updated_at"},
     {"document_attachments",
