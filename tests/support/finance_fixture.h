@@ -2,6 +2,9 @@
 
 #include "database/rows.h"
 #include "database/store.h"
+#include "finance/bank/bank_imports.h"
+#include "finance/bank/bank_links.h"
+#include "finance/bank/bank_transactions.h"
 #include "foundation/json_access.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
@@ -17,7 +20,8 @@ protected:
     test::TemporaryAppData data_;
     sales::SalesRepository repository_;
     database::SQLiteStore store_{repository_.db_path()};
-    long long profile_ = store_.upsert_bank_profile({{"profile_name", "Giro"}, {"is_default", true}});
+    long long profile_
+        = BankImports(store_).upsert_bank_profile({{"profile_name", "Giro"}, {"is_default", true}});
     int booked_ = 0;
 
     Json invoice(const std::string& number, double gross, const std::string& due = "2026-03-15") const
@@ -36,14 +40,14 @@ protected:
             {"booking_date", "2026-03-20"}, {"amount", amount},
             {"direction", amount < 0 ? "DEBIT" : "CREDIT"}};
         transaction.update(more);
-        EXPECT_TRUE(store_.upsert_bank_transaction(transaction));
+        EXPECT_TRUE(BankTransactions(store_).upsert_bank_transaction(transaction));
         auto db = store_.conn();
         return database::query_value(db, "SELECT max(id) FROM bank_transactions").get<long long>();
     }
     long long pay(const std::string& invoice, double amount)
     {
         const auto id = book(amount);
-        store_.create_bank_tx_link(id, invoice, std::abs(amount));
+        BankLinks(store_).create_bank_tx_link(id, invoice, std::abs(amount));
         return id;
     }
     void run(const std::string& sql, const database::Values& values = {}) const

@@ -1,6 +1,7 @@
 #include "finance/bank/allocations.h"
 
 #include "database/rows.h"
+#include "finance/bank/bank_terms.h"
 #include "foundation/json_access.h"
 
 namespace orvedo::finance {
@@ -9,7 +10,7 @@ namespace {
 
 MoneyFlow money_flow(const database::SQLiteStore& store, const char* target_type)
 {
-    const auto names = database::get_bank_link_target_type_aliases(target_type);
+    const auto names = get_bank_link_target_type_aliases(target_type);
     auto db = store.conn();
     SQLite::Statement rows(db,
         "SELECT l.target_id, SUM(CAST(ROUND(ABS(l.mapped_amount) * 100) AS INTEGER)"
@@ -27,12 +28,12 @@ MoneyFlow money_flow(const database::SQLiteStore& store, const char* target_type
 
 MoneyFlow money_flow_of_invoices(const database::SQLiteStore& store)
 {
-    return money_flow(store, database::TARGET_TYPE_OUTGOING_INVOICE);
+    return money_flow(store, TARGET_TYPE_OUTGOING_INVOICE);
 }
 
 MoneyFlow money_flow_of_incoming_documents(const database::SQLiteStore& store)
 {
-    return money_flow(store, database::TARGET_TYPE_INCOMING_DOC);
+    return money_flow(store, TARGET_TYPE_INCOMING_DOC);
 }
 
 std::map<std::string, UnmatchedPayments> read_unmatched_payments(const database::SQLiteStore& store)
@@ -46,7 +47,7 @@ std::map<std::string, UnmatchedPayments> read_unmatched_payments(const database:
              " ON l.bank_transaction_id = t.id WHERE t.amount < 0 AND coalesce(t.counterparty_iban, '') <> ''"
              " AND ROUND(-t.amount * 100) > ROUND(coalesce(l.linked, 0) * 100)"
              " GROUP BY t.counterparty_iban")) {
-        const auto iban = database::normalize_bank_match_iban(text_at(row, "iban"));
+        const auto iban = normalize_bank_match_iban(text_at(row, "iban"));
         if (iban.empty())
             continue;
         auto& known = payments[iban];

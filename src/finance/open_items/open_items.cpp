@@ -1,6 +1,7 @@
 #include "finance/open_items/open_items.h"
 
 #include "finance/bank/allocations.h"
+#include "finance/bank/bank_links.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
 
@@ -156,7 +157,7 @@ std::optional<OpenItem> OpenItems::find(const std::string& id, Date today) const
 
 database::Records OpenItems::linked_transactions(const std::string& id) const
 {
-    return store_.list_bank_transactions_for_target(database::TARGET_TYPE_OUTGOING_INVOICE, id);
+    return BankLinks(store_).list_bank_transactions_for_target(TARGET_TYPE_OUTGOING_INVOICE, id);
 }
 
 }

@@ -1,5 +1,6 @@
 #include "finance/incoming/vendor_documents.h"
 
+#include "einvoice/incoming/incoming_documents.h"
 #include "support/finance_fixture.h"
 
 namespace orvedo::finance {
@@ -16,10 +17,10 @@ TEST_F(FinanceTest, ADocumentCountsAsLinkedWhenPaymentsCoverIt)
         {"d", nullptr, 0, false}, {"e", 5.0, 0, true}};
     int unlinked = 0;
     for (const auto& item : cases) {
-        store_.upsert_incoming_document(
+        einvoice::IncomingDocuments(store_).upsert_incoming_document(
             {{"id", item.id}, {"vendor_number", "L-1"}, {"amount_gross", item.gross}});
         if (item.linked > 0)
-            store_.create_bank_tx_link(book(-item.linked), item.id, item.linked, "INCOMING");
+            BankLinks(store_).create_bank_tx_link(book(-item.linked), item.id, item.linked, "INCOMING");
         unlinked += item.unlinked;
         const auto vendor = read_vendor_documents(store_).at("L-1");
         EXPECT_EQ(vendor.unlinked, unlinked) << item.id;
