@@ -87,6 +87,24 @@ std::string to_base64(std::string_view data)
     return result;
 }
 
+std::optional<std::string> from_base64(std::string_view text)
+{
+    std::string packed;
+    packed.reserve(text.size());
+    for (const char letter : text)
+        if (std::string_view(" \t\r\n").find(letter) == std::string_view::npos)
+            packed += letter;
+    if (packed.size() % 4 != 0)
+        return std::nullopt;
+    std::string result(packed.size() / 4 * 3, '\0');
+    const int length = EVP_DecodeBlock(reinterpret_cast<unsigned char*>(result.data()),
+        reinterpret_cast<const unsigned char*>(packed.data()), static_cast<int>(packed.size()));
+    if (length < 0)
+        return std::nullopt;
+    result.resize(length - (packed.ends_with("==") ? 2 : packed.ends_with('=') ? 1 : 0));
+    return result;
+}
+
 std::string random_uuid()
 {
     auto bytes = random_bytes(16);

@@ -17,11 +17,6 @@ namespace orvedo::einvoice {
 struct ZugferdFindings;
 }
 
-namespace orvedo::sales {
-class DocumentSource;
-class SnapshotService;
-}
-
 namespace orvedo::ui {
 
 class ModeAccess;
@@ -196,7 +191,6 @@ public:
     virtual void open_file(const QString& path) = 0;
 
     virtual DocumentEditorAccess* document_editor() = 0;
-    virtual sales::SnapshotService* snapshot_service() = 0;
 
 private:
     PdfChoices pdf_choices_;

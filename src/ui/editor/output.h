@@ -1,8 +1,9 @@
 #pragma once
 
+#include "foundation/json.h"
 #include "ui/contracts/einvoice_access.h"
 
-#include <string>
+#include <optional>
 
 namespace orvedo::ui {
 
@@ -15,7 +16,7 @@ void create_pdf(DocumentEditor& editor);
 // Goes on with the open invoice in the e-invoice form, which checks it and writes the file.
 void show_einvoice_form(DocumentEditor& editor, EInvoiceView form);
 
-// The version of the document that is stored now: other tabs may have stored a newer one.
-std::string stored_snapshot_id(const DocumentEditor& editor);
+// The version of the open document that is stored now: other tabs may have stored a newer one.
+std::optional<Json> stored_document(const DocumentEditor& editor);
 
 }

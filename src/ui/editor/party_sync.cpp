@@ -2,6 +2,7 @@
 
 #include "database/store.h"
 #include "foundation/text.h"
+#include "parties/customers.h"
 #include "sales/form/form_rules.h"
 #include "sales/form/party_records.h"
 #include "ui/editor/document_editor.h"
@@ -53,7 +54,7 @@ void select_customer(DocumentEditor& editor, const QString& name)
 bool select_customer_by_number(DocumentEditor& editor, const std::string& number)
 {
     const auto store = editor.app().repositories().repo();
-    const auto customer = store ? store->find_customer(trimmed(number)) : std::nullopt;
+    const auto customer = store ? parties::Customers(*store).find_customer(trimmed(number)) : std::nullopt;
     if (!customer || !editor.has_active_document())
         return false;
     auto parties = editor.parties();

@@ -7,7 +7,6 @@
 #include "foundation/paths.h"
 #include "foundation/ui_texts.h"
 #include "platform/open_document.h"
-#include "sales/form/snapshot_builder.h"
 #include "ui/contracts/dispatcher.h"
 #include "ui/contracts/einvoice_access.h"
 #include "ui/contracts/shared_services.h"
@@ -86,7 +85,6 @@ struct App::Parts {
     ShortcutMap shortcuts;
     Navigation navigation;
     std::unique_ptr<Splash> splash;
-    std::unique_ptr<sales::SnapshotService> snapshot_service;
     HeaderBar* header = nullptr;
     TabHost* tabs = nullptr;
     std::string settings_problem;
@@ -443,14 +441,6 @@ void App::show_help()
 DocumentEditorAccess* App::document_editor()
 {
     return neighbour<DocumentEditorAccess>();
-}
-
-sales::SnapshotService* App::snapshot_service()
-{
-    auto* source = neighbour<sales::DocumentSource>();
-    if (!parts_->snapshot_service && source)
-        parts_->snapshot_service = std::make_unique<sales::SnapshotService>(*source);
-    return parts_->snapshot_service.get();
 }
 
 void App::closeEvent(QCloseEvent* event)
