@@ -3,6 +3,7 @@
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "platform/file.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -21,9 +22,28 @@ const Logger LOG("archive");
 constexpr std::uint64_t BYTES_PER_MEGABYTE = 1024 * 1024;
 constexpr auto READ_ONLY = fs::perms::owner_read | fs::perms::group_read | fs::perms::others_read;
 
+using Status = UnzipResult::Status;
+
 struct Refused : std::runtime_error {
-    using std::runtime_error::runtime_error;
+    Refused(Status why, const std::string& message) : std::runtime_error(message), status(why) { }
+
+    Status status;
 };
+
+bool is_link(const fs::path& path)
+{
+    return fs::is_symlink(fs::symlink_status(path)) || platform::link_target(path);
+}
+
+// Windows deletes no read-only file.
+void remove_file(const fs::path& path)
+{
+    if (!fs::exists(fs::symlink_status(path)))
+        return;
+    if (!is_link(path))
+        fs::permissions(path, fs::perms::owner_write, fs::perm_options::add);
+    fs::remove(path);
+}
 
 using Zip = std::unique_ptr<zip_t, decltype(&zip_discard)>;
 using Entry = std::unique_ptr<zip_file_t, decltype(&zip_fclose)>;
@@ -33,7 +53,7 @@ Zip open_zip(const fs::path& path)
     int error = 0;
     Zip zip(zip_open(from_path(path).c_str(), ZIP_RDONLY, &error), zip_discard);
     if (!zip)
-        throw Refused("Ungültige ZIP-Datei: " + from_path(path));
+        throw Refused(Status::damaged, "Ungültige ZIP-Datei: " + from_path(path));
     return zip;
 }
 
@@ -50,7 +70,8 @@ public:
     {
         const auto count = static_cast<std::uint64_t>(zip_get_num_entries(zip_, 0));
         if (count > limits_.entries)
-            throw Refused(fmt::format("ZIP-Datei hat zu viele Einträge: {}", count));
+            throw Refused(
+                Status::too_many_entries, fmt::format("ZIP-Datei hat zu viele Einträge: {}", count));
         for (std::uint64_t index = 0; index < count; ++index)
             extract(index);
         return written_.size();
@@ -59,10 +80,11 @@ public:
     void take_back()
     {
         for (const auto& file : written_) {
-            std::error_code error;
-            fs::permissions(file, fs::perms::owner_write, fs::perm_options::add, error);
-            if (!fs::remove(file, error))
-                LOG.warning("Cleanup fehlgeschlagen für {}: {}", from_path(file), error.message());
+            try {
+                remove_file(file);
+            } catch (const fs::filesystem_error& error) {
+                LOG.warning("Cleanup fehlgeschlagen für {}: {}", from_path(file), error.code().message());
+            }
         }
     }
 
@@ -72,7 +94,7 @@ private:
         const char* stored_name = zip_get_name(zip_, index, ZIP_FL_ENC_GUESS);
         const std::string name = stored_name ? stored_name : "";
         if (!is_safe_entry_name(name))
-            throw Refused("Unsicherer Pfad erkannt: " + name);
+            throw Refused(Status::unsafe_name, "Unsicherer Pfad erkannt: " + name);
         if (name.ends_with('/'))
             return;
         if (!is_wanted(name)) {
@@ -81,7 +103,7 @@ private:
         }
         const auto path = resolve_inside(target_, name);
         if (!path)
-            throw Refused("Unsicherer Pfad erkannt: " + name);
+            throw Refused(Status::unsafe_name, "Unsicherer Pfad erkannt: " + name);
         write(index, name, *path);
     }
 
@@ -97,23 +119,26 @@ private:
     {
         const Entry entry(zip_fopen_index(zip_, index, 0), zip_fclose);
         if (!entry)
-            throw Refused("Extraktion fehlgeschlagen für " + name + ": " + zip_strerror(zip_));
+            throw Refused(
+                Status::damaged, "Extraktion fehlgeschlagen für " + name + ": " + zip_strerror(zip_));
         fs::create_directories(path.parent_path());
-        if (fs::exists(path))
-            fs::remove(path);
+        remove_file(path);
         std::ofstream file(path, std::ios::binary);
         written_.push_back(path);
         char buffer[64 * 1024];
         zip_int64_t got = 0;
         while ((got = zip_fread(entry.get(), buffer, sizeof buffer)) > 0) {
             if (static_cast<std::uint64_t>(got) > bytes_left_)
-                throw Refused(fmt::format("ZIP-Inhalt zu groß: mehr als {} MB", limits_.megabytes));
+                throw Refused(
+                    Status::too_large, fmt::format("ZIP-Inhalt zu groß: mehr als {} MB", limits_.megabytes));
             bytes_left_ -= static_cast<std::uint64_t>(got);
             file.write(buffer, got);
         }
         file.close();
-        if (got < 0 || !file)
-            throw Refused("Extraktion fehlgeschlagen für " + name);
+        if (got < 0)
+            throw Refused(Status::damaged, "Extraktion fehlgeschlagen für " + name);
+        if (!file)
+            throw Refused(Status::not_written, "Datei konnte nicht geschrieben werden: " + from_path(path));
         fs::permissions(path, READ_ONLY);
     }
 
@@ -142,13 +167,15 @@ bool is_safe_entry_name(std::string_view name)
     return !first;
 }
 
-bool safe_extract_zip(const fs::path& zip_path, const fs::path& target, const UnzipLimits& limits)
+UnzipResult safe_extract_zip(const fs::path& zip_path, const fs::path& target, const UnzipLimits& limits)
 {
+    const auto refused = [](Status status, const std::string& message) {
+        LOG.error("ZIP-Extraktion fehlgeschlagen: {}", message);
+        return UnzipResult{status, message};
+    };
     std::error_code error;
-    if (!fs::exists(zip_path, error)) {
-        LOG.error("ZIP-Datei nicht gefunden: {}", from_path(zip_path));
-        return false;
-    }
+    if (!fs::exists(zip_path, error))
+        return refused(Status::missing, "ZIP-Datei nicht gefunden: " + from_path(zip_path));
     try {
         const auto zip = open_zip(zip_path);
         fs::create_directories(target);
@@ -156,15 +183,28 @@ bool safe_extract_zip(const fs::path& zip_path, const fs::path& target, const Un
         try {
             const auto files = extraction.run();
             LOG.info("ZIP erfolgreich extrahiert: {} Dateien", files);
-            return true;
+            return {Status::ok, {}, files};
         } catch (...) {
             extraction.take_back();
             throw;
         }
+    } catch (const Refused& failure) {
+        return refused(failure.status, failure.what());
     } catch (const std::exception& failure) {
-        LOG.error("ZIP-Extraktion fehlgeschlagen: {}", failure.what());
-        return false;
+        return refused(Status::not_written, failure.what());
     }
+}
+
+void remove_tree(const fs::path& path)
+{
+    if (fs::is_directory(fs::symlink_status(path)) && !is_link(path)) {
+        fs::permissions(path, fs::perms::owner_all, fs::perm_options::add);
+        const std::vector<fs::directory_entry> entries{
+            fs::directory_iterator(path), fs::directory_iterator()};
+        for (const auto& entry : entries)
+            remove_tree(entry.path());
+    }
+    remove_file(path);
 }
 
 int cleanup_temp_files(const fs::path& folder, double max_age_hours)

@@ -14,13 +14,28 @@ struct UnzipLimits {
     std::uint64_t entries = 20'000;
 };
 
+struct UnzipResult {
+    enum class Status { ok, missing, damaged, too_many_entries, too_large, unsafe_name, not_written };
+
+    Status status = Status::ok;
+    std::string message; // in German, for the user; empty when all went well
+    size_t files = 0;
+
+    explicit operator bool() const { return status == Status::ok; }
+};
+
 // Unpacks a ZIP file from outside into the folder. Refuses the whole archive for a name that leads out of the
 // folder or hides a file, and counts the bytes that it writes instead of trusting the archive. The files
-// become read-only. False when anything was refused or failed: the log says why, and no file of it stays.
-bool safe_extract_zip(const std::filesystem::path& zip_path, const std::filesystem::path& target,
+// become read-only. When anything was refused or failed, no file of the archive stays.
+UnzipResult safe_extract_zip(const std::filesystem::path& zip_path, const std::filesystem::path& target,
     const UnzipLimits& limits = {});
 
 bool is_safe_entry_name(std::string_view name);
+
+// Deletes a file or a folder with all it holds, read-only files too. A link goes as a link: what it leads to
+// stays. Nothing happens when the path is missing; throws std::filesystem::filesystem_error when anything
+// stays.
+void remove_tree(const std::filesystem::path& path);
 
 // Deletes files below the folder that are older; answers how many.
 int cleanup_temp_files(const std::filesystem::path& folder, double max_age_hours = 24.0);

@@ -95,19 +95,39 @@ std::optional<fs::path> first_existing(std::initializer_list<fs::path> files)
     return std::nullopt;
 }
 
+// Releases name their parts differently, but each name contains its word.
+std::vector<fs::path> find_components(const fs::path& bundle, std::string_view word)
+{
+    auto found = find_matching<fs::directory_iterator>(bundle, "*");
+    std::erase_if(found, [&](const fs::path& path) {
+        return to_lower(from_path(path.filename())).find(word) == std::string::npos || !fs::is_directory(path);
+    });
+    return found;
+}
+
 // The folder of the newest version: names are compared backwards.
-std::optional<fs::path> find_component(std::initializer_list<std::string_view> patterns)
+std::optional<fs::path> find_component(std::string_view word)
 {
     const auto bundle = get_active_bundle_dir_optional();
-    if (!bundle)
-        return std::nullopt;
-    for (const auto pattern : patterns) {
-        auto found = find_matching<fs::directory_iterator>(*bundle, pattern);
-        std::erase_if(found, [](const fs::path& path) { return !fs::is_directory(path); });
-        if (!found.empty())
-            return found.back();
-    }
-    return std::nullopt;
+    const auto found = bundle ? find_components(*bundle, word) : std::vector<fs::path>();
+    return found.empty() ? std::nullopt : std::optional(found.back());
+}
+
+bool is_validator_jar(const fs::path& path)
+{
+    const auto name = to_lower(from_path(path.filename()));
+    return name.ends_with(".jar") && (name.starts_with("validationtool") || name.starts_with("validator"))
+        && fs::is_regular_file(path);
+}
+
+// One that brings its libraries along comes first.
+std::optional<fs::path> choose_jar(std::vector<fs::path> jars)
+{
+    std::erase_if(jars, [](const fs::path& path) { return !is_validator_jar(path); });
+    for (const auto& jar : jars)
+        if (to_lower(from_path(jar.filename())).find("standalone") != std::string::npos)
+            return jar;
+    return jars.empty() ? std::nullopt : std::optional(jars.front());
 }
 
 std::optional<fs::path> generated_validator()
@@ -119,17 +139,10 @@ std::optional<fs::path> generated_validator()
 
 std::optional<fs::path> jar_in_component(const fs::path& bundle)
 {
-    for (const auto& folder : find_matching<fs::directory_iterator>(bundle, "validator-*")) {
-        if (!fs::is_directory(folder)
-            || to_lower(from_path(folder.filename())).find("validator-configuration") == 0)
-            continue;
-        const auto jars = find_matching<fs::recursive_directory_iterator>(folder, "validationtool*.jar");
-        for (const auto& jar : jars)
-            if (to_lower(from_path(jar.filename())).find("standalone") != std::string::npos)
+    for (const auto& folder : find_components(bundle, "validator"))
+        if (from_path(folder.filename()).find("validator-configuration") == std::string::npos)
+            if (auto jar = choose_jar(find_matching<fs::recursive_directory_iterator>(folder, "*.jar")))
                 return jar;
-        if (!jars.empty())
-            return jars.front();
-    }
     return std::nullopt;
 }
 
@@ -274,22 +287,22 @@ fs::path get_xr_autogen_bundle_dir(std::string_view bundle_id, Ensure ensure)
 
 std::optional<fs::path> get_xr_visualization_dir()
 {
-    return find_component({"xrechnung-*-xrechnung-visualization-*", "xrechnung-visualization*"});
+    return find_component("visualization");
 }
 
 std::optional<fs::path> get_xr_schematron_dir()
 {
-    return find_component({"xrechnung-*-schematron-*", "xrechnung-schematron*"});
+    return find_component("schematron");
 }
 
 std::optional<fs::path> get_xr_testsuite_dir()
 {
-    return find_component({"xrechnung-*-testsuite-*", "xrechnung-testsuite*"});
+    return find_component("testsuite");
 }
 
 std::optional<fs::path> get_validator_configuration_dir()
 {
-    return find_component({"validator-configuration-*"});
+    return find_component("validator-configuration");
 }
 
 fs::path get_xr_artifacts_dir()
@@ -310,8 +323,8 @@ std::optional<fs::path> get_kosit_jar_path()
     if (configured.extension() == ".jar" && fs::is_regular_file(configured))
         return configured;
     if (const auto validator = generated_validator())
-        for (const auto& [folder, pattern] : {std::pair(*validator / "bin", "validationtool*.jar"),
-                 std::pair(*validator / "bin", "*.jar"), std::pair(*validator, "validationtool*.jar")})
+        for (const auto& [folder, pattern] : {std::pair(*validator / "bin", "validat*.jar"),
+                 std::pair(*validator / "bin", "*.jar"), std::pair(*validator, "validat*.jar")})
             if (auto jar = first_file(folder, pattern))
                 return jar;
     const auto bundle = get_active_bundle_dir_optional();
@@ -319,9 +332,7 @@ std::optional<fs::path> get_kosit_jar_path()
         return std::nullopt;
     if (auto jar = jar_in_component(*bundle))
         return jar;
-    if (auto jar = first_file(*bundle, "validationtool*.jar"))
-        return jar;
-    return first_file(*bundle / "validator", "validationtool*.jar");
+    return choose_jar(find_matching<fs::directory_iterator>(*bundle, "*.jar"));
 }
 
 std::optional<fs::path> get_kosit_scenarios_path()
@@ -340,7 +351,7 @@ std::optional<fs::path> get_kosit_scenarios_path()
     const auto bundle = get_active_bundle_dir_optional();
     if (!bundle)
         return std::nullopt;
-    for (const auto& folder : find_matching<fs::directory_iterator>(*bundle, "validator-configuration-*"))
+    for (const auto& folder : find_components(*bundle, "validator-configuration"))
         if (auto file = first_existing({folder / NAME}))
             return file;
     return first_existing({*bundle / NAME, *bundle / "validator" / NAME});

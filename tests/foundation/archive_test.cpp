@@ -45,14 +45,33 @@ TEST_F(ArchiveTest, ExtractsWantedFilesReadOnly)
 
 TEST_F(ArchiveTest, NothingStaysOfARefusedArchive)
 {
+    using Status = UnzipResult::Status;
+    EXPECT_EQ(safe_extract_zip(zip_path, target).status, Status::missing);
     pack({{"docs/a.txt", "a"}, {"docs/../../x.txt", "x"}});
-    EXPECT_FALSE(safe_extract_zip(zip_path, target));
+    const auto refused = safe_extract_zip(zip_path, target);
+    EXPECT_EQ(refused.status, Status::unsafe_name);
+    EXPECT_EQ(refused.message, "Unsicherer Pfad erkannt: docs/../../x.txt");
     pack({{"small.txt", "a"}, {"large.txt", std::string(1024 * 1024, 'x')}});
-    EXPECT_FALSE(safe_extract_zip(zip_path, target, {.megabytes = 1}));
-    EXPECT_FALSE(safe_extract_zip(zip_path, target, {.entries = 1}));
+    EXPECT_EQ(safe_extract_zip(zip_path, target, {.megabytes = 1}).status, Status::too_large);
+    EXPECT_EQ(safe_extract_zip(zip_path, target, {.entries = 1}).status, Status::too_many_entries);
     test::write_text(zip_path, "no archive");
-    EXPECT_FALSE(safe_extract_zip(zip_path, target));
+    EXPECT_EQ(safe_extract_zip(zip_path, target).status, Status::damaged);
     EXPECT_EQ(files(), 0u);
+}
+
+TEST_F(ArchiveTest, RemovesWhatItExtractedButNothingBehindALink)
+{
+    const auto elsewhere = app_data.scratch() / "elsewhere";
+    test::write_text(elsewhere / "kept.txt", "kept");
+    pack({{"a/b/c.txt", "c"}});
+    ASSERT_TRUE(safe_extract_zip(zip_path, target));
+    fs::create_directory_symlink(elsewhere, target / "a/link");
+    fs::create_symlink(elsewhere / "missing", target / "a/dangling");
+    fs::permissions(target / "a/b", fs::perms::owner_read);
+    remove_tree(target);
+    EXPECT_FALSE(fs::exists(target));
+    EXPECT_EQ(test::read_text(elsewhere / "kept.txt"), "kept");
+    remove_tree(target);
 }
 
 TEST(SafeEntryName, StaysBelowTheFolderAndHidesNothing)

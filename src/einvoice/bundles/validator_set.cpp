@@ -1,0 +1,171 @@
+#include "einvoice/bundles/validator_set.h"
+
+#include "foundation/archive.h"
+#include "foundation/hash.h"
+#include "foundation/json_access.h"
+#include "foundation/json_file.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "platform/file.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace orvedo::einvoice {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* FOLDER = "validator";
+constexpr const char* MANIFEST = "validator_manifest.json";
+constexpr const char* SCENARIOS = "scenarios.xml";
+
+std::optional<fs::path> find_validator_jar(const BundleFiles& bundle)
+{
+    if (auto known = bundle.first_of({"validator/validationtool-1.5.0-standalone.jar",
+            "validator/validator.jar", "validationtool-1.5.0-standalone.jar"}))
+        return known;
+    std::optional<fs::path> largest;
+    std::uintmax_t size = 0;
+    for (const auto& name : bundle.names()) {
+        const auto file = to_lower(file_name_of(name));
+        const bool is_named
+            = file.find("validat") != std::string::npos || file.find("kosit") != std::string::npos;
+        if (!file.ends_with(".jar") || !is_named)
+            continue;
+        if (const auto bytes = fs::file_size(bundle.path(name)); !largest || bytes > size) {
+            largest = bundle.path(name);
+            size = bytes;
+        }
+    }
+    return largest;
+}
+
+std::optional<fs::path> find_scenarios_dir(const BundleFiles& bundle, const std::optional<fs::path>& jar_dir)
+{
+    if (jar_dir)
+        for (const auto& folder : {*jar_dir, *jar_dir / "scenarios", jar_dir->parent_path() / "scenarios"})
+            if (is_file(folder / SCENARIOS))
+                return folder;
+    const auto file = bundle.find(SCENARIOS);
+    return file ? std::optional(file->parent_path()) : std::nullopt;
+}
+
+std::optional<fs::path> find_resources(
+    const fs::path& bundle, const fs::path& jar_dir, const fs::path& scenarios)
+{
+    for (const auto& folder : {jar_dir, scenarios, scenarios.parent_path(), bundle})
+        if (fs::is_directory(folder / "resources"))
+            return folder / "resources";
+    return std::nullopt;
+}
+
+std::string local_time()
+{
+    auto text = local_now_iso().substr(0, 19);
+    text[10] = ' ';
+    return text;
+}
+
+}
+
+std::optional<ValidatorProgram> find_validator_program(const BundleFiles& bundle)
+{
+    const auto jar = find_validator_jar(bundle);
+    const auto digest = jar ? sha256_file(*jar) : std::nullopt;
+    return digest ? std::optional(ValidatorProgram{*jar, *digest}) : std::nullopt;
+}
+
+void materialize_validator(
+    const BundleFiles& bundle, const fs::path& artefacts, const std::function<void(const std::string&)>& say)
+{
+    const auto target = artefacts / FOLDER;
+    const auto id = from_path(bundle.root().filename());
+    say(fmt::format("Materializing validator for bundle '{}' to: {}", id, from_path(target)));
+    const auto jar = find_validator_jar(bundle);
+    if (!jar)
+        throw ValidatorError("Could not find Validator JAR in active bundle.");
+    const auto scenarios = find_scenarios_dir(bundle, jar->parent_path());
+    if (!scenarios)
+        throw ValidatorError("Could not find scenarios.xml in active bundle.");
+    say("Found JAR: " + from_path(*jar));
+    say("Found Scenarios: " + from_path(*scenarios));
+    const auto resources = find_resources(bundle.root(), jar->parent_path(), *scenarios);
+    say(resources
+            ? "Found Resources: " + from_path(*resources)
+            : "No explicit 'resources' folder found. Validator might still work if resources are embedded or "
+              "not needed.");
+
+    const auto work = artefacts / "_temp_validator";
+    const auto former = artefacts / "_old_validator";
+    try {
+        remove_tree(work);
+        fs::create_directories(work / "bin");
+        fs::copy_file(*jar, work / "bin" / jar->filename());
+        fs::last_write_time(work / "bin" / jar->filename(), fs::last_write_time(*jar));
+        fs::copy(*scenarios, work / "scenarios", fs::copy_options::recursive);
+        if (resources)
+            fs::copy(*resources, work / "resources", fs::copy_options::recursive);
+        const Json manifest = {{"generated_at", local_time()}, {"bundle_id", id},
+            {"source_paths",
+                {{"jar", from_path(*jar)}, {"scenarios", from_path(*scenarios)},
+                    {"resources", resources ? Json(from_path(*resources)) : Json()}}},
+            {"materialized_paths",
+                {{"jar", from_path(target / "bin" / jar->filename())},
+                    {"scenarios", from_path(target / "scenarios")},
+                    {"resources", resources ? Json(from_path(target / "resources")) : Json()}}},
+            {"jar_sha256", sha256_file(work / "bin" / jar->filename()).value_or("")}};
+        platform::write_file_atomic(work / MANIFEST, manifest.dump(2, ' ', true));
+    } catch (const std::exception& error) {
+        throw ValidatorError(std::string("Der Validator konnte nicht kopiert werden: ") + error.what());
+    }
+
+    // A program that runs cannot be moved on Windows: then the former set stays whole.
+    std::error_code error;
+    if (fs::exists(target)) {
+        try {
+            remove_tree(former);
+        } catch (const std::exception&) {
+            throw ValidatorError(
+                "Ein früherer Validator wird noch benutzt und konnte nicht entfernt werden.");
+        }
+        fs::rename(target, former, error);
+        if (error)
+            throw ValidatorError(
+                "Der bisherige Validator wird gerade benutzt und bleibt in Kraft: " + error.message());
+    }
+    fs::rename(work, target, error);
+    if (error) {
+        std::error_code ignored;
+        fs::rename(former, target, ignored);
+        throw ValidatorError("Der Validator konnte nicht eingerichtet werden: " + error.message());
+    }
+    try {
+        remove_tree(former);
+    } catch (const std::exception& left) {
+        say(std::string("Former validator not removed: ") + left.what());
+    }
+    say("Validator materialization complete.");
+}
+
+std::optional<ValidatorSet> find_validator_set(const fs::path& artefacts)
+{
+    const auto folder = artefacts / FOLDER;
+    const auto manifest = read_json_file(folder / MANIFEST);
+    if (!manifest.ok())
+        return std::nullopt;
+    const auto name = to_path(text_at(manifest.value, "materialized_paths.jar")).filename();
+    ValidatorSet set{folder, folder / "bin" / name, folder / "scenarios" / SCENARIOS};
+    if (name.empty() || !is_file(set.jar) || !is_file(set.scenarios))
+        return std::nullopt;
+    if (sha256_file(set.jar) != text_at(manifest.value, "jar_sha256"))
+        throw ValidatorError(
+            "Das Prüfprogramm wurde nach der Aktivierung des Bundles verändert und wird nicht "
+            "gestartet: "
+            + from_path(set.jar));
+    return set;
+}
+
+}
