@@ -2,9 +2,9 @@
 // as long again, and the schema gate at most 2 ms on a file that is up to date.
 #include "database/connection.h"
 #include "database/schema_gate.h"
-#include "database/store.h"
 #include "foundation/hash.h"
 #include "foundation/safe_path.h"
+#include "parties/customers.h"
 
 #include <benchmark/benchmark.h>
 #include <sqlite3.h>
@@ -86,8 +86,9 @@ void find_bare(benchmark::State& state)
 void find_customer(benchmark::State& state)
 {
     const SQLiteStore store(Fixture::db_path());
+    const parties::Customers customers(store);
     for (auto _ : state)
-        benchmark::DoNotOptimize(store.find_customer("K-4711"));
+        benchmark::DoNotOptimize(customers.find_customer("K-4711"));
 }
 
 void write_bare(benchmark::State& state)
@@ -115,8 +116,9 @@ void list_bare(benchmark::State& state)
 void list_customers(benchmark::State& state)
 {
     const SQLiteStore store(Fixture::db_path());
+    const parties::Customers customers(store);
     for (auto _ : state)
-        benchmark::DoNotOptimize(store.list_customers());
+        benchmark::DoNotOptimize(customers.list_customers());
 }
 
 void names_bare(benchmark::State& state)
@@ -128,8 +130,9 @@ void names_bare(benchmark::State& state)
 void list_customer_names(benchmark::State& state)
 {
     const SQLiteStore store(Fixture::db_path());
+    const parties::Customers customers(store);
     for (auto _ : state)
-        benchmark::DoNotOptimize(store.list_customer_names());
+        benchmark::DoNotOptimize(customers.list_customer_names());
 }
 
 void query_names(benchmark::State& state)

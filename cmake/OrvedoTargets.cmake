@@ -28,16 +28,10 @@ function(orvedo_library folder)
         list(FILTER sources EXCLUDE REGEX "_windows\\.cpp$")
     endif()
 
-    if(NOT sources AND NOT headers)
-        add_library(orvedo_${name} INTERFACE)
-        orvedo_link(orvedo_${name} ${ARG_LINK})
-        return()
-    endif()
-
     set(include_root ${CMAKE_BINARY_DIR}/include/${name})
     get_filename_component(parent ${include_root}/${folder} DIRECTORY)
     file(MAKE_DIRECTORY ${parent})
-    if(NOT EXISTS ${include_root}/${folder})
+    if(EXISTS ${CMAKE_SOURCE_DIR}/src/${folder} AND NOT EXISTS ${include_root}/${folder})
         file(CREATE_LINK ${CMAKE_SOURCE_DIR}/src/${folder} ${include_root}/${folder} SYMBOLIC)
     endif()
 

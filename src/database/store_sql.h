@@ -6,7 +6,7 @@
 
 #include <optional>
 
-// What the operations of the document store have in common.
+// What the classes that keep their tables in the store have in common.
 namespace orvedo::database {
 
 // The same on a connection of its own.
@@ -19,16 +19,6 @@ auto in_transaction(const SQLiteStore& store, Work work)
 
 enum class Stamps { none, created_and_updated };
 
-// The columns that a record of master data fills; an absent text is null.
-template <class Record>
-Json columns_of(const Record& record, std::span<const TextField<Record>> fields)
-{
-    auto row = Json::object();
-    for (const auto& field : fields)
-        row[field.name] = text_or_null(record.*field.member);
-    return row;
-}
-
 // The members of `values` are the columns. Answers the new row's id.
 long long insert_row(
     SQLite::Database& db, std::string_view table, const Json& values, Stamps stamps = Stamps::none);
@@ -39,19 +29,6 @@ int update_row(SQLite::Database& db, std::string_view table, const Json& values,
 // Tells the other workstations of a changed record. A failure is logged: it must not lose the record.
 void append_journal(
     SQLite::Database& db, const char* domain, const std::string& entity_id, const char* operation = "UPSERT");
-
-// The names under which a table of master data keeps what duplicates are looked for by.
-struct SimilarColumns {
-    const char* table;
-    const char* number;
-    const char* email;
-    const char* second_zip;
-};
-Similar find_similar(SQLite::Database& db, const SimilarColumns& columns, const SimilarQuery& query);
-
-// Writes the audit event of a saved record: what kind it was, and which fields changed.
-void audit_saved_record(const SQLiteStore& store, const std::string& kind, const std::string& number,
-    const Json& before, const Json& after);
 
 std::optional<Json> if_found(Json row);
 

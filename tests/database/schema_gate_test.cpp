@@ -36,7 +36,9 @@ TEST_F(SchemaGate, CreatesEverythingOnceAndThenChangesNothing)
     EXPECT_EQ(created.created_tables.size(), 33u);
     EXPECT_EQ(created.created_tables.front(), "schema_version");
     EXPECT_EQ(created.created_tables.back(), "series_runs");
-    EXPECT_THAT(created.altered_tables, ElementsAre("schema_version", "app_meta", "snapshots", "series_runs"));
+    EXPECT_THAT(created.altered_tables,
+        ElementsAre(
+            "schema_version", "app_meta", "snapshots", "offers", "order_confirmations", "series_runs"));
     EXPECT_THAT(created.warnings, IsEmpty());
 
     auto db = open();

@@ -1,4 +1,4 @@
-#include "store_fixture.h"
+#include "support/store_fixture.h"
 
 #include <fmt/format.h>
 #include <future>
@@ -35,15 +35,14 @@ TEST(Store, SwitchesItselfOffForAFileThatIsNoDatabase)
 
 TEST_F(StoreTest, ReadsWithoutTouchingTheFile)
 {
-    store_.upsert_customer({.customer_number = "K1", .name = "Muster"});
+    store_.set_setting("due_days", "30");
     SQLiteStore reader(store_.db_path(), {.read_only = true, .shared_mode = true});
-    EXPECT_EQ(reader.list_customers().size(), 1u);
-    EXPECT_THROW(reader.delete_customer("K1"), SQLite::Exception);
-    EXPECT_EQ(reader.list_customers().size(), 1u);
+    EXPECT_THROW(reader.set_setting("due_days", "7"), SQLite::Exception);
+    EXPECT_EQ(reader.get_setting("due_days"), "30");
 
     const auto missing = data_.scratch() / "elsewhere" / "orvedo.db";
     SQLiteStore nothing(missing, {.read_only = true});
-    EXPECT_THROW(nothing.list_customers(), SQLite::Exception);
+    EXPECT_THROW(nothing.get_setting("due_days"), SQLite::Exception);
     EXPECT_FALSE(std::filesystem::exists(missing.parent_path()));
 }
 
@@ -85,11 +84,11 @@ TEST_F(StoreTest, ServesSeveralThreadsAtOnce)
     for (int thread = 0; thread < 4; ++thread)
         writers.push_back(std::async(std::launch::async, [&, thread] {
             for (int i = 0; i < 10; ++i)
-                store_.upsert_vendor({{"vendor_number", fmt::format("{}-{}", thread, i)}, {"name", "V"}});
+                store_.set_meta(fmt::format("{}-{}", thread, i), "V");
         }));
     for (auto& writer : writers)
         writer.get();
-    EXPECT_EQ(store_.list_vendors().size(), 40u);
+    EXPECT_EQ(select("SELECT 1 FROM app_meta WHERE value = 'V'").size(), 40u);
 }
 
 }

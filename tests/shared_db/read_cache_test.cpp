@@ -1,6 +1,9 @@
 #include "database/change_journal.h"
 #include "database/store.h"
 #include "foundation/json_access.h"
+#include "parties/companies.h"
+#include "parties/customers.h"
+#include "parties/vendors.h"
 #include "shared_database.h"
 #include "shared_db/read_cache.h"
 
@@ -121,19 +124,18 @@ TEST_F(ReadCache, FiltersDocuments)
 
 TEST_F(ReadCache, FollowsTheMasterData)
 {
-    database::SQLiteStore store(db_path_, {.shared_mode = true});
+    const database::SQLiteStore store(db_path_, {.shared_mode = true});
+    parties::Customers customers(store);
+    parties::Companies companies(store);
+    parties::Vendors vendors(store);
     SharedCacheService cache(db_path_);
     EXPECT_THAT(cache.list_cached_customers(), IsEmpty());
 
     for (const char* name : {"Zimmerei", "Bäcker"}) {
-        database::Customer customer;
-        customer.name = name;
-        customer.customer_number = std::string("K-") + name[0];
-        store.upsert_customer(customer);
-        database::Supplier company;
-        company.name = name;
-        store.upsert_supplier(company);
-        store.upsert_vendor({{"vendor_number", customer.customer_number}, {"name", name}});
+        const auto number = std::string("K-") + name[0];
+        customers.upsert_customer({.customer_number = number, .name = name});
+        companies.upsert_company({.name = name});
+        vendors.upsert_vendor({.vendor_number = number, .name = name});
     }
     EXPECT_THAT(names(cache.list_cached_customers()), ElementsAre("Bäcker", "Zimmerei"));
     EXPECT_THAT(names(cache.list_cached_suppliers()), ElementsAre("Bäcker", "Zimmerei"));
@@ -141,13 +143,13 @@ TEST_F(ReadCache, FollowsTheMasterData)
     EXPECT_EQ(cache.find_cached_customer_by_name(" BÄCKER ").value().id, "K-B");
     EXPECT_FALSE(cache.find_cached_supplier_by_name(""));
 
-    store.delete_customer("Zimmerei");
-    store.delete_supplier("Zimmerei");
-    store.archive_vendor("Zimmerei");
+    customers.delete_customer("Zimmerei");
+    companies.delete_company("Zimmerei");
+    vendors.archive_vendor("Zimmerei");
     EXPECT_THAT(names(cache.list_cached_customers()), ElementsAre("Bäcker"));
     EXPECT_THAT(names(cache.list_cached_suppliers()), ElementsAre("Bäcker"));
     EXPECT_THAT(names(cache.list_cached_vendors()), ElementsAre("Bäcker"));
-    store.restore_supplier("Zimmerei");
+    companies.restore_company("Zimmerei");
     EXPECT_THAT(names(cache.list_cached_suppliers()), ElementsAre("Bäcker", "Zimmerei"));
 }
 

@@ -4,6 +4,8 @@
 #include "database/store.h"
 #include "foundation/binding_context.h"
 #include "foundation/hash.h"
+#include "parties/companies.h"
+#include "parties/customers.h"
 
 #include <thread>
 
@@ -165,7 +167,8 @@ TEST_F(RoundTrip, CarriesRowsOfATableThatHasGrown)
     team.there("INSERT INTO deleted_suppliers VALUES (1, 'Alte Firma')");
     team.there("INSERT INTO suppliers (id, name, city) VALUES (7, 'Muster GmbH', 'Ulm')");
     acquire();
-    database::SQLiteStore(team.working_db()).delete_supplier("Muster GmbH");
+    const database::SQLiteStore store(team.working_db());
+    parties::Companies(store).delete_company("Muster GmbH");
     commit();
     EXPECT_EQ(team.value_there("SELECT city FROM deleted_suppliers WHERE id = 7"), "Ulm");
     EXPECT_EQ(team.value_there("SELECT count(*) FROM deleted_suppliers"), 2);
@@ -209,9 +212,10 @@ TEST_F(RoundTrip, ChangesRowsOfATableWithoutKey)
     team.there("INSERT INTO customers VALUES ('K-1', 'Alt'), ('K-2', 'Berta')");
     acquire();
     std::this_thread::sleep_for(std::chrono::seconds(1)); // the older rows get the time as their own
-    database::SQLiteStore store(team.working_db());
-    store.upsert_customer({.customer_number = "K-1", .name = "Anna"});
-    store.upsert_customer({.customer_number = "K-3", .name = "Clara"});
+    const database::SQLiteStore store(team.working_db());
+    parties::Customers customers(store);
+    customers.upsert_customer({.customer_number = "K-1", .name = "Anna"});
+    customers.upsert_customer({.customer_number = "K-3", .name = "Clara"});
     commit();
     EXPECT_EQ(
         team.value_there("SELECT group_concat(name || id) FROM (SELECT * FROM customers ORDER BY name)"),

@@ -63,8 +63,8 @@ Findings missing_for_final_document(const Json& snapshot)
         findings.push_back("Keine Positionen vorhanden");
     if (!flag_at(snapshot, "amounts"))
         findings.push_back("Amounts fehlen (SalesLogic-Berechnung fehlgeschlagen?)");
-    else if (number_at(snapshot, "amounts.total_gross") <= 0)
-        findings.push_back("Gesamtbetrag muss größer 0 sein");
+    else if (number_at(snapshot, "amounts.total_gross") == 0) // a cancellation is below it
+        findings.push_back("Gesamtbetrag ist 0");
     return findings;
 }
 
@@ -102,7 +102,7 @@ ExportVerdict hard_check(
         errors.push_back(fmt::format("Status-Validierung fehlgeschlagen: Unbekannter Status {}", status));
     if (!flag_at(snapshot, "buyer.name"))
         errors.push_back("Käuferdaten fehlen (customer)");
-    if (total_gross(snapshot) <= 0)
+    if (total_gross(snapshot) == 0)
         errors.push_back("Gesamtbetrag fehlt oder ist 0");
     if (errors.empty())
         return {true, "Validierung erfolgreich (HARD CHECK)"};

@@ -11,6 +11,7 @@
 #include "pdf/export/export_check.h"
 #include "pdf/export/pdf_settings.h"
 #include "pdf/letter/context_mapper.h"
+#include "pdf/letter/letter.h"
 #include "pdf/letter/render_snapshot.h"
 #include "pdf/render/drawing_renderer.h"
 #include "pdf/render/html_renderer.h"
@@ -105,6 +106,11 @@ void log_diagnostics(const Json& render, const std::string& doc_type, const fs::
         LOG.warning("tax_total is 0 or the amounts are missing");
 }
 
+std::string type_of(const Json& document)
+{
+    return text_or(to_upper(first_text(document, {"meta.doc_type", "doc.type", "doc.doc_type"})), "INVOICE");
+}
+
 struct Production {
     Json snapshot;
     std::string doc_type;
@@ -122,6 +128,8 @@ PdfExportResult produce(const Production& job)
 {
     TemporaryOutput document(job.output);
     const auto render = prepare_for_rendering(job.snapshot, job.doc_type);
+    // Names an amount that cannot be read; the renderers only say that they failed.
+    build_letter(render, letter_kind(job.doc_type), LetterLanguage("de"));
     log_diagnostics(render, job.doc_type, job.templates_dir);
     bool rendered = job.may_use_html
         && render_pdf_from_snapshot(render, document.path(), {job.templates_dir, {}}, job.pdf_variant);
@@ -134,13 +142,14 @@ PdfExportResult produce(const Production& job)
         return {false, job.pdf_variant.empty() ? "PDF-Generierung fehlgeschlagen" : pdfa_failure({})};
 
     const auto& attachments = get(job.snapshot, "attachments");
-    merge_pdf_attachments(attachments, document.path(), job.output);
+    auto missing = merge_pdf_attachments(attachments, document.path(), job.output);
     if (job.must_validate)
         if (const auto finish = postprocess_and_validate_pdfa(document.path(), job.pdf_variant); !finish.ok)
             return {false, pdfa_failure(finish.details)};
     document.commit();
-    export_separate_attachments(attachments, job.output);
-    return {true, "PDF erstellt: " + from_path(job.output)};
+    for (auto& name : export_separate_attachments(attachments, job.output))
+        missing.push_back(std::move(name));
+    return {true, "PDF erstellt: " + from_path(job.output), std::move(missing)};
 }
 
 fs::path output_path(const Json& snapshot, const std::string& doc_type, const PdfWindowState& window)
@@ -165,30 +174,23 @@ PDFGeneratorBridge::PDFGeneratorBridge(PdfExportEnvironment environment)
 {
 }
 
-PdfExportResult PDFGeneratorBridge::generate_pdf_from_editor(
-    const std::string& doc_type, const fs::path& output)
+PdfExportResult PDFGeneratorBridge::generate_pdf_from_editor(const Json& document, const fs::path& output)
 {
     try {
-        return export_editor_document(doc_type, output);
+        return export_document(document, output);
     } catch (const std::exception& error) {
         LOG.error("PDF-Generierung fehlgeschlagen: {}", error.what());
         return {false, fmt::format("Fehler: {}", error.what())};
     }
 }
 
-PdfExportResult PDFGeneratorBridge::export_editor_document(
-    const std::string& doc_type, const fs::path& output)
+PdfExportResult PDFGeneratorBridge::export_document(const Json& document, const fs::path& output)
 {
+    const auto doc_type = type_of(document);
     if (doc_type != "INVOICE" && doc_type != "OFFER" && doc_type != "OC")
         return {false, "Unbekannter Dokumenttyp: " + doc_type};
-    const auto build = environment_.snapshots ? environment_.snapshots->build_snapshot_from_ui(doc_type)
-                                              : sales::SnapshotBuild{{}, "-"};
-    if (!build.ok()) {
-        LOG.error("Snapshot-Erstellung fehlgeschlagen: {}", build.error);
-        return {false, "Snapshot-Erstellung fehlgeschlagen"};
-    }
     Production job;
-    job.snapshot = build.snapshot;
+    job.snapshot = document;
     job.doc_type = doc_type;
     SettingsStore settings(get_config_path());
     hydrate_pdf_settings(job.snapshot, environment_.window, settings);
@@ -252,9 +254,7 @@ bool PDFGeneratorBridge::generate_pdf_from_snapshot(
     try {
         Production job;
         job.snapshot = snapshot;
-        job.doc_type = to_upper(first_text(snapshot, {"meta.doc_type", "doc.type", "doc.doc_type"}));
-        if (job.doc_type.empty())
-            job.doc_type = "INVOICE";
+        job.doc_type = type_of(snapshot);
         job.output = output;
         job.templates_dir = templates_dir_;
         job.pdf_variant = options.pdf_variant;

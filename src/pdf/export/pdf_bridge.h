@@ -1,12 +1,13 @@
 #pragma once
 
-#include "sales/form/snapshot_builder.h"
+#include "foundation/json.h"
 #include "sales/store/user_prompt.h"
 
 #include <filesystem>
 #include <functional>
 #include <optional>
 #include <string>
+#include <vector>
 
 namespace orvedo::pdf {
 
@@ -21,7 +22,6 @@ struct PdfWindowState {
 };
 
 struct PdfExportEnvironment {
-    sales::SnapshotService* snapshots = nullptr; // builds the editor's document
     sales::UserPrompt* prompt = nullptr; // without one nobody is asked
     PdfWindowState window;
     // Runs the part of an export that takes seconds and returns when it is done. A window gives a function
@@ -32,6 +32,7 @@ struct PdfExportEnvironment {
 struct PdfExportResult {
     bool ok = false;
     std::string message; // German
+    std::vector<std::string> missing_attachments = {}; // files that did not get into the output
 };
 
 // A refused or failed PDF/A export begins with these words.
@@ -43,11 +44,10 @@ class PDFGeneratorBridge {
 public:
     explicit PDFGeneratorBridge(PdfExportEnvironment environment = {});
 
-    // Exports the editor's document: checks it, asks the user where needed, renders and, when the settings
-    // say so, makes it PDF/A-3b. Without a path one is made from the document's folder and number. Never
-    // throws.
-    PdfExportResult generate_pdf_from_editor(
-        const std::string& doc_type = "INVOICE", const std::filesystem::path& output = {});
+    // Exports the document that the editor shows, as it is stored: checks it, asks the user where needed,
+    // renders and, when the settings say so, makes it PDF/A-3b. Without a path one is made from the
+    // document's folder and number. Never throws.
+    PdfExportResult generate_pdf_from_editor(const Json& document, const std::filesystem::path& output = {});
 
     // Renders a stored snapshot without questions and checks. A variant such as "pdf/a-3b" is never drawn by
     // the simple renderer. Never throws.
@@ -63,7 +63,7 @@ public:
     std::string logo_path(const Json& snapshot) const;
 
 private:
-    PdfExportResult export_editor_document(const std::string& doc_type, const std::filesystem::path& output);
+    PdfExportResult export_document(const Json& document, const std::filesystem::path& output);
 
     // The checks and questions before the render; a result means that there will be no export.
     std::optional<PdfExportResult> ask_before_export(const Json& snapshot, const std::string& doc_type) const;

@@ -4,6 +4,7 @@
 #include "foundation/json_file.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "pdf/letter/render_snapshot.h"
 #include "pdf/render/html_renderer.h"
 #include "platform/file.h"
 
@@ -39,8 +40,13 @@ Json render(const std::string& job_file)
         throw std::runtime_error("output_path fehlt im render job payload");
     const RenderFolders folders{
         to_path(trimmed_at(job, "templates_dir")), to_path(trimmed_at(job, "css_dir"))};
-    const bool ok = render_pdf_from_snapshot(
-        object_at(job, "snapshot"), to_path(output), folders, trimmed_at(job, "pdf_variant"));
+    const auto& document = object_at(job, "snapshot");
+    const auto type = to_upper(first_text(document, {"doc.type", "meta.doc_type"}));
+    // The same road as from the editor; a dunning letter comes with everything it says.
+    const auto prepared
+        = type == "DUNNING" ? document : prepare_for_rendering(document, text_or(type, "INVOICE"));
+    const bool ok
+        = render_pdf_from_snapshot(prepared, to_path(output), folders, trimmed_at(job, "pdf_variant"));
     return {{"ok", ok}, {"output_path", output}};
 }
 

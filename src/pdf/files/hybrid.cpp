@@ -108,6 +108,7 @@ void write_hybrid(const HybridPdfJob& job, const std::string& relationship)
     const auto content = writer.getBufferSharedPointer();
     if (content->getSize() == 0)
         throw PdfPostprocessorError("output_pdf_missing");
+    pdf.closeInputSource(); // it may be the file that is replaced
     platform::write_file_atomic(
         job.output_pdf, {reinterpret_cast<const char*>(content->getBuffer()), content->getSize()});
 }

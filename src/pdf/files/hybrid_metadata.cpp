@@ -2,7 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
-#include "pdf/render/template_engine.h"
+#include "foundation/xml.h"
 
 #include <fmt/format.h>
 
@@ -32,7 +32,7 @@ constexpr Property PROPERTIES[] = {
     {"DocumentType", "Business document type", "document_type", "INVOICE"},
     {"DocumentFileName", "Embedded XML file name", "attachment_name", "factur-x.xml"},
     {"Version", "ZUGFeRD/Factur-X XMP version", "xmp_version", "1.0"},
-    {"ConformanceLevel", "Profile conformance level", "profile", "EN16931"},
+    {"ConformanceLevel", "Profile conformance level", "profile", "EN 16931"},
 };
 
 std::string value_or(const Json& meta, const char* key, const std::string& otherwise)
@@ -45,6 +45,12 @@ std::string conformance(const Json& meta)
 {
     const auto level = to_upper(trimmed_at(meta, "pdfaid_conformance"));
     return level == "A" || level == "U" ? level : "B";
+}
+
+// The profile as the metadata name it.
+std::string conformance_level(const std::string& profile)
+{
+    return to_upper(replace_all(profile, " ", "")) == "EN16931" ? "EN 16931" : profile;
 }
 
 std::string schema_declaration(const Schema& schema)
@@ -79,7 +85,7 @@ std::string schema_values(const Schema& schema, const Json& meta, const std::str
         const bool names_file = std::string_view(property.name) == "DocumentFileName";
         const auto otherwise = names_file && !attachment_name.empty() ? attachment_name : property.otherwise;
         values += fmt::format("   <{0}:{1}>{2}</{0}:{1}>\n", schema.prefix, property.name,
-            escape_html(value_or(meta, property.meta_key, otherwise)));
+            escape_html(conformance_level(value_or(meta, property.meta_key, otherwise))));
     }
     return fmt::format("  <rdf:Description rdf:about=\"\" xmlns:{}=\"{}\">\n{}  </rdf:Description>\n",
         schema.prefix, schema.uri, values);

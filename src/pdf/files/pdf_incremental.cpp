@@ -141,6 +141,7 @@ void append_changed_objects(
         content
             += table_stream(places, static_cast<int>(size), section, common_entries(pdf, size + 1, previous));
     content += fmt::format("startxref\n{}\n%%EOF\n", section);
+    pdf.closeInputSource(); // Windows replaces no file that is open
     platform::write_file_atomic(file, content);
 }
 

@@ -6,10 +6,10 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "pdf/letter/context_lines.h"
-#include "pdf/letter/invoice_kind.h"
 #include "pdf/letter/logo.h"
 #include "pdf/letter/payment_context.h"
 #include "platform/file.h"
+#include "sales/document/invoice_kind.h"
 #include "sales/document/snapshot_model.h"
 
 #include <fmt/format.h>
@@ -112,7 +112,6 @@ void add_offer_schedule(Json& context, const Json& snapshot)
 
 void add_payment(Json& context, const Json& snapshot, bool is_offer)
 {
-    const auto& amounts = object_at(snapshot, "amounts");
     const auto due_date = resolve_due_date(snapshot);
     auto payment_text = fill_payment_text(text_at(snapshot, "texts.payment_text"), due_date);
     if (payment_text.empty() && !due_date.empty())
@@ -121,21 +120,9 @@ void add_payment(Json& context, const Json& snapshot, bool is_offer)
     context["payment_due_date"] = due_date;
     context["payment_text"] = payment_text;
 
-    const auto& settled = is_offer ? Json() : get(snapshot, "prepayments");
-    const auto settlement
-        = build_prepayment_settlement_context(settled, amounts, as_text(context["currency"]));
-    context.update(settlement);
-    const auto balance = resolve_payment_balance(snapshot, amounts, settlement);
-    const auto number = [](std::optional<double> value) { return value ? Json(*value) : Json(); };
-    if (is_offer) {
+    context.update(settlement_context(sales::settle(snapshot)));
+    if (is_offer)
         add_offer_schedule(context, snapshot);
-        context["settlement_due_amount"] = balance.balance.value_or(0.0);
-    }
-    context["payment_balance_signed"] = number(balance.balance);
-    context["payment_is_refund"] = balance.is_refund;
-    context["payment_refund_amount"] = balance.refund_amount();
-    context["payment_due_amount"] = number(balance.due_amount);
-    context["payment_amount_for_qr"] = number(balance.amount_for_qr());
 
     const auto qr = build_epc_qr_context(snapshot, as_text(context["doc_type"]));
     context["qr_epc_enabled"] = qr.enabled;
@@ -201,7 +188,7 @@ void add_invoice_keys(Json& context, const Json& snapshot)
         LOG.error("invoice.buyer_reference ist Dict - muss String sein!");
         context["buyer_reference"] = "";
     }
-    const auto kind = resolve_invoice_kind(snapshot);
+    const auto kind = sales::resolve_invoice_kind(snapshot);
     context["invoice_display_title"] = kind.title;
     context["type_code"] = kind.type_code;
     context["is_credit_note"] = kind.is_credit_note;

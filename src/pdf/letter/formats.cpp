@@ -12,6 +12,9 @@ namespace orvedo::pdf {
 
 namespace {
 
+constexpr std::string_view MONTHS[] = {"January", "February", "March", "April", "May", "June", "July",
+    "August", "September", "October", "November", "December"};
+
 constexpr std::pair<std::string_view, std::string_view> SYMBOLS[]
     = {{"EUR", "€"}, {"USD", "$"}, {"GBP", "£"}, {"CHF", "CHF"}};
 
@@ -47,8 +50,9 @@ std::string date_text(Date date, std::string_view language)
         return to_german(date);
     if (language != "en")
         return to_iso(date);
-    return fmt::format("{:02}/{:02}/{:04}", static_cast<unsigned>(date.month()),
-        static_cast<unsigned>(date.day()), static_cast<int>(date.year()));
+    // Figures alone are read differently on both sides of the Atlantic.
+    return fmt::format("{} {} {}", static_cast<unsigned>(date.day()),
+        MONTHS[static_cast<unsigned>(date.month()) - 1], static_cast<int>(date.year()));
 }
 
 std::optional<double> to_number(const Json& value)

@@ -11,49 +11,67 @@ namespace orvedo::pdf {
 
 namespace {
 
-// What stands below the table, in this order.
-constexpr std::string_view CLOSING_TEXTS[] = {"texts.offer_specific", "texts.oc_variances",
-    "terms.delivery_terms", "terms.warranty_text", "texts.notes", "texts.payment_text", "texts.footer_text"};
-
-Json closing_paragraphs(const LetterSource& source)
-{
-    auto result = Json::array();
-    const bool payment_block_says_it
-        = source.kind == LetterKind::invoice || source.kind == LetterKind::dunning;
-    for (const auto path : CLOSING_TEXTS) {
-        if (path == "texts.payment_text" && payment_block_says_it)
-            continue;
-        if (path != "texts.footer_text" && source.kind == LetterKind::dunning)
-            continue;
-        for (auto& paragraph : paragraphs(text_at(source.document, path)))
-            result.push_back(std::move(paragraph));
-    }
-    return result;
-}
-
 std::string currency_of(const Json& document)
 {
     const auto currency = to_upper(trimmed(first_text(document, {"doc.currency", "amounts.currency"})));
     return currency.empty() ? "EUR" : currency;
 }
 
+// What is to be paid follows from these: none may silently count as nothing.
+void require_readable_amounts(const Json& document)
+{
+    for (const auto* key : {"total_gross", "payable", "amount_due"})
+        decimal_at(object_at(document, "amounts"), key);
+    for (const auto& row : list_at(document, "prepayments"))
+        for (const auto* key : {"amount_net", "amount_tax", "amount_gross", "amount", "tax_rate"})
+            decimal_at(row, key);
+}
+
+}
+
+LetterKind letter_kind(std::string_view doc_type)
+{
+    if (doc_type == "OFFER")
+        return LetterKind::offer;
+    if (doc_type == "OC")
+        return LetterKind::order_confirmation;
+    return doc_type == "DUNNING" ? LetterKind::dunning : LetterKind::invoice;
 }
 
 Json build_letter(const Json& document, LetterKind kind, const LetterLanguage& language)
 {
-    const LetterSource source{
-        document, kind, language, resolve_invoice_kind(document), currency_of(document)};
+    LetterSource source{
+        document, kind, language, sales::resolve_invoice_kind(document), currency_of(document)};
+    require_readable_amounts(document);
+    const bool is_negative = decimal_at(document, "amounts.total_gross").is_negative();
+    source.turns_sign = source.cancels() ? !is_negative : source.credits() && is_negative;
+
     auto letter = Json::object();
     letter["currency_symbol"] = currency_symbol(source.currency);
     add_letter_head(letter, source);
-    letter["intro"] = paragraphs(text_at(document, "texts.intro_text"));
+    add_letter_texts(letter, source);
     if (kind == LetterKind::dunning)
         add_dunning_claims(letter, source);
     else
         add_letter_table(letter, source);
     add_letter_payment(letter, source);
-    letter["closing"] = closing_paragraphs(source);
+    add_letter_terms(letter, source);
     return letter;
+}
+
+bool DefaultTexts::has(std::string_view key, std::string_view paragraph) const
+{
+    for (const auto* texts : {&german_, &english_}) {
+        const auto standard = paragraphs(texts->t(key));
+        if (!standard.empty() && standard.back() == paragraph)
+            return true;
+    }
+    return false;
+}
+
+std::string LetterSource::text(std::string_view path) const
+{
+    return language.with_dates(trimmed_at(document, path));
 }
 
 Json paragraphs(const std::string& text)

@@ -6,9 +6,11 @@
 namespace orvedo::pdf {
 
 enum class LetterKind { invoice, offer, order_confirmation, dunning };
+LetterKind letter_kind(std::string_view doc_type);
 
 // Everything a letter says, in words and figures of its language, in the order in which it is read: a
-// template only lays it out. `document` is a render snapshot or a dunning context.
+// template only lays it out. `document` is a render snapshot or a dunning context. Throws
+// sales::MalformedSnapshot, which names the field, for an amount that cannot be read.
 Json build_letter(const Json& document, LetterKind kind, const LetterLanguage& language);
 
 }

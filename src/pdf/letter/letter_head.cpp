@@ -2,6 +2,7 @@
 #include "foundation/text.h"
 #include "pdf/letter/letter_parts.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/form/party_forms.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -55,9 +56,26 @@ std::string country_line(const LetterSource& source, std::string_view path)
 Json recipient(const LetterSource& source)
 {
     const auto& buyer = object_at(source.document, "buyer");
-    return lines_without_gaps({trimmed_at(buyer, "name"), trimmed_at(buyer, "department"),
-        trimmed_at(buyer, "contact_name"), trimmed_at(buyer, "address_addition"), street_line(buyer),
-        city_line(buyer), to_upper(country_line(source, "buyer.country_code"))});
+    std::vector<std::string> lines;
+    for (const auto* key : {"name", "department", "contact_name", "address_addition"})
+        for (const auto& line : split(trimmed_at(buyer, key), "\n"))
+            lines.push_back(trimmed(line));
+    for (auto& line :
+        {street_line(buyer), city_line(buyer), to_upper(country_line(source, "buyer.country_code"))})
+        lines.push_back(line);
+    return lines_without_gaps(lines);
+}
+
+// The address field holds nine lines; more of them need smaller type.
+std::string_view address_size(const Json& address)
+{
+    constexpr size_t LETTERS_IN_LINE = 40;
+    size_t lines = 0;
+    for (const auto& line : address)
+        lines += (to_code_points(as_text(line)).size() + LETTERS_IN_LINE - 1) / LETTERS_IN_LINE;
+    if (lines <= 9)
+        return "normal";
+    return lines <= 11 ? "small" : "tiny";
 }
 
 std::string delivery_line(const LetterSource& source)
@@ -68,23 +86,28 @@ std::string delivery_line(const LetterSource& source)
     auto street = trimmed_at(delivery, "address_line1");
     if (street.empty())
         street = street_line(delivery);
-    const auto place
-        = joined_without_gaps({trimmed(first_text(delivery, {"party_name", "name"})),
-                                  trimmed_at(delivery, "address_line2"), street, city_line(delivery)},
-            ", ");
+    const auto country = to_upper(trimmed_at(delivery, "country_code"));
+    const auto home = text_or(to_upper(trimmed_at(source.document, "seller.country_code")), "DE");
+    const auto place = joined_without_gaps(
+        {trimmed(first_text(delivery, {"party_name", "name"})), trimmed_at(delivery, "address_line2"), street,
+            city_line(delivery),
+            country.empty() || country == home ? std::string() : source.language.country(country)},
+        ", ");
     return place.empty() ? place : fmt::format("{} {}", source.t("DELIVERY_TO"), place);
 }
 
 void add_service_date(LabelledRows& rows, const LetterSource& source)
 {
-    const auto date
-        = [&](std::string_view path) { return source.language.date(trimmed_at(source.document, path)); };
-    const auto from = date("invoice.service_period_start");
-    const auto to = date("invoice.service_period_end");
-    if (!from.empty() && !to.empty())
-        rows.add("LABEL_SERVICE_PERIOD", from + "–" + to);
-    else
-        rows.add("LABEL_SERVICE_DATE", date("invoice.service_date"));
+    const auto from = trimmed_at(source.document, "invoice.service_period_start");
+    const auto to = trimmed_at(source.document, "invoice.service_period_end");
+    const bool is_period = !from.empty() && !to.empty() && from != to;
+    // Down payments are asked for before the work is done.
+    const auto label = source.invoice.variant == "DOWN_PAYMENT" ? "LABEL_SERVICE_PLANNED"
+        : is_period                                             ? "LABEL_SERVICE_PERIOD"
+                                                                : "LABEL_SERVICE_DATE";
+    rows.add(label,
+        is_period ? source.language.period(from, to)
+                  : source.language.date(trimmed_at(source.document, "invoice.service_date")));
 }
 
 void add_references(LabelledRows& rows, const LetterSource& source)
@@ -116,7 +139,7 @@ Json information_block(const LetterSource& source)
     LabelledRows rows(source);
     switch (source.kind) {
     case LetterKind::invoice:
-        rows.add(source.invoice.is_credit_note ? "LABEL_DATE" : "LABEL_INVOICE_DATE",
+        rows.add(source.cancels() || source.credits() ? "LABEL_DATE" : "LABEL_INVOICE_DATE",
             date({"invoice.issue_date", "invoice.date", "doc.document_date"}));
         add_service_date(rows, source);
         // An invoice made from an order confirmation counts on from its number; that is no invoice.
@@ -192,6 +215,9 @@ Json footer(const LetterSource& source)
     const auto vat_id = trimmed_at(seller, "vat_id");
     const auto iban = trimmed(first_text(document, {"payment.bank.iban", "seller.iban"}));
     const auto bic = trimmed(first_text(document, {"payment.bank.bic", "seller.bic"}));
+    auto bank = trimmed_at(document, "payment.bank.name");
+    if (bank.empty() && sales::is_company_account(iban, trimmed_at(seller, "iban")))
+        bank = trimmed_at(seller, "bank_name");
     return Json::array({
         lines_without_gaps({trimmed_at(seller, "name"), street_line(seller), city_line(seller),
             country_line(source, "seller.country_code")}),
@@ -199,8 +225,7 @@ Json footer(const LetterSource& source)
             register_line(seller),
             vat_id.empty() ? labelled("FOOT_TAX_NO", trimmed_at(seller, "tax_no"))
                            : labelled("FOOT_VAT_ID", vat_id)}),
-        lines_without_gaps({trimmed(first_text(document, {"payment.bank.name", "seller.bank_name"})),
-            labelled("LABEL_IBAN", grouped_iban(iban)), labelled("LABEL_BIC", bic)}),
+        lines_without_gaps({bank, labelled("LABEL_IBAN", grouped_iban(iban)), labelled("LABEL_BIC", bic)}),
     });
 }
 
@@ -231,6 +256,7 @@ void add_letter_head(Json& letter, const LetterSource& source)
                 ", ")},
     };
     letter["address"] = recipient(source);
+    letter["address_size"] = address_size(letter["address"]);
     letter["info"] = information_block(source);
     letter["title"] = title_of(source);
     auto title = letter["title"].get<std::string>();

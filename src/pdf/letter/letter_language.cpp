@@ -4,6 +4,8 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "pdf/letter/formats.h"
+#include "sales/document/snapshot_model.h"
+#include "sales/document/stored_number.h"
 
 #include <fmt/format.h>
 #include <unicode/locid.h>
@@ -11,6 +13,34 @@
 namespace orvedo::pdf {
 
 namespace {
+
+constexpr std::pair<std::string_view, std::string_view> FIELD_NAMES[] = {
+    {"subtotal_net", "Summe der Positionen"},
+    {"tax_exclusive", "Summe netto"},
+    {"tax_total", "Umsatzsteuer"},
+    {"total_gross", "Gesamtbetrag"},
+    {"payable", "Zahlbetrag"},
+    {"amount_due", "Zahlbetrag"},
+    {"quantity", "Menge"},
+    {"unit_price", "Einzelpreis"},
+    {"price", "Einzelpreis"},
+    {"tax_rate", "Steuersatz"},
+    {"net_amount", "Betrag"},
+    {"amount_net", "Nettobetrag"},
+    {"amount_tax", "Steuerbetrag"},
+    {"amount_gross", "Bruttobetrag"},
+    {"amount", "Betrag"},
+    {"percent", "Prozentsatz"},
+};
+
+std::string_view field_name(std::string_view path)
+{
+    const auto key = path.substr(path.rfind('.') + 1);
+    for (const auto& [name, german] : FIELD_NAMES)
+        if (name == key)
+            return german;
+    return path;
+}
 
 constexpr std::string_view NO_BREAK_SPACE = "\u00a0";
 constexpr std::string_view MINUS = "\u2212";
@@ -39,6 +69,37 @@ std::string LetterLanguage::date(const std::string& text) const
 {
     const auto date = parse_date(text.substr(0, 10));
     return date ? format_date(to_iso(*date), code()) : text;
+}
+
+std::string LetterLanguage::period(const std::string& from, const std::string& to) const
+{
+    if (code() == "de")
+        return date(from) + "–" + date(to);
+    const auto first = date(from);
+    const auto last = date(to);
+    const auto year = last.substr(last.rfind(' ') + 1);
+    return fmt::format(
+        "{} – {}", first.ends_with(" " + year) ? first.substr(0, first.rfind(' ')) : first, last);
+}
+
+std::string LetterLanguage::with_dates(const std::string& text) const
+{
+    constexpr size_t LENGTH = 10;
+    const auto belongs_to_word = [&](size_t at) {
+        return at < text.size() && (std::isalnum(static_cast<unsigned char>(text[at])) || text[at] == '-');
+    };
+    std::string result;
+    for (size_t i = 0; i < text.size();) {
+        const auto candidate = text.substr(i, LENGTH);
+        const bool stands_alone = (i == 0 || !belongs_to_word(i - 1)) && !belongs_to_word(i + LENGTH);
+        if (stands_alone && candidate.size() == LENGTH && candidate[4] == '-' && parse_date(candidate)) {
+            result += date(candidate);
+            i += LENGTH;
+        } else {
+            result += text[i++];
+        }
+    }
+    return result;
 }
 
 std::string LetterLanguage::amount(const Decimal& amount) const
@@ -77,9 +138,11 @@ std::string LetterLanguage::country(const std::string& country_code) const
 Decimal decimal_at(const Json& record, std::string_view path)
 {
     const auto& value = get_path(record, path);
-    if (value.is_string())
-        return Decimal::parse(replace_all(trimmed(as_text(value)), ",", ".")).value_or(Decimal());
-    return Decimal::from_double(as_number(value));
+    const auto number = sales::stored_number(value);
+    if (!number && value.is_string() && !is_unset(value))
+        throw sales::MalformedSnapshot(
+            fmt::format("{}: „{}“ ist keine Zahl.", field_name(path), as_text(value)));
+    return number.value_or(Decimal());
 }
 
 }

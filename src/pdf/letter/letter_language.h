@@ -24,6 +24,9 @@ public:
 
     // A date in either form, ISO or German; other text comes back as it is.
     std::string date(const std::string& text) const;
+    std::string period(const std::string& from, const std::string& to) const;
+    // A text of the user with every 2026-01-31 written as the letter's other dates.
+    std::string with_dates(const std::string& text) const;
     std::string amount(const Decimal& amount) const; // 1.234,50
     std::string money(const Decimal& amount, std::string_view currency) const; // 1.234,50 € or €1,234.50
     std::string number(const Decimal& number, int least_decimals = 0) const; // as many decimals as it has
@@ -34,7 +37,8 @@ private:
     DocTexts texts_;
 };
 
-// An amount of a snapshot: a number, or a text with point or comma.
+// An amount of a document; 0 where it has none. Throws sales::MalformedSnapshot, which names the field, for a
+// text that is no number: a letter must not say 0 for it.
 Decimal decimal_at(const Json& record, std::string_view path);
 
 }

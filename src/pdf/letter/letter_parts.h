@@ -1,21 +1,46 @@
 #pragma once
 
-#include "pdf/letter/invoice_kind.h"
 #include "pdf/letter/letter.h"
+#include "sales/document/invoice_kind.h"
 
 // The parts of a letter, each built from the same source.
 namespace orvedo::pdf {
+
+// The texts that the program puts into new documents by itself. They give way where a letter has a better
+// one; what the user has written stays.
+class DefaultTexts {
+public:
+    bool has(std::string_view key, std::string_view paragraph) const;
+
+private:
+    DocTexts german_{"de"};
+    DocTexts english_{"en"};
+};
 
 struct LetterSource {
     const Json& document;
     LetterKind kind;
     const LetterLanguage& language;
-    InvoiceKind invoice; // meaningful for invoices
+    sales::InvoiceKind invoice; // meaningful for invoices
     std::string currency;
+    DefaultTexts defaults;
+    // A cancellation takes amounts back and a credit note gives them, whichever sign they are stored with.
+    bool turns_sign = false;
+
+    bool cancels() const { return kind == LetterKind::invoice && invoice.variant == "CANCELLATION_INVOICE"; }
+    bool credits() const { return kind == LetterKind::invoice && invoice.is_credit_note && !cancels(); }
 
     std::string t(std::string_view key, std::string_view fallback = {}) const
     {
         return language.t(key, fallback);
+    }
+    // A text of the user.
+    std::string text(std::string_view path) const;
+    // An amount or quantity with the sign that it has on paper.
+    Decimal amount(const Json& record, std::string_view path) const
+    {
+        const auto stored = decimal_at(record, path);
+        return turns_sign ? -stored : stored;
     }
 };
 
@@ -36,7 +61,8 @@ private:
     Json rows_ = Json::array();
 };
 
-// Who writes to whom: `sender`, `address`, `info`, `title`, `running_title`, `delivery`, `footer`.
+// Who writes to whom: `sender`, `address`, `address_size`, `info`, `title`, `running_title`, `delivery`,
+// `footer`.
 void add_letter_head(Json& letter, const LetterSource& source);
 
 // `positions`, `last_positions`, `totals`, `tax_notes`, and whether the table shows a VAT column.
@@ -44,6 +70,12 @@ void add_letter_table(Json& letter, const LetterSource& source);
 
 // How the customer pays: `payment` for invoices and dunning letters, `schedule` for offers.
 void add_letter_payment(Json& letter, const LetterSource& source);
+
+// `terms`: what was agreed on payment and delivery.
+void add_letter_terms(Json& letter, const LetterSource& source);
+
+// What stands above and below the table: `intro` and `closing`.
+void add_letter_texts(Json& letter, const LetterSource& source);
 
 // The claims of a dunning letter: `claims` and `totals`.
 void add_dunning_claims(Json& letter, const LetterSource& source);

@@ -33,16 +33,6 @@ Means payment_means(const Json& document)
     return is_one_of(OTHER_CODES, OTHER_WORDS) ? Means::other : Means::transfer;
 }
 
-std::string reference_of(const LetterSource& source)
-{
-    const auto& document = source.document;
-    const auto structured = trimmed_at(document, "payment.creditor_reference");
-    if (to_upper(structured).starts_with("RF"))
-        return structured;
-    return trimmed(first_text(document,
-        {"payment.payment_reference", "payment.reference", "invoice.number", "doc.document_number"}));
-}
-
 std::string due_date_of(const LetterSource& source)
 {
     const auto date = source.kind == LetterKind::dunning
@@ -53,26 +43,23 @@ std::string due_date_of(const LetterSource& source)
 
 Decimal due_amount(const LetterSource& source)
 {
-    const auto& amounts = object_at(source.document, "amounts");
-    if (source.kind == LetterKind::dunning)
-        return decimal_at(source.document, "dunning.total_due");
-    const auto settlement = build_prepayment_settlement_context(
-        list_at(source.document, "prepayments"), amounts, source.currency);
-    const auto balance = resolve_payment_balance(source.document, amounts, settlement);
-    return Decimal::from_double(balance.balance.value_or(0.0)).rounded();
+    return source.kind == LetterKind::dunning ? decimal_at(source.document, "dunning.total_due")
+                                              : sales::settle(source.document).amount_due().rounded();
 }
 
 // The sentence that the user has written. A default one gives way: it may be in another language, and it asks
 // for a transfer where none is due.
 std::string own_payment_text(const LetterSource& source)
 {
-    if (source.kind == LetterKind::dunning)
+    const auto text = source.text("texts.payment_text");
+    if (source.kind == LetterKind::dunning || source.defaults.has("PAYMENT_DEFAULT", text))
         return {};
-    const auto text = trimmed(text_at(source.document, "texts.payment_text"));
-    for (const auto* language : {"de", "en"})
-        if (trimmed(DocTexts(language).get_default_payment(DOC_TYPE_INVOICE)) == text)
-            return {};
     return trimmed(fill_payment_text(text, due_date_of(source)));
+}
+
+std::string iban_of(const LetterSource& source)
+{
+    return trimmed(first_text(source.document, {"payment.bank.iban", "seller.iban"}));
 }
 
 Json transfer_rows(const LetterSource& source, const Decimal& amount)
@@ -82,10 +69,21 @@ Json transfer_rows(const LetterSource& source, const Decimal& amount)
     rows.add("LABEL_AMOUNT", source.language.money(amount, source.currency), true);
     rows.add("LABEL_DUE", due_date_of(source), true);
     rows.add("LABEL_PAYEE", trimmed(first_text(document, {"payment.bank.account_holder", "seller.name"})));
-    rows.add("LABEL_IBAN", grouped_iban(trimmed(first_text(document, {"payment.bank.iban", "seller.iban"}))));
+    rows.add("LABEL_IBAN", grouped_iban(iban_of(source)));
     rows.add("LABEL_BIC", trimmed(first_text(document, {"payment.bank.bic", "seller.bic"})));
-    rows.add("LABEL_REMITTANCE", reference_of(source));
-    rows.add("LABEL_TERMS", trimmed_at(document, "payment.terms_text"));
+    rows.add("LABEL_REMITTANCE", remittance_of(document).text);
+    rows.add("LABEL_TERMS", source.text("payment.terms_text"));
+    return rows.take();
+}
+
+// Money that goes to the customer.
+Json refund_rows(const LetterSource& source, const Decimal& amount)
+{
+    LabelledRows rows(source);
+    rows.add("LABEL_AMOUNT", source.language.money(amount, source.currency), true);
+    rows.add("LABEL_DEBIT_ACCOUNT", grouped_iban(trimmed_at(source.document, "buyer.bank_iban")));
+    rows.add(
+        "LABEL_REMITTANCE", trimmed(first_text(source.document, {"invoice.number", "doc.document_number"})));
     return rows.take();
 }
 
@@ -101,33 +99,50 @@ Json direct_debit_rows(const LetterSource& source, const Decimal& amount)
     return rows.take();
 }
 
-std::string_view default_lead(const LetterSource& source, const Decimal& amount, Means means)
+struct Demand {
+    std::string_view lead;
+    Json rows = Json::array();
+    bool may_be_scanned = false;
+};
+
+Demand refund(const LetterSource& source, const Decimal& amount)
 {
+    if (trimmed_at(source.document, "buyer.bank_iban").empty())
+        return {"PAYMENT_REFUND"};
+    return {"PAYMENT_REFUND_TRANSFER", refund_rows(source, amount)};
+}
+
+Demand demand_of(const LetterSource& source)
+{
+    const auto amount = due_amount(source);
     if (source.kind == LetterKind::dunning)
-        return "PAYMENT_DUNNING";
-    if (amount.is_negative() || source.invoice.is_credit_note)
-        return "PAYMENT_REFUND";
+        return {"PAYMENT_DUNNING", transfer_rows(source, amount), true};
+    if (amount.is_negative() || source.credits())
+        return refund(source, amount.is_negative() ? -amount : amount);
+    const auto total = decimal_at(source.document, "amounts.total_gross");
     if (amount.is_zero())
-        return "PAYMENT_SETTLED";
-    if (means == Means::direct_debit)
-        return "PAYMENT_DEBIT";
-    return means == Means::other ? "PAYMENT_OTHER" : "PAYMENT_TRANSFER";
+        return {total.is_zero() ? "PAYMENT_NOTHING_DUE" : "PAYMENT_SETTLED"};
+    switch (payment_means(source.document)) {
+    case Means::direct_debit:
+        return {"PAYMENT_DEBIT", direct_debit_rows(source, amount)};
+    case Means::other:
+        return {"PAYMENT_OTHER"};
+    case Means::transfer:
+        break;
+    }
+    if (iban_of(source).empty())
+        return {"PAYMENT_WITHOUT_ACCOUNT", transfer_rows(source, amount)};
+    return {
+        amount == total ? "PAYMENT_TRANSFER" : "PAYMENT_TRANSFER_OPEN", transfer_rows(source, amount), true};
 }
 
 Json payment_block(const LetterSource& source)
 {
-    const auto amount = due_amount(source);
-    const auto means = source.kind == LetterKind::dunning ? Means::transfer : payment_means(source.document);
-    const auto lead = default_lead(source, amount, means);
+    auto demand = demand_of(source);
     const auto text = own_payment_text(source);
-
-    Json block = {{"lead", paragraphs(text.empty() ? source.t(lead) : text)}};
-    if (lead == "PAYMENT_DEBIT")
-        block["rows"] = direct_debit_rows(source, amount);
-    if (lead != "PAYMENT_TRANSFER" && lead != "PAYMENT_DUNNING")
-        return block;
-    block["rows"] = transfer_rows(source, amount);
-    if (flag_at(source.document, "qr_epc_enabled"))
+    Json block = {
+        {"lead", paragraphs(text.empty() ? source.t(demand.lead) : text)}, {"rows", std::move(demand.rows)}};
+    if (demand.may_be_scanned && flag_at(source.document, "qr_epc_enabled"))
         block["qr"] = text_at(source.document, "qr_epc_data_uri");
     return block;
 }
@@ -136,14 +151,12 @@ Json payment_schedule(const LetterSource& source)
 {
     auto rows = Json::array();
     for (const auto& row : list_at(source.document, "prepayments")) {
-        const auto settled = build_prepayment_settlement_context(
-            Json::array({row}), Json::object(), source.currency)["settlement_prepaid_amount"];
         const auto date = source.language.date(trimmed_at(row, "date"));
         const auto when = trimmed(first_text(row, {"due_text"}));
         rows.push_back({
             {"label", trimmed(first_text(row, {"description", "milestone_text", "reference"}))},
             {"when", when.empty() ? date : when},
-            {"amount", source.language.amount(Decimal::from_double(as_number(settled)).rounded())},
+            {"amount", source.language.amount(sales::read_prepayment(row, source.currency).paid.gross)},
         });
     }
     return rows;
@@ -153,6 +166,8 @@ Json payment_schedule(const LetterSource& source)
 
 void add_letter_payment(Json& letter, const LetterSource& source)
 {
+    if (source.cancels()) // there is nothing to pay
+        return;
     if (source.kind == LetterKind::invoice || source.kind == LetterKind::dunning)
         letter["payment"] = payment_block(source);
     else if (source.kind == LetterKind::offer)

@@ -2,7 +2,7 @@
 #include "foundation/text.h"
 #include "pdf/letter/context_lines.h"
 #include "pdf/letter/letter_parts.h"
-#include "pdf/letter/payment_context.h"
+#include "sales/document/settlement.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -14,12 +14,28 @@ namespace {
 // The last positions stay with the totals, so that these never stand alone on a page.
 constexpr size_t POSITIONS_BESIDE_TOTALS = 2;
 
+constexpr std::string_view EU_COUNTRIES[] = {"AT", "BE", "BG", "CY", "CZ", "DE", "DK", "EE", "ES", "FI", "FR",
+    "GR", "HR", "HU", "IE", "IT", "LT", "LU", "LV", "MT", "NL", "PL", "PT", "RO", "SE", "SI", "SK"};
+
+// The recipient's country decides which law makes him liable for the tax.
+std::string_view reverse_charge_hint(const Json& document)
+{
+    const auto country = to_upper(trimmed_at(document, "buyer.country_code"));
+    if (country.empty() || country == "DE")
+        return "HINT_REVERSE_CHARGE_DEFAULT";
+    return std::ranges::count(EU_COUNTRIES, country) ? "HINT_REVERSE_CHARGE_EU"
+                                                     : "HINT_REVERSE_CHARGE_ABROAD";
+}
+
 // VAT categories without tax that explain themselves.
-constexpr std::pair<std::string_view, std::string_view> EXEMPTION_HINTS[] = {
-    {"AE", "HINT_REVERSE_CHARGE_DEFAULT"},
-    {"G", "HINT_EXPORT_DEFAULT"},
-    {"K", "HINT_INTRA_COMMUNITY"},
-};
+std::string_view exemption_hint(std::string_view category, const Json& document)
+{
+    if (category == "AE")
+        return reverse_charge_hint(document);
+    if (category == "G")
+        return "HINT_EXPORT_DEFAULT";
+    return category == "K" ? "HINT_INTRA_COMMUNITY" : "";
+}
 
 struct TaxGroup {
     std::string category;
@@ -28,16 +44,16 @@ struct TaxGroup {
     Decimal tax;
 };
 
-std::vector<TaxGroup> tax_groups(const Json& document)
+std::vector<TaxGroup> tax_groups(const LetterSource& source)
 {
     std::vector<TaxGroup> groups;
-    for (const auto& entry : list_at(document, "amounts.tax_breakdown"))
+    for (const auto& entry : list_at(source.document, "amounts.tax_breakdown"))
         groups.push_back({text_at(entry, "category"), decimal_at(entry, "rate"),
-            decimal_at(entry, "taxable_amount"), decimal_at(entry, "tax_amount")});
+            source.amount(entry, "taxable_amount"), source.amount(entry, "tax_amount")});
     if (groups.empty())
-        for (const auto& entry : list_at(document, "amounts.by_tax_rate"))
+        for (const auto& entry : list_at(source.document, "amounts.by_tax_rate"))
             groups.push_back(
-                {"", decimal_at(entry, "rate"), decimal_at(entry, "net"), decimal_at(entry, "tax")});
+                {"", decimal_at(entry, "rate"), source.amount(entry, "net"), source.amount(entry, "tax")});
     std::stable_sort(
         groups.begin(), groups.end(), [](const auto& a, const auto& b) { return a.rate > b.rate; });
     return groups;
@@ -49,21 +65,43 @@ bool has_several_rates(const std::vector<TaxGroup>& groups)
         groups.begin(), groups.end(), [&](const auto& group) { return group.rate != groups[0].rate; });
 }
 
-Json details_of(const Json& line, const std::string& name, const LetterSource& source)
+// Name and description hold the same text in most documents: its first line names the position, the others
+// tell more.
+struct Wording {
+    std::string name;
+    std::vector<std::string> details;
+};
+
+Wording wording_of(const Json& line)
 {
-    auto details = Json::array();
+    auto text = trimmed_at(line, "name");
+    if (const auto description = trimmed_at(line, "description"); description != text)
+        text += "\n" + description;
+    Wording wording;
+    for (const auto& part : split(text, "\n")) {
+        auto detail = trimmed(part);
+        if (wording.name.empty())
+            wording.name = std::move(detail);
+        else if (!detail.empty() && detail != wording.name)
+            wording.details.push_back(std::move(detail));
+    }
+    return wording;
+}
+
+Json details_of(const Json& line, const Wording& wording, const LetterSource& source)
+{
+    Json details = wording.details;
     const auto add = [&](const std::string& text) {
         for (const auto& part : split(text, "\n"))
-            if (auto detail = trimmed(part); !detail.empty() && detail != name)
+            if (auto detail = trimmed(part); !detail.empty())
                 details.push_back(std::move(detail));
     };
-    add(text_at(line, "description"));
     if (const auto code = trimmed_at(line, "product_code"); !code.empty())
         add(fmt::format("{} {}", source.t("PRODUCT_CODE"), code));
-    const auto from = source.language.date(trimmed_at(line, "period_start"));
-    const auto to = source.language.date(trimmed_at(line, "period_end"));
+    const auto from = trimmed_at(line, "period_start");
+    const auto to = trimmed_at(line, "period_end");
     if (!from.empty() && !to.empty())
-        add(from + "–" + to);
+        add(source.language.period(from, to));
     add(text_at(line, "notes"));
     return details;
 }
@@ -86,7 +124,7 @@ struct Adjustments {
     void add(const Json& items, std::string_view label_key, int sign, const LetterSource& source)
     {
         for (const auto& item : items) {
-            const auto amount = decimal_at(item, "amount") * Decimal(sign);
+            const auto amount = source.amount(item, "amount") * Decimal(sign);
             if (amount.is_zero())
                 continue;
             auto reason = trimmed(first_text(item, {"reason", "reason_text"}));
@@ -98,29 +136,22 @@ struct Adjustments {
     }
 };
 
-std::string first_line(const std::string& text)
-{
-    return trimmed(text.substr(0, text.find('\n')));
-}
-
 Json position_row(const Json& line, size_t index, const LetterSource& source, Decimal& carried)
 {
     const auto& language = source.language;
-    auto name = trimmed_at(line, "name");
-    if (name.empty())
-        name = first_line(text_at(line, "description"));
+    const auto wording = wording_of(line);
     Adjustments adjustments;
     adjustments.add(list_at(line, "line_allowances"), "ALLOWANCE", -1, source);
     adjustments.add(list_at(line, "line_charges"), "CHARGE", 1, source);
 
-    const auto net = decimal_at(line, is_unset(get(line, "net_amount")) ? "amount_net" : "net_amount");
+    const auto net = source.amount(line, is_unset(get(line, "net_amount")) ? "amount_net" : "net_amount");
     const auto price = decimal_at(line, is_unset(get(line, "unit_price")) ? "price" : "unit_price");
     const auto position = first_text(line, {"position", "line_no"});
     Json row = {
         {"no", position.empty() ? std::to_string(index + 1) : position},
-        {"name", name},
-        {"details", details_of(line, name, source)},
-        {"quantity", language.number(decimal_at(line, "quantity"))},
+        {"name", wording.name},
+        {"details", details_of(line, wording, source)},
+        {"quantity", language.number(source.amount(line, "quantity"))},
         {"padding", ""},
         {"unit", unit_of(line, source)},
         {"price", language.number(price, 2)},
@@ -190,12 +221,12 @@ void add_document_adjustments(Totals& totals, const LetterSource& source)
     const auto& charges = list_at(document, "charges");
     if (allowances.empty() && charges.empty())
         return;
-    totals.add(source.t("SUM_POSITIONS"), decimal_at(document, "amounts.subtotal_net"));
+    totals.add(source.t("SUM_POSITIONS"), source.amount(document, "amounts.subtotal_net"));
     const auto add = [&](const Json& items, std::string_view label_key, int sign) {
         for (const auto& item : items) {
             auto reason = trimmed(first_text(item, {"reason", "reason_text"}));
             totals.add(with_percent(reason.empty() ? source.t(label_key) : reason, item, source.language),
-                decimal_at(item, "amount") * Decimal(sign));
+                source.amount(item, "amount") * Decimal(sign));
         }
     };
     add(allowances, "ALLOWANCE", -1);
@@ -204,30 +235,31 @@ void add_document_adjustments(Totals& totals, const LetterSource& source)
 
 void add_prepayments(Totals& totals, const LetterSource& source)
 {
-    const auto& document = source.document;
     const auto& language = source.language;
-    const auto& amounts = object_at(document, "amounts");
-    const auto settlement
-        = build_prepayment_settlement_context(list_at(document, "prepayments"), amounts, source.currency);
-    const auto balance = resolve_payment_balance(document, amounts, settlement);
-    const auto due = Decimal::from_double(balance.balance.value_or(0.0)).rounded();
-    const auto total = decimal_at(amounts, "total_gross");
+    const auto settlement = sales::settle(source.document);
+    if (source.cancels() && settlement.prepayments.empty())
+        return;
+    // A cancelled final invoice gives back the down payments that it had taken off.
+    const Decimal sign(source.cancels() ? 1 : -1);
+    const auto total = source.amount(source.document, "amounts.total_gross");
+    const auto due = source.cancels() ? total + settlement.paid.gross : settlement.amount_due().rounded();
 
-    for (const auto& row : settlement["prepayments"]) {
-        const auto date = language.date(text_at(row, "date"));
-        const auto reference = trimmed(first_text(row, {"invoice_reference", "reference"}));
-        const auto note
-            = fmt::format("{}{}: {} {}, {} {}", reference.empty() ? source.t("PREPAYMENT") : reference, "",
-                source.t("NET"), language.amount(decimal_at(row, "amount_net").rounded()), source.t("VAT"),
-                language.amount(decimal_at(row, "amount_tax").rounded()));
+    for (const auto& row : settlement.prepayments) {
+        const auto date = language.date(row.date);
+        const auto reference = text_or(row.invoice_reference, row.reference);
+        const auto note = fmt::format("{}: {} {}, {} {}", text_or(reference, source.t("PREPAYMENT")),
+            source.t("NET"), language.amount(row.paid.net), source.t("VAT"), language.amount(row.paid.tax));
         totals.add(date.empty() ? source.t("PREPAYMENT")
                                 : fmt::format("{} {} {}", source.t("PREPAYMENT"), source.t("DATED"), date),
-            -decimal_at(row, "amount_gross").rounded(), note);
+            row.paid.gross * sign, note);
     }
-    if (settlement["prepayments"].empty() && due != total)
+    if (settlement.prepayments.empty() && due != total)
         totals.add(source.t("ALREADY_PAID"), due - total);
-    if (!settlement["prepayments"].empty() || due != total)
-        totals.add_strong(balance.is_refund ? "SUM_REFUND" : "SUM_DUE", balance.is_refund ? -due : due);
+    if (source.cancels())
+        totals.add_strong("SUM_BALANCE", due);
+    else if (!settlement.prepayments.empty() || due != total)
+        totals.add_strong(
+            settlement.is_refund() ? "SUM_REFUND" : "SUM_DUE", settlement.is_refund() ? -due : due);
 }
 
 std::string_view total_label(const LetterSource& source)
@@ -236,13 +268,37 @@ std::string_view total_label(const LetterSource& source)
         return "SUM_OFFER";
     if (source.kind == LetterKind::order_confirmation)
         return "SUM_OC";
-    return source.invoice.is_credit_note ? "SUM_CREDIT" : "SUM_INVOICE";
+    if (source.credits())
+        return "SUM_CREDIT";
+    // "Total due" is what stands last.
+    const auto total = decimal_at(source.document, "amounts.total_gross");
+    const bool is_due = !source.cancels() && sales::settle(source.document).amount_due() == total;
+    return is_due ? "SUM_INVOICE" : "SUM_INVOICE_BEFORE";
 }
 
 bool is_small_business(const LetterSource& source)
 {
     return flag_at(source.document, "seller.small_business")
         && decimal_at(source.document, "amounts.tax_total").is_zero();
+}
+
+// Who answers for the tax of a company from abroad, as the law wants it on the invoice.
+std::string tax_representative(const LetterSource& source)
+{
+    const auto& agent = object_at(source.document, "tax_representative");
+    const auto name = trimmed_at(agent, "name");
+    if (name.empty())
+        return {};
+    std::vector<std::string> parts = {fmt::format("{} {}", source.t("TAX_REPRESENTATIVE"), name)};
+    const auto vat_id = trimmed_at(agent, "vat_id");
+    const auto tax_no = trimmed_at(agent, "tax_id");
+    for (const auto& part : {trimmed_at(agent, "street"),
+             trimmed(trimmed_at(agent, "postcode") + " " + trimmed_at(agent, "city")),
+             vat_id.empty() ? vat_id : source.t("FOOT_VAT_ID") + " " + vat_id,
+             tax_no.empty() ? tax_no : source.t("FOOT_TAX_NO") + " " + tax_no})
+        if (!part.empty())
+            parts.push_back(part);
+    return join(parts, ", ") + ".";
 }
 
 // Why no VAT is charged: the law asks for a sentence on the invoice.
@@ -254,8 +310,12 @@ Json tax_notes(const LetterSource& source, const std::vector<TaxGroup>& groups)
         if (!text.empty() && std::find(notes.begin(), notes.end(), text) == notes.end())
             notes.push_back(text);
     };
-    for (const auto path : {"texts.small_business_note", "texts.reverse_charge_note", "texts.export_note"})
-        add(trimmed_at(document, path));
+    add(source.text("texts.small_business_note"));
+    const auto reverse_charge = source.text("texts.reverse_charge_note");
+    add(source.defaults.has("HINT_REVERSE_CHARGE_DEFAULT", reverse_charge)
+            ? source.t(reverse_charge_hint(document))
+            : reverse_charge);
+    add(source.text("texts.export_note"));
     for (const auto& line : list_at(document, "lines"))
         if (decimal_at(line, "tax_rate").is_zero())
             add(trimmed(first_text(line, {"vat_exempt_reason_text", "exempt_reason"})));
@@ -263,9 +323,10 @@ Json tax_notes(const LetterSource& source, const std::vector<TaxGroup>& groups)
         add(source.t("HINT_SMALL_BUSINESS"));
     if (notes.empty())
         for (const auto& group : groups)
-            for (const auto& [category, hint] : EXEMPTION_HINTS)
-                if (group.rate.is_zero() && group.category == category)
-                    add(source.t(hint));
+            if (const auto hint = exemption_hint(group.category, document);
+                group.rate.is_zero() && !hint.empty())
+                add(source.t(hint));
+    add(tax_representative(source));
     return notes;
 }
 
@@ -274,7 +335,7 @@ Json tax_notes(const LetterSource& source, const std::vector<TaxGroup>& groups)
 void add_letter_table(Json& letter, const LetterSource& source)
 {
     const auto& document = source.document;
-    const auto groups = tax_groups(document);
+    const auto groups = tax_groups(source);
 
     auto rows = Json::array();
     Decimal carried;
@@ -293,13 +354,13 @@ void add_letter_table(Json& letter, const LetterSource& source)
     Totals totals(source);
     add_document_adjustments(totals, source);
     if (!is_small_business(source)) {
-        totals.add(source.t("SUM_NET"), decimal_at(document, "amounts.tax_exclusive"));
+        totals.add(source.t("SUM_NET"), source.amount(document, "amounts.tax_exclusive"));
         for (const auto& group : groups)
             totals.add(fmt::format("{} {} {}", source.language.percent(group.rate), source.t("VAT_ON"),
                            source.language.money(group.net, source.currency)),
                 group.tax);
     }
-    totals.add_strong(total_label(source), decimal_at(document, "amounts.total_gross"));
+    totals.add_strong(total_label(source), source.amount(document, "amounts.total_gross"));
     if (source.kind == LetterKind::invoice)
         add_prepayments(totals, source);
     letter["totals"] = totals.take();

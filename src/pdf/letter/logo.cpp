@@ -6,6 +6,8 @@
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "foundation/xml.h"
+#include "pdf/letter/svg_picture.h"
 #include "platform/file.h"
 #include "sales/form/logo_resolver.h"
 
@@ -19,6 +21,7 @@ namespace {
 const Logger LOG("pdf_logo");
 
 constexpr std::string_view FILE_SCHEME = "file://";
+constexpr std::string_view SVG = "image/svg+xml";
 
 constexpr std::string_view LOGO_PLACES[] = {"paths.logo", "settings.paths.logo", "settings.logo_path",
     "seller.logo_path", "seller.logo", "logo_path"};
@@ -66,7 +69,7 @@ std::string_view image_type(const std::filesystem::path& path)
         return "image/png";
     if (extension == ".gif")
         return "image/gif";
-    return extension == ".svg" ? "image/svg+xml" : "image/jpeg";
+    return extension == ".svg" ? SVG : "image/jpeg";
 }
 
 }
@@ -92,8 +95,10 @@ std::string resolve_logo_uri(const Json& snapshot)
 std::string logo_data_uri(const Json& context)
 {
     const auto logo = trimmed(first_text(context, {"paths.logo", "settings.paths.logo"}));
-    if (logo.empty() || logo.starts_with("data:"))
-        return logo;
+    if (logo.starts_with("data:"))
+        return logo.starts_with("data:image/") && !logo.starts_with("data:image/svg") ? logo : std::string();
+    if (logo.empty())
+        return {};
     const auto path = path_from_file_uri(logo);
     std::error_code error;
     if (!std::filesystem::is_regular_file(path, error))
@@ -103,7 +108,14 @@ std::string logo_data_uri(const Json& context)
         LOG.warning("Fehler beim Laden des Logos: {}", content.error);
         return {};
     }
-    return fmt::format("data:{};base64,{}", image_type(path), to_base64(content.text));
+    const auto type = image_type(path);
+    try {
+        const auto picture = type == SVG ? self_contained_svg(content.text) : content.text;
+        return fmt::format("data:{};base64,{}", type, to_base64(picture));
+    } catch (const XmlError& error) {
+        LOG.warning("Das Logo {} ist nicht lesbar: {}", from_path(path), error.what());
+        return {};
+    }
 }
 
 std::string to_file_uri(const std::filesystem::path& path)

@@ -1,15 +1,11 @@
 #include "pdf/letter/payment_context.h"
 
-#include "foundation/decimal.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
-#include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "pdf/letter/epc_qr.h"
-#include "pdf/letter/invoice_kind.h"
-#include "sales/form/prepayments.h"
+#include "sales/document/invoice_kind.h"
 
-#include <cmath>
 #include <fmt/format.h>
 
 namespace orvedo::pdf {
@@ -105,77 +101,6 @@ std::string payment_means_in_words(const std::string& code, const std::string& t
     return text.empty() ? code : capitalized_words(replace_all(replace_all(text, "_", " "), ".", " "));
 }
 
-// Amounts typed in the editor may have a decimal comma.
-double to_float(const Json& value)
-{
-    if (value.is_string())
-        return parse_number(replace_all(trimmed(value.get_ref<const std::string&>()), ",", "."))
-            .value_or(0.0);
-    return as_number(value);
-}
-
-std::optional<double> first_usable(const Json& record, std::initializer_list<std::string_view> keys)
-{
-    for (const auto key : keys) {
-        const auto& value = get(record, key);
-        if (value.is_number())
-            return value.get<double>();
-        if (value.is_string())
-            if (const auto number = parse_number(trimmed(value.get_ref<const std::string&>())))
-                return number;
-    }
-    return std::nullopt;
-}
-
-// Works out what a row leaves open.
-void complete(sales::PaidAmounts& paid, double rate)
-{
-    auto& [net, tax, gross] = paid;
-    const double factor = rate / 100.0;
-    if (net > 0 && factor > 0) {
-        tax = net * factor;
-        gross = net + tax;
-    } else if (gross > 0 && factor > 0) {
-        net = gross / (1 + factor);
-        tax = gross - net;
-    } else if (net > 0 && tax > 0 && gross == 0) {
-        gross = net + tax;
-    } else if (gross > 0 && net > 0 && tax == 0) {
-        tax = gross - net;
-    }
-}
-
-sales::PaidAmounts prepaid_amounts(const Json& row)
-{
-    sales::PaidAmounts amounts;
-    amounts.net = std::abs(to_float(get(row, "amount_net")));
-    amounts.tax = std::abs(to_float(get(row, "amount_tax")));
-    amounts.gross = std::abs(to_float(get(row, is_missing(row, "amount_gross") ? "amount" : "amount_gross")));
-    const double entered_gross = amounts.gross;
-    complete(amounts, std::abs(to_float(get(row, "tax_rate"))));
-    return sales::in_cents(amounts, entered_gross);
-}
-
-Json normalized_prepayment(const Json& row, const sales::PaidAmounts& amounts, const std::string& currency)
-{
-    const auto either = [&](std::string_view key, const std::string& otherwise) {
-        const auto text = trimmed_at(row, key);
-        return text.empty() ? otherwise : text;
-    };
-    return {
-        {"description", either("description", trimmed_at(row, "reference"))},
-        {"invoice_reference", trimmed_at(row, "invoice_reference")},
-        {"reference", trimmed_at(row, "reference")},
-        {"date", trimmed_at(row, "date")},
-        {"amount_net", amounts.net},
-        {"amount_tax", amounts.tax},
-        {"amount_gross", amounts.gross},
-        {"tax_rate", std::abs(to_float(get(row, "tax_rate")))},
-        {"currency", either("currency", currency)},
-        {"amount", amounts.gross},
-    };
-}
-
 std::string upper_at(const Json& snapshot, std::initializer_list<std::string_view> paths)
 {
     return to_upper(trimmed(first_text(snapshot, paths)));
@@ -185,27 +110,6 @@ std::string payment_currency(const Json& snapshot)
 {
     const auto currency = upper_at(snapshot, {"doc.currency", "amounts.currency"});
     return currency.empty() ? "EUR" : currency;
-}
-
-std::string remittance_text(const Json& snapshot)
-{
-    auto text = trimmed(first_text(snapshot, {"payment.payment_reference", "payment.reference"}));
-    if (!text.empty())
-        return text;
-    const auto number = trimmed(first_text(snapshot, {"doc.document_number", "doc.document_id"}));
-    return number.empty() ? "RECHNUNG" : "Rechnung " + number;
-}
-
-// The code asks for what the letter asks for: a dunning letter for its own total, an invoice for what is left
-// after prepayments.
-std::optional<double> amount_for_qr(const Json& snapshot)
-{
-    const auto& amounts = object_at(snapshot, "amounts");
-    if (!object_at(snapshot, "dunning").empty())
-        return first_usable(amounts, {"amount_due", "payable"});
-    const auto settlement = build_prepayment_settlement_context(
-        list_at(snapshot, "prepayments"), amounts, payment_currency(snapshot));
-    return resolve_payment_balance(snapshot, amounts, settlement).amount_for_qr();
 }
 
 std::string make_epc_qr(const Json& snapshot)
@@ -222,22 +126,24 @@ std::string make_epc_qr(const Json& snapshot)
         LOG.info("EPC QR skipped due to non-EUR currency: {}", currency);
         return {};
     }
-    if (resolve_invoice_kind(snapshot).is_credit_note) {
-        LOG.info("EPC QR skipped for credit note");
+    if (const auto kind = sales::resolve_invoice_kind(snapshot);
+        kind.is_credit_note || kind.variant == "CANCELLATION_INVOICE") {
+        LOG.info("EPC QR skipped for {}", kind.variant);
         return {};
     }
-    transfer.amount_eur = amount_for_qr(snapshot);
-    if (transfer.amount_eur && *transfer.amount_eur <= 0)
-        return {};
+    if (const auto due = sales::settle(snapshot).due) {
+        if (due->is_zero() || due->is_negative())
+            return {};
+        transfer.amount_eur = due->to_double();
+    }
 
     transfer.bank.bic = trimmed_at(snapshot, "payment.bank.bic");
     transfer.bank.beneficiary_name = trimmed_at(snapshot, "payment.bank.account_holder");
     if (transfer.bank.beneficiary_name.empty())
         transfer.bank.beneficiary_name = trimmed_at(snapshot, "seller.name");
-    transfer.remittance_unstructured = remittance_text(snapshot);
-    const auto creditor_reference = trimmed_at(snapshot, "payment.creditor_reference");
-    if (to_upper(creditor_reference).starts_with("RF"))
-        transfer.remittance_structured = creditor_reference;
+    const auto remittance = remittance_of(snapshot);
+    (remittance.is_structured ? transfer.remittance_structured : transfer.remittance_unstructured)
+        = remittance.text;
 
     try {
         return make_qr_data_uri(build_epc_payload(transfer));
@@ -286,62 +192,46 @@ std::string fill_payment_text(std::string text, const std::string& due_date)
     return text;
 }
 
-Json build_prepayment_settlement_context(
-    const Json& prepayments, const Json& amounts, const std::string& currency)
+Json settlement_context(const sales::Settlement& settlement)
 {
-    const std::string document_currency = currency.empty() ? "EUR" : currency;
     auto rows = Json::array();
-    sales::PaidAmounts sum;
-    if (prepayments.is_array())
-        for (const auto& row : prepayments) {
-            if (!row.is_object())
-                continue;
-            const auto paid = prepaid_amounts(row);
-            rows.push_back(normalized_prepayment(row, paid, document_currency));
-            sum = {sum.net + paid.net, sum.tax + paid.tax, sum.gross + paid.gross};
-        }
-
-    const double total
-        = to_float(get(amounts, is_missing(amounts, "total_gross") ? "payable" : "total_gross"));
-    const auto due = Decimal::from_double(total) - Decimal::from_double(sum.gross).rounded();
+    for (const auto& row : settlement.prepayments)
+        rows.push_back({{"description", row.description}, {"invoice_reference", row.invoice_reference},
+            {"reference", row.reference}, {"date", row.date}, {"amount_net", row.paid.net.to_double()},
+            {"amount_tax", row.paid.tax.to_double()}, {"amount_gross", row.paid.gross.to_double()},
+            {"tax_rate", row.tax_rate.to_double()}, {"currency", row.currency},
+            {"amount", row.paid.gross.to_double()}});
+    const auto due = settlement.amount_due();
+    const auto or_null
+        = [&](const Decimal& amount) { return settlement.due ? Json(amount.to_double()) : Json(); };
     return {
         {"has_prepayments", !rows.empty()},
-        {"prepayments", rows},
-        {"settlement_currency", document_currency},
-        {"settlement_total_gross_before_prepayments", total},
-        {"settlement_prepayments_net_sum", sum.net},
-        {"settlement_prepayments_tax_sum", sum.tax},
-        {"settlement_prepayments_gross_sum", sum.gross},
-        {"settlement_prepaid_amount", sum.gross},
+        {"prepayments", std::move(rows)},
+        {"settlement_currency", settlement.currency},
+        {"settlement_total_gross_before_prepayments", settlement.total.to_double()},
+        {"settlement_prepayments_net_sum", settlement.paid.net.to_double()},
+        {"settlement_prepayments_tax_sum", settlement.paid.tax.to_double()},
+        {"settlement_prepayments_gross_sum", settlement.paid.gross.to_double()},
+        {"settlement_prepaid_amount", settlement.paid.gross.to_double()},
         {"settlement_due_amount", due.to_double()},
+        {"payment_balance_signed", or_null(due)},
+        {"payment_is_refund", settlement.is_refund()},
+        {"payment_refund_amount", settlement.is_refund() ? (-due).to_double() : 0.0},
+        {"payment_due_amount", or_null(settlement.is_refund() ? -due : due)},
+        {"payment_amount_for_qr", or_null(settlement.is_refund() ? Decimal() : due)},
     };
 }
 
-std::optional<double> resolve_payment_due_amount(
-    const Json& snapshot, const Json& amounts, const Json& settlement)
+Remittance remittance_of(const Json& document)
 {
-    const auto from_totals = first_usable(amounts, {"amount_due", "payable", "total_gross"});
-    if (upper_at(snapshot, {"meta.doc_type", "doc.type"}) == "OFFER")
-        return from_totals;
-    const auto variant = upper_at(snapshot, {"invoice.invoice_variant", "doc.invoice_variant"});
-    if (variant == "FINAL_INVOICE" || variant == "SCHLUSSRECHNUNG" || flag_at(settlement, "has_prepayments"))
-        if (const auto due = first_usable(settlement, {"settlement_due_amount"}))
-            return due;
-    return from_totals;
-}
-
-PaymentBalance resolve_payment_balance(const Json& snapshot, const Json& amounts, const Json& settlement)
-{
-    PaymentBalance result;
-    result.due_amount = resolve_payment_due_amount(snapshot, amounts, settlement);
-    result.balance = first_usable(amounts, {"amount_due", "payable", "total_gross"});
-    if (flag_at(settlement, "has_prepayments"))
-        if (const auto due = first_usable(settlement, {"settlement_due_amount"}))
-            result.balance = due;
-    result.is_refund = result.balance && *result.balance < 0;
-    if (result.is_refund)
-        result.due_amount = std::abs(*result.balance);
-    return result;
+    if (const auto typed = trimmed_at(document, "payment.remittance_info"); !typed.empty())
+        return {typed};
+    if (const auto reference = trimmed_at(document, "payment.creditor_reference");
+        to_upper(reference).starts_with("RF"))
+        return {reference, true};
+    return {trimmed(first_text(document,
+        {"payment.payment_reference", "payment.reference", "invoice.number", "doc.document_number",
+            "doc.document_id"}))};
 }
 
 EpcQrContext build_epc_qr_context(const Json& snapshot, std::string_view doc_type)

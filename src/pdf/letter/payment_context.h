@@ -1,8 +1,8 @@
 #pragma once
 
 #include "foundation/json.h"
+#include "sales/document/settlement.h"
 
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -17,25 +17,16 @@ std::string resolve_due_date(const Json& snapshot);
 // Puts the due date where the payment sentence leaves room for it: "{due}" or "Zahlung bis .".
 std::string fill_payment_text(std::string text, const std::string& due_date);
 
-// Prepayment rows, made complete, and what remains to be paid after them: the `settlement_` keys.
-Json build_prepayment_settlement_context(
-    const Json& prepayments, const Json& amounts, const std::string& currency);
+// The settlement under the names by which templates know it.
+Json settlement_context(const sales::Settlement& settlement);
 
-// What the customer still has to pay; nothing when the document holds no total.
-std::optional<double> resolve_payment_due_amount(
-    const Json& snapshot, const Json& amounts, const Json& settlement);
-
-// What is to be paid, or paid back when the document's balance is below zero.
-struct PaymentBalance {
-    std::optional<double> balance;
-    std::optional<double> due_amount; // never negative for a refund
-    bool is_refund = false;
-
-    double refund_amount() const { return is_refund ? *due_amount : 0.0; }
-    std::optional<double> amount_for_qr() const { return is_refund ? 0.0 : due_amount; }
+// What the customer writes on his transfer: the typed text first, else the document's number. Paper and code
+// name the same.
+struct Remittance {
+    std::string text;
+    bool is_structured = false; // a creditor reference, "RF…"
 };
-
-PaymentBalance resolve_payment_balance(const Json& snapshot, const Json& amounts, const Json& settlement);
+Remittance remittance_of(const Json& document);
 
 struct EpcQrContext {
     bool enabled = false;

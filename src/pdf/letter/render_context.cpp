@@ -3,6 +3,7 @@
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "foundation/mime.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "pdf/letter/logo.h"
@@ -17,32 +18,6 @@ namespace {
 
 const Logger LOG("pdf_renderer");
 
-constexpr std::pair<std::string_view, std::string_view> MIME_TYPES[] = {
-    {".pdf", "application/pdf"},
-    {".xml", "application/xml"},
-    {".png", "image/png"},
-    {".jpg", "image/jpeg"},
-    {".jpeg", "image/jpeg"},
-    {".gif", "image/gif"},
-    {".svg", "image/svg+xml"},
-    {".txt", "text/plain"},
-    {".csv", "text/csv"},
-    {".html", "text/html"},
-    {".zip", "application/zip"},
-    {".docx", "application/vnd.openxmlformats-officedocument.wordprocessingml.document"},
-    {".xlsx", "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet"},
-    {".ods", "application/vnd.oasis.opendocument.spreadsheet"},
-};
-
-std::string guessed_mime_type(const std::string& file_name)
-{
-    const auto extension = to_lower(from_path(to_path(file_name).extension()));
-    for (const auto& [ending, type] : MIME_TYPES)
-        if (ending == extension)
-            return std::string(type);
-    return {};
-}
-
 std::string file_as_base64(const std::string& file)
 {
     std::error_code error;
@@ -51,7 +26,7 @@ std::string file_as_base64(const std::string& file)
     return to_base64(platform::read_file(to_path(file)).text);
 }
 
-Json normalized_attachment(const Json& item)
+Json normalized_attachment(const Json& item, AttachmentContent reading)
 {
     const auto file = first_text(item, {"file_path", "rel_path", "path", "uri"});
     auto name = first_text(item, {"file_name", "filename"});
@@ -62,8 +37,9 @@ Json normalized_attachment(const Json& item)
     return {
         {"file_path", file},
         {"file_name", name},
-        {"mime_type", mime.empty() ? guessed_mime_type(name) : mime},
-        {"content_b64", content.empty() ? file_as_base64(file) : content},
+        {"mime_type", text_or(mime, mime_type(name))},
+        {"content_b64",
+            content.empty() && reading == AttachmentContent::read ? file_as_base64(file) : content},
         {"sha256", first_text(item, {"sha256", "hash"})},
         {"kind", first_text(item, {"kind", "type"})},
         {"source", first_text(item, {"source"})},
@@ -71,14 +47,14 @@ Json normalized_attachment(const Json& item)
     };
 }
 
-Json normalized_attachments(const Json& attachments)
+Json normalized_attachments(const Json& attachments, AttachmentContent reading)
 {
     if (attachments.is_object() && !attachments.empty() && !get(attachments, "items").is_array())
         LOG.warning("Attachments block is dict without 'items' list");
     auto result = Json::array();
     for (const auto& item : attachments.is_array() ? attachments : list_at(attachments, "items"))
         if (item.is_object())
-            result.push_back(normalized_attachment(item));
+            result.push_back(normalized_attachment(item, reading));
     return result;
 }
 
@@ -116,11 +92,12 @@ bool has_delivery_address(const Json& document)
     });
 }
 
-Json prepare_template_context(const Json& document, LetterKind kind, const LetterLanguage& language)
+Json prepare_template_context(
+    const Json& document, LetterKind kind, const LetterLanguage& language, AttachmentContent content)
 {
     auto context = document.is_object() ? document : Json::object();
     context["lang"] = language.code();
-    context["attachments"] = normalized_attachments(get(document, "attachments"));
+    context["attachments"] = normalized_attachments(get(document, "attachments"), content);
     context["has_delivery_address"] = has_delivery_address(document);
     context["has_line_allowances_charges"] = has_line_adjustments(document);
     context["has_document_allowances_charges"]
@@ -131,6 +108,10 @@ Json prepare_template_context(const Json& document, LetterKind kind, const Lette
     set_path(context, "paths.logo", logo);
     context["logo_path"] = logo;
     context["has_logo"] = !logo.empty();
+    if (!text_at(context, "qr_epc_data_uri").starts_with("data:image/png;base64,"))
+        context["qr_epc_enabled"] = false;
+    if (!flag_at(context, "qr_epc_enabled"))
+        context["qr_epc_data_uri"] = "";
     if (kind != LetterKind::dunning)
         context["specification"] = specification_page(document);
     context["letter"] = build_letter(context, kind, language);

@@ -1,5 +1,6 @@
 #include "pdf/render/html_printer.h"
 
+#include "foundation/hash.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "pdf/render/temporary_output.h"
@@ -37,8 +38,10 @@ void print_html(const HtmlPrintJob& job, const std::filesystem::path& output)
     child.arguments.insert(child.arguments.end(), {"--base-url", from_path(job.base_folder) + "/"});
     for (const auto& sheet : job.style_sheets)
         child.arguments.insert(child.arguments.end(), {"--stylesheet", sheet});
+    // PDF/A files must carry an identifier.
     if (!job.pdf_variant.empty())
-        child.arguments.insert(child.arguments.end(), {"--pdf-variant", job.pdf_variant});
+        child.arguments.insert(child.arguments.end(),
+            {"--pdf-variant", job.pdf_variant, "--pdf-identifier", to_hex(random_bytes(16))});
     child.arguments.insert(child.arguments.end(), {"-", from_path(printed.path())});
     for (const auto* variable : {"http_proxy", "https_proxy", "ftp_proxy"})
         child.environment[variable] = NO_PROXY_THERE;

@@ -11,6 +11,7 @@
 #include "pdf/letter/render_context.h"
 #include "pdf/render/html_printer.h"
 #include "pdf/render/template_engine.h"
+#include "platform/file.h"
 
 #include <fmt/format.h>
 
@@ -112,11 +113,23 @@ struct Folders {
     std::filesystem::path css;
 };
 
+// Templates of the user may print more than ours.
+AttachmentContent wanted_content(const std::filesystem::path& templates)
+{
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(templates, error))
+        if (entry.path().extension() == ".html"
+            && platform::read_file(entry.path()).text.find("content_b64") != std::string::npos)
+            return AttachmentContent::read;
+    return AttachmentContent::left_out;
+}
+
 std::string fill_template(
     const Json& context, const DocumentKind& kind, const Folders& folders, const std::string& asked)
 {
     const LetterLanguage language(language_of(context, kind, asked));
-    const auto prepared = prepare_template_context(context, kind.letter, language);
+    const auto prepared
+        = prepare_template_context(context, kind.letter, language, wanted_content(folders.templates));
     return make_engine(folders.templates, language).render(kind.template_file, prepared, "snapshot");
 }
 

@@ -19,18 +19,26 @@ namespace fs = std::filesystem;
 
 const Logger LOG("pdf_attachments");
 
+std::string name_of(const AttachmentFile& file)
+{
+    return file.path.empty() ? file.name : from_path(file.path.filename());
+}
+
 // The attached files that exist and are not the document itself.
-std::vector<AttachmentFile> existing_files(const Json& attachments, const fs::path& target)
+std::vector<AttachmentFile> existing_files(
+    const Json& attachments, const fs::path& target, MissingAttachments& missing)
 {
     std::vector<AttachmentFile> files;
     std::error_code error;
     for (auto& file : attachment_files(attachments)) {
         if (fs::weakly_canonical(file.path, error) == fs::weakly_canonical(target, error))
             LOG.warning("attachment skipped, it is the document itself: {}", from_path(file.path));
-        else if (file.path.empty() || !fs::is_regular_file(file.path, error))
+        else if (file.path.empty() || !fs::is_regular_file(file.path, error)) {
             LOG.warning("attachment not found: {}", from_path(file.path));
-        else
+            missing.push_back(name_of(file));
+        } else {
             files.push_back(std::move(file));
+        }
     }
     return files;
 }
@@ -40,7 +48,8 @@ bool is_pdf(const AttachmentFile& file)
     return to_lower(from_path(file.path.extension())) == ".pdf";
 }
 
-void write_merged(const fs::path& document, const std::vector<AttachmentFile>& files)
+void write_merged(
+    const fs::path& document, const std::vector<AttachmentFile>& files, MissingAttachments& missing)
 {
     QPDF merged;
     merged.processFile(from_path(document).c_str());
@@ -55,6 +64,7 @@ void write_merged(const fs::path& document, const std::vector<AttachmentFile>& f
                 pages.addPage(page, false);
         } catch (const std::exception& error) {
             LOG.warning("PDF merge failed for attachment: {} ({})", from_path(file.path), error.what());
+            missing.push_back(name_of(file));
         }
     }
 
@@ -65,6 +75,7 @@ void write_merged(const fs::path& document, const std::vector<AttachmentFile>& f
     writer.setNewlineBeforeEndstream(true);
     writer.write();
     const auto content = writer.getBufferSharedPointer();
+    merged.closeInputSource(); // Windows replaces no file that is open
     platform::write_file_atomic(
         document, {reinterpret_cast<const char*>(content->getBuffer()), content->getSize()});
 }
@@ -93,39 +104,57 @@ std::string copy_file(const AttachmentFile& file, const fs::path& folder)
 
 }
 
-void merge_pdf_attachments(const Json& attachments, const fs::path& document, const fs::path& target)
+MissingAttachments merge_pdf_attachments(
+    const Json& attachments, const fs::path& document, const fs::path& target)
 {
+    MissingAttachments missing;
     if (attachment_mode(attachments) != "MERGE")
-        return;
+        return missing;
+    std::vector<AttachmentFile> files;
+    for (auto& file : existing_files(attachments, target, missing)) {
+        if (is_pdf(file))
+            files.push_back(std::move(file));
+        else
+            missing.push_back(name_of(file));
+    }
+    if (files.empty())
+        return missing;
     try {
-        auto files = existing_files(attachments, target);
-        std::erase_if(files, [](const auto& file) { return !is_pdf(file); });
-        if (files.empty())
-            return;
-        write_merged(document, files);
+        write_merged(document, files, missing);
         LOG.info("PDF merge completed: {} attachment(s) appended.", files.size());
     } catch (const std::exception& error) {
         LOG.error("PDF merge failed: {}", error.what());
+        missing.clear();
+        for (const auto& file : attachment_files(attachments))
+            missing.push_back(name_of(file));
     }
+    return missing;
 }
 
-void export_separate_attachments(const Json& attachments, const fs::path& target)
+MissingAttachments export_separate_attachments(const Json& attachments, const fs::path& target)
 {
+    MissingAttachments missing;
     if (attachment_mode(attachments) != "SEPARATE")
-        return;
+        return missing;
     try {
         const auto folder
             = fs::absolute(target).parent_path() / to_path(from_path(target.stem()) + "_attachments");
         fs::create_directories(folder);
         std::vector<std::string> copies;
-        for (const auto& file : existing_files(attachments, target))
+        for (const auto& file : existing_files(attachments, target, missing)) {
             if (auto line = copy_file(file, folder); !line.empty())
                 copies.push_back(std::move(line));
+            else
+                missing.push_back(name_of(file));
+        }
         if (!copies.empty())
             platform::write_file_atomic(folder / "attachments_manifest.txt", join(copies, "\n"));
     } catch (const std::exception& error) {
         LOG.error("attachments not exported: {}", error.what());
+        for (const auto& file : attachment_files(attachments))
+            missing.push_back(name_of(file));
     }
+    return missing;
 }
 
 }

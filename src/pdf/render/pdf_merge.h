@@ -3,15 +3,20 @@
 #include "foundation/json.h"
 
 #include <filesystem>
+#include <string>
+#include <vector>
 
 namespace orvedo::pdf {
 
+// The names of attached files that did not reach the output: the user must be told.
+using MissingAttachments = std::vector<std::string>;
+
 // Appends the pages of attached PDF files in the mode MERGE. A file that cannot be read is left out; when the
 // merge fails, the document stays as it is. `target` is the place it will have in the end.
-void merge_pdf_attachments(
+MissingAttachments merge_pdf_attachments(
     const Json& attachments, const std::filesystem::path& document, const std::filesystem::path& target);
 
 // Copies attached files into a folder beside the document in the mode SEPARATE, with a list of them.
-void export_separate_attachments(const Json& attachments, const std::filesystem::path& target);
+MissingAttachments export_separate_attachments(const Json& attachments, const std::filesystem::path& target);
 
 }

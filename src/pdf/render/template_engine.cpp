@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
+#include "foundation/xml.h"
 #include "pdf/render/template_expression.h"
 #include "platform/file.h"
 
@@ -328,33 +329,6 @@ std::string TemplateEngine::render_text(
     std::string out;
     run(nodes, scope, out);
     return out;
-}
-
-std::string escape_html(std::string_view text)
-{
-    std::string result;
-    result.reserve(text.size());
-    for (const char letter : text)
-        switch (letter) {
-        case '&':
-            result += "&amp;";
-            break;
-        case '<':
-            result += "&lt;";
-            break;
-        case '>':
-            result += "&gt;";
-            break;
-        case '"':
-            result += "&#34;";
-            break;
-        case '\'':
-            result += "&#39;";
-            break;
-        default:
-            result += letter;
-        }
-    return result;
 }
 
 }

@@ -63,6 +63,4 @@ private:
 // `upper`, `default`, `join` and the other filters that every template may use.
 TemplateFunctions common_filters();
 
-std::string escape_html(std::string_view text);
-
 }

@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
+#include "foundation/xml.h"
 
 #include <algorithm>
 #include <cmath>

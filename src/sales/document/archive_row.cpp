@@ -3,7 +3,10 @@
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
+#include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/settlement.h"
+#include "sales/document/stored_number.h"
 
 #include <algorithm>
 
@@ -33,22 +36,11 @@ const TypeColumns& columns_of(const std::string& doc_type)
     return *found;
 }
 
-double read_amount(const Json& value)
+double amount_at(const Json& snapshot, std::initializer_list<std::string_view> paths)
 {
-    if (!value.is_string())
-        return as_number(value);
-    auto text = value.get<std::string>();
-    for (const char* currency : {"EUR", "€"})
-        text = replace_all(text, currency, "");
-    return parse_number(trimmed(replace_all(text, ",", "."))).value_or(0.0);
-}
-
-double gross_amount(const Json& snapshot)
-{
-    for (const char* path : {"amounts.gross_total", "amounts.total_gross", "amounts.payable",
-             "amounts.tax_inclusive", "totals.gross_total", "totals.total_gross", "gross_total"})
+    for (const auto path : paths)
         if (const Json& value = get_path(snapshot, path); !is_unset(value))
-            return read_amount(value);
+            return stored_number(value).value_or(Decimal()).to_double();
     return 0.0;
 }
 
@@ -78,6 +70,7 @@ ArchiveRow extract_archive_row(const Json& snapshot, const std::string& doc_type
     const auto& columns = columns_of(doc_type);
     ArchiveRow row;
     row.id = first_text(snapshot, {"doc.id", "doc.document_number", "doc.document_id", "doc_id"});
+    row.snapshot_id = text_at(snapshot, "meta.snapshot_id");
     row.doc_type = doc_type;
     row.number = first_text(snapshot, columns.number);
     if (row.number.empty())
@@ -88,7 +81,13 @@ ArchiveRow extract_archive_row(const Json& snapshot, const std::string& doc_type
     row.customer_number = trimmed(first_text(snapshot,
         {"buyer.customer_number", "buyer.number", "buyer.customer_id", "invoice.customer_number",
             "doc.customer_number", "meta.customer_number"}));
-    row.amount = gross_amount(snapshot);
+    row.amount = amount_at(snapshot,
+        {"amounts.gross_total", "amounts.total_gross", "amounts.payable", "amounts.tax_inclusive",
+            "totals.gross_total", "totals.total_gross", "gross_total"});
+    row.tax = amount_at(snapshot, {"amounts.tax_total", "totals.tax_total"});
+    row.net = round2_half_even(row.amount - row.tax);
+    const auto due = settle(snapshot).due;
+    row.amount_due = due ? due->to_double() : row.amount;
     row.status = normalize_status(first_text(snapshot, {"meta.status", "doc.status"}));
     row.due_date = columns.due_date.empty() ? "" : text_at(snapshot, columns.due_date);
     row.currency = first_text(snapshot, {"doc.currency"});
@@ -96,6 +95,12 @@ ArchiveRow extract_archive_row(const Json& snapshot, const std::string& doc_type
         row.currency = "EUR";
     row.created_at = first_text(snapshot, {"meta.created_at", "doc.created_at", "created_at"});
     row.updated_at = first_text(snapshot, {"meta.updated_at", "doc.updated_at", "updated_at"});
+    if (doc_type == DocumentType::INVOICE) {
+        const auto kind = resolve_invoice_kind(snapshot);
+        row.type_code = kind.type_code;
+        row.variant = kind.variant;
+        row.preceding_number = trimmed_at(snapshot, "invoice.preceding_number");
+    }
     return row;
 }
 
@@ -103,6 +108,9 @@ bool archive_filter_matches(const ArchiveRow& row, const ArchiveFilter& filter)
 {
     const auto year = trimmed(filter.year);
     if (!year.empty() && (row.date.size() < 4 || row.date.substr(0, 4) != year))
+        return false;
+    const auto day = row.date.substr(0, 10);
+    if (day < filter.date_from || (!filter.date_to.empty() && day > filter.date_to))
         return false;
     if (!has_status(row, filter.status))
         return false;

@@ -10,12 +10,19 @@ namespace orvedo::sales {
 // One stored document in a list, of whichever type.
 struct ArchiveRow {
     std::string id;
+    std::string snapshot_id; // of the stored version
     std::string doc_type;
     std::string number;
     std::string date;
     std::string customer;
     std::string customer_number;
     double amount = 0.0; // gross
+    double net = 0.0;
+    double tax = 0.0;
+    double amount_due = 0.0; // gross less prepayments; below zero when money is to be paid back
+    std::string type_code; // of an invoice, UNTDID 1001
+    std::string variant; // of an invoice: "STANDARD", "DOWN_PAYMENT", …
+    std::string preceding_number; // the invoice that this one corrects or cancels
     std::string status;
     std::string due_date; // for offers the end of validity
     std::string currency = "EUR";
@@ -30,6 +37,8 @@ struct ArchiveFilter {
     std::string search; // in number and customer
     std::string customer;
     std::string customer_number;
+    std::string date_from; // 2026-01-31
+    std::string date_to;
 };
 
 // A dunning letter that was produced.

@@ -157,6 +157,8 @@ std::string normalize_status(std::string_view value)
 {
     if (value.empty())
         return Status::DRAFT;
+    if (contains(ALL_STATUSES, value))
+        return std::string(value);
     auto status = trimmed(to_upper(value));
     if (contains(ALL_STATUSES, status))
         return status;

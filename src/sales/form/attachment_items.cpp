@@ -1,37 +1,12 @@
 #include "foundation/json_access.h"
+#include "foundation/mime.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "sales/form/form_load.h"
 
-#include <algorithm>
-
 namespace orvedo::sales {
 
 namespace {
-
-constexpr const char* UNKNOWN_TYPE = "application/octet-stream";
-
-constexpr std::pair<const char*, const char*> MIME_TYPES[] = {
-    {".pdf", "application/pdf"},
-    {".png", "image/png"},
-    {".jpg", "image/jpeg"},
-    {".jpeg", "image/jpeg"},
-    {".csv", "text/csv"},
-    {".txt", "text/plain"},
-    {".xml", "application/xml"},
-    {".zip", "application/zip"},
-    {".docx", "application/vnd.openxmlformats-officedocument.wordprocessingml.document"},
-    {".xlsx", "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet"},
-    {".ods", "application/vnd.oasis.opendocument.spreadsheet"},
-};
-
-std::string guess_mime(const std::string& file_name)
-{
-    const auto extension = to_lower(from_path(to_path(file_name).extension()));
-    const auto known
-        = std::ranges::find_if(MIME_TYPES, [&](const auto& type) { return extension == type.first; });
-    return known == std::end(MIME_TYPES) ? UNKNOWN_TYPE : known->second;
-}
 
 std::string first_trimmed(const Json& item, std::initializer_list<std::string_view> keys)
 {
@@ -59,7 +34,7 @@ Json normalize_attachment_item(const Json& item)
         return {};
     auto mime = first_trimmed(item, {"mime_type", "mime"});
     if (mime.empty())
-        mime = guess_mime(name);
+        mime = text_or(std::string(mime_type(name)), "application/octet-stream");
     return {{"filename", name}, {"mime", mime}, {"hash", first_trimmed(item, {"sha256", "hash"})},
         {"rel_path", path.empty() ? name : path}};
 }

@@ -8,42 +8,42 @@ namespace orvedo::sales {
 
 namespace {
 
-using database::Supplier;
+using parties::Company;
 
-struct SupplierField {
+struct CompanyField {
     std::string CompanyForm::*form;
-    std::string Supplier::*stored;
+    std::string Company::*stored;
 };
-constexpr SupplierField SUPPLIER_FIELDS[] = {
-    {&CompanyForm::name, &Supplier::name},
-    {&CompanyForm::street, &Supplier::street},
-    {&CompanyForm::house_no, &Supplier::house_no},
-    {&CompanyForm::postcode, &Supplier::zip},
-    {&CompanyForm::city, &Supplier::city},
-    {&CompanyForm::country_code, &Supplier::country_code},
-    {&CompanyForm::vat_id, &Supplier::vat_id},
-    {&CompanyForm::tax_no, &Supplier::tax_number},
-    {&CompanyForm::register_court, &Supplier::commercial_register},
-    {&CompanyForm::legal_registration_id, &Supplier::legal_registration_id},
-    {&CompanyForm::global_id, &Supplier::global_id},
-    {&CompanyForm::global_id_scheme, &Supplier::global_id_scheme},
-    {&CompanyForm::endpoint_id, &Supplier::endpoint_id},
-    {&CompanyForm::endpoint_scheme, &Supplier::endpoint_scheme},
-    {&CompanyForm::hr_no, &Supplier::hr_no},
-    {&CompanyForm::legal_form, &Supplier::legal_form},
-    {&CompanyForm::phone, &Supplier::phone},
-    {&CompanyForm::email, &Supplier::email},
-    {&CompanyForm::website, &Supplier::website},
-    {&CompanyForm::bank_name, &Supplier::bank_name},
-    {&CompanyForm::iban, &Supplier::iban},
-    {&CompanyForm::bic, &Supplier::bic},
-    {&CompanyForm::datev_creditor_number, &Supplier::datev_creditor_number},
-    {&CompanyForm::contact_person, &Supplier::contact_person},
-    {&CompanyForm::fax, &Supplier::fax},
-    {&CompanyForm::department, &Supplier::department},
-    {&CompanyForm::address_addition, &Supplier::address_addition},
-    {&CompanyForm::bank_account_holder, &Supplier::bank_account_holder},
-    {&CompanyForm::logo_path, &Supplier::logo_path},
+constexpr CompanyField STORED_COMPANY_FIELDS[] = {
+    {&CompanyForm::name, &Company::name},
+    {&CompanyForm::street, &Company::street},
+    {&CompanyForm::house_no, &Company::house_no},
+    {&CompanyForm::postcode, &Company::zip},
+    {&CompanyForm::city, &Company::city},
+    {&CompanyForm::country_code, &Company::country_code},
+    {&CompanyForm::vat_id, &Company::vat_id},
+    {&CompanyForm::tax_no, &Company::tax_number},
+    {&CompanyForm::register_court, &Company::commercial_register},
+    {&CompanyForm::legal_registration_id, &Company::legal_registration_id},
+    {&CompanyForm::global_id, &Company::global_id},
+    {&CompanyForm::global_id_scheme, &Company::global_id_scheme},
+    {&CompanyForm::endpoint_id, &Company::endpoint_id},
+    {&CompanyForm::endpoint_scheme, &Company::endpoint_scheme},
+    {&CompanyForm::hr_no, &Company::hr_no},
+    {&CompanyForm::legal_form, &Company::legal_form},
+    {&CompanyForm::phone, &Company::phone},
+    {&CompanyForm::email, &Company::email},
+    {&CompanyForm::website, &Company::website},
+    {&CompanyForm::bank_name, &Company::bank_name},
+    {&CompanyForm::iban, &Company::iban},
+    {&CompanyForm::bic, &Company::bic},
+    {&CompanyForm::datev_creditor_number, &Company::datev_creditor_number},
+    {&CompanyForm::contact_person, &Company::contact_person},
+    {&CompanyForm::fax, &Company::fax},
+    {&CompanyForm::department, &Company::department},
+    {&CompanyForm::address_addition, &Company::address_addition},
+    {&CompanyForm::bank_account_holder, &Company::bank_account_holder},
+    {&CompanyForm::logo_path, &Company::logo_path},
 };
 
 constexpr const char* CUSTOMER_KEYS[]
@@ -97,45 +97,45 @@ constexpr CompanyKey COMPANY_KEYS[] = {
 
 }
 
-database::Customer customer_from_form(const BuyerForm& buyer)
+parties::Customer customer_from_form(const BuyerForm& buyer)
 {
     auto record = customer_record(buyer);
     record["country_code"] = Json(record["country"]);
     record["postcode"] = Json(record["zip"]);
-    return database::customer_from_json(record);
+    return parties::customer_from_json(record);
 }
 
-BuyerForm form_from_customer(const database::Customer& customer)
+BuyerForm form_from_customer(const parties::Customer& customer)
 {
-    auto buyer = buyer_from_record(database::to_json(customer));
+    auto buyer = buyer_from_record(parties::to_json(customer));
     // Older records fill only one of the two; the other one then says DE.
     if (!customer.country_code.empty() && customer.country_code != "DE")
         buyer.country_code = customer.country_code;
     return buyer;
 }
 
-Supplier supplier_from_form(const CompanyForm& company)
+Company company_from_form(const CompanyForm& form)
 {
-    Supplier supplier;
-    for (const auto& [form, stored] : SUPPLIER_FIELDS)
-        supplier.*stored = trimmed(company.*form);
-    supplier.country = supplier.country_code;
-    supplier.endpoint_scheme = code_before_dash(supplier.endpoint_scheme);
-    supplier.small_business = company.small_business;
-    return supplier;
+    Company company;
+    for (const auto& [entered, stored] : STORED_COMPANY_FIELDS)
+        company.*stored = trimmed(form.*entered);
+    company.country = company.country_code;
+    company.endpoint_scheme = code_before_dash(company.endpoint_scheme);
+    company.small_business = form.small_business;
+    return company;
 }
 
-CompanyForm form_from_supplier(const Supplier& supplier)
+CompanyForm form_from_company(const Company& company)
 {
-    CompanyForm company;
-    for (const auto& [form, stored] : SUPPLIER_FIELDS)
-        company.*form = trimmed(supplier.*stored);
-    if (company.postcode.empty())
-        company.postcode = supplier.postcode;
-    if (company.country_code.empty())
-        company.country_code = "DE";
-    company.small_business = supplier.small_business;
-    return company;
+    CompanyForm form;
+    for (const auto& [entered, stored] : STORED_COMPANY_FIELDS)
+        form.*entered = trimmed(company.*stored);
+    if (form.postcode.empty())
+        form.postcode = company.postcode;
+    if (form.country_code.empty())
+        form.country_code = "DE";
+    form.small_business = company.small_business;
+    return form;
 }
 
 Json customer_preset(const BuyerForm& buyer, const std::string& name)

@@ -1,16 +1,17 @@
 #pragma once
 
-#include "database/models.h"
+#include "parties/companies.h"
+#include "parties/customers.h"
 #include "sales/form/party_forms.h"
 
 // The forms of buyer and seller as the database and the preset files keep them.
 namespace orvedo::sales {
 
-database::Customer customer_from_form(const BuyerForm& buyer);
-BuyerForm form_from_customer(const database::Customer& customer);
+parties::Customer customer_from_form(const BuyerForm& buyer);
+BuyerForm form_from_customer(const parties::Customer& customer);
 
-database::Supplier supplier_from_form(const CompanyForm& company);
-CompanyForm form_from_supplier(const database::Supplier& supplier);
+parties::Company company_from_form(const CompanyForm& company);
+CompanyForm form_from_company(const parties::Company& company);
 
 // A record of kunden.json under that name; `buyer_from_record` reads it.
 Json customer_preset(const BuyerForm& buyer, const std::string& name);

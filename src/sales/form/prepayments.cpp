@@ -1,10 +1,9 @@
 #include "sales/form/prepayments.h"
 
-#include "foundation/decimal.h"
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
-#include "sales/document/lifecycle.h"
+#include "sales/document/settlement.h"
 
 #include <algorithm>
 #include <cmath>
@@ -91,40 +90,22 @@ void synchronize_amounts(PrepaymentRow& row, PrepaymentField edited)
     }
 }
 
-PaidAmounts in_cents(const PaidAmounts& computed, double entered_gross)
-{
-    const auto cents = [](double amount) { return Decimal::from_double(amount).rounded(); };
-    const bool stands = entered_gross > 0.0 && std::abs(entered_gross - computed.gross) < 0.01;
-    const auto gross = cents(stands ? entered_gross : computed.gross);
-    const auto net = cents(computed.net);
-    const bool adds_up = std::abs(computed.net + computed.tax - computed.gross) < 0.01;
-    return {net.to_double(), (adds_up ? gross - net : cents(computed.tax)).to_double(), gross.to_double()};
-}
-
 Json prepayment_entry(const PrepaymentRow& row, const EditorForm& form)
 {
-    auto net = positive(row.amount_net);
-    auto tax = positive(row.amount_tax);
-    auto gross = positive(row.amount_gross);
-    const auto rate = positive(row.tax_rate);
-    if (net && rate) {
-        tax = *net * *rate / 100.0;
-        gross = *net + *tax;
-    } else if (gross && rate) {
-        net = *gross / (1.0 + *rate / 100.0);
-        tax = *gross - *net;
-    } else if (net && tax && !gross) {
-        gross = *net + *tax;
-    }
-    const auto paid = in_cents({net.value_or(0.0), tax.value_or(0.0), gross.value_or(0.0)},
-        positive(row.amount_gross).value_or(0.0));
+    const auto typed = read_prepayment({{"amount_net", row.amount_net}, {"amount_tax", row.amount_tax},
+                                           {"amount_gross", row.amount_gross}, {"tax_rate", row.tax_rate}},
+        form.currency);
+    auto paid = typed.paid;
+    if (const bool is_untaxed = positive(row.tax_rate) == 0.0; is_untaxed && paid.net.is_zero())
+        paid.net = paid.gross;
+    const auto gross = paid.gross.to_double();
     const auto reference = trimmed(row.reference);
     const auto date = trimmed(row.date);
-    return {{"amount_net", paid.net}, {"amount_tax", paid.tax}, {"amount_gross", paid.gross},
-        {"tax_rate", rate.value_or(0.0)}, {"currency", currency_or(row.currency, form.currency)},
-        {"amount", paid.gross}, {"date", date}, {"reference", reference}, {"milestone_text", reference},
-        {"due_text", date}, {"description", trimmed(row.description)},
-        {"invoice_reference", trimmed(row.invoice_reference)}};
+    return {{"amount_net", paid.net.to_double()}, {"amount_tax", paid.tax.to_double()},
+        {"amount_gross", gross}, {"tax_rate", typed.tax_rate.to_double()},
+        {"currency", currency_or(row.currency, form.currency)}, {"amount", gross}, {"date", date},
+        {"reference", reference}, {"milestone_text", reference}, {"due_text", date},
+        {"description", trimmed(row.description)}, {"invoice_reference", trimmed(row.invoice_reference)}};
 }
 
 PrepaymentRow prepayment_from_entry(const Json& entry, const std::string& document_currency)

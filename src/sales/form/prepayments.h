@@ -4,16 +4,6 @@
 
 namespace orvedo::sales {
 
-struct PaidAmounts {
-    double net = 0.0;
-    double tax = 0.0;
-    double gross = 0.0;
-};
-
-// What was paid, in whole cents, so that an invoice adds up. An entered gross amount stands when it differs
-// from net and tax only by their rounding.
-PaidAmounts in_cents(const PaidAmounts& computed, double entered_gross);
-
 enum class PrepaymentField { init, net, tax, gross, tax_rate };
 
 // Computes the amounts that follow from the field just edited.

@@ -6,9 +6,9 @@
 #include "foundation/text.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
+#include "sales/store/document_list.h"
 #include "sales/store/document_table.h"
 #include "sales/store/offer_store.h"
-#include "sales/store/snapshot_store.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -25,32 +25,16 @@ std::vector<ArchiveRow> keep_matching(std::vector<ArchiveRow> rows, const Archiv
     return rows;
 }
 
-std::vector<ArchiveRow> invoice_rows(const std::vector<Json>& snapshots, const ArchiveFilter& filter)
+std::vector<ArchiveRow> rows_of(
+    const std::vector<Json>& snapshots, const std::string& doc_type, const ArchiveFilter& filter)
 {
     std::vector<ArchiveRow> rows;
     for (const Json& snapshot : snapshots) {
-        rows.push_back(extract_archive_row(snapshot, DocumentType::INVOICE));
+        rows.push_back(extract_archive_row(snapshot, doc_type));
         rows.back().id = snapshot_primary_id(snapshot);
     }
     std::ranges::stable_sort(rows, std::greater{}, &ArchiveRow::date);
     return keep_matching(std::move(rows), filter);
-}
-
-ArchiveRow archive_row_from(const SalesListRow& row, const std::string& doc_type)
-{
-    ArchiveRow result;
-    result.id = row.id;
-    result.doc_type = doc_type;
-    result.number = row.id;
-    result.date = row.date_issue;
-    result.customer = row.customer_name;
-    result.amount = row.gross_total;
-    result.status = row.status.empty() ? row.status : normalize_status(row.status);
-    result.due_date = row.valid_until;
-    result.currency = row.currency.empty() ? "EUR" : row.currency;
-    result.created_at = row.created_at;
-    result.updated_at = row.updated_at;
-    return result;
 }
 
 struct PdfCandidate {
@@ -110,50 +94,47 @@ std::vector<ArchiveRow> SalesRepository::list_documents(
     const std::string& doc_type, const ArchiveFilter& filter) const
 {
     const auto type = normalize_doc_type(doc_type);
-    if (type == DocumentType::INVOICE)
-        return list_invoices_for_archive(filter);
-    if (type == DocumentType::OFFER || type == DocumentType::OC)
-        return list_sales_for_archive(type, filter);
-    LOG.warning("list_documents: unbekannter Dokumenttyp {}", doc_type);
-    return {};
-}
-
-std::vector<ArchiveRow> SalesRepository::list_invoices_for_archive(const ArchiveFilter& filter) const
-{
+    if (std::ranges::count(get_all_document_types(), type) == 0) {
+        LOG.warning("list_documents: unbekannter Dokumenttyp {}", doc_type);
+        return {};
+    }
     try {
         if (!use_db_)
-            return files_.can_stand_in() ? invoice_rows(files_.read_all(DocumentType::INVOICE), filter)
+            return files_.can_stand_in() ? rows_of(files_.read_all(type), type, filter)
                                          : std::vector<ArchiveRow>();
-        auto rows = list_invoices_for_archive_strict(filter);
+        auto rows = list_documents_strict(type, filter);
         if (!rows.empty() || !files_.can_stand_in())
             return rows;
         auto db = connect(database::Access::read);
-        return invoice_rows(documents_only_in_files(db, DocumentType::INVOICE), filter);
+        return rows_of(documents_only_in_files(db, type), type, filter);
     } catch (const std::exception& error) {
-        LOG.warning("DB-Archiv-Listing für Invoices fehlgeschlagen: {}", error.what());
+        LOG.warning("{}-Liste nicht gelesen: {}", type, error.what());
         return {};
     }
 }
 
-std::vector<ArchiveRow> SalesRepository::list_invoices_for_archive_strict(const ArchiveFilter& filter) const
+std::vector<ArchiveRow> SalesRepository::list_documents_strict(
+    const std::string& type, const ArchiveFilter& filter) const
 {
     if (!use_db_)
         throw StorageError("Snapshots SoT not available (No DB or DB disabled)");
     auto db = connect(database::Access::read);
-    auto list = list_snapshot_rows(db, DocumentType::INVOICE);
+    auto list = list_document_rows(db, type);
     if (list.unfilled > 0 && !read_only_)
-        fill_older_rows();
-    return keep_matching(list.rows.empty() ? list_oldest_invoices(db) : std::move(list.rows), filter);
+        fill_older_rows(type);
+    if (list.rows.empty() && type == DocumentType::INVOICE)
+        list.rows = list_oldest_invoices(db);
+    return keep_matching(std::move(list.rows), filter);
 }
 
 // Some at a time: the list is wanted now, and the next one is faster already.
-void SalesRepository::fill_older_rows() const
+void SalesRepository::fill_older_rows(const std::string& type) const
 {
     try {
         auto db = connect(database::Access::write);
         db.setBusyTimeout(100);
         SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
-        fill_list_columns(db, 1000);
+        fill_list_columns(db, type, 10'000);
         transaction.commit();
     } catch (const SQLite::Exception& error) {
         LOG.debug("Listenspalten nicht ergänzt: {}", error.what());
@@ -168,26 +149,6 @@ std::vector<Json> SalesRepository::documents_only_in_files(
     std::erase_if(documents,
         [&](const Json& snapshot) { return is_document_known(db, doc_type, snapshot_primary_id(snapshot)); });
     return documents;
-}
-
-std::vector<ArchiveRow> SalesRepository::list_offers_for_archive(const ArchiveFilter& filter) const
-{
-    return list_sales_for_archive(DocumentType::OFFER, filter);
-}
-
-std::vector<ArchiveRow> SalesRepository::list_ocs_for_archive(const ArchiveFilter& filter) const
-{
-    return list_sales_for_archive(DocumentType::OC, filter);
-}
-
-std::vector<ArchiveRow> SalesRepository::list_sales_for_archive(
-    const std::string& doc_type, const ArchiveFilter& filter) const
-{
-    std::vector<ArchiveRow> rows;
-    for (const auto& row : list_sales(doc_type, {}))
-        rows.push_back(archive_row_from(row, doc_type));
-    std::ranges::stable_sort(rows, std::greater{}, &ArchiveRow::date);
-    return keep_matching(std::move(rows), filter);
 }
 
 std::vector<SalesListRow> SalesRepository::list_sales(

@@ -3,6 +3,7 @@
 #include "database/audit.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
+#include "foundation/mime.h"
 #include "foundation/mode_paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -13,30 +14,11 @@
 #include "sales/document/lifecycle.h"
 #include "sales/store/stored_file.h"
 
-#include <algorithm>
 #include <fmt/format.h>
 
 namespace orvedo::sales {
 
 namespace {
-
-constexpr std::pair<const char*, const char*> MIME_TYPES[]
-    = {{".pdf", "application/pdf"}, {".png", "image/png"}, {".jpg", "image/jpeg"}, {".jpeg", "image/jpeg"},
-        {".gif", "image/gif"}, {".tif", "image/tiff"}, {".tiff", "image/tiff"}, {".bmp", "image/bmp"},
-        {".webp", "image/webp"}, {".txt", "text/plain"}, {".csv", "text/csv"}, {".html", "text/html"},
-        {".xml", "application/xml"}, {".json", "application/json"}, {".zip", "application/zip"},
-        {".doc", "application/msword"}, {".xls", "application/vnd.ms-excel"},
-        {".docx", "application/vnd.openxmlformats-officedocument.wordprocessingml.document"},
-        {".xlsx", "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet"},
-        {".odt", "application/vnd.oasis.opendocument.text"},
-        {".ods", "application/vnd.oasis.opendocument.spreadsheet"}, {".eml", "message/rfc822"}};
-
-std::string mime_type_of(const std::string& extension)
-{
-    const auto* found = std::ranges::find(
-        MIME_TYPES, extension, [](const auto& entry) { return std::string_view(entry.first); });
-    return found == std::end(MIME_TYPES) ? "" : found->second;
-}
 
 std::string stored_extension(const std::filesystem::path& source)
 {
@@ -135,7 +117,7 @@ DocumentAttachment SalesRepository::add_document_attachment(const std::string& d
     attachment.attachment_id = random_uuid();
     attachment.original_filename = from_path(source_file.filename());
     attachment.display_filename = text_or(metadata.display_filename, attachment.original_filename);
-    attachment.mime_type = text_or(metadata.mime_type, mime_type_of(extension));
+    attachment.mime_type = text_or(metadata.mime_type, mime_type(extension));
     attachment.file_ext = text_or(metadata.file_ext, extension);
     attachment.sha256 = metadata.sha256;
     attachment.rel_path = fmt::format("{}/{}/{}_{}{}", safe_segment(to_lower(attachment.owner_doc_type)),

@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/archive_row.h"
+#include "sales/store/document_list.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -45,8 +46,7 @@ std::vector<Column> own_columns(const std::string& type, const Json& snapshot)
     if (type == "OC")
         return {{"source_offer_id", value_or(snapshot, "source_offer_id", ""), true},
             {"source_offer_rev", value_or(snapshot, "source_offer_rev", 0), true}};
-    return {
-        {"rev", value_or(snapshot, "rev", 1)}, {"valid_until", value_or(snapshot, "dates.valid_until", "")}};
+    return {{"rev", value_or(snapshot, "rev", 1)}};
 }
 
 std::vector<Column> columns(const std::string& type, const Json& snapshot)
@@ -57,20 +57,16 @@ std::vector<Column> columns(const std::string& type, const Json& snapshot)
     const Column common[] = {
         {"thread_id", thread, true},
         {"status", status_or(snapshot, type == "OC" ? "confirmed" : "DRAFT")},
-        {"customer_name", value_or(snapshot, "buyer.name", "")},
         {"customer_email", value_or(snapshot, "buyer.email", "")},
         {"customer_address", format_address(get(snapshot, "buyer"))},
-        {"date_issue", value_or(snapshot, "dates.issue", "")},
-        {"currency", value_or(snapshot, "currency", "EUR"), true},
-        {"subtotal", value_or(snapshot, "amounts.subtotal_net", 0.0)},
-        {"tax_total", value_or(snapshot, "amounts.tax_total", 0.0)},
-        {"gross_total", value_or(snapshot, "amounts.total_gross", 0.0)},
         {"profile", value_or(snapshot, "profile", "standard"), true},
         {"snapshot_json", to_compact_json(snapshot)},
         {"created_at", value_or(snapshot, "created_at", now), true},
         {"updated_at", now},
     };
     result.insert(result.end(), std::begin(common), std::end(common));
+    for (auto& column : list_columns(type, snapshot))
+        result.push_back({column.name, std::move(column.value)});
     return result;
 }
 

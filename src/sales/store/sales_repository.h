@@ -135,11 +135,33 @@ public:
     // Lists, newest first.
     std::vector<ArchiveRow> list_documents(
         const std::string& doc_type, const ArchiveFilter& filter = {}) const;
-    std::vector<ArchiveRow> list_invoices_for_archive(const ArchiveFilter& filter = {}) const;
     // Only what the database holds; throws when it cannot be asked.
-    std::vector<ArchiveRow> list_invoices_for_archive_strict(const ArchiveFilter& filter = {}) const;
-    std::vector<ArchiveRow> list_offers_for_archive(const ArchiveFilter& filter = {}) const;
-    std::vector<ArchiveRow> list_ocs_for_archive(const ArchiveFilter& filter = {}) const;
+    std::vector<ArchiveRow> list_documents_strict(
+        const std::string& type, const ArchiveFilter& filter = {}) const;
+    std::vector<ArchiveRow> list_invoices_for_archive(const ArchiveFilter& filter = {}) const
+    {
+        return list_documents("INVOICE", filter);
+    }
+    std::vector<ArchiveRow> list_invoices_for_archive_strict(const ArchiveFilter& filter = {}) const
+    {
+        return list_documents_strict("INVOICE", filter);
+    }
+    std::vector<ArchiveRow> list_offers_for_archive(const ArchiveFilter& filter = {}) const
+    {
+        return list_documents("OFFER", filter);
+    }
+    std::vector<ArchiveRow> list_offers_for_archive_strict(const ArchiveFilter& filter = {}) const
+    {
+        return list_documents_strict("OFFER", filter);
+    }
+    std::vector<ArchiveRow> list_ocs_for_archive(const ArchiveFilter& filter = {}) const
+    {
+        return list_documents("OC", filter);
+    }
+    std::vector<ArchiveRow> list_ocs_for_archive_strict(const ArchiveFilter& filter = {}) const
+    {
+        return list_documents_strict("OC", filter);
+    }
     std::vector<DunningArchiveRow> list_dunnings_for_archive(const ArchiveFilter& filter = {}) const;
 
     // Offers and order confirmations.
@@ -206,13 +228,11 @@ private:
     std::optional<Json> load_dunning(const std::string& dunning_id) const;
     void sync_document_links(const Json& snapshot);
     void end_mirrored_links(const std::string& doc_type, const std::string& doc_id) const;
-    void fill_older_rows() const;
+    void fill_older_rows(const std::string& type) const;
     std::vector<Json> documents_only_in_files(SQLite::Database& db, const std::string& doc_type) const;
     std::string journal_attachments(
         const DocumentIdentity& identity, const Json& snapshot, const std::string& op);
     std::vector<SalesListRow> list_sales(const std::string& doc_type, const SalesListFilter& filter) const;
-    std::vector<ArchiveRow> list_sales_for_archive(
-        const std::string& doc_type, const ArchiveFilter& filter) const;
 
     SalesBinding binding_;
     DocumentFiles files_;

@@ -11,11 +11,6 @@
 #include <filesystem>
 #include <vector>
 
-namespace orvedo::sales {
-class DocumentSource;
-class SnapshotService;
-}
-
 namespace orvedo::ui {
 
 class SharedServices;
@@ -143,7 +138,6 @@ public:
     virtual void open_file(const QString& path) = 0;
 
     virtual DocumentEditorAccess* document_editor() = 0;
-    virtual sales::SnapshotService* snapshot_service() = 0;
 };
 
 }

@@ -1,8 +1,8 @@
 #include "ui/editor/customer_card.h"
 
-#include "database/store.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "parties/customers.h"
 #include "sales/form/party_records.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/party_sync.h"
@@ -108,7 +108,7 @@ void CustomerCard::save_to_database()
     if (!app.ensure_shared_db_write_allowed(QString("Stammdaten speichern"), this))
         return;
     try {
-        repo->upsert_customer(sales::customer_from_form(buyer));
+        parties::Customers(*repo).upsert_customer(sales::customer_from_form(buyer));
         notify_info("Kunde", "Kunde '" + to_qt(name) + "' in Datenbank gespeichert.", this);
     } catch (const std::exception& error) {
         LOG.error("Persist DB: {}", error.what());

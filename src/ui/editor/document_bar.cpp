@@ -1,5 +1,6 @@
 #include "ui/editor/document_bar.h"
 
+#include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
@@ -261,13 +262,16 @@ void DocumentBar::change_status(const QString& target)
             "Workflow-Statusfunktion nicht verfügbar. Status kann hier aktuell nicht gesetzt werden.", this);
         return;
     }
-    if (workflow->change_status_for_document(to_qt(form.current_doc_type), doc_id, current, target))
-        context_.editor.change_form(
-            [&, snapshot_id = stored_snapshot_id(context_.editor)](Form& changed) {
-                changed.status = from_qt(target);
-                changed.last_saved_snapshot_id = snapshot_id;
-            },
-            ChangedBy::program);
+    if (!workflow->change_status_for_document(to_qt(form.current_doc_type), doc_id, current, target))
+        return;
+    const auto stored = stored_document(context_.editor);
+    context_.editor.change_form(
+        [&](Form& changed) {
+            changed.status = from_qt(target);
+            if (stored)
+                changed.last_saved_snapshot_id = text_at(*stored, "meta.snapshot_id");
+        },
+        ChangedBy::program);
 }
 
 void DocumentBar::refresh()

@@ -4,6 +4,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/form/form_export.h"
 #include "sales/form/form_load.h"
 #include "sales/form/form_presets.h"
 #include "sales/form/form_rules.h"
@@ -85,6 +86,13 @@ sales::PartyForms DocumentEditor::parties() const
 {
     const auto* tab = parts_->party_tab();
     return tab ? tab->party_forms() : parts_->own_parties;
+}
+
+sales::SnapshotBuild DocumentEditor::build_document() const
+{
+    const auto parties = this->parties();
+    const sales::FormSource source(form(), parties, [this] { return document_settings(parts_->app); });
+    return sales::SnapshotService(source).build_snapshot_from_ui(parts_->form.current_doc_type);
 }
 
 void DocumentEditor::set_parties(const sales::PartyForms& parties, ChangedBy by)
@@ -378,26 +386,6 @@ bool DocumentEditor::may_replace_buyer(const std::string& customer_name) const
     const auto open = parties();
     const auto own = trimmed(open.selected_customer.empty() ? open.buyer.name : open.selected_customer);
     return own.empty() || own == NO_CUSTOMER || own == trimmed(customer_name);
-}
-
-Json DocumentEditor::export_document_data() const
-{
-    return sales::export_document_data(form(), parties());
-}
-
-Json DocumentEditor::export_allowances_charges() const
-{
-    return sales::export_allowances_charges(form(), parties());
-}
-
-Json DocumentEditor::export_masterdata() const
-{
-    return sales::export_masterdata(parties());
-}
-
-Json DocumentEditor::export_settings_to_dict() const
-{
-    return document_settings(parts_->app);
 }
 
 sales::SaveIdentity DocumentEditor::identity() const

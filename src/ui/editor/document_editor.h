@@ -1,7 +1,7 @@
 #pragma once
 
 #include "sales/form/editor_state.h"
-#include "sales/form/form_export.h"
+#include "sales/form/snapshot_builder.h"
 #include "sales/store/document_state.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/party_access.h"
@@ -21,7 +21,6 @@ class DocumentEditor final : public QWidget,
                              public RuntimeRepoConsumer,
                              public DocumentsConsumer,
                              public PartyConsumer,
-                             public sales::DocumentSource,
                              public sales::DocumentState {
     Q_OBJECT
 
@@ -34,6 +33,8 @@ public:
     // All that stands in the form now, the positions included.
     const sales::EditorForm& form() const;
     sales::PartyForms parties() const;
+    // The document as it stands in the form. Every build is a new version.
+    sales::SnapshotBuild build_document() const;
     const sales::EditorState& state() const;
 
     // The one way to change the form other than by typing: shows the result. The user's changes (a preset, a
@@ -83,11 +84,6 @@ public:
     void on_company_logo_changed() override;
     void on_party_lists_changed() override;
     bool may_replace_buyer(const std::string& customer_name) const override;
-
-    Json export_document_data() const override;
-    Json export_allowances_charges() const override;
-    Json export_masterdata() const override;
-    Json export_settings_to_dict() const override;
 
     sales::SaveIdentity identity() const override;
     bool is_saved() const override;

@@ -7,12 +7,12 @@
 #include "foundation/time.h"
 #include "pdf/export/pdf_bridge.h"
 #include "sales/document/lifecycle.h"
-#include "sales/form/snapshot_builder.h"
 #include "sales/store/artifact_store.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/einvoice_access.h"
 #include "ui/editor/attachments.h"
 #include "ui/editor/document_editor.h"
+#include "ui/editor/document_settings.h"
 #include "ui/editor/save.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
@@ -31,20 +31,36 @@ namespace fs = std::filesystem;
 const Logger LOG("document_editor");
 
 // Nothing when it cannot be built; the user has been told.
-std::optional<Json> build_snapshot(DocumentEditor& editor)
+std::optional<Json> built_document(DocumentEditor& editor)
 {
-    auto* snapshots = editor.app().snapshot_service();
-    if (!snapshots) {
-        notify_error("Fehler", "SnapshotService nicht verfügbar.", &editor);
-        return {};
-    }
-    auto build = snapshots->build_snapshot_from_ui(editor.form().current_doc_type);
-    if (!build.ok()) {
-        notify_error(
-            "Snapshot-Fehler", "Snapshot konnte nicht erstellt werden\n\n" + to_qt(build.error), &editor);
-        return {};
-    }
-    return std::move(build.snapshot);
+    auto build = editor.build_document();
+    if (build.ok())
+        return std::move(build.snapshot);
+    notify_error("Fehler", to_qt(build.error), &editor);
+    return {};
+}
+
+// A draft follows the look that is chosen today; what has left the house is printed as it was.
+void refresh_look(Json& document, AppContext& app)
+{
+    if (text_at(document, "meta.status") != sales::DocumentStatus::DRAFT)
+        return;
+    const auto settings = document_settings(app);
+    for (const auto* key : {"pdf_theme", "pdf_accent", "pdf_payment_qr_enabled"})
+        ensure_object(document, "settings")[key] = settings[key];
+}
+
+// What goes on paper: the stored version, or the form where the user does not want to store it.
+std::optional<Json> document_to_print(DocumentEditor& editor, SaveForOutput save)
+{
+    if (save == SaveForOutput::without_saving)
+        return built_document(editor);
+    auto stored = stored_document(editor);
+    if (stored)
+        refresh_look(*stored, editor.app());
+    else
+        notify_error("Fehler", "Das gespeicherte Dokument konnte nicht gelesen werden.", &editor);
+    return stored;
 }
 
 fs::path choose_pdf_file(DocumentEditor& editor, const Json& snapshot)
@@ -60,33 +76,27 @@ fs::path choose_pdf_file(DocumentEditor& editor, const Json& snapshot)
     return path_from_qt(chosen);
 }
 
-pdf::PdfExportResult render(DocumentEditor& editor, const fs::path& file)
+pdf::PdfExportResult render(DocumentEditor& editor, const Json& document, const fs::path& file)
 {
     WindowPrompt prompt(&editor);
-    const auto settings = editor.export_settings_to_dict();
     pdf::PdfExportEnvironment environment;
-    environment.snapshots = editor.app().snapshot_service();
     environment.prompt = &prompt;
     environment.window.language = from_qt(editor.app().pdf_language().toUpper());
-    environment.window.theme = text_at(settings, "pdf_theme");
-    environment.window.accent = text_at(settings, "pdf_accent");
+    environment.window.theme = text_at(document, "settings.pdf_theme");
+    environment.window.accent = text_at(document, "settings.pdf_accent");
     environment.window.editor_save_path = editor.form().save_path;
     environment.window.editor_logo_path = editor.form().logo_path;
     environment.run_long = [&editor](const std::function<void()>& work) {
         run_with_progress(&editor, "PDF wird erstellt …", work);
     };
-    auto result = pdf::PDFGeneratorBridge(std::move(environment))
-                      .generate_pdf_from_editor(editor.form().current_doc_type, file);
-    if (result.ok && !fs::exists(file))
-        return {false, "Bridge meldete Erfolg, aber Datei existiert nicht: " + from_path(file)};
-    return result;
+    return pdf::PDFGeneratorBridge(std::move(environment)).generate_pdf_from_editor(document, file);
 }
 
-void archive(DocumentEditor& editor, const fs::path& file)
+// The file belongs to the version that it shows.
+void archive(DocumentEditor& editor, const Json& document, const fs::path& file)
 {
-    const auto snapshot_id = stored_snapshot_id(editor);
-    const auto result
-        = sales::register_artifact(snapshot_id, sales::KIND_PDF, editor.form().current_doc_type, file);
+    const auto result = sales::register_artifact(
+        text_at(document, "meta.snapshot_id"), sales::KIND_PDF, text_at(document, "meta.doc_type"), file);
     if (!result.ok) {
         LOG.warning("Artefakt-Registrierung fehlgeschlagen: {}", result.error);
         notify_warning("PDF nicht archiviert",
@@ -131,11 +141,11 @@ void write_pdf(DocumentEditor& editor)
     const auto save = offer_save_for_output(editor);
     if (save == SaveForOutput::cancel)
         return;
-    const auto snapshot = build_snapshot(editor);
-    if (!snapshot)
+    const auto document = document_to_print(editor, save);
+    if (!document)
         return;
     const auto status = to_qt(editor.form().status);
-    if (const auto check = sales::DocumentLifecycleManager::validate_pdf_export(*snapshot); !check.allowed) {
+    if (const auto check = sales::DocumentLifecycleManager::validate_pdf_export(*document); !check.allowed) {
         notify_warning("PDF-Export nicht erlaubt",
             "PDF-Erzeugung nicht möglich:\n\n" + to_qt(check.reason) + "\n\nAktueller Status: " + status,
             &editor);
@@ -143,10 +153,10 @@ void write_pdf(DocumentEditor& editor)
     }
     if (!confirm_attachments(editor))
         return;
-    const auto file = choose_pdf_file(editor, *snapshot);
+    const auto file = choose_pdf_file(editor, *document);
     if (file.empty())
         return;
-    const auto result = render(editor, file);
+    const auto result = render(editor, *document, file);
     if (!result.ok) {
         LOG.error("PDF konnte nicht erzeugt werden: {}", result.message);
         notify_error("PDF-Fehler", "PDF konnte nicht erzeugt werden.\n\n" + to_qt(result.message), &editor);
@@ -155,8 +165,13 @@ void write_pdf(DocumentEditor& editor)
     notify_info("PDF erstellt",
         "PDF wurde erfolgreich erstellt:\n\n" + to_qt(file) + "\n\nStatus: " + status + " (unverändert)",
         &editor);
+    if (!result.missing_attachments.empty())
+        notify_warning("Anhänge fehlen",
+            "Diese Dateien konnten nicht ausgegeben werden:\n\n"
+                + to_qt(join(result.missing_attachments, "\n")),
+            &editor);
     if (save == SaveForOutput::saved)
-        archive(editor, file);
+        archive(editor, *document, file);
     if (notify_confirm("PDF öffnen", "Möchten Sie das PDF jetzt öffnen?", &editor))
         editor.app().open_file(to_qt(file));
 }
@@ -169,9 +184,9 @@ EInvoiceAccess* open_form(DocumentEditor& editor, const QString& view)
 
 void hand_over(DocumentEditor& editor, EInvoiceForm form, EInvoiceAccess& forms)
 {
-    if (const auto snapshot = build_snapshot(editor))
+    if (const auto document = built_document(editor))
         forms.take_over_document(
-            form, *snapshot, editor.is_saved() ? editor.form().last_saved_snapshot_id : "");
+            form, *document, editor.is_saved() ? editor.form().last_saved_snapshot_id : "");
 }
 
 }
@@ -238,16 +253,11 @@ void transfer_to_zugferd(DocumentEditor& editor)
     }
 }
 
-std::string stored_snapshot_id(const DocumentEditor& editor)
+std::optional<Json> stored_document(const DocumentEditor& editor)
 {
-    const auto& form = editor.form();
+    const auto identity = editor.identity();
     const auto repository = editor.app().repositories().sales_repo();
-    if (repository && !form.current_doc_id.empty())
-        if (const auto stored = repository->load_document(form.current_doc_type, form.current_doc_id))
-            if (const auto id = trimmed(first_text(*stored, {"meta.snapshot_id", "snapshot_id"}));
-                !id.empty())
-                return id;
-    return form.last_saved_snapshot_id;
+    return repository ? repository->load_document(identity.doc_type, identity.doc_id) : std::nullopt;
 }
 
 }

@@ -1,6 +1,8 @@
 #pragma once
 
-#include <string>
+#include "foundation/json.h"
+
+#include <optional>
 
 namespace orvedo::ui {
 
@@ -14,7 +16,7 @@ void create_pdf(DocumentEditor& editor);
 void transfer_to_xrechnung(DocumentEditor& editor);
 void transfer_to_zugferd(DocumentEditor& editor);
 
-// The version of the document that is stored now: other tabs may have stored a newer one.
-std::string stored_snapshot_id(const DocumentEditor& editor);
+// The version of the open document that is stored now: other tabs may have stored a newer one.
+std::optional<Json> stored_document(const DocumentEditor& editor);
 
 }

@@ -4,7 +4,7 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "sales/document/snapshot_model.h"
-#include "sales/form/snapshot_builder.h"
+#include "sales/form/form_export.h"
 #include "sales/store/sales_repository.h"
 #include "sales/store/save_coordinator.h"
 #include "ui/editor/document_editor.h"
@@ -122,17 +122,12 @@ void show_saved(DocumentEditor& editor, const sales::SnapshotSaveReceipt& receip
 
 bool store(DocumentEditor& editor, SalesRepository& repository)
 {
-    auto* snapshots = editor.app().snapshot_service();
-    if (!snapshots) {
-        notify_error("Fehler", "SnapshotService nicht verfügbar – Speichern nicht möglich.", &editor);
-        return false;
-    }
     if (!take_in_fields(editor))
         return false;
     const auto doc_type = editor.form().current_doc_type;
-    auto build = snapshots->build_snapshot_from_ui(doc_type);
+    auto build = editor.build_document();
     if (!build.ok()) {
-        notify_warning("Warnung", "Snapshot konnte nicht erstellt werden\n\n" + to_qt(build.error), &editor);
+        notify_warning("Warnung", to_qt(build.error), &editor);
         return false;
     }
     auto number = trimmed(editor.form().doc_number);

@@ -1,15 +1,14 @@
 #include "ui/masterdata/company_actions.h"
 
-#include "database/store.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "sales/form/party_records.h"
+#include "ui/contracts/shared_services.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/masterdata/party_panel.h"
 #include "ui/masterdata/preset_actions.h"
 #include "ui/masterdata/record_lists.h"
-#include "ui/contracts/shared_services.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/save_as_dialogs.h"
@@ -23,6 +22,8 @@
 #include <QLineEdit>
 
 namespace orvedo::ui {
+
+using parties::Companies;
 
 namespace {
 
@@ -42,8 +43,8 @@ QStringList database_names(const MasterDataTab& tab)
     } catch (const std::exception& error) {
         LOG.warning("Lesecache: {}", error.what());
     }
-    for (const auto& supplier : tab.store()->list_suppliers())
-        names.push_back(supplier.name);
+    for (const auto& company : Companies(*tab.store()).list_companies())
+        names.push_back(company.name);
     return distinct_names(names);
 }
 
@@ -173,10 +174,9 @@ CompanyActions::Profile CompanyActions::profile_of(const Json& preset, const std
     return {name, std::move(id), std::move(company)};
 }
 
-CompanyActions::Profile CompanyActions::profile_of(const database::Supplier& supplier)
+CompanyActions::Profile CompanyActions::profile_of(const parties::Company& company)
 {
-    return {
-        trimmed(supplier.name), trimmed(supplier.company_profile_id), sales::form_from_supplier(supplier)};
+    return {trimmed(company.name), trimmed(company.company_profile_id), sales::form_from_company(company)};
 }
 
 std::optional<CompanyActions::Profile> CompanyActions::find(const std::string& name) const
@@ -186,8 +186,8 @@ std::optional<CompanyActions::Profile> CompanyActions::find(const std::string& n
     if (const auto preset = presets_.find(name))
         return profile_of(*preset, name);
     try {
-        if (const auto supplier = tab_.store()->get_supplier_profile(name))
-            return profile_of(*supplier);
+        if (const auto company = Companies(*tab_.store()).get_company_profile(name))
+            return profile_of(*company);
     } catch (const std::exception& error) {
         LOG.warning("Firma nicht aus der Datenbank geladen: {}", error.what());
     }
@@ -198,8 +198,8 @@ std::string CompanyActions::stored_id(const std::string& company_name) const
 {
     try {
         if (!trimmed(company_name).empty())
-            if (const auto supplier = tab_.store()->get_supplier_profile(trimmed(company_name)))
-                return trimmed(supplier->company_profile_id);
+            if (const auto company = Companies(*tab_.store()).get_company_profile(trimmed(company_name)))
+                return trimmed(company->company_profile_id);
     } catch (const std::exception& error) {
         LOG.warning("Firmenprofil nicht gefunden: {}", error.what());
     }
@@ -254,9 +254,9 @@ void CompanyActions::load_start_profile()
     try {
         if (const auto profile = find(start_profile_.choose(names))) {
             fill_form(*profile, false);
-        } else if (const auto supplier = tab_.store()->get_supplier()) {
-            fill_form(profile_of(*supplier), false);
-            choose_in_list(database_list_, to_qt(supplier->name));
+        } else if (const auto company = Companies(*tab_.store()).get_company()) {
+            fill_form(profile_of(*company), false);
+            choose_in_list(database_list_, to_qt(company->name));
         }
     } catch (const std::exception& error) {
         LOG.warning("Preset-Init MasterData: {}", error.what());
@@ -329,10 +329,10 @@ void CompanyActions::load_from_database()
         return;
     }
     tab_.attempt("Fehler beim Laden: ", [&] {
-        for (const auto& supplier : tab_.store()->list_suppliers()) {
-            if (to_qt(supplier.name).trimmed() != name)
+        for (const auto& company : Companies(*tab_.store()).list_companies()) {
+            if (to_qt(company.name).trimmed() != name)
                 continue;
-            fill_form(profile_of(supplier), true);
+            fill_form(profile_of(company), true);
             return;
         }
         notify_error("Fehler", "Firma '" + name + "' nicht gefunden.", &tab_);
@@ -343,21 +343,21 @@ void CompanyActions::save_to_database()
 {
     if (!tab_.may_write())
         return;
-    const auto supplier = sales::supplier_from_form(forms_.company);
-    const auto name = to_qt(supplier.name);
+    const auto company = sales::company_from_form(forms_.company);
+    const auto name = to_qt(company.name);
     if (name.isEmpty()) {
         notify_warning("Speichern", "Bitte Firmenname angeben.", &tab_);
         return;
     }
     tab_.attempt("Firma konnte nicht in DB gespeichert werden:\n", [&] {
-        tab_.store()->upsert_supplier(supplier);
+        Companies(*tab_.store()).upsert_company(company);
         own_.reset();
         tab_.change_forms(
             [&](sales::PartyForms& forms) {
-                forms.active_company_profile_id = stored_id(supplier.name);
-                forms.active_company_profile_label = supplier.name;
+                forms.active_company_profile_id = stored_id(company.name);
+                forms.active_company_profile_label = company.name;
                 if (forms.seller_profile.empty())
-                    forms.seller_profile = supplier.name;
+                    forms.seller_profile = company.name;
             },
             ChangedBy::program);
         refresh_database_list(name);
@@ -379,7 +379,7 @@ void CompanyActions::delete_from_database()
     if (!notify_confirm("Bestätigen", "Profil '" + to_qt(name) + "' wirklich löschen?", &tab_))
         return;
     tab_.attempt("Löschen fehlgeschlagen: ", [&] {
-        tab_.store()->delete_supplier(name);
+        Companies(*tab_.store()).delete_company(name);
         refresh_database_list({});
         tab_.tell_lists_changed();
         notify_info("Löschen", "Profil '" + to_qt(name) + "' wurde in den Papierkorb verschoben.", &tab_);
@@ -392,8 +392,9 @@ void CompanyActions::restore_in_database()
         return;
     tab_.attempt("Wiederherstellen fehlgeschlagen: ", [this] {
         const auto store = tab_.store();
+        Companies companies(*store);
         std::vector<std::string> deleted;
-        for (const auto& record : store->list_deleted_suppliers())
+        for (const auto& record : companies.list_deleted_companies())
             deleted.push_back(text_at(record, "name"));
         const auto names = distinct_names(deleted);
         if (names.isEmpty()) {
@@ -403,7 +404,7 @@ void CompanyActions::restore_in_database()
         const auto choice = ask_option_dialog(&tab_, {"Wiederherstellen", "Profil wählen:", names, {}, true});
         if (!choice)
             return;
-        store->restore_supplier(from_qt(*choice));
+        companies.restore_company(from_qt(*choice));
         refresh_database_list(*choice);
         tab_.tell_lists_changed();
         notify_info("Wiederhergestellt", "Profil '" + *choice + "' wiederhergestellt.", &tab_);

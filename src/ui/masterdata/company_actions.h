@@ -1,6 +1,6 @@
 #pragma once
 
-#include "database/models.h"
+#include "parties/companies.h"
 #include "sales/form/party_forms.h"
 #include "ui/masterdata/party_presets.h"
 #include "ui/masterdata/start_profile.h"
@@ -53,7 +53,7 @@ private:
         sales::CompanyForm company;
     };
     Profile profile_of(const Json& preset, const std::string& name) const;
-    static Profile profile_of(const database::Supplier& supplier);
+    static Profile profile_of(const parties::Company& company);
     std::optional<Profile> find(const std::string& name) const;
     void fill_form(const Profile& profile, bool by_user);
     std::string stored_id(const std::string& company_name) const;

@@ -6,6 +6,8 @@
 #include "platform/file.h"
 #include "sales/form/logo_resolver.h"
 
+#include <QBuffer>
+#include <QImage>
 #include <algorithm>
 #include <fmt/format.h>
 
@@ -17,16 +19,48 @@ namespace fs = std::filesystem;
 
 constexpr const char* LOGO_FOLDER = "assets/logos";
 
+// A JPEG made for printing presses: its frame header counts four inks.
+bool has_four_inks(std::string_view jpeg)
+{
+    const auto byte = [&](size_t at) { return at < jpeg.size() ? static_cast<unsigned char>(jpeg[at]) : 0; };
+    if (byte(0) != 0xff || byte(1) != 0xd8)
+        return false;
+    for (size_t at = 2; byte(at) == 0xff; at += 2 + byte(at + 2) * 256 + byte(at + 3)) {
+        const auto marker = byte(at + 1);
+        const bool is_frame
+            = marker >= 0xc0 && marker <= 0xcf && marker != 0xc4 && marker != 0xc8 && marker != 0xcc;
+        if (is_frame)
+            return byte(at + 9) == 4;
+    }
+    return false;
+}
+
+// Letters are made of red, green and blue: other pictures come out brown, and no PDF/A file may hold them.
+QByteArray as_png(const std::string& picture)
+{
+    const auto image
+        = QImage::fromData(reinterpret_cast<const uchar*>(picture.data()), static_cast<int>(picture.size()));
+    QByteArray png;
+    QBuffer buffer(&png);
+    if (image.isNull() || !image.save(&buffer, "PNG"))
+        throw std::runtime_error("Das Bild kann nicht gelesen werden.");
+    return png;
+}
+
 }
 
 std::string store_logo(
     const fs::path& picture, const std::string& company, const std::vector<std::string>& taken)
 {
-    const auto image = platform::read_file(picture);
+    auto image = platform::read_file(picture);
     if (!image.ok())
         throw std::runtime_error(image.error);
     const auto stem = sales::logo_file_stem(company);
-    const auto extension = to_lower(from_path(picture.extension()));
+    auto extension = to_lower(from_path(picture.extension()));
+    if (has_four_inks(image.text)) {
+        image.text = as_png(image.text).toStdString();
+        extension = ".png";
+    }
     auto logo = fmt::format("{}/{}{}", LOGO_FOLDER, stem, extension);
     for (int number = 2; std::ranges::count(taken, logo); ++number)
         logo = fmt::format("{}/{}_{}{}", LOGO_FOLDER, stem, number, extension);

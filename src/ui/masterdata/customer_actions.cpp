@@ -1,6 +1,5 @@
 #include "ui/masterdata/customer_actions.h"
 
-#include "database/store.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "sales/form/party_records.h"
@@ -19,6 +18,8 @@
 
 namespace orvedo::ui {
 
+using parties::Customers;
+
 namespace {
 
 const Logger LOG("masterdata");
@@ -26,7 +27,7 @@ const Logger LOG("masterdata");
 QStringList database_names(const database::SQLiteStore& store)
 {
     std::vector<std::string> names;
-    for (const auto& customer : store.list_customer_names())
+    for (const auto& customer : Customers(store).list_customer_names())
         names.push_back(customer.name);
     return distinct_names(names);
 }
@@ -81,7 +82,7 @@ QStringList CustomerActions::names() const
 {
     auto names = presets_.names();
     try {
-        for (const auto& customer : tab_.store()->list_customer_names())
+        for (const auto& customer : Customers(*tab_.store()).list_customer_names())
             names.push_back(customer.name);
     } catch (const std::exception& error) {
         LOG.warning("Kunden nicht lesbar: {}", error.what());
@@ -130,7 +131,7 @@ void CustomerActions::select(const QString& name)
     }
     const auto wanted = from_qt(name);
     try {
-        if (const auto customer = tab_.store()->find_customer_by_name(wanted)) {
+        if (const auto customer = Customers(*tab_.store()).find_customer_by_name(wanted)) {
             fill_form(sales::form_from_customer(*customer), trimmed(customer->name));
             return;
         }
@@ -181,7 +182,7 @@ void CustomerActions::load_from_database()
         return;
     }
     tab_.attempt("Fehler beim Laden: ", [&] {
-        if (const auto customer = tab_.store()->find_customer_by_name(from_qt(name)))
+        if (const auto customer = Customers(*tab_.store()).find_customer_by_name(from_qt(name)))
             fill_form(sales::form_from_customer(*customer), trimmed(customer->name));
         else
             notify_error("Fehler", "Kunde '" + name + "' nicht gefunden.", &tab_);
@@ -204,9 +205,10 @@ void CustomerActions::save_to_database()
         auto buyer = forms_.buyer;
         buyer.name = name;
         const auto customer = sales::customer_from_form(buyer);
-        store->upsert_customer(customer);
+        Customers customers(*store);
+        customers.upsert_customer(customer);
         if (!customer.customer_number.empty())
-            store->restore_customer(customer); // the number may be that of a deleted one
+            customers.restore_customer(customer); // the number may be that of a deleted one
         fill_form(buyer, name);
         refresh_database_list(choice->name);
         tab_.tell_lists_changed();
@@ -228,12 +230,13 @@ void CustomerActions::delete_from_database()
         return;
     tab_.attempt("Fehler beim Löschen: ", [&] {
         const auto store = tab_.store();
-        const auto customer = store->find_customer_by_name(from_qt(name));
+        Customers customers(*store);
+        const auto customer = customers.find_customer_by_name(from_qt(name));
         if (!customer) {
             notify_error("Fehler", "Kunde '" + name + "' nicht gefunden.", &tab_);
             return;
         }
-        store->delete_customer(*customer);
+        customers.delete_customer(*customer);
         refresh_database_list();
         tab_.tell_lists_changed();
         notify_info("Gelöscht", "Kunde '" + name + "' gelöscht.", &tab_);
@@ -246,7 +249,8 @@ void CustomerActions::restore_in_database()
         return;
     tab_.attempt("", [this] {
         const auto store = tab_.store();
-        const auto deleted = store->list_deleted_customers();
+        Customers customers(*store);
+        const auto deleted = customers.list_deleted_customers();
         QStringList names;
         for (const auto& customer : deleted)
             if (!customer.name.empty())
@@ -262,7 +266,7 @@ void CustomerActions::restore_in_database()
         for (const auto& customer : deleted) {
             if (trimmed(customer.name) != from_qt(*choice))
                 continue;
-            store->restore_customer(customer);
+            customers.restore_customer(customer);
             break;
         }
         refresh_database_list(*choice);

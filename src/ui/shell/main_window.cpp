@@ -7,7 +7,6 @@
 #include "foundation/paths.h"
 #include "foundation/ui_texts.h"
 #include "platform/open_document.h"
-#include "sales/form/snapshot_builder.h"
 #include "ui/contracts/dispatcher.h"
 #include "ui/contracts/erechnung_access.h"
 #include "ui/shell/close_questions.h"
@@ -89,7 +88,6 @@ struct App::Parts {
     ShortcutMap shortcuts;
     Navigation navigation;
     std::unique_ptr<Splash> splash;
-    std::unique_ptr<sales::SnapshotService> snapshot_service;
     HeaderBar* header = nullptr;
     TabHost* tabs = nullptr;
     std::string settings_problem;
@@ -417,14 +415,6 @@ void App::show_help()
 DocumentEditorAccess* App::document_editor()
 {
     return neighbour<DocumentEditorAccess>();
-}
-
-sales::SnapshotService* App::snapshot_service()
-{
-    auto* source = neighbour<sales::DocumentSource>();
-    if (!parts_->snapshot_service && source)
-        parts_->snapshot_service = std::make_unique<sales::SnapshotService>(*source);
-    return parts_->snapshot_service.get();
 }
 
 void App::closeEvent(QCloseEvent* event)

@@ -54,7 +54,6 @@ public:
     void open_file(const QString& path) override;
     bool ensure_startup_warmup() override;
     DocumentEditorAccess* document_editor() override;
-    sales::SnapshotService* snapshot_service() override;
 
 protected:
     void closeEvent(QCloseEvent* event) override;

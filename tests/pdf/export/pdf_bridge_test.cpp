@@ -46,20 +46,6 @@ struct FakePrompt final : sales::UserPrompt {
     }
 };
 
-// An editor that shows the sample invoice.
-struct FakeSource final : sales::DocumentSource {
-    Json document = test::sample_invoice();
-
-    Json export_document_data() const override { return document; }
-    Json export_allowances_charges() const override { return Json::object(); }
-    Json export_masterdata() const override
-    {
-        return {
-            {"seller", document["seller"]}, {"buyer", document["buyer"]}, {"payment", document["payment"]}};
-    }
-    Json export_settings_to_dict() const override { return document["settings"]; }
-};
-
 }
 
 TEST(ExportCheck, FollowsTheLifecycle)
@@ -78,7 +64,8 @@ TEST(ExportCheck, FollowsTheLifecycle)
         {"FINAL", test::sample_invoice(), true, false, "validiert"},
         {"FINAL", with("buyer.postcode", ""), false, false, "\n• Buyer: PLZ fehlt"},
         {"SENT", with("amounts", Json::object()), false, false, "Amounts fehlen"},
-        {"SENT", with("amounts.total_gross", 0), false, false, "größer 0"},
+        {"SENT", with("amounts.total_gross", 0), false, false, "Gesamtbetrag ist 0"},
+        {"FINAL", with("amounts.total_gross", -4782.14), true, false, "validiert"},
     };
     for (auto& [status, document, allowed, asks, message] : cases) {
         document["status"] = status;
@@ -138,14 +125,13 @@ protected:
 
     PdfExportResult export_invoice(PdfWindowState window = {})
     {
-        return PDFGeneratorBridge({&snapshots_, &prompt_, std::move(window), {}})
-            .generate_pdf_from_editor("INVOICE", output_);
+        return PDFGeneratorBridge({&prompt_, std::move(window), {}})
+            .generate_pdf_from_editor(document_, output_);
     }
 
     test::TemporaryAppData data_;
-    FakeSource source_;
+    Json document_ = test::sample_invoice();
     FakePrompt prompt_;
-    sales::SnapshotService snapshots_{source_};
     std::filesystem::path output_ = data_.scratch() / "neu/RE-1.pdf";
 };
 
@@ -174,13 +160,13 @@ TEST_F(PdfBridge, KeepsTheEarlierFileWhenPdfAFails)
 
 TEST_F(PdfBridge, NamesTheFileAfterTheDocument)
 {
-    source_.document["doc"]["document_number"] = "RE/2024/7";
-    PDFGeneratorBridge bridge({&snapshots_, &prompt_, {.editor_save_path = data_.scratch().string()}, {}});
-    const auto result = bridge.generate_pdf_from_editor();
+    document_["doc"]["document_number"] = "RE/2024/7";
+    PDFGeneratorBridge bridge({&prompt_, {.editor_save_path = data_.scratch().string()}, {}});
+    const auto result = bridge.generate_pdf_from_editor(document_);
     EXPECT_EQ(result.message, "PDF erstellt: " + (data_.scratch() / "RE_2024_7.pdf").string());
-    EXPECT_EQ(
-        PDFGeneratorBridge({&snapshots_}).generate_pdf_from_editor().message, "Kein Ausgabepfad gewählt");
-    EXPECT_EQ(bridge.generate_pdf_from_editor("invoice").message, "Unbekannter Dokumenttyp: invoice");
+    EXPECT_EQ(PDFGeneratorBridge().generate_pdf_from_editor(document_).message, "Kein Ausgabepfad gewählt");
+    EXPECT_EQ(bridge.generate_pdf_from_editor({{"doc", {{"type", "note"}}}}).message,
+        "Unbekannter Dokumenttyp: NOTE");
 }
 
 TEST_F(PdfBridge, DrawsOnlyPlainDocumentsWithoutTheHtmlRenderer)

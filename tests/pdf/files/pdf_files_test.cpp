@@ -1,4 +1,5 @@
 #include "pdf/files/hybrid.h"
+#include "pdf/files/hybrid_metadata.h"
 #include "pdf/files/pdf_incremental.h"
 #include "pdf/render/html_renderer.h"
 #include "pdf/render/pdf_merge.h"
@@ -67,7 +68,9 @@ TEST_F(PdfFiles, MergesAttachedPdfsBehindTheDocument)
 
     merge_pdf_attachments({{"mode", "LISTE"}, {"default_dir", folder}, {"items", items}}, document, document);
     EXPECT_EQ(page_count(document), 2u);
-    merge_pdf_attachments({{"mode", "merge"}, {"default_dir", folder}, {"items", items}}, document, document);
+    EXPECT_THAT(merge_pdf_attachments(
+                    {{"mode", "merge"}, {"default_dir", folder}, {"items", items}}, document, document),
+        testing::UnorderedElementsAre("missing.pdf", "letter.docx", "broken.pdf"));
     EXPECT_EQ(page_count(document), 5u);
     QPDF merged;
     merged.processFile(document.c_str());
@@ -79,7 +82,8 @@ TEST_F(PdfFiles, CopiesSeparateAttachmentsBesideTheDocument)
     const auto plan = data_.scratch() / "plan.txt";
     test::write_text(plan, "plan");
     const Json attachments = {{"mode", "SEPARATE"}, {"items", {{{"path", plan.string()}}, "missing.txt"}}};
-    export_separate_attachments(attachments, data_.scratch() / "RE-1.pdf");
+    EXPECT_THAT(
+        export_separate_attachments(attachments, data_.scratch() / "RE-1.pdf"), ElementsAre("missing.txt"));
     export_separate_attachments(attachments, data_.scratch() / "RE-1.pdf");
     const auto folder = data_.scratch() / "RE-1_attachments";
     EXPECT_EQ(test::read_text(folder / "plan__2.txt"), "plan");
@@ -145,6 +149,8 @@ TEST_F(PdfFiles, EmbedsTheInvoiceBesideOtherAttachments)
     EXPECT_THAT(xmp, HasSubstr("<pdfaid:part>3</pdfaid:part>"));
     EXPECT_THAT(xmp, HasSubstr("<fx:ConformanceLevel>EXTENDED &amp; more</fx:ConformanceLevel>"));
     EXPECT_THAT(xmp, HasSubstr("<zf:DocumentFileName>factur-x.xml</zf:DocumentFileName>"));
+    EXPECT_THAT(hybrid_xmp_packet({{"profile", "EN16931"}}, {}),
+        HasSubstr("<fx:ConformanceLevel>EN 16931</fx:ConformanceLevel>"));
 }
 
 TEST_F(PdfFiles, AFailedEmbeddingLeavesTheEarlierHybrid)

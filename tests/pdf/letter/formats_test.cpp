@@ -22,14 +22,14 @@ TEST(Formats, FollowTheLanguage)
         {format_number(1234567.891, 3, "de"), "1.234.567,891"},
         {format_number(999, 0, "en"), "999"},
         {format_date("2024-03-05", "de"), "05.03.2024"},
-        {format_date("2024-03-05", "en"), "03/05/2024"},
+        {format_date("2024-03-05", "en"), "5 March 2024"},
         {format_date("2024-03-05", "fr"), "2024-03-05"},
         {format_date("2024-03-05T23:30:00Z", "de"), "05.03.2024"},
         {format_date("05.03.2024", "en"), "05.03.2024"},
         {format_date("2024-02-30", "de"), "2024-02-30"},
         {format_date(nullptr, "de"), ""},
-        {format_datetime("2024-03-05T14:07:00", "en"), "03/05/2024 02:07 PM"},
-        {format_datetime("2024-03-05T00:07:00", "en"), "03/05/2024 12:07 AM"},
+        {format_datetime("2024-03-05T14:07:00", "en"), "5 March 2024 02:07 PM"},
+        {format_datetime("2024-03-05T00:07:00", "en"), "5 March 2024 12:07 AM"},
         {format_datetime("2024-03-05", "de"), "05.03.2024 00:00"},
     };
     for (const auto& [actual, expected] : cases)

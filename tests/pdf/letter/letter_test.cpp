@@ -129,7 +129,7 @@ TEST(Letter, WritesEnglishAbroad)
     EXPECT_EQ(letter["last_positions"][0]["padding"], "");
     EXPECT_EQ(letter["last_positions"][1]["padding"], ".5");
     EXPECT_EQ(payment_row(letter, "Amount"), "€4,782.14");
-    EXPECT_EQ(payment_row(letter, "Due by"), "03/26/2026");
+    EXPECT_EQ(payment_row(letter, "Due by"), "26 March 2026");
 }
 
 TEST(Letter, ListsTheClaimsOfADunning)

@@ -35,7 +35,7 @@ std::vector<std::string> scan(const EpcQrContext& code)
 
 Json settle(const Json& row, double total = 1190.0)
 {
-    return build_prepayment_settlement_context(Json::array({row}), {{"total_gross", total}}, "EUR");
+    return settlement_context(sales::settle({{"prepayments", {row}}, {"amounts", {{"total_gross", total}}}}));
 }
 
 }
@@ -100,8 +100,8 @@ TEST(PaymentContext, CodeAsksForWhatTheLetterAsksFor)
         const char* amount;
         const char* reference;
     } cases[] = {
-        {test::sample_invoice(), "EUR4782.14", "Rechnung RE-2026-0148"},
-        {with_prepayment, "EUR3592.14", "Rechnung RE-2026-0148"},
+        {test::sample_invoice(), "EUR4782.14", "RE-2026-0148"},
+        {with_prepayment, "EUR3592.14", "RE-2026-0148"},
         {test::sample_dunning_context(), "EUR4820.78", "M2-RE-2026-0148"},
     };
     for (const auto& [document, amount, reference] : cases) {
@@ -122,6 +122,7 @@ TEST(PaymentContext, NoCodeWhereNothingIsToBeTransferred)
         {"settings.pdf_payment_qr_enabled", false},
         {"invoice.invoice_type_code", "381"},
         {"invoice.invoice_variant", "Gutschrift"},
+        {"invoice", {{"invoice_variant", "CANCELLATION_INVOICE"}, {"storno_mode", "CORRECTION"}}},
         {"amounts.amount_due", -50},
         {"prepayments", {{{"amount_gross", 5000}}}},
     };

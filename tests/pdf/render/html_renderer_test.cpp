@@ -144,7 +144,12 @@ TEST(RenderContext, NormalisesAttachmentsAndInlinesTheLogo)
     const Json document = {{"attachments", {{"items", {{{"rel_path", file.string()}}, "no record"}}}},
         {"paths", {{"logo", file.string()}}},
         {"settings", {{"paths", {{"logo", "https://example.invalid/a.png"}}}}}};
-    const auto context = prepare_template_context(document, LetterKind::invoice, LetterLanguage("de"));
+    EXPECT_EQ(prepare_template_context(
+                  document, LetterKind::invoice, LetterLanguage("de"))["attachments"][0]["content_b64"],
+        "")
+        << "large files are not read for nothing";
+    const auto context = prepare_template_context(
+        document, LetterKind::invoice, LetterLanguage("de"), AttachmentContent::read);
     ASSERT_EQ(context["attachments"].size(), 1u);
     EXPECT_EQ(context["attachments"][0]["file_name"], "Plan.PDF");
     EXPECT_EQ(context["attachments"][0]["mime_type"], "application/pdf");

@@ -29,8 +29,8 @@ TEST(PartyRecords, KeepEveryFieldOfACompany)
     auto company = filled(COMPANY_FIELDS);
     company.small_business = true;
     company.logo_path = "assets/logos/Nord.png";
-    EXPECT_EQ(form_from_supplier(supplier_from_form(company)), company);
-    EXPECT_EQ(supplier_from_form(company).country, company.country_code);
+    EXPECT_EQ(form_from_company(company_from_form(company)), company);
+    EXPECT_EQ(company_from_form(company).country, company.country_code);
     const auto preset = company_preset(company, "Standard");
     EXPECT_EQ(preset.size(), 33u);
     EXPECT_EQ(company_from_preset(preset), company);

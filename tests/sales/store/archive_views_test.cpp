@@ -17,7 +17,8 @@ protected:
             result.push_back(row.number);
         return result;
     }
-    void save(Json snapshot) { repository_.save_document_snapshot(snapshot); }
+    void save(Json&& snapshot) { repository_.save_document_snapshot(snapshot); }
+    void save(Json& snapshot) { repository_.save_document_snapshot(snapshot); }
     SQLite::Database open()
     {
         return database::open_connection(repository_.db_path(), database::Access::write);
@@ -28,8 +29,13 @@ TEST_F(ArchiveViews, AListRowCarriesWhatTheDocumentSays)
 {
     auto snapshot = invoice("RE-1", "FINAL");
     snapshot["invoice"]["due_date"] = "2026-03-15";
+    snapshot["invoice"]["invoice_variant"] = "CORRECTION_INVOICE";
+    snapshot["invoice"]["preceding_number"] = "RE-0";
+    snapshot["prepayments"] = {{{"amount_gross", 50}}};
     save(snapshot);
-    save(document("OFFER", "AN-1"));
+    auto offer = document("OFFER", "AN-1");
+    offer["prepayments"] = {{{"amount_gross", 50}}};
+    save(offer);
 
     const auto row = repository_.list_invoices_for_archive().at(0);
     EXPECT_EQ(row.id, "RE-1");
@@ -38,8 +44,15 @@ TEST_F(ArchiveViews, AListRowCarriesWhatTheDocumentSays)
     EXPECT_EQ(row.customer_number, "K-7");
     EXPECT_EQ(row.date, "2026-03-01");
     EXPECT_EQ(row.due_date, "2026-03-15");
-    EXPECT_EQ(row.amount, 119.0);
-    EXPECT_EQ(repository_.list_offers_for_archive().at(0).amount, 119.0);
+    EXPECT_EQ(row.snapshot_id, snapshot["meta"]["snapshot_id"]);
+    EXPECT_EQ(std::tuple(row.net, row.tax, row.amount, row.amount_due), std::tuple(100.0, 19.0, 119.0, 69.0));
+    EXPECT_EQ(row.type_code, "384");
+    EXPECT_EQ(row.preceding_number, "RE-0");
+
+    const auto planned = repository_.list_offers_for_archive_strict().at(0);
+    EXPECT_EQ(planned.snapshot_id, offer["meta"]["snapshot_id"]);
+    EXPECT_EQ(planned.customer_number, "K-7");
+    EXPECT_EQ(planned.amount_due, 119.0); // its payment plan is no payment
 }
 
 TEST_F(ArchiveViews, ReadsAmountsAsOlderVersionsWroteThem)
@@ -47,8 +60,8 @@ TEST_F(ArchiveViews, ReadsAmountsAsOlderVersionsWroteThem)
     struct {
         Json amount;
         double expected;
-    } const cases[]
-        = {{119.5, 119.5}, {"12,50 EUR", 12.5}, {"12.50 €", 12.5}, {"1.234,56", 0.0}, {nullptr, 0.0}};
+    } const cases[] = {{119.5, 119.5}, {"12,50 EUR", 12.5}, {"12.50 €", 12.5}, {"1.234,56", 1234.56},
+        {"nach Aufwand", 0.0}, {nullptr, 0.0}};
     for (const auto& [amount, expected] : cases)
         EXPECT_EQ(extract_archive_row({{"totals", {{"gross_total", amount}}}}, "INVOICE").amount, expected)
             << amount;
@@ -69,6 +82,8 @@ TEST_F(ArchiveViews, FiltersNarrowTheList)
         {{.search = "re-1"}, {"RE-1"}},
         {{.customer = "söhne"}, {"RE-1"}},
         {{.customer_number = "K-8"}, {"RE-2"}},
+        {{.date_to = "2025-12-31"}, {"RE-2"}},
+        {{.date_from = "2026-01-01"}, {"RE-1"}},
         {{.search = "%"}, {}},
     };
     for (const auto& [filter, expected] : cases)
@@ -80,14 +95,14 @@ TEST_F(ArchiveViews, ListsRowsOfOlderVersionsAndDamagedOnes)
 {
     save(invoice("RE-1"));
     save(invoice("RE-2"));
-    open().exec("UPDATE snapshots SET currency = NULL, customer_name = NULL, gross_total = NULL;"
+    open().exec("UPDATE snapshots SET amount_due = NULL, customer_name = NULL, gross_total = NULL;"
                 "UPDATE snapshots SET payload_json = '{broken' WHERE doc_id = 'RE-2'");
     for (const auto& row : repository_.list_invoices_for_archive()) {
         EXPECT_EQ(row.customer, row.id == "RE-1" ? "Müller & Söhne" : "");
         EXPECT_EQ(row.amount, row.id == "RE-1" ? 119.0 : 0.0);
     }
     EXPECT_EQ(database::query_value(*std::make_unique<SQLite::Database>(open()),
-                  "SELECT count(*) FROM snapshots WHERE currency IS NULL"),
+                  "SELECT count(*) FROM snapshots WHERE amount_due IS NULL"),
         1);
     // The copy beside the database still has the damaged one.
     EXPECT_TRUE(repository_.load_document("INVOICE", "RE-2"));

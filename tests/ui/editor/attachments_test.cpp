@@ -4,6 +4,7 @@
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "pdf/letter/specification.h"
+#include "sales/form/form_export.h"
 #include "ui/editor/attachment_store.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/spec_dialog.h"
@@ -122,10 +123,11 @@ TEST_F(AttachmentsInEditor, TakesInACopiedPictureAndLetsItGo)
     QApplication::clipboard()->setImage(picture);
     child<QLineEdit>(dialog, "spec_title")->setText("Preisliste");
     EXPECT_THAT(accept_messages(copy), HasSubstr("aus Zwischenablage übernommen"));
-    const auto page = pdf::specification_page(editor_.export_document_data());
+    const auto page = pdf::specification_page(sales::export_document_data(editor_.form(), editor_.parties()));
     EXPECT_EQ(text_at(page, "title"), "Preisliste");
     EXPECT_THAT(text_at(page, "image"), HasSubstr("data:image/png;base64,"));
 
     accept_messages([&] { child<QPushButton>(dialog, "remove_spec")->click(); });
-    EXPECT_TRUE(pdf::specification_page(editor_.export_document_data()).is_null());
+    EXPECT_TRUE(
+        pdf::specification_page(sales::export_document_data(editor_.form(), editor_.parties())).is_null());
 }

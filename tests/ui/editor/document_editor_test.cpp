@@ -5,10 +5,8 @@
 #include "foundation/legacy_core.h"
 #include "foundation/time.h"
 #include "sales/form/preset_files.h"
-#include "sales/form/snapshot_builder.h"
 #include "sales/store/sales_repository.h"
 #include "ui/editor/document_editor.h"
-#include "ui/editor/output.h"
 #include "ui/editor/presets.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -65,10 +63,9 @@ class DocumentEditorTest : public ui::test::WidgetTest {
 protected:
     DocumentEditorTest()
         : app_(data_.root() / "test.db"), repository_(std::make_shared<sales::SalesRepository>()),
-          editor_(app_), snapshots_(editor_)
+          editor_(app_)
     {
         app_.repositories().rebind(app_.store, repository_);
-        app_.snapshots = &snapshots_;
         app_.tabs["Dokumenteditor"] = &editor_;
         editor_.resize(1400, 900);
         editor_.show();
@@ -116,7 +113,6 @@ protected:
     ui::test::FakeApp app_;
     std::shared_ptr<sales::SalesRepository> repository_;
     DocumentEditor editor_;
-    sales::SnapshotService snapshots_;
     QStringList messages_;
 };
 
@@ -258,7 +254,7 @@ TEST_F(DocumentEditorTest, AFinalInvoiceStaysFinalWhenSavedAgain)
     ASSERT_TRUE(editor_.save(*repository_));
     const auto stored = repository_->load_document("INVOICE", "RE-9");
     EXPECT_EQ((*stored)["doc"]["status"], "FINAL");
-    EXPECT_EQ(stored_snapshot_id(editor_), editor_.form().last_saved_snapshot_id);
+    EXPECT_EQ((*stored)["meta"]["snapshot_id"], editor_.form().last_saved_snapshot_id);
 }
 
 TEST_F(DocumentEditorTest, FollowsWhatOtherTabsStoreUnlessTheUserHasTyped)

@@ -3,6 +3,7 @@
 #include "foundation/paths.h"
 #include "support/app_data.h"
 
+#include <QImage>
 #include <gtest/gtest.h>
 
 using namespace orvedo;
@@ -33,6 +34,20 @@ TEST_F(CompanyLogo, HasAFileOfItsOwnForEachCompany)
     EXPECT_EQ(store_logo(picture("a.png", "neu"), "Müller & Söhne GmbH", {other}), muller);
     EXPECT_EQ(test::read_text(find_logo_file(muller).value()), "neu");
     EXPECT_THROW(store_logo(data_.scratch() / "missing.png", "Müller", {}), std::exception);
+}
+
+// Made for a printing press: red as cyan 0, magenta and yellow 255.
+TEST_F(CompanyLogo, OfFourInksBecomesRedGreenAndBlue)
+{
+    const auto jpeg = QByteArray::fromBase64(
+        "/9j/7gAOQWRvYmUAZAAAAAAA/9sAQwAbEhQXFBEbFxYXHhwbIChCKyglJShROj0wQmBVZWRfVV1baniZgWpxkHNbXYW1hpCeo6"
+        "utq2eAvMm6pseZqKuk/8AAFAgACAAIBEMRAE0RAFkRAEsRAP/EABQAAQAAAAAAAAAAAAAAAAAAAAb/xAAUEAEAAAAAAAAAAAAAAA"
+        "AAAAAA/9oADgRDAE0AWQBLAAA/AEwyMkz/2Q==");
+    const auto logo = store_logo(picture("press.jpg", jpeg.toStdString()), "Druck", {});
+    EXPECT_EQ(logo, "assets/logos/Druck.png");
+    const QImage image(QString::fromStdString(find_logo_file(logo).value().string()));
+    EXPECT_GT(image.pixelColor(4, 4).red(), 200);
+    EXPECT_LT(image.pixelColor(4, 4).green(), 60);
 }
 
 TEST_F(CompanyLogo, IsLookedUpInItsFolderOnly)

@@ -5,6 +5,8 @@
 #include "foundation/legacy_core.h"
 #include "foundation/paths.h"
 #include "foundation/settings_store.h"
+#include "parties/companies.h"
+#include "parties/customers.h"
 #include "ui/masterdata/master_data_tab.h"
 
 #include <QCheckBox>
@@ -196,7 +198,7 @@ TEST_F(MasterData, KeepsACustomerThroughSaveDeleteAndRestore)
     EXPECT_EQ(text("customer_db"), "Müller & Söhne");
 
     press("save_customer", {{"save"}, {"message_ok"}});
-    EXPECT_EQ(app_.store->list_customers().size(), 1u);
+    EXPECT_EQ(parties::Customers(*app_.store).list_customers().size(), 1u);
 }
 
 TEST_F(MasterData, ReplacesAPresetOfTheSameName)
@@ -230,7 +232,8 @@ TEST_F(MasterData, NeverWritesOverADamagedFile)
 
 TEST_F(MasterData, FindsACustomerInTheDatabaseBeforeThePresets)
 {
-    app_.store->upsert_customer({.customer_number = "K1", .name = "Müller", .city = "Ulm"});
+    parties::Customers(*app_.store)
+        .upsert_customer({.customer_number = "K1", .name = "Müller", .city = "Ulm"});
     write_customers({{{"name", "Müller"}, {"city", "Bonn"}}, {{"name", "Maier"}, {"city", "Köln"}}});
     EXPECT_THAT(tab_->customer_names(), ElementsAre("Maier", "Müller"));
     tab_->select_customer(" MÜLLER ");
@@ -243,7 +246,7 @@ TEST_F(MasterData, FindsACustomerInTheDatabaseBeforeThePresets)
 
 TEST_F(MasterData, LeavesTheBuyerOfAnOpenDocumentAlone)
 {
-    app_.store->upsert_customer({.customer_number = "K1", .name = "Müller"});
+    parties::Customers(*app_.store).upsert_customer({.customer_number = "K1", .name = "Müller"});
     editor_.buyer = "Maier";
     tab_->on_customers_stored("Müller");
     EXPECT_EQ(forms().buyer.name, "");
@@ -283,7 +286,7 @@ TEST_F(MasterData, LoadsTheCompanyOfTheDatabaseWhenThereIsNoPreset)
     type("f_country_code", "AT");
     press("save_company", {{"message_ok"}});
     const auto saved = forms();
-    EXPECT_EQ(app_.store->get_supplier()->country, "AT");
+    EXPECT_EQ(parties::Companies(*app_.store).get_company()->country, "AT");
     open();
     EXPECT_EQ(forms().company, saved.company);
     EXPECT_EQ(forms().active_company_profile_id, saved.active_company_profile_id);
@@ -317,8 +320,8 @@ TEST_F(MasterData, RemembersTheStartProfile)
 
 TEST_F(MasterData, GivesDocumentsTheIdOfTheirCompany)
 {
-    app_.store->upsert_supplier({.name = "Nord GmbH"});
-    const auto id = app_.store->get_supplier()->company_profile_id;
+    parties::Companies(*app_.store).upsert_company({.name = "Nord GmbH"});
+    const auto id = parties::Companies(*app_.store).get_company()->company_profile_id;
     write_suppliers({company("Standard", "Nord GmbH"), company("Süd", "Süd GmbH")});
     open();
     EXPECT_EQ(forms().active_company_profile_id, id);
@@ -369,10 +372,10 @@ TEST_F(MasterData, StartsADocumentForTheCustomerJustTyped)
 
 TEST_F(MasterData, DeletesTheCompanyInTheForm)
 {
-    app_.store->upsert_supplier({.name = "Nord GmbH"});
+    parties::Companies(*app_.store).upsert_company({.name = "Nord GmbH"});
     open();
     press("delete_company", {{"message_ok"}, {"message_ok"}});
-    EXPECT_FALSE(app_.store->get_supplier());
+    EXPECT_FALSE(parties::Companies(*app_.store).get_company());
     press("restore_company", {{"ok"}, {"message_ok"}});
     EXPECT_EQ(text("company_db"), "Nord GmbH");
     type("f_name", "Weg");
@@ -388,8 +391,8 @@ TEST_F(MasterData, AsksBeforeEveryWriteToTheDatabase)
     for (const char* button : {"save_customer", "delete_customer", "restore_customer", "save_company",
              "delete_company", "restore_company"})
         press(button, {});
-    EXPECT_TRUE(app_.store->list_suppliers().empty());
-    EXPECT_TRUE(app_.store->list_customers().empty());
+    EXPECT_TRUE(parties::Companies(*app_.store).list_companies().empty());
+    EXPECT_TRUE(parties::Customers(*app_.store).list_customers().empty());
 }
 
 TEST_F(MasterData, TakesOverOnlyThePartiesOfASnapshot)

@@ -58,11 +58,9 @@ public:
     {
         return neighbour<DocumentEditorAccess>();
     }
-    sales::SnapshotService* snapshot_service() override { return snapshots; }
 
     std::shared_ptr<database::SQLiteStore> store;
     std::map<QString, QWidget*> tabs;
-    sales::SnapshotService* snapshots = nullptr;
     bool may_write = true;
     QStringList notices;
     QString shown_tab;

@@ -1,6 +1,8 @@
 #include "application.h"
 
 #include "database/store.h"
+#include "parties/customers.h"
+#include "parties/vendors.h"
 #include "ui/widgets/dialogs/contact_picker.h"
 #include "ui/widgets/dialogs/eula_dialog.h"
 #include "ui/widgets/dialogs/party_tables.h"
@@ -63,10 +65,11 @@ TEST_F(Dialogs, ADatePickerKnowsItsMonths)
 TEST_F(Dialogs, AContactIsFoundByItsMailAddress)
 {
     const auto store = std::make_shared<database::SQLiteStore>(data_.scratch() / "orvedo.db");
-    store->upsert_customer(
+    parties::Customers customers(*store);
+    customers.upsert_customer(
         {.customer_number = "K-2", .name = "Zimmerei Ahrens", .email = "post@ahrens.example"});
-    store->upsert_customer({.customer_number = "K-1", .name = "Bäckerei Müller"});
-    store->upsert_vendor({{"vendor_number", "L-1"}, {"name", "Ahrens Holz"}});
+    customers.upsert_customer({.customer_number = "K-1", .name = "Bäckerei Müller"});
+    parties::Vendors(*store).upsert_vendor({.vendor_number = "L-1", .name = "Ahrens Holz"});
     EXPECT_EQ(load_contacts(store.get(), ContactTypes::both).front().number, "L-1");
     EXPECT_EQ(load_contacts(store.get(), ContactTypes::vendors).size(), 1);
 

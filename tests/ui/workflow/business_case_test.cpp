@@ -9,6 +9,7 @@
 #include "sales/form/snapshot_builder.h"
 #include "sales/store/artifact_store.h"
 #include "sales/store/sales_repository.h"
+#include "sales/store/series.h"
 #include "support/app_data.h"
 #include "ui/workflow/follow_up.h"
 
@@ -226,20 +227,22 @@ TEST_F(BusinessCase, ASeriesDraftsAnInvoiceForEachPeriod)
     form.positions = {position(1, 90)};
     const auto source = save_as(form, "RE-1");
 
-    database::SQLiteStore store(repository_.db_path());
+    const database::SQLiteStore store(repository_.db_path());
+    sales::Series all_series(store);
     const auto series
-        = store.upsert_series_template({{"source_doc_type", "INVOICE"}, {"source_doc_id", "RE-1"},
+        = all_series.upsert_series_template({{"source_doc_type", "INVOICE"}, {"source_doc_id", "RE-1"},
             {"interval_unit", "month"}, {"interval_value", 1}, {"next_due_date", "2026-02-28"}});
     for (const char* number : {"RE-2", "RE-3"}) {
-        const auto due = text_at(*store.get_series_template(series), "next_due_date");
-        ASSERT_THAT(store.list_due_series_templates(5, due), SizeIs(1));
+        const auto due = text_at(*all_series.get_series_template(series), "next_due_date");
+        ASSERT_THAT(all_series.list_due_series_templates(5, due), SizeIs(1));
         auto next = opened(sales::SalesRepository::build_template_from_snapshot(source));
         next.doc_date = due;
         const auto drafted = save_as(next, number, "DRAFT");
         EXPECT_EQ(number_at(drafted, "amounts.total_gross"), 107.1);
-        store.register_series_run(
+        all_series.register_series_run(
             series, {.status = "created", .created_doc_type = "INVOICE", .created_doc_id = number});
-        EXPECT_THAT(store.list_due_series_templates(5, due), IsEmpty()) << "one document for each period";
+        EXPECT_THAT(all_series.list_due_series_templates(5, due), IsEmpty())
+            << "one document for each period";
     }
     EXPECT_THAT(repository_.list_invoices_for_archive(), SizeIs(3));
     EXPECT_EQ(stored("INVOICE", "RE-1"), source);

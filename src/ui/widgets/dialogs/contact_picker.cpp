@@ -1,9 +1,10 @@
 #include "ui/widgets/dialogs/contact_picker.h"
 
-#include "database/store.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "parties/customers.h"
+#include "parties/vendors.h"
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/form_binding.h"
@@ -37,16 +38,16 @@ void try_to(const char* what, Load load)
     }
 }
 
-ContactPick pick_customer(const database::Customer& customer)
+ContactPick pick_customer(const parties::Customer& customer)
 {
     return {CUSTOMER, customer.customer_number, customer.customer_number, customer.name, customer.email,
-        database::to_json(customer)};
+        parties::to_json(customer)};
 }
 
-ContactPick pick_vendor(const Json& vendor)
+ContactPick pick_vendor(const parties::Vendor& vendor)
 {
-    const std::string number = text_at(vendor, "vendor_number");
-    return {VENDOR, number, number, text_at(vendor, "name"), text_at(vendor, "contact_email"), vendor};
+    return {VENDOR, vendor.vendor_number, vendor.vendor_number, vendor.name, vendor.contact_email,
+        parties::to_json(vendor)};
 }
 
 class ContactPickerDialog final : public QDialog {
@@ -174,13 +175,13 @@ std::vector<ContactPick> load_contacts(const database::SQLiteStore* store, Conta
         return contacts;
     if (types != ContactTypes::vendors) {
         try_to("Customers", [&] {
-            for (const database::Customer& customer : store->list_customers())
+            for (const parties::Customer& customer : parties::Customers(*store).list_customers())
                 contacts.push_back(pick_customer(customer));
         });
     }
     if (types != ContactTypes::customers) {
         try_to("Vendors", [&] {
-            for (const Json& vendor : store->list_active_vendors())
+            for (const parties::Vendor& vendor : parties::Vendors(*store).list_active_vendors())
                 contacts.push_back(pick_vendor(vendor));
         });
     }

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "database/store.h"
+
+namespace orvedo::einvoice {
+
+struct IncomingFilter {
+    std::vector<std::string> status;
+    std::optional<std::string> vendor_number;
+};
+
+// Documents that others have sent, and what happened to each of them.
+class IncomingDocuments {
+public:
+    explicit IncomingDocuments(const database::SQLiteStore& store) : store_(store) { }
+
+    std::string upsert_incoming_document(const Json& document);
+    std::optional<Json> get_incoming_document(const std::string& doc_id) const;
+    database::Records list_incoming_documents(const IncomingFilter& filter = {}) const;
+    // With its events, files and links to bank transactions.
+    void delete_incoming_document(const std::string& doc_id);
+
+    static bool is_erechnung_incoming_source_type(std::string_view source_type);
+    // E-invoices count in finance once they are valid and accepted.
+    bool is_incoming_document_operationally_visible(const Json& document) const;
+    database::Records list_incoming_documents_operational(const IncomingFilter& filter = {}) const;
+
+    long long append_incoming_document_event(
+        const std::string& incoming_id, const std::string& event_type, const Json& meta = nullptr);
+    database::Records list_incoming_document_events(const std::string& incoming_id,
+        const std::vector<std::string>& event_types = {}, int limit = 0) const;
+    // "GREEN", "YELLOW", "RED", "NO_XML_ATTACHMENT" or empty.
+    std::string get_latest_incoming_validation_status(const std::string& incoming_id) const;
+    // "ACCEPTED_FOR_FINANCE", "REJECTED_FOR_FINANCE" or "PENDING_ACCEPTANCE".
+    std::string get_incoming_finance_acceptance_state(const std::string& incoming_id) const;
+
+private:
+    const database::SQLiteStore& store_;
+};
+
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "database/store.h"
+
+namespace orvedo::finance {
+
+struct BankImportResult {
+    std::string status; // "SUCCESS", "WARNING" or "ERROR"
+    int total = 0;
+    int imported = 0;
+    int duplicates = 0;
+    int errors = 0;
+    std::string logs; // a JSON list of lines
+};
+
+// The user's bank accounts and the statement files read into them.
+class BankImports {
+public:
+    explicit BankImports(const database::SQLiteStore& store) : store_(store) { }
+
+    // Makes a first account from the company's bank details.
+    void init_default_profile();
+    database::Records get_bank_profiles() const;
+    long long upsert_bank_profile(const Json& profile);
+
+    // Nothing when the file has been imported already.
+    std::optional<long long> create_bank_import_run(
+        const std::string& file_name, const std::string& file_hash);
+    void update_bank_import_run(long long run_id, const BankImportResult& result);
+    database::Records list_bank_import_runs() const;
+
+private:
+    const database::SQLiteStore& store_;
+};
+
+}

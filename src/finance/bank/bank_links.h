@@ -1,0 +1,43 @@
+#pragma once
+
+#include "database/store.h"
+#include "finance/bank/bank_terms.h"
+
+#include <map>
+
+namespace orvedo::finance {
+
+// The bank transaction is already linked to that document.
+struct DuplicateLink : database::StoreError {
+    using StoreError::StoreError;
+};
+
+// Which bank transaction pays which outgoing invoice or received document. Every change is audited.
+class BankLinks {
+public:
+    explicit BankLinks(const database::SQLiteStore& store) : store_(store) { }
+
+    long long create_bank_tx_link(long long tx_id, const std::string& target_id, double amount,
+        const std::string& target_type = TARGET_TYPE_OUTGOING_INVOICE);
+    void delete_bank_tx_link(long long link_id);
+    void delete_bank_tx_link_by_target(long long tx_id, const std::string& target_id,
+        const std::string& target_type = TARGET_TYPE_OUTGOING_INVOICE);
+
+    database::Records list_bank_transactions_for_target(
+        const std::string& target_type, const std::string& target_id) const;
+    database::Records get_links_for_bank_tx(long long tx_id) const;
+    database::Records get_bank_tx_links_for_target(
+        const std::string& target_type, const std::string& target_id) const;
+    int count_bank_tx_links_for_target(const std::string& target_type, const std::string& target_id) const;
+
+    // What has been paid on each invoice; 0 for those without a payment.
+    std::map<std::string, double> sum_allocated_for_invoices(
+        const std::vector<std::string>& invoice_ids) const;
+    double sum_allocated_for_invoice(const std::string& invoice_id) const;
+    double sum_allocated_for_incoming_document(const std::string& doc_id) const;
+
+private:
+    const database::SQLiteStore& store_;
+};
+
+}

@@ -1,0 +1,87 @@
+#include "finance/bank/bank_terms.h"
+
+#include "foundation/text.h"
+
+namespace orvedo::finance {
+
+namespace {
+
+std::string in_capitals(std::string_view text)
+{
+    return to_upper(trimmed(text));
+}
+
+struct TargetType {
+    const char* name;
+    const char* older_name;
+};
+constexpr TargetType TARGET_TYPES[]
+    = {{TARGET_TYPE_OUTGOING_INVOICE, "INVOICE"}, {TARGET_TYPE_INCOMING_DOC, "INCOMING"}};
+
+}
+
+std::string normalize_bank_tx_direction(std::string_view direction)
+{
+    const auto word = in_capitals(direction);
+    return word == "CRDT" ? "CREDIT" : word == "DBIT" ? "DEBIT" : word;
+}
+
+bool is_credit_bank_tx_direction(std::string_view direction)
+{
+    return normalize_bank_tx_direction(direction) == "CREDIT";
+}
+
+bool is_debit_bank_tx_direction(std::string_view direction)
+{
+    return normalize_bank_tx_direction(direction) == "DEBIT";
+}
+
+std::string normalize_bank_match_text(std::string_view text)
+{
+    constexpr const char* FOLDED[][2] = {{"ä", "ae"}, {"ö", "oe"}, {"ü", "ue"}, {"ß", "ss"}};
+    auto folded = to_lower(text);
+    for (const auto& [letter, plain] : FOLDED)
+        folded = replace_all(std::move(folded), letter, plain);
+    return collapse_blanks(folded);
+}
+
+std::string normalize_bank_match_iban(std::string_view iban)
+{
+    std::u32string kept;
+    for (const char32_t character : to_code_points(to_upper(iban)))
+        if (is_letter_or_digit(character))
+            kept += character;
+    return from_code_points(kept);
+}
+
+std::string normalize_bank_link_target_type(std::string_view target_type)
+{
+    const auto word = to_upper(trimmed(target_type));
+    if (word.empty())
+        return TARGET_TYPE_OUTGOING_INVOICE;
+    for (const auto& type : TARGET_TYPES)
+        if (word == type.older_name)
+            return type.name;
+    return word;
+}
+
+std::vector<std::string> get_bank_link_target_type_aliases(std::string_view target_type)
+{
+    const auto name = normalize_bank_link_target_type(target_type);
+    for (const auto& type : TARGET_TYPES)
+        if (name == type.name)
+            return {type.name, type.older_name};
+    return {name};
+}
+
+bool is_incoming_bank_link_target_type(std::string_view target_type)
+{
+    return normalize_bank_link_target_type(target_type) == TARGET_TYPE_INCOMING_DOC;
+}
+
+bool is_outgoing_bank_link_target_type(std::string_view target_type)
+{
+    return normalize_bank_link_target_type(target_type) == TARGET_TYPE_OUTGOING_INVOICE;
+}
+
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+// The words in which bank transactions and their links to documents are stored.
+namespace orvedo::finance {
+
+inline constexpr const char* TARGET_TYPE_OUTGOING_INVOICE = "OUTGOING_INVOICE";
+inline constexpr const char* TARGET_TYPE_INCOMING_DOC = "INCOMING_DOC";
+
+// "CREDIT" (money received) or "DEBIT" (money paid), also from the words of bank statements; any other text
+// in capitals.
+std::string normalize_bank_tx_direction(std::string_view direction);
+bool is_credit_bank_tx_direction(std::string_view direction);
+bool is_debit_bank_tx_direction(std::string_view direction);
+
+// Older links say "INVOICE" and "INCOMING" for the two types above.
+std::string normalize_bank_link_target_type(std::string_view target_type);
+// The type as it is stored today, then its older words.
+std::vector<std::string> get_bank_link_target_type_aliases(std::string_view target_type);
+bool is_incoming_bank_link_target_type(std::string_view target_type);
+bool is_outgoing_bank_link_target_type(std::string_view target_type);
+
+// For comparing names and IBANs of a bank transaction with stored ones: "Müller  GmbH" and "MUELLER GMBH"
+// become the same text.
+std::string normalize_bank_match_text(std::string_view text);
+std::string normalize_bank_match_iban(std::string_view iban);
+
+}

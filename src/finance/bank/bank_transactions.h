@@ -1,0 +1,22 @@
+#pragma once
+
+#include "database/store.h"
+
+namespace orvedo::finance {
+
+// What the bank has booked. The lists say in `allocated_amount` how much of it is linked to documents.
+class BankTransactions {
+public:
+    explicit BankTransactions(const database::SQLiteStore& store) : store_(store) { }
+
+    // False for a transaction that is stored already.
+    bool upsert_bank_transaction(const Json& transaction);
+    // Of all accounts when the profile is 0.
+    database::Records list_bank_transactions(long long profile_id = 0) const;
+    database::Records list_unmatched_bank_transactions(long long profile_id) const;
+
+private:
+    const database::SQLiteStore& store_;
+};
+
+}

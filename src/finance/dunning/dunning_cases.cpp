@@ -1,0 +1,25 @@
+#include "finance/dunning/dunning_cases.h"
+
+#include "foundation/json_access.h"
+#include "sales/store/document_table.h"
+
+namespace orvedo::finance {
+
+std::unordered_map<std::string, DunningState> read_dunning_states(const database::SQLiteStore& store)
+{
+    auto db = store.conn();
+    std::unordered_map<std::string, DunningState> states;
+    for (const Json& row : database::query(db,
+             "SELECT " + sales::dunned_invoice_sql("invoice_id")
+                 + " AS id, max(stage) AS stage, max(blocked) AS blocked, max(substr(day, 1, 10)) AS day "
+                   "FROM ("
+                   "SELECT invoice_id, stage, blocked, last_generated_at AS day FROM dunning_cases"
+                   " UNION ALL SELECT invoice_id, 0, 0, max(created_at) FROM dunning_events GROUP BY "
+                   "invoice_id"
+                   ") GROUP BY invoice_id"))
+        states[text_at(row, "id")]
+            = {as_int(get(row, "stage")), flag_at(row, "blocked"), text_at(row, "day")};
+    return states;
+}
+
+}

@@ -1,0 +1,60 @@
+#include "finance/dunning/dunning_letter.h"
+
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/mode_paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+
+#include <fmt/format.h>
+
+namespace orvedo::finance {
+
+namespace {
+
+const Logger LOG("dunning_pdf");
+
+std::string file_stamp_with_microseconds()
+{
+    // 2026-01-31T10:15:00.123456
+    auto stamp = replace_all(replace_all(local_now_iso(), "-", ""), ":", "");
+    return replace_all(replace_all(stamp, "T", "_"), ".", "_");
+}
+
+}
+
+DunningLetter read_dunning_letter(const Json& context)
+{
+    DunningLetter letter;
+    letter.number = first_text(context,
+        {"dunning.dunning_number", "dunning.invoice_number", "invoice.number", "doc.document_number",
+            "doc.document_id"});
+    if (letter.number.empty())
+        letter.number = "Unbekannt";
+    letter.stage
+        = as_int(get_path(context, "dunning.stage"), as_int(get_path(context, "dunning.stage_level"), 1));
+    letter.invoice_id = first_text(context, {"invoice.id", "doc.document_id", "doc.document_number"});
+    return letter;
+}
+
+void set_dunning_language(Json& context, const std::string& language)
+{
+    ensure_object(context, "settings")["pdf_lang"] = language;
+    set_path_if_empty(context, "doc.language", language);
+}
+
+std::filesystem::path keep_dunning_copy(const std::filesystem::path& pdf, const DunningLetter& letter)
+{
+    const auto folder = get_artifacts_root() / "dunning_letters";
+    std::filesystem::create_directories(folder);
+    const auto copy = folder
+        / fmt::format("dunning_{}_stage_{}_{}.pdf", safe_segment(letter.invoice_id), letter.stage,
+            file_stamp_with_microseconds());
+    std::filesystem::copy_file(pdf, copy);
+    std::filesystem::last_write_time(copy, std::filesystem::last_write_time(pdf));
+    LOG.info("Dunning PDF internal artifact successfully written to: {}", from_path(copy));
+    return copy;
+}
+
+}

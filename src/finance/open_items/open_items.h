@@ -1,0 +1,80 @@
+#pragma once
+
+#include "database/store.h"
+#include "foundation/decimal.h"
+#include "foundation/time.h"
+#include "sales/store/sales_repository.h"
+
+#include <span>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+// Who still owes money: outgoing invoices beside what linked bank transactions have brought.
+namespace orvedo::finance {
+
+enum class PaymentStatus { open, partial, paid, overdue };
+// "OPEN", "PARTIAL", "PAID" or "OVERDUE".
+const char* payment_code(PaymentStatus status);
+
+struct InvoicePayment {
+    // What is due after prepayments, credit notes and a cancellation; of a credit note, what has to be
+    // refunded.
+    Decimal amount;
+    Decimal allocated;
+    PaymentStatus status = PaymentStatus::open;
+
+    Decimal open() const { return amount > allocated ? amount - allocated : Decimal(); }
+};
+using InvoicePayments = std::unordered_map<std::string, InvoicePayment>; // by document id
+
+// For every invoice handed in, whatever its status. Hand in all that are stored: credit notes and
+// cancellations among them lower the invoice that they name. An archived invoice is never overdue.
+InvoicePayments read_invoice_payments(const database::SQLiteStore& store,
+    std::span<const sales::ArchiveRow> invoices, Date today = orvedo::today());
+
+struct OpenItem {
+    std::string id;
+    std::string number;
+    std::string customer;
+    std::string customer_number;
+    std::string date;
+    std::string due_date; // 2026-01-31, or empty
+    std::string currency;
+    InvoicePayment payment;
+
+    bool is_overdue() const { return payment.status == PaymentStatus::overdue; }
+};
+
+struct OpenItemFilter {
+    std::vector<PaymentStatus> status; // one of these; empty: any
+    std::string search; // in number and customer
+    std::string customer_number;
+};
+
+struct OpenItemsError : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+// Invoices in DRAFT and FINAL, paid ones too, last change first. Archiving an invoice closes it; credit notes
+// and cancellations are nobody's debt.
+class OpenItems {
+public:
+    OpenItems(const database::SQLiteStore& store, const sales::SalesRepository& repository)
+        : store_(store), repository_(repository)
+    {
+    }
+
+    // Throws OpenItemsError when the invoices cannot be read.
+    std::vector<OpenItem> list(const OpenItemFilter& filter = {}, Date today = orvedo::today()) const;
+    // As it stands now.
+    std::optional<OpenItem> find(const std::string& id, Date today = orvedo::today()) const;
+    // With `mapped_amount` and `link_created_at`, newest booking first.
+    database::Records linked_transactions(const std::string& id) const;
+
+private:
+    const database::SQLiteStore& store_;
+    const sales::SalesRepository& repository_;
+};
+
+}

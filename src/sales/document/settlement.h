@@ -1,0 +1,49 @@
+#pragma once
+
+#include "foundation/decimal.h"
+#include "foundation/json.h"
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace orvedo::sales {
+
+struct PaidAmounts {
+    Decimal net;
+    Decimal tax;
+    Decimal gross;
+};
+
+// What was paid, in whole cents, so that an invoice adds up. An entered gross amount stands when it differs
+// from net and tax only by their rounding.
+PaidAmounts in_cents(const PaidAmounts& computed, const Decimal& entered_gross);
+
+// Money received before the invoice, with what its row leaves open worked out.
+struct Prepayment {
+    std::string description;
+    std::string reference;
+    std::string invoice_reference; // the invoice that asked for it
+    std::string date;
+    std::string currency;
+    Decimal tax_rate;
+    PaidAmounts paid;
+};
+
+// What a document asks for: the one answer for letter, payment code, e-invoice, lists and open items.
+struct Settlement {
+    std::string currency = "EUR";
+    Decimal total; // gross, before prepayments
+    std::vector<Prepayment> prepayments; // never those of an offer: they are a plan
+    PaidAmounts paid;
+    std::optional<Decimal> due; // below zero when money is to be paid back; unset without any total
+
+    bool is_refund() const { return due && due->is_negative(); }
+    Decimal amount_due() const { return due.value_or(Decimal()); }
+};
+
+Settlement settle(const Json& document);
+
+Prepayment read_prepayment(const Json& row, const std::string& document_currency);
+
+}

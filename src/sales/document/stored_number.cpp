@@ -1,0 +1,23 @@
+#include "sales/document/stored_number.h"
+
+#include "foundation/numbers.h"
+#include "foundation/text.h"
+
+namespace orvedo::sales {
+
+std::optional<Decimal> stored_number(const Json& value)
+{
+    if (value.is_number_integer())
+        return Decimal(value.get<long long>());
+    if (value.is_number())
+        return Decimal::from_double(value.get<double>());
+    if (!value.is_string())
+        return std::nullopt;
+    const auto& text = value.get_ref<const std::string&>();
+    if (const auto exact = Decimal::parse(trimmed(text)))
+        return exact;
+    const auto number = parse_amount(replace_all(text, "EUR", ""));
+    return number ? std::optional(Decimal::from_double(*number)) : std::nullopt;
+}
+
+}

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "database/store.h"
+
+#include <string_view>
+
+namespace orvedo::sales {
+
+// The series has already drafted its document of that period.
+struct DuplicateSeriesPeriod : database::StoreError {
+    using StoreError::StoreError;
+};
+
+struct SeriesRun {
+    std::string status; // "created", "skipped" or "failed"
+    std::string created_doc_type;
+    std::string created_doc_id;
+    std::string snapshot_id;
+    std::string message;
+    std::string run_date; // today when empty
+};
+
+// Documents that come again at an interval, and their runs.
+class Series {
+public:
+    explicit Series(const database::SQLiteStore& store) : store_(store) { }
+
+    long long upsert_series_template(const Json& series);
+    std::optional<Json> get_series_template(long long series_id) const;
+    std::optional<Json> get_series_template_by_source(
+        const std::string& source_doc_type, const std::string& source_doc_id) const;
+    database::Records list_due_series_templates(int limit = 5, const std::string& as_of_date = {}) const;
+
+    std::optional<Json> get_series_last_run(long long series_id) const;
+    database::Records list_series_runs(long long series_id, int limit = 10) const;
+    // Moves the series on to its next due date when the run was created or skipped.
+    long long register_series_run(long long series_id, const SeriesRun& run);
+    long long skip_series_template_due(
+        long long series_id, const std::string& reason = "manuell übersprungen");
+
+private:
+    const database::SQLiteStore& store_;
+};
+
+// The due date (2024-01-31) one interval on. Units are "week", "quarter" and "year", all others are months; a
+// day that the target month lacks becomes its last. Throws StoreError when the text is no such date.
+std::string advance_series_due_date(std::string_view due_date, std::string_view unit, int interval);
+
+// The period in which a series drafts one document: "2024-11", "2024-W48", "2024-Q4" or "2024".
+std::string series_period_key(std::string_view due_date, std::string_view unit);
+
+}

@@ -1,0 +1,79 @@
+#include "ui/finance/dunning/dunning_pdf.h"
+
+#include "finance/dunning/dunning_letter.h"
+#include "foundation/log.h"
+#include "foundation/safe_path.h"
+#include "pdf/render/html_renderer.h"
+#include "ui/contracts/app_context.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/progress.h"
+#include "ui/widgets/look/qt_text.h"
+
+#include <QDir>
+#include <QFileDialog>
+
+namespace orvedo::ui {
+
+namespace {
+
+const Logger LOG("dunning_pdf");
+
+QString ask_for_pdf(AppContext& app, QWidget* window, const QString& title, const std::string& name)
+{
+    const QDir folder(app.resolve_default_export_dir());
+    auto path = QFileDialog::getSaveFileName(
+        window, title, folder.filePath(to_qt(name)), "PDF-Dateien (*.pdf);;Alle Dateien (*)");
+    if (!path.isEmpty() && QFileInfo(path).suffix().isEmpty())
+        path += ".pdf";
+    return path;
+}
+
+void offer_to_open(AppContext& app, QWidget* window, const QString& path)
+{
+    if (notify_confirm("PDF erstellt",
+            "PDF erfolgreich erstellt:\n" + path + "\n\nMöchten Sie die Datei öffnen?", window,
+            {.kind = NoticeKind::success}))
+        app.open_file(path);
+}
+
+}
+
+std::optional<std::filesystem::path> generate_dunning_pdf(AppContext& app, QWidget* window, Json context)
+{
+    const auto letter = finance::read_dunning_letter(context);
+    const auto title = QString("Mahnung (Stufe %1) speichern unter").arg(letter.stage);
+    const auto chosen = ask_for_pdf(app, window, title, safe_segment(letter.number, "Unbekannt") + ".pdf");
+    if (chosen.isEmpty())
+        return {};
+    finance::set_dunning_language(context, from_qt(app.pdf_language()));
+
+    const auto path = path_from_qt(chosen);
+    if (!pdf::html_renderer_available()) {
+        LOG.error("PDFRenderer not available");
+        notify_error("Fehler", "PDF-Erstellung ist nicht möglich: Das Programm WeasyPrint fehlt.", window);
+        return {};
+    }
+    bool written = false;
+    run_with_progress(window, "PDF wird erstellt …", [&] {
+        written = pdf::PDFRenderer().render_dunning_pdf(context, path) && std::filesystem::exists(path);
+    });
+    if (!written) {
+        notify_error("Fehler", "PDF-Generierung am Zielort fehlgeschlagen.", window);
+        return {};
+    }
+    try {
+        const auto copy = finance::keep_dunning_copy(path, letter);
+        offer_to_open(app, window, chosen);
+        return copy;
+    } catch (const std::exception& e) {
+        LOG.error("Failed to copy to artifact store: {}", e.what());
+        notify_error("Systemfehler",
+            "Lokale Speicherung der Mahnungskopie in der Datenbank fehlgeschlagen.\nAction "
+            "abgebrochen.\nGrund: "
+                + to_qt(e.what()),
+            window);
+        return {};
+    }
+}
+
+}

@@ -1,0 +1,93 @@
+#include "finance/open_items/open_items.h"
+
+#include "support/finance_fixture.h"
+
+namespace orvedo::finance {
+namespace {
+
+constexpr Date TODAY{std::chrono::year(2026), std::chrono::month(3), std::chrono::day(15)};
+
+class OpenItemsTest : public FinanceTest {
+protected:
+    OpenItems items_{store_, repository_};
+
+    std::string status(const std::string& id, Date today = TODAY) const
+    {
+        const auto item = items_.find(id, today);
+        return item ? payment_code(item->payment.status) : "";
+    }
+};
+
+TEST_F(OpenItemsTest, AnInvoiceIsPaidToTheCent)
+{
+    struct {
+        double amount, paid;
+        const char* status;
+    } const cases[] = {{100, 99.99, "PAID"}, {100, 99.98, "PARTIAL"}, {100, 0.02, "PARTIAL"},
+        {100, 0.01, "OPEN"}, {0, 0, "PAID"}, {119.7, 39.9, "PARTIAL"}};
+    int number = 0;
+    for (const auto& [amount, paid, expected] : cases) {
+        const auto id = "RE-" + std::to_string(++number);
+        save(invoice(id, amount));
+        if (paid > 0)
+            pay(id, paid);
+        EXPECT_EQ(status(id), expected) << paid << " of " << amount;
+    }
+}
+
+TEST_F(OpenItemsTest, ADebtIsOverdueOnTheDayAfterItWasDue)
+{
+    save(invoice("RE-1", 100, "2026-03-14"));
+    save(invoice("RE-2", 100, "14.03.2026"));
+    save(invoice("RE-3", 100, "2026-03-15"));
+    save(invoice("RE-4", 100, "2026-03-01"));
+    pay("RE-1", 50);
+    pay("RE-4", 100);
+    EXPECT_EQ(status("RE-1"), "OVERDUE");
+    EXPECT_EQ(status("RE-2"), "OVERDUE");
+    EXPECT_EQ(status("RE-3"), "OPEN");
+    EXPECT_EQ(status("RE-4"), "PAID");
+}
+
+TEST_F(OpenItemsTest, AReturnedDirectDebitMakesTheInvoiceOpenAgain)
+{
+    save(invoice("RE-1", 119));
+    pay("RE-1", 119);
+    EXPECT_EQ(status("RE-1"), "PAID");
+    pay("RE-1", -119);
+    EXPECT_EQ(status("RE-1"), "OPEN");
+    EXPECT_EQ(items_.find("RE-1")->payment.open(), Decimal(119));
+    EXPECT_EQ(items_.linked_transactions("RE-1").size(), 2u);
+}
+
+TEST_F(OpenItemsTest, ArchivingClosesAnInvoiceButKeepsItsPayment)
+{
+    auto archived = invoice("RE-1", 119);
+    archived["meta"]["status"] = "ARCHIVED";
+    save(archived);
+    save(invoice("RE-2", 50));
+    pay("RE-1", 20);
+    EXPECT_EQ(status("RE-1"), "");
+    const auto payments
+        = read_invoice_payments(store_, repository_.list_invoices_for_archive(), add_days(TODAY, 99));
+    EXPECT_EQ(payments.at("RE-1").status, PaymentStatus::partial);
+    EXPECT_EQ(payments.at("RE-2").status, PaymentStatus::overdue);
+}
+
+TEST_F(OpenItemsTest, FiltersNarrowTheList)
+{
+    save(invoice("RE-1", 119, "2026-01-01"));
+    auto other = invoice("RE-2", 50);
+    other["buyer"] = {{"name", "Übersee AG"}, {"customer_number", "K-8"}};
+    save(other);
+    const auto found = [&](const OpenItemFilter& filter) {
+        const auto items = items_.list(filter, TODAY);
+        return items.size() == 1 ? items[0].id : "";
+    };
+    EXPECT_EQ(found({.status = {PaymentStatus::open}}), "RE-2");
+    EXPECT_EQ(found({.search = "übersee"}), "RE-2");
+    EXPECT_EQ(found({.customer_number = " K-7 "}), "RE-1");
+}
+
+}
+}

@@ -1,0 +1,71 @@
+#include "parties/companies.h"
+
+#include "support/store_fixture.h"
+
+namespace orvedo::parties {
+namespace {
+
+using database::texts;
+
+class CompaniesTest : public database::StoreTest {
+protected:
+    Companies companies_{store_};
+};
+
+TEST(Company, TravelsAsJsonWithForeignMembers)
+{
+    const Json record
+        = {{"name", "Muster GmbH"}, {"register", "HRB 1"}, {"small_business", 1}, {"colour", "red"}};
+    const auto company = company_from_json(record);
+    EXPECT_EQ(company.commercial_register, "HRB 1");
+    EXPECT_TRUE(company.small_business);
+    EXPECT_EQ(company.country, "DE");
+
+    const auto json = to_json(company);
+    EXPECT_EQ(text_at(json, "register"), "HRB 1");
+    EXPECT_EQ(text_at(json, "colour"), "red");
+    EXPECT_TRUE(json["iban"].is_null());
+    EXPECT_EQ(company_from_json(json), company);
+    EXPECT_THROW(company_from_json({{"city", "Ulm"}}), ValidationError);
+}
+
+TEST_F(CompaniesTest, KeepsCompanyProfilesByName)
+{
+    EXPECT_FALSE(companies_.get_company());
+    companies_.upsert_company({.name = "Muster", .commercial_register = "HRB 1", .small_business = true});
+    companies_.upsert_company({.name = "MUSTER", .city = "Ulm"});
+    companies_.upsert_company({.name = "Muster", .commercial_register = "HRB 2"});
+    ASSERT_EQ(companies_.list_companies().size(), 2u);
+    const auto first = companies_.list_companies().back();
+    EXPECT_EQ(first.commercial_register, "HRB 2");
+    EXPECT_FALSE(first.small_business);
+    EXPECT_EQ(companies_.get_company_profile("muster")->city, "Ulm");
+    EXPECT_EQ(
+        companies_.get_company_profile("")->company_profile_id, companies_.get_company()->company_profile_id);
+}
+
+TEST_F(CompaniesTest, BringsDeletedProfilesBack)
+{
+    EXPECT_TRUE(companies_.list_deleted_companies().empty());
+    EXPECT_THROW(companies_.delete_company("Muster"), database::StoreError);
+    EXPECT_THROW(companies_.restore_company("Muster"), database::StoreError);
+
+    companies_.upsert_company({.name = "Muster", .iban = "DE1"});
+    const auto id = companies_.get_company()->company_profile_id;
+    companies_.delete_company("Muster");
+    EXPECT_FALSE(companies_.get_company());
+    EXPECT_EQ(texts(companies_.list_deleted_companies(), "iban"), std::vector<std::string>{"DE1"});
+
+    // A later version adds columns to the profiles only.
+    run("ALTER TABLE suppliers ADD COLUMN \"new \"\"column\" TEXT NOT NULL DEFAULT 'x'");
+    companies_.upsert_company({.name = "Muster", .iban = "DE2"});
+    companies_.delete_company("Muster");
+    companies_.restore_company("Muster");
+    ASSERT_EQ(companies_.list_companies().size(), 2u);
+    EXPECT_EQ(companies_.list_companies().front().company_profile_id, id);
+    EXPECT_EQ(texts(select("SELECT * FROM suppliers"), "new \"column"), (std::vector<std::string>{"x", "x"}));
+    EXPECT_TRUE(companies_.list_deleted_companies().empty());
+}
+
+}
+}

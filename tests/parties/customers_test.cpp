@@ -1,0 +1,136 @@
+#include "parties/customers.h"
+#include "support/store_fixture.h"
+
+namespace orvedo::parties {
+namespace {
+
+std::vector<std::string> names(const std::vector<Customer>& customers)
+{
+    std::vector<std::string> result;
+    for (const auto& customer : customers)
+        result.push_back(customer.name);
+    return result;
+}
+
+using database::texts;
+using testing::ElementsAre;
+
+class CustomersTest : public database::StoreTest {
+protected:
+    Customers customers_{store_};
+};
+
+TEST_F(CustomersTest, ReplacesTheCustomerOfTheSameNumber)
+{
+    customers_.upsert_customer({.customer_number = "K1",
+        .name = "Müller",
+        .zip = "89073",
+        .city = "Ulm",
+        .country = "AT",
+        .country_code = ""});
+    auto customer = customers_.find_customer("K1").value();
+    EXPECT_EQ(customer.postcode, "89073");
+    EXPECT_EQ(customer.country_code, "AT");
+
+    customer.name = "Maier";
+    customer.city.clear();
+    customers_.upsert_customer(customer);
+    EXPECT_EQ(customers_.find_customer("K1"), customer);
+    EXPECT_THAT(names(customers_.list_customers()), ElementsAre("Maier"));
+    EXPECT_EQ(texts(select("SELECT * FROM change_journal WHERE domain = 'customers'"), "entity_id"),
+        (std::vector<std::string>{"K1", "K1"}));
+}
+
+TEST_F(CustomersTest, KeepsCustomersWithoutNumberApart)
+{
+    customers_.upsert_customer({.name = "Müller"});
+    customers_.upsert_customer({.customer_number = " ", .name = "Maier"});
+    EXPECT_THAT(names(customers_.list_customers()), ElementsAre("Maier", "Müller"));
+    EXPECT_TRUE(select("SELECT * FROM audit_events").empty());
+
+    customers_.upsert_customer({.name = "Müller", .city = "Ulm"});
+    customers_.upsert_customer({.customer_number = "K1", .name = "Müller"});
+    EXPECT_THAT(names(customers_.list_customers()), ElementsAre("Maier", "Müller", "Müller"));
+    customers_.delete_customer(Customer{.name = "Müller"});
+    ASSERT_EQ(customers_.list_deleted_customers().size(), 1u);
+    EXPECT_EQ(customers_.list_deleted_customers().front().city, "Ulm");
+    customers_.restore_customer(customers_.list_deleted_customers().front());
+    EXPECT_TRUE(customers_.list_deleted_customers().empty());
+}
+
+TEST_F(CustomersTest, AuditsWhichFieldsOfACustomerChanged)
+{
+    Customer customer{.customer_number = "K1", .name = "Müller", .city = "Ulm"};
+    customers_.upsert_customer(customer);
+    auto audit = newest_audit();
+    EXPECT_EQ(text_at(audit, "action"), "masterdata_customer_created");
+    EXPECT_EQ(text_at(audit, "entity_id"), "K1");
+    EXPECT_EQ(to_compact_json(audit["details"]["field_names"]),
+        R"(["city","country","country_code","customer_number","name"])");
+    EXPECT_EQ(audit["details"]["field_count"], 4);
+
+    customer.city = "Neu-Ulm";
+    customers_.upsert_customer(customer);
+    audit = newest_audit();
+    EXPECT_EQ(text_at(audit, "action"), "masterdata_customer_updated");
+    EXPECT_EQ(to_compact_json(audit["details"]["field_names"]), R"(["city"])");
+
+    customers_.upsert_customer(customer);
+    EXPECT_TRUE(is_missing(newest_audit()["details"], "field_names"));
+}
+
+TEST_F(CustomersTest, DeletesCustomersSoftly)
+{
+    customers_.upsert_customer({.customer_number = "K1", .name = "Müller"});
+    customers_.upsert_customer({.customer_number = "K2", .name = "Maier"});
+    customers_.delete_customer("");
+    customers_.delete_customer("K1");
+    EXPECT_THAT(names(customers_.list_customers()), ElementsAre("Maier"));
+    EXPECT_THAT(names(customers_.list_deleted_customers()), ElementsAre("Müller"));
+    EXPECT_EQ(customers_.list_customer_names().size(), 1u);
+
+    customers_.restore_customer("K1");
+    EXPECT_THAT(names(customers_.list_customers()), ElementsAre("Maier", "Müller"));
+    EXPECT_TRUE(customers_.list_deleted_customers().empty());
+}
+
+TEST_F(CustomersTest, FindsACustomerByNameInAnyCase)
+{
+    customers_.upsert_customer({.customer_number = "K1", .name = "Öztürk & Söhne"});
+    EXPECT_EQ(
+        customers_.find_customer_by_name(" ÖZTÜRK & SÖHNE ").value_or(Customer()).customer_number, "K1");
+    EXPECT_FALSE(customers_.find_customer_by_name("Öztürk"));
+    EXPECT_FALSE(customers_.find_customer_by_name(""));
+}
+
+TEST_F(CustomersTest, HintsAtSimilarCustomers)
+{
+    customers_.upsert_customer({.customer_number = "K1",
+        .name = "Muster GmbH",
+        .postcode = "89073",
+        .vat_id = "DE1",
+        .email = "a@b.de"});
+    customers_.upsert_customer({.customer_number = "K2", .name = "Gone", .email = "gone@b.de"});
+    customers_.delete_customer("K2");
+    struct {
+        SimilarQuery query;
+        bool name_zip, email, vat_id;
+    } cases[] = {
+        {{.name = " muster gmbh", .zip_code = "89073"}, true, false, false},
+        {{.name = "Muster GmbH"}, false, false, false},
+        {{.email = "A@B.de", .vat_id = "de1"}, false, true, true},
+        {{.name = "Muster GmbH", .zip_code = "89073", .email = "a@b.de", .exclude_number = "K1"}, false,
+            false, false},
+        {{.email = "gone@b.de"}, false, false, false},
+    };
+    for (const auto& [query, name_zip, email, vat_id] : cases) {
+        const auto similar = customers_.exists_similar_customer(query);
+        EXPECT_EQ(similar.name_zip, name_zip) << query.name;
+        EXPECT_EQ(similar.email, email) << query.email;
+        EXPECT_EQ(similar.vat_id, vat_id) << query.vat_id;
+        EXPECT_EQ(similar.any(), name_zip || email || vat_id);
+    }
+}
+
+}
+}

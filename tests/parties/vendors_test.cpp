@@ -1,0 +1,39 @@
+#include "parties/vendors.h"
+
+#include "support/store_fixture.h"
+
+namespace orvedo::parties {
+namespace {
+
+using database::texts;
+
+class VendorsTest : public database::StoreTest {
+protected:
+    Vendors vendors_{store_};
+};
+
+TEST_F(VendorsTest, SavesAVendorUnderItsNumber)
+{
+    EXPECT_THROW(vendors_.upsert_vendor({.vendor_number = " ", .name = "Holz"}), database::StoreError);
+    vendors_.upsert_vendor({.vendor_number = " L1 ", .name = " Holz ", .country = "AT"});
+    const auto stored = vendors_.get_vendor_by_number("L1").value();
+    EXPECT_EQ(stored.name, "Holz");
+    EXPECT_EQ(stored.country_code, "AT");
+    EXPECT_EQ(text_at(newest_audit(), "action"), "masterdata_vendor_created");
+
+    vendors_.archive_vendor("Holz");
+    vendors_.upsert_vendor(stored);
+    EXPECT_TRUE(vendors_.list_active_vendors().empty());
+    EXPECT_EQ(vendors_.list_archived_vendors().size(), 1u);
+    EXPECT_EQ(text_at(newest_audit(), "action"), "masterdata_vendor_updated");
+    EXPECT_TRUE(is_missing(newest_audit()["details"], "field_names"));
+
+    vendors_.restore_vendor(std::to_string(stored.id));
+    EXPECT_EQ(vendors_.list_vendors(), std::vector{stored});
+    EXPECT_EQ(vendors_.get_vendor_by_id(std::to_string(stored.id)), stored);
+    EXPECT_EQ(texts(select("SELECT * FROM change_journal"), "operation"),
+        (std::vector<std::string>{"UPSERT", "DELETE", "UPSERT", "UPSERT"}));
+}
+
+}
+}
