@@ -190,6 +190,18 @@ inline const std::vector<InvoiceKind>& invoice_kinds()
                 form.invoice_preceding_number = "RE-2026-0000";
                 form.invoice_preceding_date = "01.02.2026";
             }},
+        {"cancelled final invoice",
+            [](sales::EditorForm& form, sales::PartyForms&) {
+                form.invoice_variant = "CANCELLATION_INVOICE";
+                form.invoice_storno_mode = "CORRECTION";
+                form.invoice_preceding_number = "RE-2026-0000";
+                form.invoice_preceding_date = "2026-02-01";
+                auto row = position("Druck", 1, 1000);
+                row.line_allowances = Json::array({item("percent", 10, "95")});
+                form.positions = {row};
+                form.allowances = Json::array({item("amount", 50, "65")});
+                prepay(form, "500", "AR-1");
+            }},
         {"correction",
             [](sales::EditorForm& form, sales::PartyForms&) {
                 form.invoice_variant = "CORRECTION_INVOICE";

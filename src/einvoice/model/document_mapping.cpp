@@ -6,7 +6,9 @@
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/invoice_calculator.h"
+#include "sales/document/invoice_kind.h"
 #include "sales/document/position_row.h"
+#include "sales/document/settlement.h"
 #include "sales/document/snapshot_model.h"
 
 #include <algorithm>
@@ -362,7 +364,7 @@ std::string exemption_note(const Json& document, const std::string& category, bo
     constexpr Note NOTES[] = {{"AE", "texts.reverse_charge_note", "HINT_REVERSE_CHARGE_DEFAULT"},
         {"G", "texts.export_note", "HINT_EXPORT_DEFAULT"},
         {"K", "texts.export_note", "HINT_INTRA_COMMUNITY"}};
-    const DocTexts texts("de");
+    static const DocTexts texts("de");
     for (const auto& note : NOTES)
         if (category == note.category)
             return text_or(trimmed_at(document, note.path), texts.t(note.key));
@@ -435,12 +437,52 @@ void add_up(EInvoice& invoice, const Json& document, bool small_business)
     totals.gross = Decimal::from_double(sums.tax_inclusive);
 }
 
-void settle(Totals& totals, const Json& document)
+// --- signs
+
+void turn(Number& number)
 {
-    Decimal paid;
-    for (const auto& row : list_at(document, "prepayments"))
-        if (const auto amount = first_number(row, {"amount_gross", "amount", "betrag"}))
-            paid += amount->is_negative() ? -amount->rounded() : amount->rounded();
+    if (number)
+        number = -*number;
+}
+
+void turn(std::vector<AllowanceCharge>& items)
+{
+    for (auto& item : items) {
+        turn(item.amount);
+        turn(item.base_amount);
+    }
+}
+
+// A cancellation that leaves as a correction takes amounts back. A credit note gives them: its type alone
+// says so, and its amounts are positive. Both may be stored with either sign.
+void put_signs(EInvoice& invoice, const Json& document)
+{
+    const bool is_negative
+        = first_number(document, {"amounts.total_gross"}).value_or(Decimal()).is_negative();
+    const bool cancels = sales::resolve_invoice_kind(document).variant == "CANCELLATION_INVOICE";
+    if (invoice.type_code == "381" ? !is_negative : !cancels || is_negative)
+        return;
+    for (auto& line : invoice.lines) {
+        turn(line.quantity);
+        turn(line.net_amount);
+        turn(line.allowances);
+        turn(line.charges);
+    }
+    turn(invoice.allowances);
+    turn(invoice.charges);
+}
+
+void settle(EInvoice& invoice, const Json& document)
+{
+    auto& totals = invoice.totals;
+    const auto settlement = sales::settle(document);
+    auto paid = settlement.paid.gross;
+    if (sales::resolve_invoice_kind(document).variant == "CANCELLATION_INVOICE") {
+        if (invoice.type_code != "381")
+            paid = -paid; // given back
+    } else if (settlement.prepayments.empty() && settlement.due) {
+        paid = (settlement.total - *settlement.due).rounded();
+    }
     if (!paid.is_zero())
         totals.paid = paid;
     totals.due = totals.gross.value_or(Decimal()) - paid;
@@ -496,8 +538,9 @@ EInvoice map_document(const Json& document, const AttachmentFinder& find_file)
     deliver_to_buyer(invoice);
     invoice.allowances = map_document_items(document, "allowances", ALLOWANCE, vat);
     invoice.charges = map_document_items(document, "charges", CHARGE, vat);
+    put_signs(invoice, document);
     add_up(invoice, document, vat.small_business());
-    settle(invoice.totals, document);
+    settle(invoice, document);
     invoice.documents = map_attachments(document, find_file);
     return invoice;
 }
