@@ -1,8 +1,11 @@
 #include "einvoice/model/document_mapping.h"
 
+#include "einvoice/model/code_lists.h"
 #include "einvoice/model/document_values.h"
+#include "einvoice/model/field_checks.h"
 #include "foundation/doc_texts.h"
 #include "foundation/json_access.h"
+#include "foundation/mime.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/invoice_calculator.h"
@@ -105,7 +108,7 @@ std::string buyer_reference(const Json& document, const Buyer& buyer)
         return given;
     const auto global_id = trimmed_at(document, "buyer.global_id");
     const bool is_leitweg_id = sales::code_before_dash(text_at(document, "buyer.global_id_scheme")) == "0204"
-        || looks_like_leitweg_id(global_id);
+        || validate_leitweg_id(global_id).empty();
     return is_leitweg_id && !global_id.empty() ? global_id : buyer.endpoint;
 }
 
@@ -246,11 +249,11 @@ private:
 
 struct ItemKind {
     const char* fallback; // reason
-    std::string (*label)(std::string_view code); // empty for codes that the official rules refuse
+    CodeList codes; // others are refused by the official rules
 };
 
-constexpr ItemKind ALLOWANCE{"Rabatt", allowance_reason};
-constexpr ItemKind CHARGE{"Zuschlag", charge_reason};
+constexpr ItemKind ALLOWANCE{"Rabatt", CodeList::allowance_reasons};
+constexpr ItemKind CHARGE{"Zuschlag", CodeList::charge_reasons};
 
 AllowanceCharge map_item(const Json& item, const ItemKind& kind)
 {
@@ -259,11 +262,10 @@ AllowanceCharge map_item(const Json& item, const ItemKind& kind)
     result.percentage = first_number(item, {is_missing(item, "percent") ? "percentage" : "percent"});
     result.base_amount = first_number(item, {is_missing(item, "base_amount") ? "baseAmount" : "base_amount"});
     const auto code = sales::code_before_dash(text_at(item, "reason_code"));
-    const auto label = kind.label(code);
-    result.reason
-        = text_or(trimmed(first_text(item, {"reason", "reason_text"})), text_or(label, kind.fallback));
-    if (!label.empty())
+    if (is_listed(kind.codes, code))
         result.reason_code = code;
+    result.reason = text_or(trimmed(first_text(item, {"reason", "reason_text"})),
+        result.reason_code.empty() ? kind.fallback : get_code_name(kind.codes, code));
     return result;
 }
 
@@ -509,7 +511,7 @@ std::vector<SupportingDocument> map_attachments(const Json& document, const Atta
         if (flag_at(item, EMBED_IN_XML) && find_file) {
             result.file = find_file(item);
             result.filename = name;
-            result.mime_code = mime_code_of(name);
+            result.mime_code = mime_type(name);
         }
         documents.push_back(std::move(result));
     }

@@ -1,7 +1,6 @@
 #include "einvoice/model/document_values.h"
 
 #include "foundation/json_access.h"
-#include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/doc_vocabulary.h"
@@ -59,20 +58,6 @@ constexpr Word UNIT_WORDS[]
         {"gram", "GRM"}, {"gramm", "GRM"}, {"l", "LTR"}, {"liter", "LTR"}, {"m", "MTR"}, {"meter", "MTR"},
         {"h", "HUR"}, {"std", "HUR"}, {"hour", "HUR"}, {"hours", "HUR"}, {"stunde", "HUR"}};
 
-constexpr Word MIME_CODES[]
-    = {{"pdf", "application/pdf"}, {"png", "image/png"}, {"jpg", "image/jpeg"}, {"jpeg", "image/jpeg"},
-        {"csv", "text/csv"}, {"xlsx", "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet"},
-        {"ods", "application/vnd.oasis.opendocument.spreadsheet"}};
-
-constexpr Word ALLOWANCE_REASONS[] = {{"41", "Bonus"}, {"42", "Rabatt"}, {"60", "Preisnachlass"},
-    {"62", "Skonto"}, {"63", "Nachlass"}, {"64", "Sonderabmachung"}, {"65", "Mengenrabatt"},
-    {"66", "Standardrabatt"}, {"67", "Nachlass"}, {"68", "Nachlass"}, {"70", "Händlerrabatt"},
-    {"71", "Nachlass"}, {"88", "Überschreitung der Menge"}, {"95", "Allgemeiner Rabatt"}, {"100", "Skonto"},
-    {"102", "Festpreis"}, {"103", "Nachlass"}, {"104", "Standardrabatt"}, {"105", "Jahresbonus"}};
-
-constexpr Word CHARGE_REASONS[] = {{"FC", "Versandkosten"}, {"ABL", "Bearbeitungsgebühr"},
-    {"SAA", "Einrichtungsgebühr"}, {"PC", "Verpackung"}, {"IS", "Rechnungsstellung"}, {"ZZZ", "Zuschlag"}};
-
 template <size_t COUNT>
 std::string find_word(const Word (&words)[COUNT], std::string_view text)
 {
@@ -116,12 +101,6 @@ std::string complete_vat_id(std::string id, std::string_view country_code)
     return (country_code == "GR" ? "EL" : std::string(country_code)) + id;
 }
 
-bool looks_like_leitweg_id(std::string_view text)
-{
-    static const std::regex LEITWEG_ID("[0-9]{2,12}(-[A-Za-z0-9]{1,30})?-[0-9]{2}");
-    return std::regex_match(text.begin(), text.end(), LEITWEG_ID);
-}
-
 std::string payment_means_code(const std::string& text)
 {
     const auto code = sales::code_before_dash(text);
@@ -150,21 +129,6 @@ std::string masked_card_number(const std::string& number)
 std::string guess_unit_code(std::string_view unit)
 {
     return find_word(UNIT_WORDS, to_lower(trimmed(unit)));
-}
-
-std::string mime_code_of(std::string_view filename)
-{
-    return find_word(MIME_CODES, to_lower(filename.substr(filename.rfind('.') + 1)));
-}
-
-std::string allowance_reason(std::string_view code)
-{
-    return find_word(ALLOWANCE_REASONS, code);
-}
-
-std::string charge_reason(std::string_view code)
-{
-    return find_word(CHARGE_REASONS, code);
 }
 
 }

@@ -16,18 +16,10 @@ bool is_yes(const Json& value);
 
 // Puts the missing country in front; Greek numbers begin with EL.
 std::string complete_vat_id(std::string id, std::string_view country_code);
-// 04011000-12345-34: the part of the area, a free part that may be missing, two check digits.
-bool looks_like_leitweg_id(std::string_view text);
 // UNTDID 4461 for a code with its label, or for a word that older documents carry.
 std::string payment_means_code(const std::string& text);
 // At most the first six and last four digits.
 std::string masked_card_number(const std::string& number);
 std::string guess_unit_code(std::string_view unit);
-// Of the file types that may be embedded; empty for others.
-std::string mime_code_of(std::string_view filename);
-
-// German name of a reason code (UNTDID 5189 and 7161); empty for codes that the official rules refuse.
-std::string allowance_reason(std::string_view code);
-std::string charge_reason(std::string_view code);
 
 }

@@ -3,6 +3,7 @@
 #include "einvoice/bundles/pipeline.h"
 #include "einvoice/bundles/reference.h"
 #include "einvoice/bundles/schema_tree.h"
+#include "einvoice/model/checks.h"
 #include "einvoice/model/terms.h"
 #include "einvoice/xrechnung/cii_writer.h"
 #include "einvoice/xrechnung/ubl_writer.h"
@@ -88,9 +89,9 @@ XRechnungGenerator::XRechnungGenerator(std::filesystem::path bundle_root)
 {
 }
 
-GeneratedXml XRechnungGenerator::generate(const EInvoice& invoice, Syntax syntax) const
+GeneratedXml XRechnungGenerator::generate(const EInvoice& invoice, Syntax syntax, Recipient recipient) const
 {
-    GeneratedXml result;
+    GeneratedXml result{.findings = check_invoice(invoice, recipient)};
     if (is_credit_note_in_ubl(invoice, syntax))
         result.findings.push_back(refusal("BR-CL-01",
             "Gutschriften (381) können nur in der Syntax CII geschrieben werden. Bitte CII wählen.", "BT-3"));

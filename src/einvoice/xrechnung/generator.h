@@ -1,8 +1,8 @@
 #pragma once
 
 #include "einvoice/bundles/syntax.h"
+#include "einvoice/model/checks.h"
 #include "einvoice/model/einvoice.h"
-#include "einvoice/model/finding.h"
 
 #include <filesystem>
 #include <string>
@@ -26,7 +26,8 @@ public:
     explicit XRechnungGenerator(std::filesystem::path bundle_root = {});
 
     // Never throws for what the invoice holds: whatever prevents the XML is a finding.
-    GeneratedXml generate(const EInvoice& invoice, Syntax syntax) const;
+    GeneratedXml generate(
+        const EInvoice& invoice, Syntax syntax, Recipient recipient = Recipient::business) const;
 
     const std::filesystem::path& bundle_root() const { return bundle_root_; }
 
