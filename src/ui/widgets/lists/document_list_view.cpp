@@ -1,5 +1,6 @@
 #include "ui/widgets/lists/document_list_view.h"
 
+#include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "ui/widgets/lists/column_dialog.h"
 #include "ui/widgets/lists/filter_bar.h"
@@ -306,6 +307,15 @@ void DocumentListView::refresh()
     refresh_after([] {});
 }
 
+void DocumentListView::show_rows(std::vector<Json> rows)
+{
+    const auto selected = get_selected();
+    set_data(std::move(rows));
+    refresh();
+    if (!selected.empty())
+        select_where([&](const Json& row) { return get(row, "id") == get(selected.front(), "id"); });
+}
+
 void DocumentListView::refresh_after(const std::function<void()>& change)
 {
     parts_->search_timer.stop();
@@ -365,6 +375,16 @@ bool DocumentListView::select_where(const std::function<bool(const Json& row)>& 
         }
     }
     return false;
+}
+
+bool DocumentListView::reveal(const std::function<bool(const Json& row)>& fits)
+{
+    if (select_where(fits))
+        return true;
+    for (const auto& [id, value] : get_filters())
+        set_filter(id, value.is_boolean() ? Json(false) : Json(""));
+    set_search_text({});
+    return select_where(fits);
 }
 
 void DocumentListView::clear_selection()
