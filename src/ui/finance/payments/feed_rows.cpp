@@ -45,6 +45,8 @@ std::vector<ColumnDef> feed_columns()
     ColumnDef allocated{
         .id = "allocated", .label = "Zugeordnet", .width = 88, .min_width = 80, .anchor = Anchor::right};
     allocated.formatter = [](const Json& value) { return fmt::format("{:.2f}", as_number(value)); };
+    ColumnDef direction{.id = "direction", .label = "Typ", .width = 64};
+    direction.mark = [](const Json&) { return Tone::quiet; };
     ColumnDef status{
         .id = "status_display", .label = "Status", .width = 124, .min_width = 80, .anchor = Anchor::center};
     status.chip = [](const Json& row) { return tone_of(text_at(row, "status_display")); };
@@ -53,7 +55,7 @@ std::vector<ColumnDef> feed_columns()
         {.id = "import_date", .label = "Importdatum", .width = 96, .min_width = 90},
         std::move(amount),
         std::move(allocated),
-        {.id = "direction", .label = "Typ", .width = 64},
+        std::move(direction),
         {.id = "counterparty", .label = "Gegenpartei", .width = 166, .min_width = 120},
         {.id = "purpose", .label = "Verwendungszweck", .width = 150, .min_width = 120, .stretch = true},
         std::move(status),

@@ -40,7 +40,7 @@ Feed read_feed(const database::SQLiteStore& store, long long account, bool may_w
 
 std::vector<ColumnDef> link_columns()
 {
-    return {{.id = "type", .label = "Typ", .width = 120, .sortable = false},
+    return {{.id = "type", .label = "Typ", .width = 148, .sortable = false},
         {.id = "number", .label = "ID/Nr", .width = 120, .sortable = false, .stretch = true},
         {.id = "amount", .label = "Betrag", .width = 80, .anchor = Anchor::right, .sortable = false},
         {.id = "date", .label = "Datum", .width = 96, .sortable = false}};
@@ -72,6 +72,7 @@ QWidget* FeedView::build_panel()
     panel_ = named(new ArtifactPreviewPanel, "preview");
     auto* card = new Card;
     card->body()->addWidget(panel_);
+    card->body()->setContentsMargins(GAP_CARD, GAP_SMALL, GAP_CARD, GAP_CARD);
     auto* details = panel_->get_details_frame();
     details->setSpacing(GAP);
     details->addWidget(make_label("Details & Aktionen", TextRole::card_title));
@@ -150,7 +151,7 @@ void FeedView::select(const std::vector<Json>& rows)
     const auto repository = app_.repositories().sales_repo();
     if (rows.empty() || !store || !repository) {
         details_reader_.forget();
-        show_details(describe_transaction(Json::object()));
+        show_details({.lines = {{"Keine Buchung ausgewählt.", ""}}});
         return;
     }
     details_reader_.ask(

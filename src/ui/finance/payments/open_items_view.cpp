@@ -69,6 +69,7 @@ QWidget* OpenItemsView::build_panel()
     panel_ = named(new ArtifactPreviewPanel, "preview");
     auto* card = new Card;
     card->body()->addWidget(panel_);
+    card->body()->setContentsMargins(GAP_CARD, GAP_SMALL, GAP_CARD, GAP_CARD);
     auto* details = panel_->get_details_frame();
     details->setSpacing(GAP);
     details->addWidget(make_label("Details & Aktionen", TextRole::card_title));

@@ -140,8 +140,11 @@ void DocumentListView::build(const ListOptions& options)
         auto* row = inline_search ? title_row : new QHBoxLayout;
         row->setSpacing(GAP_SMALL);
         add_search(row, options);
-        if (!inline_search)
+        if (!inline_search) {
+            if (options.search_width > 0)
+                row->addStretch();
             add_row(row);
+        }
     }
     if (!options.filter_defs.empty()) {
         parts_->filters = new FilterBar(options.filter_defs);
@@ -173,8 +176,6 @@ void DocumentListView::add_search(QHBoxLayout* row, const ListOptions& options)
     auto* clear = make_icon_button("clear_search", QStringLiteral("✖"), QStringLiteral("Suche leeren"));
     row->addWidget(parts_->search);
     row->addWidget(clear);
-    if (options.search_width > 0)
-        row->addStretch();
     connect(parts_->search, &QLineEdit::textEdited, this, [this] { parts_->search_timer.start(); });
     connect(
         clear, &QPushButton::clicked, this, guarded("list.clear_search", [this] { set_search_text({}); }));
