@@ -2,6 +2,7 @@
 #include "pdf/export/render_job.h"
 #include "ui/dashboard/dashboard_tab.h"
 #include "ui/editor/document_editor.h"
+#include "ui/finance/payments/finance_tab.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
@@ -20,6 +21,8 @@ ui::TabFactories tabs()
             [](ui::AppContext& app, QWidget* parent) { return new ui::DocumentEditor(app, parent); }},
         {"Stammdaten",
             [](ui::AppContext& app, QWidget* parent) { return new ui::MasterDataTab(app, parent); }},
+        {"Finanzen",
+            [](ui::AppContext& app, QWidget* parent) { return new ui::FinanceTab(app, {}, parent); }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
     };
 }
