@@ -4,19 +4,22 @@
 #include "finance/bank/bank_terms.h"
 #include "foundation/json_access.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::finance {
 
 namespace {
+
+constexpr const char* FLOW = "SUM(CAST(ROUND(ABS(l.mapped_amount) * 100) AS INTEGER)"
+                             " * CASE WHEN t.amount < 0 THEN -1 ELSE 1 END) FROM bank_tx_links l"
+                             " JOIN bank_transactions t ON t.id = l.bank_transaction_id"
+                             " WHERE l.target_type IN (?, ?)";
 
 MoneyFlow money_flow(const database::SQLiteStore& store, const char* target_type)
 {
     const auto names = get_bank_link_target_type_aliases(target_type);
     auto db = store.conn();
-    SQLite::Statement rows(db,
-        "SELECT l.target_id, SUM(CAST(ROUND(ABS(l.mapped_amount) * 100) AS INTEGER)"
-        " * CASE WHEN t.amount < 0 THEN -1 ELSE 1 END) FROM bank_tx_links l"
-        " JOIN bank_transactions t ON t.id = l.bank_transaction_id WHERE l.target_type IN (?, ?)"
-        " GROUP BY l.target_id");
+    SQLite::Statement rows(db, fmt::format("SELECT l.target_id, {} GROUP BY l.target_id", FLOW));
     database::bind_values(rows, {names.front(), names.back()});
     MoneyFlow flow;
     while (rows.executeStep())
@@ -34,6 +37,16 @@ MoneyFlow money_flow_of_invoices(const database::SQLiteStore& store)
 MoneyFlow money_flow_of_incoming_documents(const database::SQLiteStore& store)
 {
     return money_flow(store, TARGET_TYPE_INCOMING_DOC);
+}
+
+long long money_flow_of(
+    const database::SQLiteStore& store, const std::string& target_type, const std::string& target_id)
+{
+    const auto names = get_bank_link_target_type_aliases(target_type);
+    auto db = store.conn();
+    const auto cents = database::query_value(
+        db, fmt::format("SELECT {} AND l.target_id = ?", FLOW), {names.front(), names.back(), target_id});
+    return cents.is_null() ? 0 : cents.get<long long>();
 }
 
 std::map<std::string, UnmatchedPayments> read_unmatched_payments(const database::SQLiteStore& store)

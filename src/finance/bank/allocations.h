@@ -14,6 +14,9 @@ namespace orvedo::finance {
 using MoneyFlow = std::unordered_map<std::string, long long>;
 MoneyFlow money_flow_of_invoices(const database::SQLiteStore& store);
 MoneyFlow money_flow_of_incoming_documents(const database::SQLiteStore& store);
+// Of one document, as it stands now.
+long long money_flow_of(
+    const database::SQLiteStore& store, const std::string& target_type, const std::string& target_id);
 
 // Payments made that no document covers yet.
 struct UnmatchedPayments {

@@ -103,30 +103,27 @@ long long BankImports::upsert_bank_profile(const Json& profile)
 }
 
 std::optional<long long> BankImports::create_bank_import_run(
-    const std::string& file_name, const std::string& file_hash)
+    SQLite::Database& db, const std::string& file_name, const std::string& file_hash)
 {
-    return in_transaction(store_, [&](SQLite::Database& db) -> std::optional<long long> {
-        const auto run = query_row(db,
-            "SELECT id, counts_imported + counts_duplicates AS kept FROM bank_import_runs WHERE "
-            "file_hash_sha256 = ?",
-            {file_hash});
-        if (run.is_null())
-            return insert_row(
-                db, "bank_import_runs", {{"file_name", file_name}, {"file_hash_sha256", file_hash}});
-        if (number_at(run, "kept") > 0)
-            return std::nullopt;
-        // That import broke off or understood nothing: the statement must still get in.
-        execute(db,
-            "UPDATE bank_import_runs SET file_name = ?, import_time = CURRENT_TIMESTAMP, status = 'SUCCESS',"
-            " counts_total = 0, counts_errors = 0, log_messages = NULL WHERE id = ?",
-            {file_name, run["id"]});
-        return run["id"].get<long long>();
-    });
+    const auto run = query_row(db,
+        "SELECT id, counts_imported + counts_duplicates AS kept FROM bank_import_runs"
+        " WHERE file_hash_sha256 = ?",
+        {file_hash});
+    if (run.is_null())
+        return insert_row(
+            db, "bank_import_runs", {{"file_name", file_name}, {"file_hash_sha256", file_hash}});
+    if (number_at(run, "kept") > 0)
+        return std::nullopt;
+    execute(db,
+        "UPDATE bank_import_runs SET file_name = ?, import_time = CURRENT_TIMESTAMP, status = 'SUCCESS',"
+        " counts_total = 0, counts_errors = 0, log_messages = NULL WHERE id = ?",
+        {file_name, run["id"]});
+    return run["id"].get<long long>();
 }
 
-void BankImports::update_bank_import_run(long long run_id, const BankImportResult& result)
+void BankImports::update_bank_import_run(
+    SQLite::Database& db, long long run_id, const BankImportResult& result)
 {
-    auto db = store_.conn();
     execute(db,
         "UPDATE bank_import_runs SET status = ?, counts_total = ?, counts_imported = ?, counts_duplicates = "
         "?,"

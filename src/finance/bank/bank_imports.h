@@ -23,10 +23,12 @@ public:
     database::Records get_bank_profiles() const;
     long long upsert_bank_profile(const Json& profile);
 
-    // Nothing when the file has been imported already.
-    std::optional<long long> create_bank_import_run(
-        const std::string& file_name, const std::string& file_hash);
-    void update_bank_import_run(long long run_id, const BankImportResult& result);
+    // Both belong into the transaction that stores the file's bookings. Answers nothing when the file has
+    // brought its bookings already; one that broke off or understood nothing may be tried again.
+    static std::optional<long long> create_bank_import_run(
+        SQLite::Database& db, const std::string& file_name, const std::string& file_hash);
+    static void update_bank_import_run(
+        SQLite::Database& db, long long run_id, const BankImportResult& result);
     database::Records list_bank_import_runs() const;
 
 private:

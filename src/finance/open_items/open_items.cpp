@@ -19,15 +19,16 @@ constexpr std::array CODES = {"OPEN", "PARTIAL", "PAID", "OVERDUE"};
 // A cent may be missing or too much: 99.99 of 100.00 is paid.
 constexpr long long TOLERANCE = 1;
 
-struct Claim {
-    long long due = 0; // cents
-    bool refunds = false; // a credit note or cancellation
-    std::string lowers; // number of the invoice that it takes back
-};
-
-Claim claim_of(const sales::ArchiveRow& row)
+// A credit note or cancellation: money for the customer.
+bool is_refund(const sales::ArchiveRow& row)
 {
-    return {std::llround(row.amount * 100), false, {}};
+    return row.type_code == "381" || row.variant == "CREDIT_NOTE" || row.variant == "CANCELLATION_INVOICE";
+}
+
+long long due_cents(const sales::ArchiveRow& row)
+{
+    const auto due = std::llround(row.amount_due * 100);
+    return is_refund(row) ? std::abs(due) : std::max(0LL, due);
 }
 
 const std::string& id_of(const sales::ArchiveRow& row)
@@ -38,7 +39,7 @@ const std::string& id_of(const sales::ArchiveRow& row)
 bool is_open_item(const sales::ArchiveRow& row)
 {
     return (row.status == sales::DocumentStatus::FINAL || row.status == sales::DocumentStatus::DRAFT)
-        && !claim_of(row).refunds;
+        && !is_refund(row);
 }
 
 PaymentStatus status_of(long long due, long long allocated)
@@ -81,21 +82,23 @@ InvoicePayments read_invoice_payments(
     };
     std::unordered_map<std::string, Sum> sums;
     sums.reserve(invoices.size());
-    std::vector<std::pair<const sales::ArchiveRow*, Claim>> refunds;
+    std::unordered_map<std::string_view, const sales::ArchiveRow*> numbers;
+    std::vector<const sales::ArchiveRow*> refunds;
     for (const auto& row : invoices) {
-        auto claim = claim_of(row);
         const auto money = received(id_of(row));
-        sums.try_emplace(id_of(row), std::abs(claim.due), std::max(0LL, claim.refunds ? -money : money));
-        if (claim.refunds)
-            refunds.emplace_back(&row, std::move(claim));
+        sums.try_emplace(id_of(row), due_cents(row), std::max(0LL, is_refund(row) ? -money : money));
+        if (is_refund(row))
+            refunds.push_back(&row);
+        else
+            numbers.try_emplace(row.number, &row);
     }
-    for (const auto& [row, claim] : refunds) {
-        const auto invoice = sums.find(claim.lowers);
-        if (invoice == sums.end() || claim.lowers == id_of(*row))
+    for (const auto* row : refunds) {
+        const auto named = numbers.find(row->preceding_number);
+        if (row->preceding_number.empty() || named == numbers.end())
             continue;
         // What was still owed is set off; only the rest has to be paid back.
         auto& refund = sums.at(id_of(*row));
-        auto& lowered = invoice->second;
+        auto& lowered = sums.at(id_of(*named->second));
         const auto set_off = std::clamp(lowered.due - lowered.allocated, 0LL, refund.due);
         lowered.due = std::max(0LL, lowered.due - refund.due);
         refund.due -= set_off;

@@ -1,5 +1,6 @@
 #include "finance/bank/allocations.h"
 
+#include "finance/bank/transaction_list.h"
 #include "support/finance_fixture.h"
 
 namespace orvedo::finance {
@@ -17,6 +18,25 @@ TEST_F(FinanceTest, PaymentsWithoutDocumentAreCountedByReceiver)
     ASSERT_EQ(payments.size(), 1u);
     EXPECT_EQ(payments.at("DE02120300000000202051").count, 2);
     EXPECT_EQ(payments.at("DE02120300000000202051").last_date, "2026-03-09");
+}
+
+TEST_F(FinanceTest, ATransactionIsListedWithWhatIsLinkedOfIt)
+{
+    const auto id = book(-119.7, {{"purpose", "Miete"}, {"booking_date", "2026-03-21"}});
+    book(5, {{"status", "IGNORED"}});
+    const auto state
+        = [&] { return std::string(link_state_text(link_state(list_transactions(store_).at(0)))); };
+    EXPECT_EQ(state(), "Unzugeordnet");
+    BankLinks(store_).create_bank_tx_link(id, "a", 39.9);
+    BankLinks(store_).create_bank_tx_link(id, "b", 39.9);
+    EXPECT_EQ(state(), "Teilzugeordnet");
+    BankLinks(store_).create_bank_tx_link(id, "c", 39.9);
+    EXPECT_EQ(state(), "Zugeordnet");
+    const auto row = list_transactions(store_, profile_).at(0);
+    EXPECT_EQ(row.id, id);
+    EXPECT_EQ(row.purpose, "Miete");
+    EXPECT_EQ(row.currency, "EUR");
+    EXPECT_EQ(list_transactions(store_, profile_ + 1).size(), 0u);
 }
 
 }

@@ -13,6 +13,7 @@ using database::texts;
 class BankImportsTest : public database::StoreTest {
 protected:
     BankImports imports_{store_};
+    SQLite::Database db_ = store_.conn();
 };
 
 class BankingTest : public BankImportsTest {
@@ -72,11 +73,12 @@ TEST_F(BankingTest, HasOneDefaultAccount)
 
 TEST_F(BankImportsTest, ImportsAStatementOnceButNotAfterAFailure)
 {
-    const auto run = imports_.create_bank_import_run("jan.xml", "hash").value();
-    imports_.update_bank_import_run(run, {.status = "ERROR", .errors = 1, .logs = "[]"});
-    EXPECT_EQ(imports_.create_bank_import_run("jan.xml", "hash"), run);
-    imports_.update_bank_import_run(run, {.status = "SUCCESS", .total = 1, .duplicates = 1, .logs = "[]"});
-    EXPECT_EQ(imports_.create_bank_import_run("jan.xml", "hash"), std::nullopt);
+    const auto run = BankImports::create_bank_import_run(db_, "jan.xml", "hash").value();
+    BankImports::update_bank_import_run(db_, run, {.status = "ERROR", .errors = 1, .logs = "[]"});
+    EXPECT_EQ(BankImports::create_bank_import_run(db_, "jan.xml", "hash"), run);
+    BankImports::update_bank_import_run(
+        db_, run, {.status = "SUCCESS", .total = 1, .duplicates = 1, .logs = "[]"});
+    EXPECT_EQ(BankImports::create_bank_import_run(db_, "jan.xml", "hash"), std::nullopt);
     EXPECT_EQ(imports_.list_bank_import_runs().size(), 1u);
 }
 
@@ -93,8 +95,8 @@ TEST_F(BankImportsTest, NamesTheCsvProfileOfAnImport)
         {"", "", "", ""},
     };
     for (const auto& [logs, id, name, label] : cases) {
-        const auto run = imports_.create_bank_import_run("a.csv", logs).value();
-        imports_.update_bank_import_run(run, {.status = "SUCCESS", .logs = logs});
+        const auto run = BankImports::create_bank_import_run(db_, "a.csv", logs).value();
+        BankImports::update_bank_import_run(db_, run, {.status = "SUCCESS", .logs = logs});
         const auto listed = imports_.list_bank_import_runs().front();
         EXPECT_EQ(text_at(listed, "csv_profile_id"), id) << logs;
         EXPECT_EQ(text_at(listed, "csv_profile_name"), name) << logs;

@@ -74,6 +74,37 @@ TEST_F(OpenItemsTest, ArchivingClosesAnInvoiceButKeepsItsPayment)
     EXPECT_EQ(payments.at("RE-2").status, PaymentStatus::overdue);
 }
 
+TEST_F(OpenItemsTest, MoneyPaidBeforeIsNotAskedForAgain)
+{
+    auto final_invoice = invoice("RE-1", 1190);
+    final_invoice["prepayments"] = {{{"amount_gross", 595.0}, {"tax_rate", 19}}};
+    save(final_invoice);
+    EXPECT_EQ(items_.find("RE-1")->payment.open(), Decimal(595));
+    pay("RE-1", 595);
+    EXPECT_EQ(status("RE-1"), "PAID");
+}
+
+TEST_F(OpenItemsTest, ACreditNoteLowersTheInvoiceThatItNames)
+{
+    const auto refund = [&](const char* number, const char* variant, double amount, const char* of) {
+        auto document = invoice(number, amount);
+        document["invoice"].update({{"invoice_variant", variant}, {"preceding_number", of}});
+        save(document);
+    };
+    save(invoice("RE-1", 100));
+    save(invoice("RE-2", 100));
+    refund("GS-1", "CREDIT_NOTE", 30, "RE-1");
+    refund("ST-2", "CANCELLATION_INVOICE", 100, "RE-2");
+    refund("GS-3", "CREDIT_NOTE", 5, "RE-99");
+    EXPECT_EQ(items_.list().size(), 2u);
+    EXPECT_EQ(items_.find("RE-1")->payment.open(), Decimal(70));
+    EXPECT_EQ(status("RE-2"), "PAID");
+
+    const auto payments = read_invoice_payments(store_, repository_.list_invoices_for_archive());
+    EXPECT_EQ(payments.at("GS-1").status, PaymentStatus::paid) << "set off";
+    EXPECT_EQ(payments.at("GS-3").open(), Decimal(5)) << "to be refunded";
+}
+
 TEST_F(OpenItemsTest, FiltersNarrowTheList)
 {
     save(invoice("RE-1", 119, "2026-01-01"));

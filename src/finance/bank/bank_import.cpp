@@ -1,0 +1,248 @@
+#include "finance/bank/bank_import.h"
+
+#include "database/rows.h"
+#include "finance/bank/bank_imports.h"
+#include "foundation/event_log.h"
+#include "foundation/hash.h"
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "platform/file.h"
+
+#include <cmath>
+#include <fmt/format.h>
+#include <unordered_map>
+
+namespace orvedo::finance {
+
+namespace {
+
+const Logger LOG("bank_import");
+
+constexpr const char* REASONS[] = {"error", "duplicate_file", "success", "duplicate_only", "profile_mismatch",
+    "no_importable_rows", "parse_warning"};
+
+struct File {
+    std::string name;
+    std::string hash;
+    StatementFormat format;
+};
+
+void finish_run(SQLite::Database& db, long long run, const ImportResult& result, const Json& log)
+{
+    BankImports::update_bank_import_run(db, run,
+        {result.status, result.total, result.imported, result.duplicates, result.errors,
+            to_compact_json(log)});
+}
+
+const std::string& reference_of(const StatementEntry& entry, const std::string& end_to_end_id)
+{
+    return entry.bank_reference.empty() ? end_to_end_id : entry.bank_reference;
+}
+
+// Stored for ever, and what tells one booking from another: its text must never change.
+std::string fingerprint_text(const StatementEntry& entry)
+{
+    return fmt::format(
+        "{}|{}|{}|{}", entry.booking_date, Json(entry.amount).dump(), entry.counterparty_name, entry.purpose);
+}
+
+// Writes the bookings of one file through one prepared statement.
+class BookingWriter {
+public:
+    BookingWriter(
+        SQLite::Database& db, const File& file, const CsvProfile& csv, long long profile, long long run)
+        : file_(file),
+          insert_(db,
+              "INSERT INTO bank_transactions (bank_profile_id, bank_import_run_id, tx_uid, tx_fingerprint,"
+              " booking_date, value_date, amount, currency, direction, counterparty_name, counterparty_iban,"
+              " counterparty_bic, purpose, refs_json) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)"
+              " ON CONFLICT (bank_profile_id, tx_fingerprint) DO NOTHING"),
+          run_(run)
+    {
+        insert_.bind(1, static_cast<int64_t>(profile));
+        insert_.bind(2, static_cast<int64_t>(run));
+        for (const auto& [key, value] : {std::pair("csv_profile_id", &csv.id),
+                 std::pair("csv_profile_name", &csv.name), std::pair("csv_profile_label", &csv.label)})
+            profile_[key] = text_or_null(*value);
+    }
+
+    // False when the account has the booking already.
+    bool write(const StatementEntry& entry, int number)
+    {
+        const auto end_to_end_id = text_at(entry.refs, "EndToEndId");
+        const auto& reference = reference_of(entry, end_to_end_id);
+        insert_.reset();
+        int place = 3;
+        insert_.bind(place++,
+            entry.uid.empty() ? fmt::format("{}|{}|{}|{}|{:.2f}|{}|{}", statement_format_name(file_.format),
+                file_.name, number, entry.booking_date, entry.amount, reference, entry.purpose)
+                              : entry.uid);
+        insert_.bind(place++, fingerprint(entry));
+        insert_.bind(place++, entry.booking_date);
+        bind_text(place++, entry.value_date);
+        insert_.bind(place++, entry.amount);
+        insert_.bind(place++, entry.currency.empty() ? "EUR" : to_upper(entry.currency));
+        insert_.bind(place++, std::signbit(entry.amount) ? "DEBIT" : "CREDIT");
+        for (const auto* text :
+            {&entry.counterparty_name, &entry.counterparty_iban, &entry.counterparty_bic, &entry.purpose})
+            bind_text(place++, *text);
+        insert_.bind(place, to_compact_json(references(entry, reference)));
+        return insert_.exec() > 0;
+    }
+
+private:
+    void bind_text(int place, const std::string& text)
+    {
+        if (text.empty())
+            insert_.bind(place);
+        else
+            insert_.bind(place, text);
+    }
+
+    // Two equal bookings of one file are two payments.
+    std::string fingerprint(const StatementEntry& entry)
+    {
+        auto text = fingerprint_text(entry);
+        const int occurrence = ++seen_[text];
+        if (occurrence > 1)
+            text += fmt::format("|{}", occurrence);
+        return sha256_hex(text);
+    }
+
+    Json references(const StatementEntry& entry, const std::string& reference) const
+    {
+        Json refs = profile_;
+        refs.update({{"parser_refs", entry.refs}, {"dkb", entry.dkb_fields}, {"bank_reference", reference},
+            {"raw_transaction_code", entry.transaction_code},
+            {"account_owner_reference_raw", entry.account_owner_reference},
+            {"supplementary_details_raw", entry.supplementary_details},
+            {"purpose_text_raw", entry.purpose_raw}, {"purpose_text_normalized", entry.purpose},
+            {"source_format", statement_format_name(file_.format)}, {"source_file_name", file_.name},
+            {"import_run_id", run_}});
+        return refs;
+    }
+
+    const File& file_;
+    SQLite::Statement insert_;
+    long long run_;
+    Json profile_ = Json::object();
+    std::unordered_map<std::string, int> seen_;
+};
+
+ImportReason reason_of(const ImportResult& result)
+{
+    if (result.status == "SUCCESS")
+        return ImportReason::success;
+    if (result.imported == 0 && result.duplicates > 0 && result.errors == 0)
+        return ImportReason::duplicate_only;
+    if (result.imported == 0 && result.total == 0)
+        return result.format == StatementFormat::csv && result.errors > 0 ? ImportReason::profile_mismatch
+                                                                          : ImportReason::no_importable_rows;
+    return result.errors > 0 ? ImportReason::parse_warning : ImportReason::no_importable_rows;
+}
+
+void log_outcome(const ImportResult& result)
+{
+    log_safe_event("bank_import_" + to_lower(statement_format_name(*result.format)),
+        {{"ok", result.status == "SUCCESS"}, {"status", result.status}, {"total", result.total},
+            {"imported", result.imported}, {"duplicates", result.duplicates}, {"errors", result.errors},
+            {"source_format", statement_format_name(*result.format)},
+            {"reason", REASONS[static_cast<int>(result.reason)]}});
+}
+
+ImportResult refused(std::string message)
+{
+    return {.status = "ERROR", .message = std::move(message)};
+}
+
+ImportResult failed(const database::SQLiteStore& store, const File& file, const std::string& message)
+{
+    ImportResult result{.status = "ERROR", .message = message, .format = file.format, .errors = 1};
+    auto db = store.conn();
+    database::in_transaction(db, [&](SQLite::Database& db) {
+        if (const auto run = BankImports::create_bank_import_run(db, file.name, file.hash))
+            finish_run(db, *run, result, Json::array({message}));
+    });
+    log_outcome(result);
+    return result;
+}
+
+ImportResult known_file(const File& file)
+{
+    LOG.info("Kontoauszug bereits importiert");
+    ImportResult result{.status = "WARNING", .reason = ImportReason::duplicate_file, .format = file.format};
+    log_outcome(result);
+    return result;
+}
+
+ImportResult store_statement(
+    const database::SQLiteStore& store, const File& file, const Statement& statement, long long profile_id)
+{
+    ImportResult result{.format = file.format,
+        .total = static_cast<int>(statement.entries.size()),
+        .csv_profile = statement.csv_profile};
+    auto log = Json::array();
+    if (file.format == StatementFormat::csv && statement.entries.empty())
+        result.message = fmt::format("CSV enthielt keine importierbaren Buchungszeilen (Profil: {}).",
+            text_or(statement.csv_profile.label, "CSV"));
+    const auto add_error = [&](const std::string& text) {
+        ++result.errors;
+        if (result.message.empty())
+            result.message = text;
+    };
+    for (const auto& line : statement.log) {
+        log.push_back(line.text);
+        if (line.is_error)
+            add_error(line.text);
+    }
+
+    auto db = store.conn();
+    SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
+    const auto run = BankImports::create_bank_import_run(db, file.name, file.hash);
+    if (!run)
+        return known_file(file);
+    BookingWriter writer(db, file, statement.csv_profile, profile_id, *run);
+    int number = 0;
+    for (const auto& entry : statement.entries) {
+        ++number;
+        if (entry.booking_date.empty()) {
+            log.push_back(fmt::format("tx {}: invalid transaction payload", number));
+            add_error(log.back().get<std::string>());
+        } else
+            ++(writer.write(entry, number) ? result.imported : result.duplicates);
+    }
+    result.status = result.errors == 0 && result.imported > 0 ? "SUCCESS" : "WARNING";
+    result.reason = reason_of(result);
+    finish_run(db, *run, result, log);
+    transaction.commit();
+    log_outcome(result);
+    return result;
+}
+
+}
+
+ImportResult BankImportService::import_file(const std::filesystem::path& path, long long profile_id,
+    std::optional<StatementFormat> forced_format) const
+{
+    const auto content = platform::read_file(path);
+    if (content.status == platform::FileContent::Status::missing)
+        return refused("Importdatei wurde nicht gefunden.");
+    if (!content.ok())
+        return refused(fmt::format("Die Importdatei kann nicht gelesen werden: {}", content.error));
+    const auto format = forced_format ? forced_format : detect_statement_format(path, content.text);
+    if (!format)
+        return refused("Dateiformat konnte nicht erkannt werden (erwartet: CAMT.053, MT940 oder CSV).");
+
+    const File file{from_path(path.filename()), sha256_hex(content.text), *format};
+    Statement statement;
+    try {
+        statement = read_statement(file.format, content.text);
+    } catch (const StatementError& error) {
+        return failed(store_, file, error.what());
+    }
+    return store_statement(store_, file, statement, profile_id);
+}
+
+}

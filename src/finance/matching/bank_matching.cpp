@@ -1,0 +1,206 @@
+#include "finance/matching/bank_matching.h"
+
+#include "einvoice/incoming/incoming_documents.h"
+#include "finance/bank/allocations.h"
+#include "finance/bank/bank_terms.h"
+#include "finance/matching/number_index.h"
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/text.h"
+#include "parties/customers.h"
+#include "parties/vendors.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace orvedo::finance {
+
+namespace {
+
+const Logger LOG("bank_matching");
+
+constexpr int PROPOSED_FROM = 55;
+constexpr int SAFE_FROM = 90;
+
+struct Candidate {
+    MatchSide side;
+    std::string id;
+    std::string number;
+    std::string vendor_number;
+    double open = 0.0;
+    PaymentStatus status = PaymentStatus::open;
+};
+
+// The open documents of one kind. Without its number or its contact's account no document reaches the score
+// of a proposal, so that these two indexes find them all.
+class Pool {
+public:
+    explicit Pool(const char* target_type) : target_type_(target_type) { }
+
+    void add(Candidate candidate)
+    {
+        numbers_.add(candidate.number, candidates_.size());
+        if (!candidate.side.iban.empty())
+            accounts_[candidate.side.iban].push_back(candidates_.size());
+        candidates_.push_back(std::move(candidate));
+    }
+
+    std::vector<MatchingProposal> propose(const TransactionRow& transaction) const
+    {
+        const MatchSide payment{transaction.amount, to_upper(trimmed(transaction.currency)),
+            normalize_bank_match_iban(transaction.counterparty_iban), transaction.counterparty_name};
+        const auto named = numbers_.find(transaction.purpose);
+        auto places = named;
+        if (const auto account = accounts_.find(payment.iban); account != accounts_.end())
+            places.insert(places.end(), account->second.begin(), account->second.end());
+        std::ranges::sort(places);
+        places.erase(std::ranges::unique(places).begin(), places.end());
+
+        std::vector<MatchingProposal> proposals;
+        for (const auto place : places) {
+            const auto& candidate = candidates_[place];
+            auto match = score_match(payment, candidate.side, std::ranges::binary_search(named, place));
+            if (match.score < PROPOSED_FROM)
+                continue;
+            proposals.push_back({transaction.id, candidate.id, target_type_, to_upper(candidate.number),
+                candidate.vendor_number, candidate.side.amount, candidate.status, match.score,
+                std::move(match.reasons), std::move(match.fields), std::move(match.conflicts),
+                std::min(std::abs(transaction.amount), candidate.open)});
+        }
+        std::ranges::stable_sort(proposals, std::greater{}, &MatchingProposal::confidence);
+        return proposals;
+    }
+
+private:
+    const char* target_type_;
+    std::vector<Candidate> candidates_;
+    NumberIndex numbers_;
+    std::unordered_map<std::string, std::vector<size_t>> accounts_;
+};
+
+struct Contact {
+    std::string iban;
+    std::string name;
+};
+using Contacts = std::unordered_map<std::string, Contact>; // by number
+
+Contacts read_customers(const database::SQLiteStore& store)
+{
+    Contacts contacts;
+    for (const auto& customer : parties::Customers(store).list_customers())
+        contacts[customer.customer_number] = {normalize_bank_match_iban(customer.bank_iban), customer.name};
+    return contacts;
+}
+
+Contacts read_vendors(const database::SQLiteStore& store)
+{
+    Contacts contacts;
+    for (const auto& vendor : parties::Vendors(store).list_vendors())
+        contacts[vendor.vendor_number] = {normalize_bank_match_iban(vendor.iban), vendor.name};
+    return contacts;
+}
+
+Contact contact_of(const Contacts& contacts, const std::string& number, const std::string& name)
+{
+    const auto found = contacts.find(number);
+    return number.empty() || found == contacts.end() ? Contact{{}, name} : found->second;
+}
+
+Pool open_invoices(const database::SQLiteStore& store, const sales::SalesRepository& repository)
+{
+    Pool pool(TARGET_TYPE_OUTGOING_INVOICE);
+    try {
+        const auto customers = read_customers(store);
+        using enum PaymentStatus;
+        for (auto& item : OpenItems(store, repository).list({.status = {open, partial, overdue}})) {
+            auto contact = contact_of(customers, item.customer_number, item.customer);
+            const bool is_partial = item.payment.allocated > Decimal::from_cents(1);
+            pool.add({{item.payment.amount.to_double(), to_upper(trimmed(item.currency)),
+                          std::move(contact.iban), std::move(contact.name)},
+                std::move(item.id), std::move(item.number), {}, item.payment.open().to_double(),
+                is_partial ? partial : open});
+        }
+    } catch (const std::exception& error) {
+        LOG.error("Offene Rechnungen für den Abgleich nicht gelesen: {}", error.what());
+    }
+    return pool;
+}
+
+Pool open_incoming_documents(const database::SQLiteStore& store)
+{
+    Pool pool(TARGET_TYPE_INCOMING_DOC);
+    try {
+        const auto vendors = read_vendors(store);
+        const auto flow = money_flow_of_incoming_documents(store);
+        for (const Json& document :
+            einvoice::IncomingDocuments(store).list_incoming_documents_operational()) {
+            const auto status = to_upper(trimmed_at(document, "status"));
+            const auto& payable = get(document, "amount_payable");
+            const auto& amount = payable.is_null() ? get(document, "amount_gross") : payable;
+            if (status == "PAID" || status == "ARCHIVED" || !amount.is_number())
+                continue;
+            const auto id = text_at(document, "id");
+            const auto due = std::llround(amount.get<double>() * 100);
+            const auto linked = flow.find(id);
+            const auto paid = linked == flow.end() ? 0 : std::max(0LL, -linked->second);
+            if (paid >= due - 1)
+                continue;
+            const auto vendor_number = trimmed_at(document, "vendor_number");
+            auto contact = contact_of(vendors, vendor_number, text_at(document, "vendor_name_raw"));
+            pool.add({{amount.get<double>(), to_upper(text_or(trimmed_at(document, "currency"), "EUR")),
+                          std::move(contact.iban), std::move(contact.name)},
+                id, text_at(document, "invoice_number"), vendor_number, double(due - paid) / 100,
+                paid > 1 ? PaymentStatus::partial : PaymentStatus::open});
+        }
+    } catch (const std::exception& error) {
+        LOG.error("Eingangsbelege für den Abgleich nicht gelesen: {}", error.what());
+    }
+    return pool;
+}
+
+}
+
+const char* MatchingProposal::confidence_level() const
+{
+    return confidence >= SAFE_FROM ? "HIGH" : "MEDIUM";
+}
+
+bool MatchingProposal::is_safe() const
+{
+    const auto has
+        = [&](const char* reason) { return std::ranges::find(reason_codes, reason) != reason_codes.end(); };
+    return confidence >= SAFE_FROM && has("INVOICE_NO_EXACT") && has("AMOUNT_EXACT");
+}
+
+Proposals BankMatchingService::get_all_proposals(long long profile_id) const
+{
+    return get_proposals(list_transactions(store_, profile_id));
+}
+
+Proposals BankMatchingService::get_proposals(std::span<const TransactionRow> transactions) const
+{
+    const auto is_unlinked = [](const TransactionRow& row) { return std::llround(row.allocated * 100) <= 1; };
+    Proposals proposals;
+    std::optional<Pool> invoices;
+    std::optional<Pool> incoming;
+    for (const auto& transaction : transactions) {
+        if (!is_unlinked(transaction) || transaction.open_cents() == 0)
+            continue;
+        const bool received = transaction.amount > 0;
+        auto& pool = received ? invoices : incoming;
+        if (!pool)
+            pool = received ? open_invoices(store_, repository_) : open_incoming_documents(store_);
+        if (auto found = pool->propose(transaction); !found.empty())
+            proposals.emplace(transaction.id, std::move(found));
+    }
+    return proposals;
+}
+
+std::vector<MatchingProposal> BankMatchingService::get_proposals_for_transaction(
+    const TransactionRow& transaction) const
+{
+    auto proposals = get_proposals({&transaction, 1});
+    return proposals.empty() ? std::vector<MatchingProposal>() : std::move(proposals.begin()->second);
+}
+
+}

@@ -1,0 +1,55 @@
+#pragma once
+
+#include "finance/bank/transaction_list.h"
+#include "finance/matching/match_score.h"
+#include "finance/open_items/open_items.h"
+
+#include <map>
+#include <span>
+
+namespace orvedo::finance {
+
+// A document that a payment probably settles.
+struct MatchingProposal {
+    long long transaction_id = 0;
+    std::string invoice_id; // of an outgoing invoice or an incoming document
+    std::string target_type;
+    std::string invoice_number;
+    std::string vendor_number; // of an incoming document
+    double invoice_amount = 0.0; // what was due
+    PaymentStatus computed_status = PaymentStatus::open;
+    int confidence = 0; // 0 to 100
+    std::vector<std::string> reason_codes;
+    std::vector<std::string> matched_fields;
+    std::vector<std::string> conflicts;
+    double suggested_allocation_amount = 0.0;
+
+    // "HIGH" or "MEDIUM".
+    const char* confidence_level() const;
+    // Good enough to be linked unseen: the number and the exact amount agree.
+    bool is_safe() const;
+};
+
+// Best first, by transaction. Transactions without a proposal are missing.
+using Proposals = std::map<long long, std::vector<MatchingProposal>>;
+
+// Proposes which document each payment settles: money received an outgoing invoice, money paid an incoming
+// document. Only payments without any link get proposals. It links nothing. Meant for a worker.
+class BankMatchingService {
+public:
+    BankMatchingService(const database::SQLiteStore& store, const sales::SalesRepository& repository)
+        : store_(store), repository_(repository)
+    {
+    }
+
+    Proposals get_all_proposals(long long profile_id) const;
+    // Reads the open documents once, however many transactions there are.
+    Proposals get_proposals(std::span<const TransactionRow> transactions) const;
+    std::vector<MatchingProposal> get_proposals_for_transaction(const TransactionRow& transaction) const;
+
+private:
+    const database::SQLiteStore& store_;
+    const sales::SalesRepository& repository_;
+};
+
+}

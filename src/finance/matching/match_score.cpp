@@ -1,0 +1,64 @@
+#include "finance/matching/match_score.h"
+
+#include "foundation/text.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace orvedo::finance {
+
+namespace {
+
+bool one_contains_other(std::string_view a, std::string_view b)
+{
+    const auto first = to_lower(a);
+    const auto second = to_lower(b);
+    return first.find(second) != std::string::npos || second.find(first) != std::string::npos;
+}
+
+}
+
+bool MatchScore::has(std::string_view reason) const
+{
+    return std::ranges::find(reasons, reason) != reasons.end();
+}
+
+MatchScore score_match(const MatchSide& payment, const MatchSide& document, bool names_number)
+{
+    if (payment.currency != document.currency)
+        return {0, {"CURRENCY_MISMATCH"}, {"CURRENCY_MISMATCH"}, {}};
+    MatchScore result;
+    const auto add = [&](int points, const char* reason, const char* field) {
+        result.score += points;
+        result.reasons.emplace_back(reason);
+        result.fields.emplace_back(field);
+    };
+
+    const auto paid = std::llround(std::abs(payment.amount) * 100);
+    const auto due = std::llround(std::abs(document.amount) * 100);
+    const auto difference = std::abs(paid - due);
+    if (difference <= 1)
+        add(35, "AMOUNT_EXACT", "amount");
+    else if (difference <= 5)
+        add(20, "AMOUNT_CLOSE", "amount");
+    else if (paid < due)
+        result.reasons.emplace_back("PARTIAL_PAYMENT");
+
+    if (names_number)
+        add(60, "INVOICE_NO_EXACT", "invoice_number");
+    if (!payment.iban.empty() && !document.iban.empty()) {
+        if (payment.iban == document.iban)
+            add(25, "IBAN_MATCH", "iban");
+        else {
+            result.score -= 40;
+            result.reasons.emplace_back("CONFLICT_IBAN");
+            result.conflicts.emplace_back("CONFLICT_IBAN");
+        }
+    }
+    if (!payment.name.empty() && !document.name.empty() && one_contains_other(payment.name, document.name))
+        add(15, "NAME_SIMILAR", "name");
+    result.score = std::clamp(result.score, 0, 100);
+    return result;
+}
+
+}

@@ -1,0 +1,132 @@
+#include "finance/matching/reconciliation_queue.h"
+
+#include "finance/bank/allocations.h"
+#include "finance/bank/bank_links.h"
+#include "foundation/log.h"
+#include "foundation/text.h"
+#include "parties/vendors.h"
+
+#include <algorithm>
+#include <cmath>
+#include <sqlite3.h>
+
+namespace orvedo::finance {
+
+namespace {
+
+const Logger LOG("reconciliation");
+
+constexpr std::pair<const char*, const char*> QUEUES[]
+    = {{"AUTO_SAFE", "Sichere Vorschläge"}, {"REVIEW", "Prüfen"}, {"MANUAL", "Manuell"}};
+
+// What was due when the batch began, in cents.
+using Dues = std::unordered_map<std::string, long long>;
+
+Dues read_dues(const database::SQLiteStore& store, const sales::SalesRepository& repository)
+{
+    Dues dues;
+    for (const auto& item : OpenItems(store, repository).list())
+        dues.emplace(item.id, item.payment.amount.to_cents());
+    return dues;
+}
+
+// Read anew before each link: another payment, or a colleague, may have settled the document.
+long long open_cents(const database::SQLiteStore& store, const Dues& dues, const MatchingProposal& proposal)
+{
+    const auto flow = money_flow_of(store, proposal.target_type, proposal.invoice_id);
+    if (proposal.target_type == TARGET_TYPE_INCOMING_DOC)
+        return std::llround(proposal.invoice_amount * 100) + flow;
+    const auto due = dues.find(proposal.invoice_id);
+    return due == dues.end() ? 0 : due->second - flow;
+}
+
+}
+
+const char* queue_code(QueueClass queue)
+{
+    return QUEUES[static_cast<int>(queue)].first;
+}
+
+const char* queue_label(QueueClass queue)
+{
+    return QUEUES[static_cast<int>(queue)].second;
+}
+
+QueueClass queue_class(std::span<const MatchingProposal> proposals)
+{
+    if (proposals.empty())
+        return QueueClass::manual;
+    const bool is_safe = proposals[0].is_safe() && (proposals.size() == 1 || !proposals[1].is_safe());
+    return is_safe ? QueueClass::auto_safe : QueueClass::review;
+}
+
+QueueClass queue_class(const Proposals& proposals, long long transaction_id)
+{
+    const auto found = proposals.find(transaction_id);
+    return found == proposals.end() ? QueueClass::manual : queue_class(found->second);
+}
+
+std::string party_and_purpose(const TransactionRow& transaction)
+{
+    const auto& name = transaction.counterparty_name;
+    const auto& purpose = transaction.purpose;
+    return name + (name.empty() || purpose.empty() ? "" : " | ") + purpose;
+}
+
+VendorFilter vendor_filter(const database::SQLiteStore& store, const std::string& vendor_number)
+{
+    const auto vendor = parties::Vendors(store).get_vendor_by_number(vendor_number);
+    return {vendor_number, vendor ? normalize_bank_match_iban(vendor->iban) : std::string()};
+}
+
+bool concerns_vendor(const TransactionRow& transaction, std::span<const MatchingProposal> proposals,
+    const VendorFilter& vendor)
+{
+    const auto iban = normalize_bank_match_iban(transaction.counterparty_iban);
+    return (!iban.empty() && iban == vendor.iban)
+        || std::ranges::any_of(proposals, [&](const MatchingProposal& proposal) {
+               return !proposal.vendor_number.empty() && proposal.vendor_number == vendor.vendor_number;
+           });
+}
+
+std::vector<MatchingProposal> collect_safe_proposals(
+    std::span<const TransactionRow> transactions, const Proposals& proposals)
+{
+    std::vector<MatchingProposal> safe;
+    for (const auto& transaction : transactions)
+        if (queue_class(proposals, transaction.id) == QueueClass::auto_safe)
+            safe.push_back(proposals.at(transaction.id).front());
+    return safe;
+}
+
+BatchResult link_safe_proposals(const database::SQLiteStore& store, const sales::SalesRepository& repository,
+    std::span<const MatchingProposal> proposals)
+{
+    BatchResult result;
+    BankLinks links(store);
+    const auto dues = read_dues(store, repository);
+    for (const auto& proposal : proposals) {
+        const auto amount = std::llround(proposal.suggested_allocation_amount * 100);
+        try {
+            if (open_cents(store, dues, proposal) < amount
+                || !links.get_links_for_bank_tx(proposal.transaction_id).empty()) {
+                ++result.skipped;
+                continue;
+            }
+            links.create_bank_tx_link(proposal.transaction_id, proposal.invoice_id,
+                proposal.suggested_allocation_amount, proposal.target_type);
+            ++result.linked;
+        } catch (const SQLite::Exception& error) {
+            if (error.getErrorCode() == SQLITE_READONLY)
+                throw;
+            LOG.error("Zahlung {} nicht zugeordnet: {}", proposal.transaction_id, error.what());
+            ++result.errors;
+        } catch (const database::StoreError& error) {
+            LOG.error("Zahlung {} nicht zugeordnet: {}", proposal.transaction_id, error.what());
+            ++result.errors;
+        }
+    }
+    return result;
+}
+
+}

@@ -1,0 +1,412 @@
+#include "finance/statements/readers.h"
+
+#include "foundation/csv.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <fmt/format.h>
+
+namespace orvedo::finance {
+
+namespace {
+
+enum Column {
+    BOOKING_DATE,
+    VALUE_DATE,
+    AMOUNT,
+    DIRECTION,
+    DEBIT,
+    CREDIT,
+    PURPOSE,
+    BANK_REFERENCE,
+    NAME,
+    IBAN,
+    CURRENCY,
+    STATUS,
+    PAYER,
+    PAYEE,
+    CREDITOR_ID,
+    MANDATE,
+    CUSTOMER_REFERENCE,
+    COLUMN_COUNT
+};
+
+// A column is called by the first of these names that the file has. Compared by letters and digits.
+using Names = std::array<std::vector<std::string_view>, COLUMN_COUNT>;
+
+const Names GENERIC_NAMES = {{
+    {"booking_date", "buchungsdatum", "buchungstag", "date", "booking date"},
+    {"value_date", "valutadatum", "wertstellung", "valuta", "value date"},
+    {"amount", "betrag", "umsatz", "amount signed", "betrag (eur)"},
+    {"direction", "typ", "creditdebit", "richtung", "umsatztyp", "soll/haben", "s/h"},
+    {"debit", "soll", "lastschrift"},
+    {"credit", "haben", "gutschrift"},
+    {"purpose", "verwendungszweck", "buchungstext", "beschreibung", "text"},
+    {"bank_reference", "referenz", "endtoendid", "mandatsreferenz", "ref"},
+    {"counterparty_name", "gegenpartei", "name", "auftraggeber", "empfaenger",
+        "beguenstigter/zahlungspflichtiger", "name zahlungsbeteiligter"},
+    {"counterparty_iban", "iban", "gegenkonto", "konto/iban", "kontonummer/iban", "iban zahlungsbeteiligter"},
+    {"currency", "waehrung"},
+    {"status", "info"},
+    {},
+    {},
+    {},
+    {},
+    {},
+}};
+
+const Names DKB_NAMES = {{
+    {"buchungsdatum"},
+    {"wertstellung"},
+    {"betrag"},
+    {"umsatztyp"},
+    {},
+    {},
+    {"verwendungszweck"},
+    {},
+    {},
+    {"iban"},
+    {},
+    {"status"},
+    {"zahlungspflichtige*r", "zahlungspflichtiger"},
+    {"zahlungsempfaenger*in", "zahlungsempfangerin"},
+    {"glaeubiger-id"},
+    {"mandatsreferenz"},
+    {"kundenreferenz"},
+}};
+
+const CsvProfile GENERIC{"default_phase1", "Default CSV Phase1", "Default CSV Phase1"};
+const CsvProfile DKB{"dkb_umsatzliste_v1", "DKB CSV", "DKB CSV"};
+
+enum class Direction { unknown, credit, debit };
+
+Direction direction_of(std::string_view word)
+{
+    constexpr std::string_view CREDITS[] = {"CREDIT", "CRDT", "H", "HABEN", "EIN", "EINGANG"};
+    constexpr std::string_view DEBITS[] = {"DEBIT", "DBIT", "S", "SOLL", "AUS", "AUSGANG"};
+    const auto name = to_upper(trimmed(word));
+    if (std::ranges::find(CREDITS, name) != std::end(CREDITS))
+        return Direction::credit;
+    return std::ranges::find(DEBITS, name) != std::end(DEBITS) ? Direction::debit : Direction::unknown;
+}
+
+// "Betrag (€)" and "betrag" are one name.
+std::string name_key(std::string_view name)
+{
+    constexpr std::pair<const char*, const char*> UMLAUTS[]
+        = {{"ä", "ae"}, {"ö", "oe"}, {"ü", "ue"}, {"ß", "ss"}};
+    auto text = to_lower(name);
+    for (const auto& [letter, plain] : UMLAUTS)
+        text = replace_all(std::move(text), letter, plain);
+    std::u32string key;
+    for (const char32_t letter : to_code_points(text))
+        if (is_letter_or_digit(letter))
+            key += letter;
+    return from_code_points(key);
+}
+
+using Places = std::array<std::optional<size_t>, COLUMN_COUNT>;
+
+Places find_columns(const std::vector<std::string>& header, const Names& names)
+{
+    std::vector<std::string> keys;
+    for (const auto& name : header)
+        keys.push_back(name_key(name));
+    Places places;
+    for (size_t column = 0; column < COLUMN_COUNT; ++column)
+        for (const auto name : names[column]) {
+            const auto found = std::ranges::find(keys.rbegin(), keys.rend(), name_key(name));
+            if (found == keys.rend())
+                continue;
+            places[column] = static_cast<size_t>(keys.rend() - found - 1);
+            break;
+        }
+    return places;
+}
+
+bool is_header(const std::vector<std::string>& fields)
+{
+    const auto places = find_columns(fields, GENERIC_NAMES);
+    return places[BOOKING_DATE] && (places[AMOUNT] || (places[DEBIT] && places[CREDIT]));
+}
+
+bool is_dkb(const std::vector<std::string>& header)
+{
+    const auto places = find_columns(header, DKB_NAMES);
+    return places[BOOKING_DATE] && places[VALUE_DATE] && places[AMOUNT] && places[PURPOSE]
+        && places[DIRECTION];
+}
+
+// Also with slashes, and with years of two digits.
+std::string iso_date(const std::string& text)
+{
+    const char separator = text.find('/') != std::string::npos ? '/' : '.';
+    auto parts = split(text, std::string(1, separator));
+    if (parts.size() == 3 && parts[0].size() == 4) // 2026/01/31
+        std::swap(parts[0], parts[2]);
+    if (parts.size() == 3 && parts[2].size() == 2)
+        parts[2] = (parts[2] < "70" ? "20" : "19") + parts[2];
+    const auto date = parse_date(parts.size() == 3 ? join(parts, ".") : text);
+    return date ? to_iso(*date) : std::string();
+}
+
+struct Row {
+    const std::vector<std::string>& fields;
+    const Places& places;
+
+    std::string at(Column column) const
+    {
+        const auto place = places[column];
+        return place && *place < fields.size() ? trimmed(fields[*place]) : std::string();
+    }
+    std::optional<double> amount_at(Column column) const { return parse_bank_amount(at(column)); }
+    // Filled, and not with 0,00.
+    bool has_amount(Column column) const { return amount_at(column).value_or(0.0) != 0.0; }
+};
+
+enum class AmountMode { as_written, by_direction, debit_and_credit };
+
+// Banks show the direction in three ways. The values tell which one it is: a column may be there and empty.
+AmountMode amount_mode(const std::vector<Row>& rows)
+{
+    const auto dated = [](const Row& row) { return !iso_date(row.at(BOOKING_DATE)).empty(); };
+    size_t bookings = 0;
+    size_t one_side = 0;
+    bool has_amounts = false;
+    bool has_negative = false;
+    bool has_words = false;
+    bool knows_words = true;
+    for (const auto& row : rows) {
+        if (!dated(row))
+            continue;
+        ++bookings;
+        one_side += row.has_amount(DEBIT) != row.has_amount(CREDIT);
+        const auto amount = row.amount_at(AMOUNT);
+        has_amounts |= amount.has_value();
+        has_negative |= amount.value_or(0.0) < 0.0;
+        if (const auto word = row.at(DIRECTION); !word.empty()) {
+            has_words = true;
+            knows_words &= direction_of(word) != Direction::unknown;
+        }
+    }
+    if (one_side > 0 && (one_side == bookings || !has_amounts))
+        return AmountMode::debit_and_credit;
+    return has_words && knows_words && !has_negative ? AmountMode::by_direction : AmountMode::as_written;
+}
+
+// The row's own amount with its sign, or why there is none.
+std::optional<double> read_amount(const Row& row, AmountMode mode, std::string& problem)
+{
+    if (mode == AmountMode::debit_and_credit) {
+        if (row.has_amount(DEBIT) == row.has_amount(CREDIT)) {
+            problem = "debit/credit not uniquely populated";
+            return std::nullopt;
+        }
+        return row.has_amount(CREDIT) ? std::abs(*row.amount_at(CREDIT)) : -std::abs(*row.amount_at(DEBIT));
+    }
+    const auto amount = row.amount_at(AMOUNT);
+    if (mode == AmountMode::as_written) {
+        if (!amount)
+            problem = "amount not parseable";
+        return amount;
+    }
+    const auto direction = direction_of(row.at(DIRECTION));
+    if (!amount || direction == Direction::unknown) {
+        problem = "amount/direction ambiguous";
+        return std::nullopt;
+    }
+    return direction == Direction::credit ? std::abs(*amount) : -std::abs(*amount);
+}
+
+bool is_pending(const Row& row)
+{
+    const auto status = to_lower(row.at(STATUS));
+    return status == "vorgemerkt" || status == "umsatz vorgemerkt";
+}
+
+// Balance lines between the bookings. A customer may write "Summe" too, but he has a name.
+bool is_total(const Row& row)
+{
+    if (!row.at(NAME).empty() || !row.at(IBAN).empty())
+        return false;
+    const auto text = to_lower(
+        collapse_blanks(row.at(BOOKING_DATE) + " " + row.at(PURPOSE) + " " + row.at(BANK_REFERENCE)));
+    constexpr std::string_view WORDS[]
+        = {"saldo", "summe", "kontostand", "opening balance", "closing balance"};
+    return std::ranges::any_of(WORDS, [&](auto word) { return text.find(word) != std::string::npos; });
+}
+
+void set_purpose(StatementEntry& entry, std::string text)
+{
+    entry.purpose = collapse_blanks(text);
+    entry.purpose_raw = std::move(text);
+}
+
+bool says_nothing(const StatementEntry& entry)
+{
+    return entry.purpose.empty() && entry.bank_reference.empty() && entry.counterparty_name.empty();
+}
+
+constexpr const char* NOTHING_SAID = "missing purpose/bank_reference/counterparty_name";
+
+// Answers why the row is no booking; empty when it is one.
+std::string read_generic(const Row& row, AmountMode mode, StatementEntry& entry)
+{
+    entry.booking_date = iso_date(row.at(BOOKING_DATE));
+    if (entry.booking_date.empty())
+        return "booking_date not parseable";
+    entry.value_date = iso_date(row.at(VALUE_DATE));
+    std::string problem;
+    const auto amount = read_amount(row, mode, problem);
+    if (!amount)
+        return problem;
+    entry.amount = *amount;
+    entry.currency = to_upper(text_or(row.at(CURRENCY), "EUR"));
+    set_purpose(entry, row.at(PURPOSE));
+    entry.bank_reference = row.at(BANK_REFERENCE);
+    entry.counterparty_name = row.at(NAME);
+    entry.counterparty_iban = row.at(IBAN);
+    return says_nothing(entry) ? NOTHING_SAID : "";
+}
+
+std::string plain_iban(std::string_view text)
+{
+    auto iban = to_upper(text);
+    std::erase_if(iban, [](unsigned char letter) { return !std::isalnum(letter); });
+    return iban;
+}
+
+struct DkbRow {
+    std::string problem; // why the row is no booking; empty when it is one
+    std::string doubt;
+};
+
+DkbRow read_dkb(const Row& row, StatementEntry& entry)
+{
+    entry.booking_date = iso_date(row.at(BOOKING_DATE));
+    if (entry.booking_date.empty())
+        return {"booking_date not parseable (expected DD.MM.YYYY)", {}};
+    entry.value_date = iso_date(row.at(VALUE_DATE));
+    if (entry.value_date.empty())
+        return {"value_date not parseable (expected DD.MM.YYYY)", {}};
+    const auto amount = row.amount_at(AMOUNT);
+    if (!amount)
+        return {"amount not parseable", {}};
+
+    DkbRow result;
+    const auto type = row.at(DIRECTION);
+    const auto by_sign = *amount < 0 ? Direction::debit : Direction::credit;
+    auto direction = direction_of(type);
+    if (direction == Direction::unknown) {
+        direction = by_sign;
+        if (!type.empty())
+            result.doubt = fmt::format("warning unknown umsatztyp '{}'; fallback by amount sign", type);
+    } else if (*amount != 0 && direction != by_sign)
+        result.doubt = fmt::format(
+            "warning direction conflict (umsatztyp={}, amount={}); kept umsatztyp", type, row.at(AMOUNT));
+    const bool pays = direction == Direction::debit;
+    entry.amount = pays ? -std::abs(*amount) : std::abs(*amount);
+    entry.currency = "EUR";
+
+    const auto payer = row.at(PAYER);
+    const auto payee = row.at(PAYEE);
+    entry.counterparty_name = pays ? text_or(payee, payer) : text_or(payer, payee);
+    const auto iban = plain_iban(row.at(IBAN));
+    const bool plausible = looks_like_iban(iban);
+    if (plausible)
+        entry.counterparty_iban = iban;
+    entry.bank_reference = text_or(row.at(CUSTOMER_REFERENCE), row.at(MANDATE));
+    set_purpose(entry, row.at(PURPOSE));
+    if (says_nothing(entry))
+        result.problem = NOTHING_SAID;
+
+    entry.refs = {{"csv_profile_id", DKB.id}, {"csv_profile_name", DKB.name},
+        {"csv_profile_label", DKB.label}, {"umsatztyp_raw", type}, {"status_raw", row.at(STATUS)},
+        {"zahlungspflichtige_raw", payer}, {"zahlungsempfaenger_raw", payee},
+        {"counterparty_role_used", pays ? "zahlungsempfaenger" : "zahlungspflichtiger"},
+        {"kundenreferenz_raw", row.at(CUSTOMER_REFERENCE)}, {"mandatsreferenz_raw", row.at(MANDATE)},
+        {"glaeubiger_id_raw", row.at(CREDITOR_ID)}, {"counterparty_iban_raw", row.at(IBAN)},
+        {"counterparty_iban_plausible", plausible}};
+    entry.dkb_fields = {{"status", row.at(STATUS)}, {"umsatztyp", type}, {"zahlungspflichtige", payer},
+        {"zahlungsempfaenger", payee}, {"kundenreferenz", row.at(CUSTOMER_REFERENCE)},
+        {"mandatsreferenz", row.at(MANDATE)}, {"glaeubiger_id", row.at(CREDITOR_ID)},
+        {"iban_raw", row.at(IBAN)}, {"iban_plausible", plausible}};
+    return result;
+}
+
+// The account, the period and the balance stand above the columns, each on a line of its own.
+void read_dkb_head(std::span<const CsvRow> head, Statement& statement)
+{
+    const auto cell = [&](size_t row, size_t column) {
+        return row < head.size() && column < head[row].fields.size() ? trimmed(head[row].fields[column])
+                                                                     : std::string();
+    };
+    std::string balance;
+    for (const auto& row : head)
+        if (!row.fields.empty() && name_key(row.fields[0]).find("kontostand") != std::string::npos)
+            balance = trimmed(join(row.fields, ";"));
+    const bool has_period = name_key(cell(1, 0)) == "zeitraum";
+    statement.csv_head = {{"account_type_label", cell(0, 0)}, {"account_identifier", cell(0, 1)},
+        {"period_raw", has_period ? cell(1, 1) : ""}, {"balance_line_raw", balance}};
+    statement.note(fmt::format("profile detected: {} ({})", DKB.id, DKB.name));
+    statement.note(fmt::format("dkb meta: account={} id={} period={} balance={}", cell(0, 0), cell(0, 1),
+        has_period ? cell(1, 1) : "", balance));
+}
+
+}
+
+Statement read_bank_csv(std::string_view text)
+{
+    Statement statement;
+    statement.csv_profile = GENERIC;
+    auto lines = read_csv(text);
+    const auto header = std::ranges::find_if(lines, is_header, &CsvRow::fields);
+    if (header == lines.end()) {
+        if (std::ranges::any_of(lines, [](const CsvRow& row) { return !row.fields.empty(); }))
+            statement.error("header not found: a booking date and an amount are needed");
+        return statement;
+    }
+    const bool dkb = is_dkb(header->fields);
+    if (dkb) {
+        statement.csv_profile = DKB;
+        read_dkb_head({lines.begin(), header}, statement);
+    }
+
+    const auto places = find_columns(header->fields, dkb ? DKB_NAMES : GENERIC_NAMES);
+    std::vector<Row> rows;
+    for (auto line = header + 1; line != lines.end(); ++line)
+        if (!line->fields.empty())
+            rows.push_back({line->fields, places});
+    const auto mode = dkb ? AmountMode::by_direction : amount_mode(rows);
+    int number = 0;
+    for (const auto& row : rows) {
+        const auto log = [&](std::string_view text) { return fmt::format("row {}: {}", number, text); };
+        ++number;
+        if (is_pending(row)) {
+            statement.note(log("pending, skipped"));
+            continue;
+        }
+        if (!dkb && is_total(row)) {
+            statement.note(log("total, skipped"));
+            continue;
+        }
+        StatementEntry entry;
+        DkbRow result;
+        if (dkb)
+            result = read_dkb(row, entry);
+        else
+            result.problem = read_generic(row, mode, entry);
+        if (!result.doubt.empty())
+            statement.error(log(result.doubt));
+        if (result.problem.empty())
+            statement.entries.push_back(std::move(entry));
+        else
+            statement.error(log(result.problem));
+    }
+    return statement;
+}
+
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "finance/statements/statement.h"
+
+namespace orvedo::finance {
+
+Statement read_camt053(std::string_view bytes);
+Statement read_mt940(std::string_view text); // UTF-8
+Statement read_bank_csv(std::string_view text); // UTF-8
+
+// "1.234,56", "12.50", "1.500" and "-1234,5 €": the last separator is the decimal one, but a point with
+// exactly three digits behind it groups thousands.
+std::optional<double> parse_bank_amount(std::string_view text);
+
+// Two letters, two digits, letters and digits; the second also checks the digits.
+bool looks_like_iban(std::string_view text);
+bool is_iban(std::string_view text);
+
+}

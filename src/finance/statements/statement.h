@@ -1,0 +1,74 @@
+#pragma once
+
+#include "foundation/json.h"
+
+#include <filesystem>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Account statements as banks export them: one reader a format, one record out.
+namespace orvedo::finance {
+
+// One booking.
+struct StatementEntry {
+    std::string uid; // the statement's own; empty when it has none
+    std::string booking_date; // 2026-01-31
+    std::string value_date; // the same, or empty
+    double amount = 0.0; // negative for money paid
+    std::string currency;
+    std::string counterparty_name;
+    std::string counterparty_iban;
+    std::string counterparty_bic;
+    std::string purpose_raw;
+    std::string purpose; // every run of white space as one blank
+    std::string bank_reference;
+    Json refs = Json::object(); // further references, by the bank's names
+    Json dkb_fields; // the columns that only this bank has, or null
+    // Parts of an MT940 booking as they stand in the file.
+    std::string transaction_code;
+    std::string account_owner_reference;
+    std::string supplementary_details;
+};
+
+// Which CSV columns were understood; empty for other formats.
+struct CsvProfile {
+    std::string id;
+    std::string name;
+    std::string label;
+};
+
+struct Statement {
+    struct LogLine {
+        std::string text;
+        bool is_error = false; // a booking was left out, or taken with a doubt
+    };
+
+    std::vector<StatementEntry> entries; // in the order of the file
+    std::vector<LogLine> log;
+    CsvProfile csv_profile;
+    Json csv_head = Json::object(); // what stands above the columns of a DKB export
+
+    void note(std::string text) { log.push_back({std::move(text), false}); }
+    void error(std::string text) { log.push_back({std::move(text), true}); }
+};
+
+enum class StatementFormat { camt053, mt940, csv };
+// "CAMT053", "MT940" or "CSV".
+const char* statement_format_name(StatementFormat format);
+std::optional<StatementFormat> statement_format_from(std::string_view name);
+// By the file's extension, else by how its text begins.
+std::optional<StatementFormat> detect_statement_format(
+    const std::filesystem::path& file, std::string_view bytes);
+
+// The file is no statement of that format; the text is German, for the user.
+struct StatementError : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+// Throws StatementError.
+Statement read_statement(StatementFormat format, std::string_view bytes);
+
+}

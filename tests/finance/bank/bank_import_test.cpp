@@ -1,0 +1,174 @@
+#include "finance/bank/bank_import.h"
+
+#include "finance/bank/payment_audit.h"
+#include "foundation/hash.h"
+#include "support/finance_fixture.h"
+
+namespace orvedo::finance {
+namespace {
+
+using testing::ElementsAre;
+
+class BankImport : public FinanceTest {
+protected:
+    BankImportService service_{store_};
+
+    ImportResult import(const std::string& name, const std::string& text)
+    {
+        const auto path = data_.scratch() / name;
+        test::write_text(path, text);
+        return service_.import_file(path, profile_);
+    }
+    std::vector<Json> select(const std::string& sql) const
+    {
+        auto db = store_.conn();
+        return database::query(db, sql);
+    }
+    int count(const std::string& table) const
+    {
+        return select("SELECT count(*) AS n FROM " + table)[0]["n"].get<int>();
+    }
+};
+
+constexpr const char* HEAD = "Buchungstag;Name;Verwendungszweck;Betrag\n";
+
+TEST_F(BankImport, AnOverlappingStatementAddsWhatWasMissing)
+{
+    const std::string january
+        = std::string(HEAD) + "30.01.2026;Kunde;RE-1;119,00\n31.01.2026;Laden;Kauf;-5,00\n";
+    EXPECT_EQ(import("jan.csv", january).reason, ImportReason::success);
+
+    const auto same = import("copy.csv", january);
+    EXPECT_EQ(same.reason, ImportReason::duplicate_file);
+    EXPECT_EQ(same.status, "WARNING");
+
+    // Two purchases of one price on one day are two payments.
+    const auto more
+        = import("feb.csv", january + "31.01.2026;Laden;Kauf;-5,00\n01.02.2026;Kunde;RE-2;10,00\n");
+    EXPECT_EQ(more.status, "SUCCESS");
+    EXPECT_EQ(more.imported, 2);
+    EXPECT_EQ(more.duplicates, 2);
+    EXPECT_EQ(import("all.csv", january + "\n").reason, ImportReason::duplicate_only);
+    EXPECT_EQ(count("bank_transactions"), 4);
+}
+
+TEST_F(BankImport, FingerprintsNeverChange)
+{
+    import("a.csv",
+        std::string(HEAD)
+            + "30.01.2026;Müller;RE  1;100\n30.01.2026;;Miete;-12,50\n30.01.2026;;Miete;-12,50\n");
+    std::vector<std::string> stored;
+    for (const auto& row : select("SELECT tx_fingerprint FROM bank_transactions ORDER BY id"))
+        stored.push_back(text_at(row, "tx_fingerprint"));
+    EXPECT_THAT(stored,
+        ElementsAre(sha256_hex("2026-01-30|100.0|Müller|RE 1"), sha256_hex("2026-01-30|-12.5||Miete"),
+            sha256_hex("2026-01-30|-12.5||Miete|2")));
+}
+
+TEST_F(BankImport, KeepsWhatTheStatementSays)
+{
+    import("a.xml",
+        "<Document><Stmt><Ntry><NtryRef>N1</NtryRef><Amt "
+        "Ccy='chf'>12.50</Amt><CdtDbtInd>DBIT</CdtDbtInd><BookgDt><Dt>2026-01-30"
+        "</Dt></BookgDt><NtryDtls><TxDtls><Refs><EndToEndId>E2E</EndToEndId></Refs><RmtInf><Ustrd>Miete</"
+        "Ustrd>"
+        "</RmtInf></TxDtls></NtryDtls></Ntry></Stmt></Document>");
+    const auto row = select("SELECT * FROM bank_transactions").at(0);
+    EXPECT_EQ(text_at(row, "tx_uid"), "N1");
+    EXPECT_EQ(row["amount"], -12.5);
+    EXPECT_EQ(text_at(row, "direction"), "DEBIT");
+    EXPECT_EQ(text_at(row, "currency"), "CHF");
+    EXPECT_EQ(text_at(row, "status"), "OPEN");
+    const auto refs = parse_json(text_at(row, "refs_json")).value();
+    EXPECT_EQ(text_at(refs, "bank_reference"), "E2E");
+    EXPECT_EQ(text_at(refs, "source_format"), "CAMT053");
+    EXPECT_TRUE(refs["csv_profile_id"].is_null());
+}
+
+TEST_F(BankImport, SaysWhatWentWrong)
+{
+    EXPECT_EQ(service_.import_file(data_.scratch() / "none.csv", profile_).message,
+        "Importdatei wurde nicht gefunden.");
+    struct {
+        const char *name, *text;
+        const char* status;
+        ImportReason reason;
+        const char* message;
+    } const cases[] = {
+        {"a.txt", "nichts", "ERROR", ImportReason::error,
+            "Dateiformat konnte nicht erkannt werden (erwartet: CAMT.053, MT940 oder CSV)."},
+        {"a.csv", "", "WARNING", ImportReason::no_importable_rows,
+            "CSV enthielt keine importierbaren Buchungszeilen (Profil: Default CSV Phase1)."},
+        {"b.csv", "a;b\n1;2\n", "WARNING", ImportReason::profile_mismatch,
+            "CSV enthielt keine importierbaren Buchungszeilen (Profil: Default CSV Phase1)."},
+        {"c.csv", "Datum;Text\nBuchungstag;Text;Betrag\n1.2.2026;Gut;5\nx;Schlecht;5\n", "WARNING",
+            ImportReason::parse_warning, "row 2: booking_date not parseable"},
+    };
+    for (const auto& [name, text, status, reason, message] : cases) {
+        const auto result = import(name, text);
+        EXPECT_EQ(result.status, status) << name;
+        EXPECT_EQ(result.reason, reason) << name;
+        EXPECT_EQ(result.message, message) << name;
+    }
+}
+
+TEST_F(BankImport, ABrokenFileMayBeTriedAgain)
+{
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        const auto result = import("a.xml", "<Stmt>");
+        EXPECT_EQ(result.status, "ERROR");
+        EXPECT_NE(result.message, "");
+    }
+    EXPECT_EQ(count("bank_import_runs"), 1);
+}
+
+// A trigger stands for the power cut: it ends the import at the second booking.
+TEST_F(BankImport, StoresAFileWholeOrNotAtAll)
+{
+    run("CREATE TRIGGER cut BEFORE INSERT ON bank_transactions WHEN NEW.purpose = 'zwei'"
+        " BEGIN SELECT RAISE(ABORT, 'cut'); END");
+    const auto text = std::string(HEAD) + "30.01.2026;A;eins;1\n30.01.2026;A;zwei;2\n";
+    EXPECT_THROW(import("a.csv", text), SQLite::Exception);
+    EXPECT_EQ(count("bank_transactions") + count("bank_import_runs"), 0);
+    run("DROP TRIGGER cut");
+    EXPECT_EQ(import("a.csv", text).imported, 2);
+}
+
+TEST_F(BankImport, TakesTheSamplesOnce)
+{
+    const auto folder = test::standards_data("bank");
+    if (folder.empty())
+        GTEST_SKIP() << "no standards data";
+    const auto large = service_.import_file(folder / "mt940-sepa-large.sta", profile_);
+    EXPECT_EQ(large.imported, 97);
+    EXPECT_EQ(large.status, "SUCCESS");
+    EXPECT_EQ(service_.import_file(folder / "camt053-02-german.xml", profile_).imported, 4);
+    const auto newer = service_.import_file(folder / "camt053-08-german.xml", profile_);
+    EXPECT_EQ(newer.imported, 0);
+    EXPECT_EQ(newer.reason, ImportReason::duplicate_only);
+}
+
+TEST_F(BankImport, TheHistoryOfAPaymentNamesItsLinks)
+{
+    BankLinks links(store_);
+    const auto transaction = book(119);
+    const auto link = links.create_bank_tx_link(transaction, "RE-1", 119, "INVOICE");
+    links.create_bank_tx_link(transaction, "RE-1", 5, "INCOMING");
+    links.delete_bank_tx_link(link);
+    const PaymentAuditService audit(store_);
+    const auto events = audit.get_payment_audit_for_target("OUTGOING_INVOICE", "RE-1");
+    ASSERT_EQ(events.size(), 2u);
+    EXPECT_EQ(text_at(events[0], "action"), "payment_link_removed");
+    EXPECT_EQ(text_at(events[1], "details.target_type"), "OUTGOING_INVOICE");
+
+    audit.export_csv_report("2000", "2999", data_.scratch() / "report.csv");
+    const auto report = test::read_text(data_.scratch() / "report.csv");
+    EXPECT_THAT(report,
+        testing::StartsWith("Zeitstempel (UTC);Aktion;Bank-Transaktion-ID;Ziel-Beleg-Typ;"
+                            "Ziel-Beleg-ID;Betrag (Matched);OS-User;Host\r\n"));
+    EXPECT_THAT(report, testing::HasSubstr(";OUTGOING_INVOICE;RE-1;119.0;"));
+    EXPECT_EQ(std::ranges::count(report, '\n'), 4);
+}
+
+}
+}

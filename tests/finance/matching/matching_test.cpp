@@ -1,0 +1,153 @@
+#include "einvoice/incoming/incoming_documents.h"
+#include "finance/matching/number_index.h"
+#include "finance/matching/reconciliation_queue.h"
+#include "parties/customers.h"
+#include "parties/vendors.h"
+#include "support/finance_fixture.h"
+
+namespace orvedo::finance {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST(NumberIndex, FindsWholeNumbersHoweverTheyAreWritten)
+{
+    struct {
+        const char *number, *purpose;
+        bool found;
+    } const cases[] = {
+        {"RE-2026-0040", "Rechnung RE 2026 0040 vom 3.3.", true},
+        {"RE-2026-0040", "SVWZ+re20260040", true},
+        {"RE-2026-0040", "RE-2026-00401", false},
+        {"RE-1", "RE-1 danke", true},
+        {"RE-1", "RE-10", false},
+        {"RE-1", "RE 1", false},
+        {"RE-1", "RE-1-2", false},
+        {"12", "Rechnung 12", true},
+        {"12", "Zahlung vom 12.03.2026", false},
+        {"12", "Zahlung 12,50", false},
+        {"12", "Zahlung 12 EUR", false},
+        {"20260040", "Nr. 20260040.", true},
+        {"20260040", "Nr. 2026 0040", false},
+        {"", "egal", false},
+    };
+    for (const auto& [number, purpose, found] : cases) {
+        NumberIndex index;
+        index.add(number, 7);
+        EXPECT_EQ(!index.find(purpose).empty(), found) << number << " in " << purpose;
+    }
+}
+
+TEST(MatchScore, AddsWhatAgrees)
+{
+    const MatchSide invoice{119, "EUR", "DE1", "Müller GmbH"};
+    struct {
+        MatchSide payment;
+        bool number;
+        int score;
+        std::vector<std::string> reasons;
+    } const cases[] = {
+        {{119, "EUR", "", ""}, true, 95, {"AMOUNT_EXACT", "INVOICE_NO_EXACT"}},
+        {{119.04, "EUR", "", ""}, true, 80, {"AMOUNT_CLOSE", "INVOICE_NO_EXACT"}},
+        {{50, "EUR", "", ""}, true, 60, {"PARTIAL_PAYMENT", "INVOICE_NO_EXACT"}},
+        {{200, "EUR", "", ""}, true, 60, {"INVOICE_NO_EXACT"}},
+        {{119, "EUR", "", ""}, false, 35, {"AMOUNT_EXACT"}},
+        {{119, "CHF", "DE1", ""}, true, 0, {"CURRENCY_MISMATCH"}},
+        {{119, "EUR", "DE2", ""}, true, 55, {"AMOUNT_EXACT", "INVOICE_NO_EXACT", "CONFLICT_IBAN"}},
+        {{119, "EUR", "DE1", "MÜLLER"}, true, 100,
+            {"AMOUNT_EXACT", "INVOICE_NO_EXACT", "IBAN_MATCH", "NAME_SIMILAR"}},
+        {{5, "EUR", "DE2", ""}, false, 0, {"PARTIAL_PAYMENT", "CONFLICT_IBAN"}},
+    };
+    for (const auto& [payment, number, score, reasons] : cases) {
+        const auto match = score_match(payment, invoice, number);
+        EXPECT_EQ(match.score, score) << payment.amount;
+        EXPECT_EQ(match.reasons, reasons) << payment.amount;
+    }
+}
+
+class Matching : public FinanceTest {
+protected:
+    std::vector<TransactionRow> rows() const { return list_transactions(store_, profile_); }
+    Proposals proposals() const
+    {
+        return BankMatchingService(store_, repository_).get_all_proposals(profile_);
+    }
+    BatchResult take_over()
+    {
+        return link_safe_proposals(store_, repository_, collect_safe_proposals(rows(), proposals()));
+    }
+    std::string status(const std::string& invoice) const
+    {
+        return payment_code(OpenItems(store_, repository_).find(invoice).value().payment.status);
+    }
+    static Json purpose(const char* text) { return {{"purpose", text}}; }
+};
+
+TEST_F(Matching, TakesOverOnlyWhatIsBeyondDoubt)
+{
+    save(invoice("RE-2026-0001", 119));
+    save(invoice("RE-2026-0002", 119));
+    save(invoice("RE-2026-0010", 50));
+    const auto both = book(119, purpose("RE-2026-0001 oder RE-2026-0002"));
+    const auto first = book(50, purpose("Rechnung RE 2026 0010"));
+    const auto second = book(50, purpose("noch einmal RE-2026-0010"));
+    const auto part = book(20, purpose("Anzahlung RE-2026-0002"));
+    const auto found = proposals();
+    EXPECT_EQ(queue_class(found, both), QueueClass::review);
+    EXPECT_EQ(queue_class(found, first), QueueClass::auto_safe);
+    EXPECT_EQ(queue_class(found, part), QueueClass::review);
+    EXPECT_EQ(found.at(part)[0].suggested_allocation_amount, 20);
+    EXPECT_EQ(queue_class(found, 999), QueueClass::manual);
+
+    const auto result = take_over();
+    EXPECT_EQ(result.linked, 1);
+    EXPECT_EQ(result.skipped, 1);
+    EXPECT_EQ(status("RE-2026-0010"), "PAID");
+    EXPECT_EQ(status("RE-2026-0001"), "OVERDUE");
+    const BankLinks links(store_);
+    EXPECT_EQ(links.get_links_for_bank_tx(first).size() + links.get_links_for_bank_tx(second).size(), 1u);
+    EXPECT_EQ(take_over().linked, 0);
+}
+
+TEST_F(Matching, KnowsThePayerByHisAccount)
+{
+    parties::Customers(store_).upsert_customer(
+        {.customer_number = "K-7", .name = "Müller", .bank_iban = "DE02 1203 0000 0000 2020 51"});
+    save(invoice("RE-2026-0001", 119));
+    const auto known = book(119, {{"purpose", "Danke"}, {"counterparty_iban", "DE02120300000000202051"}});
+    const auto unknown = book(119, {{"purpose", "Danke"}});
+    const auto found = proposals();
+    ASSERT_TRUE(found.contains(known));
+    EXPECT_EQ(found.at(known)[0].confidence, 60);
+    EXPECT_FALSE(found.contains(unknown));
+}
+
+TEST_F(Matching, ProposesReceivedDocumentsForMoneyPaid)
+{
+    parties::Vendors(store_).upsert_vendor(
+        {.vendor_number = "L-1", .name = "Werke", .iban = "DE02120300000000202051"});
+    einvoice::IncomingDocuments(store_).upsert_incoming_document({{"id", "in-1"}, {"vendor_number", "L-1"},
+        {"invoice_number", "SW-77-2026"}, {"amount_gross", 80.0}, {"currency", "EUR"}});
+    const auto paid = book(-80, purpose("SW 77 2026"));
+    book(80, purpose("SW 77 2026"));
+    const auto other = book(-3, {{"counterparty_iban", "DE02120300000000202051"}});
+    const auto found = proposals();
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(found.at(paid)[0].invoice_id, "in-1");
+    EXPECT_EQ(found.at(paid)[0].target_type, "INCOMING_DOC");
+
+    const auto vendor = vendor_filter(store_, "L-1");
+    std::vector<long long> concerned;
+    for (const auto& row : rows()) {
+        const auto own = found.find(row.id);
+        if (concerns_vendor(row, own == found.end() ? std::vector<MatchingProposal>() : own->second, vendor))
+            concerned.push_back(row.id);
+    }
+    EXPECT_THAT(concerned, ElementsAre(other, paid));
+    EXPECT_EQ(take_over().linked, 1);
+    EXPECT_THAT(proposals(), IsEmpty());
+}
+
+}
+}
