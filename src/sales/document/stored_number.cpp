@@ -4,6 +4,7 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 #include <stdexcept>
 
@@ -41,6 +42,14 @@ Decimal first_number(const Json& record, std::initializer_list<const char*> keys
             return number ? *number : Decimal::from_double(number_or(value));
         }
     return {};
+}
+
+bool stored_flag(const Json& value)
+{
+    if (!value.is_string())
+        return as_flag(value);
+    constexpr std::string_view YES[] = {"true", "1", "yes", "ja", "on"};
+    return std::ranges::count(YES, to_lower(trimmed(as_text(value)))) > 0;
 }
 
 }

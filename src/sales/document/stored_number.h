@@ -18,4 +18,7 @@ double number_or(const Json& value, double fallback = 0.0);
 // The first of these members that has a value, else 0.
 Decimal first_number(const Json& record, std::initializer_list<const char*> keys);
 
+// A yes or no, also as a text: "ja", "yes", "true", "on" and "1" are the yes.
+bool stored_flag(const Json& value);
+
 }
