@@ -4,7 +4,6 @@
 #include "foundation/log.h"
 #include "foundation/time.h"
 #include "sales/store/sales_repository.h"
-#include "ui/contracts/erechnung_access.h"
 #include "ui/shell/document_status.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
@@ -22,10 +21,7 @@ constexpr const char* EDITOR_MISSING = "Dokumenten-Editor nicht verfügbar";
 bool DocumentActions::has_unsaved_changes() const
 {
     const auto* editor = app_.document_editor();
-    if (editor && editor->has_unsaved_changes())
-        return true;
-    const auto* form = app_.neighbour<ERechnungAccess>();
-    return form && form->has_unsaved_xrechnung();
+    return editor && editor->has_unsaved_changes();
 }
 
 bool DocumentActions::confirm_discard(const QString& action_name) const

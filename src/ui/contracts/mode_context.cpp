@@ -1,4 +1,4 @@
-#include "ui/shell/mode_context.h"
+#include "ui/contracts/mode_context.h"
 
 #include "database/repository_provider.h"
 #include "foundation/json_access.h"

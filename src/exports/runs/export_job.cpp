@@ -1,0 +1,41 @@
+#include "exports/runs/export_job.h"
+
+#include "foundation/binding_context.h"
+#include "foundation/mode_paths.h"
+#include "foundation/paths.h"
+#include "foundation/settings_store.h"
+
+namespace orvedo::exports {
+
+void ExportJob::report(const std::string& what, size_t done, size_t total) const
+{
+    check_cancelled();
+    if (progress)
+        progress(what, total ? static_cast<double>(done) / static_cast<double>(total) : 0.0);
+}
+
+void ExportJob::check_cancelled() const
+{
+    if (cancelled && cancelled())
+        throw ExportCancelled();
+}
+
+ExportSource open_export_source(std::shared_ptr<database::SQLiteStore> store,
+    std::shared_ptr<sales::SalesRepository> documents, bool may_write)
+{
+    ExportSource source{.store = std::move(store),
+        .documents = std::move(documents),
+        .artifact_roots = {get_artifacts_root()},
+        .attachments_root = get_document_attachments_root(),
+        .settings = SettingsStore(get_config_path()).get_all_settings(),
+        .may_write = may_write};
+    // A team checkout may still have its files beside one of its databases.
+    const auto binding = get_active_context();
+    if (binding.operating_mode == TEAM_CHECKOUT_MODE)
+        for (const auto& database : {binding.working_db_path, binding.db_path})
+            if (!database.empty())
+                source.artifact_roots.push_back(database.parent_path() / "artifacts");
+    return source;
+}
+
+}

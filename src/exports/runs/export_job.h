@@ -1,0 +1,62 @@
+#pragma once
+
+#include "database/store.h"
+#include "foundation/period.h"
+#include "sales/store/sales_repository.h"
+
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+namespace orvedo::exports {
+
+// The export cannot be made; the text is German and for the user.
+struct ExportError : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+// The user has stopped it: nothing was written and nothing counts as exported.
+struct ExportCancelled : std::runtime_error {
+    ExportCancelled() : std::runtime_error("Der Export wurde abgebrochen.") { }
+};
+
+// The database, the folders and the settings as they are when an export starts: another database may be bound
+// while it runs.
+struct ExportSource {
+    std::shared_ptr<database::SQLiteStore> store;
+    std::shared_ptr<sales::SalesRepository> documents;
+    std::vector<std::filesystem::path> artifact_roots; // the first is where files are kept today
+    std::filesystem::path attachments_root;
+    Json settings = Json::object();
+    bool may_write = false; // whether the export may enter in the database what it has done
+};
+
+// Everything that an export gets. It runs on a worker and touches no widget.
+struct ExportJob {
+    ExportSource source;
+    Period period;
+    std::filesystem::path target; // a file or a folder, as the export writes it
+    std::string company_id; // only documents of this company; empty: all
+
+    std::function<void(const std::string& what, double share_done)> progress;
+    std::function<bool()> cancelled;
+
+    // Call it often. Throws ExportCancelled when the user has had enough.
+    void report(const std::string& what, size_t done, size_t total) const;
+    void check_cancelled() const;
+};
+
+struct ExportOutcome {
+    std::filesystem::path path;
+    std::vector<std::string> lines; // for the closing message
+    std::vector<std::string>
+        missing; // what should be inside and is not; any of it makes the message a warning
+};
+
+// Reads the folders and the settings of the binding in force.
+ExportSource open_export_source(std::shared_ptr<database::SQLiteStore> store,
+    std::shared_ptr<sales::SalesRepository> documents, bool may_write);
+
+}

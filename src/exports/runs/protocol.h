@@ -1,0 +1,61 @@
+#pragma once
+
+#include "exports/runs/export_job.h"
+#include "exports/runs/package.h"
+#include "foundation/json.h"
+
+#include <filesystem>
+#include <string>
+
+namespace orvedo::exports {
+
+// What an export tells about itself when it is done.
+struct ExportReport {
+    std::string export_id; // a new one when empty
+    std::string export_type = "GENERIC"; // "DATEV", "BELEGPAKET", "AUDIT_ZIP", "GOBD_PACKAGE" or "IDEA"
+    std::string status = "SUCCESS"; // or "BLOCKED", "FAILED"
+    Period period;
+    int records_count = 0;
+    std::filesystem::path target; // the file or folder that was written
+    std::string created_at; // the time of the call when empty
+    Json filters = Json::object();
+    std::string checksum_sha256;
+    std::string error_details;
+};
+
+struct ProtocolFiles {
+    std::string export_id;
+    std::filesystem::path json_path;
+    std::filesystem::path txt_path;
+};
+
+// "IDEA-20260514101500-3fa2c1", with digits that no other run of the same second gets.
+std::string new_export_id(const std::string& prefix = "EXP");
+
+// Records every export run: as two files of its own, in this workstation's history and in the database.
+class ExportProtocolWriter {
+public:
+    // Database rows are written only with `may_write`.
+    explicit ExportProtocolWriter(const ExportSource& source)
+        : db_path_(source.store ? source.store->db_path() : std::filesystem::path()),
+          may_write_(source.may_write)
+    {
+    }
+
+    // Call it when the export stands at its target. Each record is tried by itself; a failure is logged.
+    // The files go to the folder, else to `exports/history/<export id>`.
+    ProtocolFiles write_protocol(ExportReport report, std::filesystem::path folder = {}) const;
+
+private:
+    void add_to_history(const Json& protocol, const std::filesystem::path& json_path) const;
+    void register_run(
+        const Json& protocol, const std::filesystem::path& target, const ProtocolFiles& files) const;
+
+    std::filesystem::path db_path_;
+    bool may_write_;
+};
+
+// The copy that a package carries. Gives the report its id and its time: hand it to `write_protocol` then.
+void add_protocol(const Package& package, ExportReport& report);
+
+}
