@@ -1,7 +1,7 @@
 #include "einvoice/outgoing/export_log.h"
 
-#include "foundation/event_log.h"
 #include "foundation/paths.h"
+#include "foundation/private_text.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 
