@@ -111,6 +111,30 @@ Findings findings_of_assessment(const xmlNode* assessment)
     return findings;
 }
 
+std::string whole_text(const xmlNode* node)
+{
+    const std::unique_ptr<xmlChar, decltype(xmlFree)> text(xmlNodeGetContent(node), xmlFree);
+    return collapse_blanks(reinterpret_cast<const char*>(text.get()));
+}
+
+// "Konformitätsprüfung: …" and "Bewertung: …" stand in paragraphs of their own.
+void read_sentences(ValidationReport& report, const xmlNode* assessment)
+{
+    const struct {
+        std::string_view title;
+        std::string& sentence;
+    } sentences[] = {{"Konformitätsprüfung:", report.conformance}, {"Conformance check:", report.conformance},
+        {"Bewertung:", report.assessment}, {"Assessment:", report.assessment}};
+    for (const auto* node = assessment; node; node = xml_next(node, assessment)) {
+        if (xml_name(node) != "p" || xml_attribute(node, "class").find("important") == std::string::npos)
+            continue;
+        const auto text = whole_text(node);
+        for (const auto& [title, sentence] : sentences)
+            if (sentence.empty() && text.starts_with(title))
+                sentence = trimmed(text.substr(title.size()));
+    }
+}
+
 std::string html_of(const xmlNode* assessment)
 {
     const auto* explanation = first_below(assessment, "explanation");
@@ -132,6 +156,7 @@ ValidationReport read_validation_report(const std::filesystem::path& path)
     const auto* root = xmlDocGetRootElement(document.get());
     ValidationReport report{
         .xml_file = text_below(root, "documentReference"), .timestamp = text_below(root, "timestamp")};
+    report.has_rules = !first_below(root, "noScenarioMatched");
     const auto levels = custom_levels(root);
     for (const auto* step : all_below(root, "validationStepResult"))
         for (const auto* message : all_below(step, "message"))
@@ -143,9 +168,10 @@ ValidationReport read_validation_report(const std::filesystem::path& path)
             report.verdict = Verdict::rejected;
         else if (first_below(assessment, "accept"))
             report.verdict = Verdict::acceptable;
-        if (report.findings.empty())
+        if (report.findings.empty() && report.has_rules)
             report.findings = findings_of_assessment(assessment);
         report.html = html_of(assessment);
+        read_sentences(report, assessment);
     }
     return report;
 }
