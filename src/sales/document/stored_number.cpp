@@ -1,7 +1,10 @@
 #include "sales/document/stored_number.h"
 
+#include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
+
+#include <algorithm>
 
 namespace orvedo::sales {
 
@@ -18,6 +21,14 @@ std::optional<Decimal> stored_number(const Json& value)
         return exact;
     const auto number = parse_amount(replace_all(text, "EUR", ""));
     return number ? std::optional(Decimal::from_double(*number)) : std::nullopt;
+}
+
+bool stored_flag(const Json& value)
+{
+    if (!value.is_string())
+        return as_flag(value);
+    constexpr std::string_view YES[] = {"true", "1", "yes", "ja", "on"};
+    return std::ranges::count(YES, to_lower(trimmed(as_text(value)))) > 0;
 }
 
 }

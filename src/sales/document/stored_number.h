@@ -11,4 +11,7 @@ namespace orvedo::sales {
 // other value: whoever asks decides what that means, and nobody takes it for 0 by accident.
 std::optional<Decimal> stored_number(const Json& value);
 
+// A yes or no, also as a text: "ja", "yes", "true", "on" and "1" are the yes.
+bool stored_flag(const Json& value);
+
 }
