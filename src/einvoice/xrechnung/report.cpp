@@ -61,21 +61,11 @@ std::string readable_path(const std::string& path)
     return std::regex_replace(path, NAMESPACE, "");
 }
 
-std::string place_of(const xmlNode* message)
-{
-    std::vector<std::string> parts;
-    for (const auto& [name, attribute] :
-        {std::pair("Zeile ", "lineNumber"), std::pair("Spalte ", "columnNumber")})
-        if (const auto number = xml_attribute(message, attribute); !number.empty() && number != "-1")
-            parts.push_back(name + number);
-    return parts.empty() ? readable_path(xml_attribute(message, "xpathLocation")) : join(parts, ", ");
-}
-
 Finding finding_of(const xmlNode* message, const xmlNode* step, const std::map<std::string, Severity>& levels)
 {
     Finding finding{.severity = severity_of(xml_attribute(message, "level")),
         .rule = text_or(xml_attribute(message, "code"), xml_attribute(message, "id")),
-        .place = place_of(message),
+        .place = readable_path(xml_attribute(message, "xpathLocation")),
         .message = collapse_blanks(xml_own_text(message)),
         .line = std::max(0, std::atoi(xml_attribute(message, "lineNumber").c_str())),
         .column = std::max(0, std::atoi(xml_attribute(message, "columnNumber").c_str()))};
@@ -182,8 +172,13 @@ std::string format_issue_for_display(const Finding& finding)
     auto text = fmt::format("{} {}", ICONS[static_cast<int>(finding.severity)], finding.message);
     if (!finding.rule.empty())
         text += "\n   Code: " + finding.rule;
-    if (!finding.place.empty())
-        text += "\n   Ort: " + finding.place;
+    auto place = finding.place;
+    if (place.empty() && finding.line > 0)
+        place = fmt::format("Zeile {}", finding.line);
+    if (finding.place.empty() && finding.column > 0)
+        place += fmt::format("{}Spalte {}", place.empty() ? "" : ", ", finding.column);
+    if (!place.empty())
+        text += "\n   Ort: " + place;
     return text;
 }
 
