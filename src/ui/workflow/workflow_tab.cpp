@@ -9,9 +9,9 @@
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/list_panes.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
-#include "ui/widgets/look/widget_habits.h"
 #include "ui/workflow/document_filter.h"
 #include "ui/workflow/document_panel.h"
 #include "ui/workflow/status_change.h"
@@ -21,7 +21,6 @@
 #include <QComboBox>
 #include <QMenu>
 #include <QPushButton>
-#include <QSplitter>
 #include <QTime>
 
 namespace orvedo::ui {
@@ -107,14 +106,7 @@ QWidget* WorkflowTab::build_title_row()
 
 QWidget* WorkflowTab::build_content()
 {
-    auto* panes = named(new QSplitter, "panes");
-    panes->setHandleWidth(GAP_CARD);
-    panes->setChildrenCollapsible(false);
-    panes->addWidget(build_list());
-    panes->addWidget(build_panel());
-    panes->setSizes({2000, 1000}); // shares, not pixels
-    install_sash_throttle(panes);
-    return panes;
+    return new ListPanes(build_list(), build_panel());
 }
 
 QWidget* WorkflowTab::build_list()
