@@ -42,6 +42,7 @@ struct OutputResult {
     std::optional<bool> pdfa_ok;
     std::filesystem::path report_xml; // of the official check
     std::filesystem::path report_html;
+    std::filesystem::path svrl; // of ZUGFeRD rules
     std::string first_violation; // of PDF/A
 };
 

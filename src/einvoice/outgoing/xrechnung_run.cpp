@@ -58,8 +58,16 @@ public:
     // The checked XML in the program's own folder.
     OutputResult check()
     {
+        std::filesystem::path bundle;
         try {
-            const XRechnungGenerator generator;
+            bundle = find_active_bundle();
+        } catch (const std::exception& error) {
+            fail("bundle_missing",
+                "Es ist kein XRechnung-Bundle aktiv. Bitte installieren oder aktivieren Sie eines.");
+            return std::move(result_);
+        }
+        try {
+            const XRechnungGenerator generator(bundle);
             require_sound_bundle(generator);
             write_xml(generator);
             if (result_.error_code.empty())

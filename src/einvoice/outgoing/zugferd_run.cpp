@@ -182,6 +182,7 @@ private:
         result_.schematron_ok = verdict.schematron_ok;
         result_.findings = std::move(verdict.findings);
         result_.report_xml = verdict.summary_xml_path;
+        result_.svrl = verdict.svrl_path;
         if (!verdict.ok)
             throw Stopped{text_or(verdict.error_code, "schema_failed"), verdict.message};
     }
