@@ -25,6 +25,7 @@ struct DatevInvoiceData {
     std::string customer_name;
     std::string debtor_number; // as the invoice carries it
     std::string xrechnung_status;
+    std::string corrected_number; // the invoice that a correction invoice replaces
     BookedAmounts amounts;
 
     // What it contains once more: revenue that other invoices have booked already.
@@ -72,6 +73,10 @@ struct MappedInvoice {
 // One row for each VAT rate, and the deductions turned round. With a blocker no row may be used.
 MappedInvoice map_invoice_to_booking_rows(const DatevInvoiceData& invoice, const std::string& debtor_account,
     const DatevSettings& settings, const BookingLayout& layout);
+
+// The fee of a reminder; the invoice's number and date are those of the letter.
+BookingRow map_dunning_fee(const DatevInvoiceData& letter, const Decimal& fee, int stage,
+    const std::string& debtor_account, const DatevSettings& settings, const BookingLayout& layout);
 
 // "ddMM", "ddMMyy" or "ddMMyyyy"; empty for any other format.
 std::string format_belegdatum(Date date, std::string_view format_name);
