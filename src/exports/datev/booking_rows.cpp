@@ -105,20 +105,19 @@ public:
         if (invoice_.currency != "EUR")
             block("DATEV_CURRENCY_UNSUPPORTED", "Nur EUR wird im Offline-Export unterstützt.",
                 "invoice.currency");
-        if (invoice_.amounts.rates.empty()) {
+        if (invoice_.booked.amounts.rates.empty()) {
             block("DATEV_TAX_BREAKDOWN_MISSING", "Steueraufschlüsselung fehlt; Export wird blockiert.",
                 "invoice.tax_breakdown");
             return std::move(result_);
         }
         if (!read_common_fields())
             return std::move(result_);
-        const auto& rates = invoice_.amounts.rates;
+        const auto& rates = invoice_.booked.amounts.rates;
         for (const auto& amount : rates)
             add(amount, rates.size() > 1, {});
-        for (const auto& deduction : invoice_.deductions)
+        for (const auto& deduction : invoice_.booked.deductions)
             for (const auto& amount : deduction.rates)
-                add({amount.vat_rate, -amount.net, -amount.tax, -amount.gross}, deduction.rates.size() > 1,
-                    deduction.invoice_number);
+                add(amount, deduction.rates.size() > 1, deduction.invoice_number);
         return std::move(result_);
     }
 

@@ -3,6 +3,7 @@
 #include "exports/datev/booking_row.h"
 #include "exports/datev/layouts.h"
 #include "exports/datev/preflight.h"
+#include "exports/runs/booked_invoices.h"
 #include "foundation/time.h"
 
 #include <optional>
@@ -26,14 +27,7 @@ struct DatevInvoiceData {
     std::string debtor_number; // as the invoice carries it
     std::string xrechnung_status;
     std::string corrected_number; // the invoice that a correction invoice replaces
-    BookedAmounts amounts;
-
-    // What it contains once more: revenue that other invoices have booked already.
-    struct Deduction {
-        std::string invoice_number;
-        std::vector<RateAmount> rates;
-    };
-    std::vector<Deduction> deductions;
+    BookedInvoice booked;
 };
 
 // An invoice's number that the receiving software would not take as it is.

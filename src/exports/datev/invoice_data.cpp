@@ -2,9 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
-#include "sales/document/lifecycle.h"
 #include "sales/store/artifact_store.h"
-#include "sales/store/document_reader.h"
 
 namespace orvedo::exports {
 
@@ -21,35 +19,15 @@ std::string first_of(const Json& snapshot, std::initializer_list<std::string_vie
 
 }
 
-InvoiceReader::InvoiceReader(
-    const ExportJob& job, const StoredFiles& files, std::span<const sales::ArchiveRow> all)
-    : job_(job), files_(files)
-{
-    for (const auto& row : all)
-        by_number_.emplace(fold(row.number), &row);
-}
-
-void InvoiceReader::read(const std::vector<std::string>& ids, const Use& use)
-{
-    size_t done = 0;
-    sales::read_documents(*job_.source.documents, sales::DocumentType::INVOICE, ids,
-        [&](const std::string& id, Json& snapshot) {
-            job_.report("Rechnungen werden gelesen", done++, ids.size());
-            auto invoice = from_snapshot(id, snapshot);
-            std::vector<DatevIssue> warnings;
-            deduct(invoice, warnings);
-            use(invoice, warnings);
-        });
-}
-
-DatevInvoiceData InvoiceReader::from_snapshot(const std::string& id, const Json& snapshot) const
+DatevInvoiceData read_datev_invoice(
+    const std::string& id, const Json& snapshot, BookedInvoice booked, const StoredFiles& files)
 {
     DatevInvoiceData invoice;
-    invoice.doc_id = id;
+    invoice.doc_id = invoice.invoice_number = id;
+    invoice.booked = std::move(booked);
     if (!snapshot.is_object()) {
-        invoice.invoice_number = id;
-        invoice.amounts.blockers.push_back(
-            {"DATEV_INVOICE_DETAILS_MISSING", "Rechnungsdetails fehlen (" + id + ").", "invoice"});
+        invoice.booked.amounts.blockers
+            = {{"DATEV_INVOICE_DETAILS_MISSING", "Rechnungsdetails fehlen (" + id + ").", "invoice"}};
         return invoice;
     }
     invoice.snapshot_id = trimmed_at(snapshot, "meta.snapshot_id");
@@ -69,59 +47,29 @@ DatevInvoiceData InvoiceReader::from_snapshot(const std::string& id, const Json&
         = first_of(snapshot, {"buyer.name", "buyer.customer_name", "customer.name", "customer_name"});
     invoice.debtor_number = first_of(snapshot, {"buyer.datev_debtor_number", "buyer.debtor_number"});
     invoice.xrechnung_status
-        = files_.artifact(invoice.snapshot_id, sales::KIND_XR_XML) ? XRECHNUNG_PRESENT : XRECHNUNG_MISSING;
-    invoice.amounts = read_booked_amounts(snapshot, invoice.invoice_number);
-    if (invoice.amounts.variant == "CORRECTION_INVOICE")
+        = files.artifact(invoice.snapshot_id, sales::KIND_XR_XML) ? XRECHNUNG_PRESENT : XRECHNUNG_MISSING;
+    if (invoice.booked.amounts.variant == "CORRECTION_INVOICE")
         invoice.corrected_number = text_or(trimmed_at(snapshot, "invoice.preceding_number"), "?");
     return invoice;
 }
 
-void InvoiceReader::deduct(DatevInvoiceData& invoice, std::vector<DatevIssue>& warnings)
+std::vector<DatevIssue> remarks_on(const DatevInvoiceData& invoice)
 {
+    std::vector<DatevIssue> remarks;
     const auto& number = invoice.invoice_number;
     if (!invoice.corrected_number.empty())
-        warnings.push_back({"DATEV_CORRECTION_INVOICE",
+        remarks.push_back({"DATEV_CORRECTION_INVOICE",
             number + ": Die Korrekturrechnung ist mit ihrem Betrag gebucht. Bitte prüfen, ob die Rechnung "
                 + invoice.corrected_number + ", die sie berichtigt, zurückzunehmen ist.",
             "invoice.preceding_number"});
-    auto payments = invoice.amounts.payments_without_invoice;
-    for (const auto& named : invoice.amounts.deducted_invoices) {
-        const auto* down_payment = find_down_payment(named, number);
-        if (!down_payment) {
-            ++payments;
-            continue;
-        }
-        invoice.amounts.blockers.insert(
-            invoice.amounts.blockers.end(), down_payment->blockers.begin(), down_payment->blockers.end());
-        auto& deduction = invoice.deductions.emplace_back(named, down_payment->rates);
-        if (invoice.amounts.total.is_negative()) // the final invoice itself is taken back, and so is this
-            for (auto& rate : deduction.rates)
-                rate = {rate.vat_rate, -rate.net, -rate.tax, -rate.gross};
-    }
-    if (payments > 0)
-        warnings.push_back({"DATEV_PREPAYMENT_WITHOUT_INVOICE",
+    if (invoice.booked.has_payment_without_invoice)
+        remarks.push_back({"DATEV_PREPAYMENT_WITHOUT_INVOICE",
             number
                 + ": Eine Anzahlung nennt keine ausgestellte Abschlagsrechnung. Sie gilt als Zahlung, die "
                   "mit dem "
                   "Kontoauszug gebucht wird.",
             "prepayments"});
-}
-
-const BookedAmounts* InvoiceReader::find_down_payment(
-    const std::string& number, const std::string& final_invoice)
-{
-    const auto row = by_number_.find(fold(number));
-    if (row == by_number_.end() || row->second->number == final_invoice || !is_issued(row->second->status)
-        || takes_revenue_back(row->second->type_code, row->second->variant))
-        return nullptr;
-    const auto& id = row->second->id;
-    const auto known = down_payments_.find(id);
-    if (known != down_payments_.end())
-        return &known->second;
-    auto& amounts = down_payments_[id];
-    sales::read_documents(*job_.source.documents, sales::DocumentType::INVOICE, {id},
-        [&](const std::string&, Json& snapshot) { amounts = read_booked_amounts(snapshot, number); });
-    return &amounts;
+    return remarks;
 }
 
 }

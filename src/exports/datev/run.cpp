@@ -130,14 +130,16 @@ void DatevExport::read_invoices()
         else
             ids.push_back(row.id);
     }
-    InvoiceReader(job_, *files_, all)
-        .read(ids,
-            [&](DatevInvoiceData& invoice, std::vector<DatevIssue>& warnings) { accept(invoice, warnings); });
+    BookedInvoices(job_, all).read(
+        ids, [&](const std::string& id, const Json& snapshot, BookedInvoice& booked) {
+            auto invoice = read_datev_invoice(id, snapshot, std::move(booked), *files_);
+            accept(invoice);
+        });
     if (options_.books && settings_.export_dunning && !is_blocked())
         add_dunning_fees();
 }
 
-void DatevExport::accept(DatevInvoiceData& invoice, std::vector<DatevIssue>& warnings)
+void DatevExport::accept(DatevInvoiceData& invoice)
 {
     const auto& number = invoice.invoice_number;
     if (!job_.company_id.empty() && invoice.mandant_id != job_.company_id) {
@@ -154,9 +156,9 @@ void DatevExport::accept(DatevInvoiceData& invoice, std::vector<DatevIssue>& war
     }
     ++result_.xrechnung_status_counts[invoice.xrechnung_status];
     if (options_.books) {
-        append(result_.warnings, std::move(warnings));
-        if (!invoice.amounts.blockers.empty())
-            return append(result_.blockers, invoice.amounts.blockers);
+        append(result_.warnings, remarks_on(invoice));
+        if (!invoice.booked.amounts.blockers.empty())
+            return append(result_.blockers, invoice.booked.amounts.blockers);
         std::vector<DatevIssue> issues;
         const auto account = debtors_->account_for(invoice, issues);
         if (!issues.empty())
@@ -172,8 +174,7 @@ void DatevExport::accept(DatevInvoiceData& invoice, std::vector<DatevIssue>& war
         registered_.push_back({invoice.doc_id, number, invoice.snapshot_id});
     }
     ++result_.invoice_count;
-    invoice.amounts = {}; // booked: what follows needs only who and when
-    invoice.deductions.clear();
+    invoice.booked = {}; // what follows needs only who and when
     documents_.push_back(std::move(invoice));
 }
 
@@ -201,10 +202,11 @@ void DatevExport::add_dunning_fees()
             continue;
 
         std::optional<DatevInvoiceData> invoice;
-        InvoiceReader(job_, *files_, {}).read({letter.invoice_id}, [&](DatevInvoiceData& found, auto&) {
-            invoice = std::move(found);
-        });
-        if (!invoice || !invoice->amounts.blockers.empty()) {
+        BookedInvoices(job_, {}).read(
+            {letter.invoice_id}, [&](const std::string& id, const Json& snapshot, BookedInvoice& booked) {
+                invoice = read_datev_invoice(id, snapshot, std::move(booked), *files_);
+            });
+        if (!invoice || !invoice->booked.amounts.blockers.empty()) {
             warn("DATEV_DUNNING_INV_MISSING",
                 fmt::format(
                     "Mahnung Stufe {} für fehlende/ungültige Rechnung {}", letter.stage, letter.invoice_id),

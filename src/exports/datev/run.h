@@ -59,7 +59,7 @@ public:
 private:
     void check_period();
     void read_invoices();
-    void accept(DatevInvoiceData& invoice, std::vector<DatevIssue>& warnings);
+    void accept(DatevInvoiceData& invoice);
     void add_dunning_fees();
     void check_size();
     void block(const char* code, const std::string& message, const char* field_path);
