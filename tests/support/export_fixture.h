@@ -3,6 +3,7 @@
 #include "exports/runs/export_job.h"
 #include "exports/runs/export_period.h"
 #include "foundation/json_access.h"
+#include "foundation/mode_paths.h"
 #include "foundation/settings_store.h"
 #include "sales/store/artifact_store.h"
 #include "support/store_fixture.h"
@@ -46,6 +47,14 @@ protected:
         for (const auto& [path, value] : changes)
             set_path(document, path, value);
         return document;
+    }
+    // A file as the artifact store keeps it.
+    void keep(const std::string& owner, const std::string& kind, const std::string& name,
+        const std::string& content)
+    {
+        test::write_text(get_artifacts_root() / name, content);
+        run("INSERT INTO artifacts (id, snapshot_id, kind, rel_path, created_at) VALUES (?, ?, ?, ?, '')",
+            {owner + kind, owner, kind, name});
     }
     std::string save(Json document) const { return documents_->save_document_snapshot(document).snapshot_id; }
 
