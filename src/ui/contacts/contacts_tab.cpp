@@ -23,6 +23,8 @@ namespace {
 
 constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr size_t MENU_TEXT = 40;
+constexpr int ROOM_FOR_BOTH = 560; // the list and the finance card
+constexpr int LEAST_LIST_HEIGHT = 56;
 
 ColumnDef marked(ColumnDef column, std::function<Tone(const Json& row)> mark)
 {
@@ -90,6 +92,7 @@ ContactsTab::ContactsTab(AppContext& app, QWidget* parent)
     column->addWidget(card_);
     column->addSpacing(GAP);
     column->addLayout(foot);
+    list_->setMinimumHeight(LEAST_LIST_HEIGHT);
     connect_list();
     connect_filters();
     reload_timer_.setSingleShot(true);
@@ -102,6 +105,12 @@ ContactsTab::ContactsTab(AppContext& app, QWidget* parent)
 }
 
 ContactsTab::~ContactsTab() = default;
+
+void ContactsTab::resizeEvent(QResizeEvent* event)
+{
+    QWidget::resizeEvent(event);
+    card_->set_room(height() < ROOM_FOR_BOTH ? FinanceCard::Room::scarce : FinanceCard::Room::plenty);
+}
 
 QWidget* ContactsTab::build_title_row()
 {

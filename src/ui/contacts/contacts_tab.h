@@ -40,6 +40,9 @@ public:
     // The way back to the list as it was.
     void apply_navigation_payload(const NavigationPayload& payload) override;
 
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
 private:
     QWidget* build_title_row();
     void build_menus(QPushButton* create, QPushButton* transfer);
