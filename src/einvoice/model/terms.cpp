@@ -577,7 +577,7 @@ void add(std::vector<TermInfo>& terms, const TermGroup<Group>& group, Repeats re
     };
     for (const auto& term : group.terms)
         terms.push_back({term.number, group.number, prefix.empty() ? term.key : prefix + "." + term.key,
-            term.name, joined(within(Syntax::ubl), term.ubl), joined(within(Syntax::cii), term.cii),
+            term.name, joined(within(Syntax::UBL), term.ubl), joined(within(Syntax::CII), term.cii),
             term.kind, term.lowest});
 }
 

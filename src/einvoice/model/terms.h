@@ -1,5 +1,6 @@
 #pragma once
 
+#include "einvoice/bundles/syntax.h"
 #include "einvoice/model/einvoice.h"
 
 #include <span>
@@ -13,7 +14,6 @@
 // may be an area of the document, such as `settlement` (see `full_path`).
 namespace orvedo::einvoice {
 
-enum class Syntax { ubl, cii };
 enum class Profile { minimum, basic_wl, basic, en16931, extended };
 
 enum class Kind {
@@ -34,7 +34,7 @@ struct Term {
     const char* cii;
     Profile lowest;
 
-    const char* place(Syntax syntax) const { return syntax == Syntax::ubl ? ubl : cii; }
+    const char* place(Syntax syntax) const { return syntax == Syntax::UBL ? ubl : cii; }
 };
 
 template <class Group>
@@ -45,7 +45,7 @@ struct TermGroup {
     const char* cii;
     std::span<const Term<Group>> terms;
 
-    const char* place(Syntax syntax) const { return syntax == Syntax::ubl ? ubl : cii; }
+    const char* place(Syntax syntax) const { return syntax == Syntax::UBL ? ubl : cii; }
 };
 
 extern const TermGroup<EInvoice> INVOICE_TERMS;

@@ -5,15 +5,23 @@
 #include "database/write_guard.h"
 #include "foundation/ui_dispatcher.h"
 #include "ui/contracts/navigation.h"
+#include "ui/widgets/look/slots.h"
 
 #include <QString>
 #include <QWidget>
 #include <filesystem>
+#include <optional>
 #include <vector>
+
+namespace orvedo::einvoice {
+struct ZugferdFindings;
+}
 
 namespace orvedo::ui {
 
+class ModeAccess;
 class SharedServices;
+class TeamAccess;
 
 enum class Notice { ok, info, warning, error };
 
@@ -33,6 +41,10 @@ public:
     // A document made from another one: it gets the default texts of its type and the next number, and is not
     // stored yet.
     virtual bool open_draft(const Json& snapshot) { return open_snapshot(snapshot); }
+    // A document that was never stored but is complete, with its own number and texts: it has to be saved.
+    virtual bool open_copy(const Json& snapshot) { return open_snapshot(snapshot); }
+    // The stored customer of that number becomes the buyer of the open document. False when there is none.
+    virtual bool choose_customer(const QString& /*customer_number*/) { return false; }
     virtual void save_document() = 0;
     virtual void generate_pdf() = 0;
     // Asks by itself whether to save, discard or stay.
@@ -72,6 +84,22 @@ public:
     virtual void on_documents_changed() = 0;
 };
 
+// A received document was taken in, checked, changed or deleted, or has got its vendor.
+class ReceivedDocumentsConsumer {
+public:
+    virtual ~ReceivedDocumentsConsumer() = default;
+    virtual void on_received_document_changed(const std::string& id) = 0;
+};
+
+// How PDFs shall look, as chosen in the settings but not saved yet: it holds for the next export already.
+// What is unset is as stored.
+struct PdfChoices {
+    std::optional<std::string> theme; // "Custom", "Standard" or "Corporate"
+    std::optional<std::string> accent; // "#70BFCB"
+    std::optional<bool> payment_qr_enabled;
+    std::optional<bool> default_pdfa_enabled;
+};
+
 // The `app` that every tab receives: shared services and narrow ways to its neighbours.
 class AppContext : public database::WriteGuard, public database::MultiUserStateSource {
 public:
@@ -82,6 +110,11 @@ public:
     // The read cache of a shared database and the worker for slow jobs on it; none without a main window.
     virtual SharedServices* shared_services() { return nullptr; }
     virtual bool ensure_shared_db_write_allowed(const QString& action_label, QWidget* parent) = 0;
+    // The same answer without a word to the user.
+    virtual bool may_write() const = 0;
+    // Operating mode, login and right to write, and the windows around them; none without a main window.
+    virtual ModeAccess* mode_access() { return nullptr; }
+    virtual TeamAccess* team() { return nullptr; }
 
     virtual void notify(const QString& message, Notice level) = 0;
     // True when nothing unsaved is open or the user lets it go.
@@ -89,13 +122,15 @@ public:
 
     // Shows a main tab; older names with an emoji are understood. False when there is no such tab.
     virtual bool select_tab(const QString& label) = 0;
+    // The same, and tells the tab what to show there.
+    virtual bool open_tab(const QString& label, const NavigationPayload& payload) = 0;
     // Before sending the user elsewhere: `push` where he came from. A Back button asks `go_back`.
     virtual Navigation& navigation() = 0;
     // Shows the E-Rechnung tab at "XRechnung", "ZUGFeRD", "validator" or another of its views.
     virtual void open_erechnung_tab(const QString& view) = 0;
     // Shows the validator that fits, with that file or with what the ZUGFeRD check has left.
     virtual void open_validator_for_file(const std::filesystem::path& xml_path, bool auto_validate) = 0;
-    virtual void open_zugferd_validator_with_artifacts(const Json& artifacts) = 0;
+    virtual void open_zugferd_validator_with_artifacts(const einvoice::ZugferdFindings& findings) = 0;
 
     // The label of the main tab on display.
     virtual QString current_tab() const = 0;
@@ -119,10 +154,26 @@ public:
         return found;
     }
 
+    // For something that the user asked for: without such a tab he is told that it is missing.
+    template <class Interface>
+    Interface* ask_neighbour()
+    {
+        auto* found = neighbour<Interface>();
+        if (!found)
+            notify(Interface::MISSING, Notice::warning);
+        return found;
+    }
+
     // The open document changed: the header shows its type, number and saved state.
     virtual void refresh_document_status() = 0;
     // A document was stored or changed its status: lists and dashboard reload.
     virtual void documents_changed() = 0;
+    // The tabs that show received documents read it anew.
+    void received_document_changed(const std::string& id) const
+    {
+        for (auto* tab : neighbours<ReceivedDocumentsConsumer>())
+            guarded("received_document_changed", [&] { tab->on_received_document_changed(id); })();
+    }
     // Starts a document in the editor and shows it; doc_type is "INVOICE", "OFFER" or "OC".
     virtual void new_invoice(const QString& doc_type, bool confirm_discard) = 0;
     // Shows a stored document in the editor, after asking about unsaved changes there.
@@ -132,12 +183,17 @@ public:
 
     // "de" or "en": the language of PDFs and of the editor's default texts.
     virtual QString pdf_language() const = 0;
+    virtual void set_pdf_language(const QString& language) = 0;
+    PdfChoices& pdf_choices() { return pdf_choices_; }
     // The folder in which save dialogs start; it exists.
     virtual QString resolve_default_export_dir(const QString& fallback = {}) = 0;
     // Shows a document or folder with the system's own program.
     virtual void open_file(const QString& path) = 0;
 
     virtual DocumentEditorAccess* document_editor() = 0;
+
+private:
+    PdfChoices pdf_choices_;
 };
 
 }

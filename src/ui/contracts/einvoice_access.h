@@ -1,25 +1,46 @@
 #pragma once
 
-#include "foundation/json.h"
-
+#include <filesystem>
+#include <optional>
 #include <string>
+#include <string_view>
+
+namespace orvedo::einvoice {
+struct ZugferdFindings; // file, reports and findings of a ZUGFeRD check
+}
 
 namespace orvedo::ui {
 
-enum class EInvoiceForm { xrechnung, zugferd };
+enum class EInvoiceView {
+    xrechnung,
+    zugferd,
+    incoming_xrechnung,
+    incoming_zugferd,
+    inbox,
+    kosit_validator,
+    zugferd_validator,
+};
 
-// What the document editor asks of the two e-invoice forms; the widget of the tab "E-Rechnung" implements it.
+// The view that a name means, current or former; nothing for an unknown one.
+std::optional<EInvoiceView> find_einvoice_view(std::string_view name);
+
+// What others ask of the tab "E-Rechnung"; its widget implements it. Select the tab first: entering it shows
+// the open document. An invoice is sent there by `hand_over_invoice`.
 class EInvoiceAccess {
 public:
+    static constexpr const char* MISSING = "E-Rechnung-Tab ist nicht verfügbar.";
+
     virtual ~EInvoiceAccess() = default;
 
-    // Shows the document in the form. What the form makes of it belongs to the stored version of that id;
-    // with an empty id, to none. Throws when the document does not fit.
-    virtual void take_over_document(
-        EInvoiceForm form, const Json& snapshot, const std::string& saved_snapshot_id)
-        = 0;
-    // Another document begins in the editor: both forms are emptied without a question.
-    virtual void reset_from_document_editor() = 0;
+    virtual void open_view(EInvoiceView view) = 0;
+    // Shows the file in the validator that fits it.
+    virtual void validate_file(const std::filesystem::path& xml, bool start) = 0;
+    virtual void show_findings(const einvoice::ZugferdFindings& findings) = 0;
+    // Shows a received document in the view of its kind. False when there is none of that id.
+    virtual bool open_received(const std::string& id) = 0;
+    // The windows that install XRechnung bundles and ZUGFeRD profile packs.
+    virtual void open_bundle_window() = 0;
+    virtual void open_pack_window() = 0;
 };
 
 }

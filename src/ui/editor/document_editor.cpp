@@ -4,13 +4,13 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/lifecycle.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_load.h"
 #include "sales/form/form_presets.h"
 #include "sales/form/form_rules.h"
 #include "sales/form/form_texts.h"
 #include "sales/store/sales_repository.h"
-#include "ui/contracts/einvoice_access.h"
 #include "ui/editor/document_settings.h"
 #include "ui/editor/editor_view.h"
 #include "ui/editor/load.h"
@@ -42,6 +42,7 @@ struct DocumentEditor::Parts {
     FormBinding binding;
     EditorView* view = nullptr;
     QTimer refresh; // once for all that a key press changes
+    QTimer notice; // the same for the other views of the document
 };
 
 DocumentEditor::DocumentEditor(AppContext& app, QWidget* parent)
@@ -56,6 +57,11 @@ DocumentEditor::DocumentEditor(AppContext& app, QWidget* parent)
     connect(&parts_->refresh, &QTimer::timeout, this, guarded("editor.refresh", [this] {
         parts_->view->refresh();
         parts_->app.refresh_document_status();
+    }));
+    parts_->notice.setSingleShot(true);
+    connect(&parts_->notice, &QTimer::timeout, this, guarded("editor.notice", [this] {
+        for (auto* view : parts_->app.neighbours<OpenDocumentConsumer>())
+            view->on_open_document_changed();
     }));
     refresh_lists();
     parts_->view->show_record();
@@ -110,6 +116,7 @@ void DocumentEditor::change_form(const std::function<void(sales::EditorForm&)>& 
     change(parts_->form);
     if (by == ChangedBy::user)
         mark_dirty();
+    parts_->notice.start();
     parts_->view->show_record();
     parts_->app.refresh_document_status();
 }
@@ -120,6 +127,7 @@ void DocumentEditor::mark_dirty()
         return;
     parts_->state.dirty = true;
     parts_->refresh.start();
+    parts_->notice.start();
 }
 
 void DocumentEditor::finish_typing()
@@ -134,6 +142,7 @@ void DocumentEditor::finish_typing()
 void DocumentEditor::set_state(const sales::EditorState& state)
 {
     parts_->state = state;
+    parts_->notice.start();
     parts_->view->show_record();
     parts_->app.refresh_document_status();
 }
@@ -194,8 +203,6 @@ void DocumentEditor::reset(const std::string& doc_type, bool with_defaults)
         sales::sync_payment_from_company(form, company);
     }
     parts_->form = std::move(form);
-    if (auto* forms = parts_->app.neighbour<EInvoiceAccess>())
-        forms->reset_from_document_editor();
     refresh_lists();
 }
 
@@ -284,6 +291,38 @@ bool DocumentEditor::open_draft(const Json& snapshot)
     return show_draft(*this, snapshot);
 }
 
+// What is not stored anywhere must be saved, whatever the snapshot was made from.
+bool DocumentEditor::open_copy(const Json& snapshot)
+{
+    if (!open_snapshot(snapshot))
+        return false;
+    forget_stored_version();
+    return true;
+}
+
+void DocumentEditor::forget_stored_version()
+{
+    parts_->form.current_doc_id.clear();
+    parts_->form.last_saved_snapshot_id.clear();
+    parts_->form.last_saved_doc_number.clear();
+    set_state({.active = true, .dirty = true});
+}
+
+bool DocumentEditor::choose_customer(const QString& customer_number)
+{
+    return select_customer_by_number(*this, from_qt(customer_number));
+}
+
+bool DocumentEditor::can_edit() const
+{
+    return parts_->state.active && sales::can_edit(parts_->form.current_doc_type, parts_->form.status);
+}
+
+bool DocumentEditor::save()
+{
+    return save_open_document(*this);
+}
+
 void DocumentEditor::save_document()
 {
     save_open_document(*this);
@@ -328,10 +367,7 @@ void DocumentEditor::on_runtime_repo_rebind()
     if (!parts_->state.active || form.current_doc_id.empty() || !repository || repository->read_only()
         || repository->document_exists(form.current_doc_type, form.current_doc_id))
         return;
-    parts_->form.current_doc_id.clear();
-    parts_->form.last_saved_snapshot_id.clear();
-    parts_->form.last_saved_doc_number.clear();
-    set_state({.active = true, .dirty = true});
+    forget_stored_version();
 }
 
 // Another tab may have stored the open document, with a new status for instance. What is typed here stays;
@@ -352,6 +388,7 @@ void DocumentEditor::on_parties_changed(ChangedBy by)
     if (by == ChangedBy::user)
         mark_dirty();
     parts_->refresh.start();
+    parts_->notice.start();
 }
 
 // The chosen company's account replaces that of the one before.

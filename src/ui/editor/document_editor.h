@@ -4,7 +4,7 @@
 #include "sales/form/snapshot_builder.h"
 #include "sales/store/document_state.h"
 #include "ui/contracts/app_context.h"
-#include "ui/contracts/party_access.h"
+#include "ui/contracts/open_document.h"
 
 #include <QWidget>
 #include <functional>
@@ -18,6 +18,7 @@ namespace orvedo::ui {
 // attachments.
 class DocumentEditor final : public QWidget,
                              public DocumentEditorAccess,
+                             public OpenDocument,
                              public RuntimeRepoConsumer,
                              public DocumentsConsumer,
                              public PartyConsumer,
@@ -31,16 +32,17 @@ public:
     AppContext& app() const;
 
     // All that stands in the form now, the positions included.
-    const sales::EditorForm& form() const;
-    sales::PartyForms parties() const;
+    const sales::EditorForm& form() const override;
+    sales::PartyForms parties() const override;
     // The document as it stands in the form. Every build is a new version.
     sales::SnapshotBuild build_document() const;
     const sales::EditorState& state() const;
 
     // The one way to change the form other than by typing: shows the result. The user's changes (a preset, a
     // picked file) mark the document dirty, the program's do not.
-    void change_form(const std::function<void(sales::EditorForm&)>& change, ChangedBy by = ChangedBy::user);
-    void set_parties(const sales::PartyForms& parties, ChangedBy by = ChangedBy::user);
+    void change_form(
+        const std::function<void(sales::EditorForm&)>& change, ChangedBy by = ChangedBy::user) override;
+    void set_parties(const sales::PartyForms& parties, ChangedBy by = ChangedBy::user) override;
     // Does nothing without an open document.
     void mark_dirty();
     // Takes in the field that the user is still typing in, as if he had left it.
@@ -70,6 +72,10 @@ public:
     void new_document(const QString& doc_type) override;
     bool open_snapshot(const Json& snapshot) override;
     bool open_draft(const Json& snapshot) override;
+    bool open_copy(const Json& snapshot) override;
+    bool choose_customer(const QString& customer_number) override;
+    bool can_edit() const override;
+    bool save() override;
     void save_document() override;
     void generate_pdf() override;
     void close_document() override;
@@ -92,6 +98,7 @@ public:
 private:
     void reset(const std::string& doc_type, bool with_defaults);
     void set_state(const sales::EditorState& state);
+    void forget_stored_version();
 
     struct Parts;
     std::unique_ptr<Parts> parts_;

@@ -41,14 +41,17 @@ Json document_settings(AppContext& app)
         return repo ? repo->get_setting(key, fallback) : std::string(fallback);
     };
     const auto choices = default_choices(app);
+    const auto& pdf = app.pdf_choices();
     const auto folder = trimmed(stored("default_export_dir", ""));
     const auto theme = as_text(store.get_setting("ui.theme_id", ""));
     return {
         {"pdf_lang", from_qt(app.pdf_language())},
-        {"pdf_theme", theme_name(store.get_pdf_theme())},
-        {"pdf_accent", accent_color(as_text(store.get_setting("pdf.accent_color", "")))},
-        {"pdf_payment_qr_enabled", as_flag(store.get_setting("pdf.payment_qr_enabled", true))},
-        {"pdf_default_pdfa_enabled", as_flag(store.get_setting("pdf.default_pdfa_enabled", false))},
+        {"pdf_theme", theme_name(pdf.theme.value_or(store.get_pdf_theme()))},
+        {"pdf_accent", accent_color(pdf.accent.value_or(as_text(store.get_setting("pdf.accent_color", ""))))},
+        {"pdf_payment_qr_enabled",
+            pdf.payment_qr_enabled.value_or(as_flag(store.get_setting("pdf.payment_qr_enabled", true)))},
+        {"pdf_default_pdfa_enabled",
+            pdf.default_pdfa_enabled.value_or(as_flag(store.get_setting("pdf.default_pdfa_enabled", false)))},
         {"include_logo", true},
         {"include_watermark", false},
         {"currency", "EUR"},

@@ -151,10 +151,10 @@ void EditorView::show_more_menu()
 {
     auto& editor = context_.editor;
     QMenu menu(this);
-    menu.addAction(
-        "E-Rechnung (XR)", this, guarded("editor.xrechnung", [&editor] { transfer_to_xrechnung(editor); }));
-    menu.addAction(
-        "E-Rechnung (ZUGFeRD)", this, guarded("editor.zugferd", [&editor] { transfer_to_zugferd(editor); }));
+    menu.addAction("E-Rechnung (XR)", this,
+        guarded("editor.xrechnung", [&editor] { show_einvoice_form(editor, EInvoiceView::xrechnung); }));
+    menu.addAction("E-Rechnung (ZUGFeRD)", this,
+        guarded("editor.zugferd", [&editor] { show_einvoice_form(editor, EInvoiceView::zugferd); }));
     menu.addSeparator();
     menu.addAction(
         "Dokument schließen", this, guarded("editor.close", [&editor] { editor.close_open_document(); }));

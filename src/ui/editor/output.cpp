@@ -9,7 +9,7 @@
 #include "sales/document/lifecycle.h"
 #include "sales/store/artifact_store.h"
 #include "sales/store/sales_repository.h"
-#include "ui/contracts/einvoice_access.h"
+#include "ui/contracts/invoice_hand_over.h"
 #include "ui/editor/attachments.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/document_settings.h"
@@ -84,6 +84,7 @@ pdf::PdfExportResult render(DocumentEditor& editor, const Json& document, const 
     environment.window.language = from_qt(editor.app().pdf_language().toUpper());
     environment.window.theme = text_at(document, "settings.pdf_theme");
     environment.window.accent = text_at(document, "settings.pdf_accent");
+    environment.window.default_pdfa_enabled = editor.app().pdf_choices().default_pdfa_enabled;
     environment.window.editor_save_path = editor.form().save_path;
     environment.window.editor_logo_path = editor.form().logo_path;
     environment.run_long = [&editor](const std::function<void()>& work) {
@@ -176,19 +177,6 @@ void write_pdf(DocumentEditor& editor)
         editor.app().open_file(to_qt(file));
 }
 
-EInvoiceAccess* open_form(DocumentEditor& editor, const QString& view)
-{
-    editor.app().open_erechnung_tab(view);
-    return editor.app().neighbour<EInvoiceAccess>();
-}
-
-void hand_over(DocumentEditor& editor, EInvoiceForm form, EInvoiceAccess& forms)
-{
-    if (const auto document = built_document(editor))
-        forms.take_over_document(
-            form, *document, editor.is_saved() ? editor.form().last_saved_snapshot_id : "");
-}
-
 }
 
 void create_pdf(DocumentEditor& editor)
@@ -203,54 +191,18 @@ void create_pdf(DocumentEditor& editor)
     }
 }
 
-void transfer_to_xrechnung(DocumentEditor& editor)
+void show_einvoice_form(DocumentEditor& editor, EInvoiceView form)
 {
     if (!take_in_fields(editor))
         return;
     if (!sales::has_described_position(editor.form().positions)) {
         notify_warning("Hinweis",
-            "Es wurden keine Positionen gefunden.\n\nFür die Übertragung zu XRechnung ist mindestens eine "
-            "Position "
+            "Es wurden keine Positionen gefunden.\n\nFür eine E-Rechnung ist mindestens eine Position "
             "erforderlich.",
             &editor);
         return;
     }
-    auto* forms = open_form(editor, "XRechnung");
-    if (!forms) {
-        notify_error("Fehler", "XRechnung Tab ist in der Anwendung nicht verfügbar.", &editor);
-        return;
-    }
-    try {
-        hand_over(editor, EInvoiceForm::xrechnung, *forms);
-    } catch (const std::exception& error) {
-        notify_error("Fehler", QString("Fehler beim Laden in den Tab:\n") + error.what(), &editor);
-    }
-}
-
-void transfer_to_zugferd(DocumentEditor& editor)
-{
-    if (!take_in_fields(editor))
-        return;
-    if (editor.form().current_doc_type != sales::DocumentType::INVOICE) {
-        notify_warning(
-            "Nicht verfügbar", "ZUGFeRD Hybrid-PDF kann nur für Rechnungen erzeugt werden.", &editor);
-        return;
-    }
-    auto* forms = open_form(editor, "ZUGFeRD");
-    if (!forms) {
-        notify_error("Fernsteuerung fehlgeschlagen",
-            "E-Rechnung → Rechnungserstellung → ZUGFeRD ist nicht verfügbar.", &editor);
-        return;
-    }
-    try {
-        hand_over(editor, EInvoiceForm::zugferd, *forms);
-        editor.app().notify(
-            "Zur E-Rechnung gewechselt (Rechnungserstellung/ZUGFeRD). Erzeugung bitte dort starten.",
-            Notice::info);
-    } catch (const std::exception& error) {
-        notify_error("Fernsteuerung fehlgeschlagen",
-            QString("E-Rechnung-Handler konnte nicht gestartet werden:\n") + error.what(), &editor);
-    }
+    hand_over_invoice(editor.app(), editor.form().current_doc_type, {}, form);
 }
 
 std::optional<Json> stored_document(const DocumentEditor& editor)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/json.h"
+#include "ui/contracts/einvoice_access.h"
 
 #include <optional>
 
@@ -12,9 +13,8 @@ class DocumentEditor;
 // itself stays as it is.
 void create_pdf(DocumentEditor& editor);
 
-// Hand the document over to the e-invoice forms, which check it and write the file.
-void transfer_to_xrechnung(DocumentEditor& editor);
-void transfer_to_zugferd(DocumentEditor& editor);
+// Goes on with the open invoice in the e-invoice form, which checks it and writes the file.
+void show_einvoice_form(DocumentEditor& editor, EInvoiceView form);
 
 // The version of the open document that is stored now: other tabs may have stored a newer one.
 std::optional<Json> stored_document(const DocumentEditor& editor);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/shell/multi_user_actions.h"
+#include "ui/contracts/multi_user_actions.h"
 #include "ui/contracts/operating_mode.h"
 
 class QWidget;

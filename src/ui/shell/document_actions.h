@@ -9,7 +9,6 @@ class DocumentActions {
 public:
     DocumentActions(AppContext& app, QWidget* window) : app_(app), window_(window) { }
 
-    // Asks the editor and, while it is on display, the XRechnung form.
     bool has_unsaved_changes() const;
     bool confirm_discard(const QString& action_name) const;
 
@@ -25,7 +24,5 @@ private:
     AppContext& app_;
     QWidget* window_;
 };
-
-Json create_empty_snapshot(const std::string& doc_type);
 
 }

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "ui/contracts/mode_context.h"
+#include "ui/contracts/multi_user_actions.h"
 #include "ui/shell/document_status.h"
-#include "ui/shell/mode_context.h"
-#include "ui/shell/multi_user_actions.h"
 #include "ui/widgets/look/tone.h"
 
 #include <QFrame>

@@ -8,13 +8,14 @@
 #include "foundation/ui_texts.h"
 #include "platform/open_document.h"
 #include "ui/contracts/dispatcher.h"
-#include "ui/contracts/erechnung_access.h"
+#include "ui/contracts/einvoice_access.h"
+#include "ui/contracts/shared_services.h"
+#include "ui/contracts/team_access.h"
 #include "ui/shell/close_questions.h"
 #include "ui/shell/document_actions.h"
 #include "ui/shell/export_folder.h"
 #include "ui/shell/header_bar.h"
 #include "ui/shell/mode_control.h"
-#include "ui/contracts/shared_services.h"
 #include "ui/shell/shortcuts.h"
 #include "ui/shell/splash.h"
 #include "ui/shell/startup_check.h"
@@ -69,11 +70,7 @@ struct App::Parts {
         : documents(app, &app), shortcuts(&app),
           navigation([&app](const std::string& tab, const NavigationPayload& payload) {
               const auto label = to_qt(tab);
-              if (!tab.empty() && !app.select_tab(label))
-                  return app.select_tab("Dashboard");
-              if (auto* target = dynamic_cast<NavigationTarget*>(app.tab_widget(label)))
-                  target->apply_navigation_payload(payload);
-              return true;
+              return app.open_tab(label, payload) || app.select_tab("Dashboard");
           })
     {
     }
@@ -164,6 +161,8 @@ void App::connect_parts()
     connect(&mode, &ModeControl::context_changed, this, guarded("mode_context", [this, &mode] {
         parts_->header->show_mode(mode.context(), mode.backends().mode()->auth);
         parts_->header->show_actions(mode.context(), mode.actions());
+        for (auto* consumer : neighbours<TeamConsumer>())
+            consumer->on_team_changed();
     }));
     connect(&mode, &ModeControl::rebound, this, guarded("rebind", [this] {
         parts_->shared.bind(*parts_->mode.backends().mode());
@@ -236,6 +235,11 @@ bool App::ensure_shared_db_write_allowed(const QString& action_label, QWidget* p
     return !refusal;
 }
 
+bool App::may_write() const
+{
+    return !refuse_write(*parts_->mode.backends().mode(), {});
+}
+
 std::shared_ptr<const database::MultiUserState> App::multi_user_state() const
 {
     return parts_->mode.backends().multi_user_state();
@@ -256,6 +260,16 @@ SharedServices* App::shared_services()
     return &parts_->shared;
 }
 
+ModeAccess* App::mode_access()
+{
+    return &parts_->mode;
+}
+
+TeamAccess* App::team()
+{
+    return dynamic_cast<TeamAccess*>(parts_->mode.actions());
+}
+
 void App::notify(const QString& message, Notice level)
 {
     for (const auto& [notice, kind] : TOASTS)
@@ -273,6 +287,15 @@ bool App::select_tab(const QString& label)
     return parts_->tabs->select(label);
 }
 
+bool App::open_tab(const QString& label, const NavigationPayload& payload)
+{
+    if (!label.isEmpty() && !select_tab(label))
+        return false;
+    if (auto* target = dynamic_cast<NavigationTarget*>(tab_widget(label)))
+        target->apply_navigation_payload(payload);
+    return true;
+}
+
 Navigation& App::navigation()
 {
     return parts_->navigation;
@@ -280,36 +303,33 @@ Navigation& App::navigation()
 
 void App::open_erechnung_tab(const QString& view)
 {
-    show_erechnung(from_qt(view));
+    const auto known = find_einvoice_view(from_qt(view));
+    if (!known)
+        LOG.warning("Legacy tab routing used: unknown E-Rechnung subtab '{}', fallback to 'XRechnung'.",
+            from_qt(view));
+    show_einvoice(known.value_or(EInvoiceView::xrechnung));
 }
 
 void App::open_validator_for_file(const std::filesystem::path& xml_path, bool auto_validate)
 {
-    if (auto* shell = show_erechnung("kosit_validator"))
-        shell->validate_file(xml_path, auto_validate);
+    if (auto* tab = show_einvoice(EInvoiceView::kosit_validator))
+        tab->validate_file(xml_path, auto_validate);
 }
 
-void App::open_zugferd_validator_with_artifacts(const Json& artifacts)
+void App::open_zugferd_validator_with_artifacts(const einvoice::ZugferdFindings& findings)
 {
-    if (auto* shell = show_erechnung("zugferd_validator"))
-        shell->show_zugferd_artifacts(artifacts);
+    if (auto* tab = show_einvoice(EInvoiceView::zugferd_validator))
+        tab->show_findings(findings);
 }
 
-// The tab comes first and its view second: entering the tab may load the editor's document into its form.
-ERechnungAccess* App::show_erechnung(std::string_view view)
+// The tab comes first and its view second: entering the tab shows the open document in its form.
+EInvoiceAccess* App::show_einvoice(EInvoiceView view)
 {
     select_tab("E-Rechnung");
-    auto* shell = neighbour<ERechnungAccess>();
-    if (!shell) {
-        notify("E-Rechnung-Tab ist nicht verfügbar.", Notice::warning);
-        return nullptr;
-    }
-    const auto known = find_erechnung_view(view);
-    if (!known)
-        LOG.warning(
-            "Legacy tab routing used: unknown E-Rechnung subtab '{}', fallback to 'XRechnung'.", view);
-    shell->open_view(known.value_or(ERechnungView::xrechnung));
-    return shell;
+    auto* tab = ask_neighbour<EInvoiceAccess>();
+    if (tab)
+        tab->open_view(view);
+    return tab;
 }
 
 QString App::current_tab() const
@@ -376,6 +396,12 @@ bool App::ensure_startup_warmup()
 QString App::pdf_language() const
 {
     return parts_->header && parts_->header->pdf_language() == "EN" ? "en" : "de";
+}
+
+// The header tells of the change, if it is one.
+void App::set_pdf_language(const QString& language)
+{
+    parts_->header->set_pdf_language(language);
 }
 
 void App::change_pdf_language()

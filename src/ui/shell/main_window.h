@@ -8,7 +8,8 @@
 
 namespace orvedo::ui {
 
-class ERechnungAccess;
+class EInvoiceAccess;
+enum class EInvoiceView;
 class ModeControl;
 class ShortcutMap;
 
@@ -30,18 +31,22 @@ public:
     using AppContext::ensure_shared_db_write_allowed;
     bool ensure_shared_db_write_allowed(const std::string& action_label) override;
     bool ensure_shared_db_write_allowed(const QString& action_label, QWidget* parent) override;
+    bool may_write() const override;
     std::shared_ptr<const database::MultiUserState> multi_user_state() const override;
 
     database::Repositories& repositories() override;
     UiDispatcher& dispatcher() override;
     SharedServices* shared_services() override;
+    ModeAccess* mode_access() override;
+    TeamAccess* team() override;
     void notify(const QString& message, Notice level) override;
     bool confirm_discard_if_needed(const QString& action_name) override;
     bool select_tab(const QString& label) override;
+    bool open_tab(const QString& label, const NavigationPayload& payload) override;
     Navigation& navigation() override;
     void open_erechnung_tab(const QString& view) override;
     void open_validator_for_file(const std::filesystem::path& xml_path, bool auto_validate) override;
-    void open_zugferd_validator_with_artifacts(const Json& artifacts) override;
+    void open_zugferd_validator_with_artifacts(const einvoice::ZugferdFindings& findings) override;
     QString current_tab() const override;
     std::vector<QWidget*> tab_widgets() const override;
     QWidget* tab_widget(const QString& label) const;
@@ -50,6 +55,7 @@ public:
     void new_invoice(const QString& doc_type, bool confirm_discard) override;
     bool open_document(const QString& doc_type, const QString& doc_id) override;
     QString pdf_language() const override;
+    void set_pdf_language(const QString& language) override;
     QString resolve_default_export_dir(const QString& fallback) override;
     void open_file(const QString& path) override;
     bool ensure_startup_warmup() override;
@@ -68,7 +74,7 @@ private:
     void show_instead_of_splash();
     void ask_questions();
     void enter_tab(const QString& label);
-    ERechnungAccess* show_erechnung(std::string_view view);
+    EInvoiceAccess* show_einvoice(EInvoiceView view);
     void change_pdf_language();
     void show_help();
     void clean_up();

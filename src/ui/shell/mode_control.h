@@ -1,7 +1,6 @@
 #pragma once
 
-#include "ui/shell/mode_context.h"
-#include "ui/shell/multi_user_actions.h"
+#include "ui/contracts/mode_access.h"
 #include "ui/shell/runtime_backends.h"
 
 #include <QObject>
@@ -15,17 +14,16 @@ namespace orvedo::ui {
 
 // Switches the operating mode while the program runs. It lives on the user-interface thread; waiting for
 // network folders happens on a worker.
-class ModeControl final : public QObject {
+class ModeControl final : public QObject, public ModeAccess {
     Q_OBJECT
 
 public:
-    using Done = std::function<void(bool ok, const QString& message)>;
-
     explicit ModeControl(QObject* parent = nullptr) : QObject(parent) { worker_.setMaxThreadCount(1); }
 
     RuntimeBackends& backends() { return backends_; }
-    const RuntimeModeContext& context() const { return context_; }
-    MultiUserActions* actions() const { return actions_.get(); }
+    std::shared_ptr<const RuntimeMode> mode() const override { return backends_.mode(); }
+    const RuntimeModeContext& context() const override { return context_; }
+    MultiUserActions* actions() const override { return actions_.get(); }
     void set_actions(std::shared_ptr<MultiUserActions> actions);
 
     // First binding of the start: reads the settings and opens the stores. Runs on a worker while the splash
@@ -35,14 +33,12 @@ public:
     // Call it after every change of the multi-user state, with an event when something happened.
     void update_context(const ModeEvent& event = {});
     // After login, logout or a change of the writer lock: new stores with the new rights.
-    void reconnect();
+    void reconnect() override;
 
-    // The settings of the shared database were saved: log out, switch, tell the outcome.
-    void apply_shared_db_runtime_settings(Done done);
+    void apply_shared_db_runtime_settings(Done done) override;
     // When the shared database wants to know who works on it.
     void start_login();
-    // A set-up assistant has stored new settings.
-    void on_runtime_assistant_completed();
+    void on_runtime_assistant_completed() override;
     // The shared database did not answer at the start: offers to try again and the logs.
     void show_startup_block(QWidget* window, const std::function<void(const QString&)>& open_folder);
 

@@ -4,8 +4,10 @@
 #include "database/schema_gate.h"
 #include "foundation/legacy_core.h"
 #include "foundation/time.h"
+#include "parties/customers.h"
 #include "sales/form/preset_files.h"
 #include "sales/store/sales_repository.h"
+#include "ui/contracts/invoice_hand_over.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/presets.h"
 #include "ui/widgets/look/qt_text.h"
@@ -57,6 +59,18 @@ public:
 
     sales::PartyForms forms;
     int reloads = 0;
+};
+
+class FakeEInvoiceTab final : public QWidget, public EInvoiceAccess {
+public:
+    void open_view(EInvoiceView view) override { views.push_back(view); }
+    void validate_file(const std::filesystem::path&, bool) override { }
+    void show_findings(const einvoice::ZugferdFindings&) override { }
+    bool open_received(const std::string&) override { return false; }
+    void open_bundle_window() override { }
+    void open_pack_window() override { }
+
+    std::vector<EInvoiceView> views;
 };
 
 class DocumentEditorTest : public ui::test::WidgetTest {
@@ -201,7 +215,7 @@ TEST_F(DocumentEditorTest, ClosingAsksOnlyForWorkThatWouldBeLost)
         {"message_no", true, true, false}, {"message_ok", true, true, true}};
     for (const auto& [button, may_write, closed, stored] : cases) {
         start_invoice("RE-5");
-        app_.may_write = may_write;
+        app_.writable = may_write;
         answer({button});
         EXPECT_EQ(editor_.close_open_document(), closed) << button;
         EXPECT_EQ(editor_.has_active_document(), !closed);
@@ -429,4 +443,58 @@ TEST_F(DocumentEditorTest, APresetBringsItsCompanyWholeOrNotAtAll)
         EXPECT_FALSE(master_data.forms.company.small_business);
     }
     app_.tabs.erase("Stammdaten");
+}
+
+TEST_F(DocumentEditorTest, ACopyThatWasNeverStoredHasToBeSaved)
+{
+    start_invoice("RE-1");
+    ASSERT_TRUE(editor_.save(*repository_));
+    const auto stored = *repository_->load_document("INVOICE", "RE-1");
+    editor_.new_document("INVOICE");
+    ASSERT_TRUE(editor_.open_copy(stored));
+    EXPECT_EQ(editor_.current_doc_number(), "RE-1") << "it comes with its own number";
+    EXPECT_TRUE(editor_.has_unsaved_changes());
+    EXPECT_FALSE(editor_.is_saved());
+    answer({"message_cancel"}); // saving it is no silent update of the document with that number
+    EXPECT_FALSE(editor_.save(*repository_));
+}
+
+TEST_F(DocumentEditorTest, ANumberChoosesAmongCustomersOfOneName)
+{
+    for (const auto* number : {"K1", "K2"}) {
+        parties::Customer customer;
+        customer.customer_number = number;
+        customer.name = "Müller GmbH";
+        customer.city = std::string("Ort von ") + number;
+        parties::Customers(*app_.store).upsert_customer(customer);
+    }
+    EXPECT_FALSE(editor_.choose_customer("K2")) << "nothing is open";
+    start_invoice("RE-1");
+    EXPECT_TRUE(editor_.choose_customer("K2"));
+    EXPECT_EQ(editor_.parties().buyer.city, "Ort von K2");
+    EXPECT_FALSE(editor_.choose_customer("K3"));
+    EXPECT_EQ(editor_.parties().buyer.city, "Ort von K2");
+}
+
+TEST_F(DocumentEditorTest, AnInvoiceIsHandedOverToTheEInvoiceForm)
+{
+    start_invoice("RE-1");
+    ASSERT_TRUE(editor_.save(*repository_));
+    EXPECT_FALSE(hand_over_invoice(app_, "INVOICE", "", EInvoiceView::xrechnung));
+    EXPECT_EQ(app_.notices.takeLast(), EInvoiceAccess::MISSING);
+
+    FakeEInvoiceTab tab;
+    app_.tabs["E-Rechnung"] = &tab;
+    EXPECT_FALSE(hand_over_invoice(app_, "OFFER", "AN-1", EInvoiceView::xrechnung));
+    EXPECT_FALSE(hand_over_invoice(app_, "INVOICE", "RE-9", EInvoiceView::xrechnung)) << "not stored";
+    EXPECT_TRUE(tab.views.empty());
+
+    type("reference", "noch nicht gespeichert");
+    EXPECT_TRUE(hand_over_invoice(app_, "INVOICE", "RE-1", EInvoiceView::zugferd));
+    EXPECT_EQ(editor_.form().reference, "noch nicht gespeichert") << "it was open already";
+    editor_.new_document("OFFER");
+    EXPECT_TRUE(hand_over_invoice(app_, "INVOICE", "RE-1", EInvoiceView::xrechnung));
+    EXPECT_EQ(editor_.current_doc_number(), "RE-1");
+    EXPECT_EQ(tab.views, (std::vector{EInvoiceView::zugferd, EInvoiceView::xrechnung}));
+    EXPECT_EQ(app_.shown_tab, "E-Rechnung");
 }

@@ -385,7 +385,7 @@ TEST_F(MasterData, DeletesTheCompanyInTheForm)
 
 TEST_F(MasterData, AsksBeforeEveryWriteToTheDatabase)
 {
-    app_.may_write = false;
+    app_.writable = false;
     type("f_name", "Nord GmbH");
     type("buyer_name", "Müller");
     for (const char* button : {"save_customer", "delete_customer", "restore_customer", "save_company",

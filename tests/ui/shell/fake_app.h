@@ -19,8 +19,9 @@ public:
     }
 
     using AppContext::ensure_shared_db_write_allowed;
-    bool ensure_shared_db_write_allowed(const std::string&) override { return may_write; }
-    bool ensure_shared_db_write_allowed(const QString&, QWidget*) override { return may_write; }
+    bool ensure_shared_db_write_allowed(const std::string&) override { return writable; }
+    bool ensure_shared_db_write_allowed(const QString&, QWidget*) override { return writable; }
+    bool may_write() const override { return writable; }
     std::shared_ptr<const database::MultiUserState> multi_user_state() const override
     {
         return std::make_shared<const database::MultiUserState>();
@@ -34,10 +35,11 @@ public:
         shown_tab = label;
         return true;
     }
+    bool open_tab(const QString& label, const NavigationPayload&) override { return select_tab(label); }
     Navigation& navigation() override { return navigation_; }
     void open_erechnung_tab(const QString&) override { }
     void open_validator_for_file(const std::filesystem::path&, bool) override { }
-    void open_zugferd_validator_with_artifacts(const Json&) override { }
+    void open_zugferd_validator_with_artifacts(const einvoice::ZugferdFindings&) override { }
     QString current_tab() const override { return shown_tab; }
     std::vector<QWidget*> tab_widgets() const override
     {
@@ -52,6 +54,7 @@ public:
     bool open_document(const QString&, const QString&) override { return false; }
     bool ensure_startup_warmup() override { return true; }
     QString pdf_language() const override { return "de"; }
+    void set_pdf_language(const QString&) override { }
     QString resolve_default_export_dir(const QString& fallback) override { return fallback; }
     void open_file(const QString&) override { }
     DocumentEditorAccess* document_editor() override
@@ -61,7 +64,7 @@ public:
 
     std::shared_ptr<database::SQLiteStore> store;
     std::map<QString, QWidget*> tabs;
-    bool may_write = true;
+    bool writable = true;
     QStringList notices;
     QString shown_tab;
 

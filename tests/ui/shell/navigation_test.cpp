@@ -1,4 +1,4 @@
-#include "ui/contracts/erechnung_access.h"
+#include "ui/contracts/einvoice_access.h"
 #include "ui/contracts/navigation.h"
 
 #include <gtest/gtest.h>
@@ -48,8 +48,8 @@ TEST(Navigation, KnowsFormerNames)
     EXPECT_EQ(normalize_main_tab_name("📋 Positionen"), "Dokumenteditor");
     EXPECT_EQ(normalize_main_tab_name("📝 Editor"), "📝 Editor");
 
-    EXPECT_EQ(find_erechnung_view(" ZUGFeRD "), ERechnungView::zugferd);
-    EXPECT_EQ(find_erechnung_view("KoSIT"), ERechnungView::kosit_validator);
-    EXPECT_EQ(find_erechnung_view("Validatoren"), ERechnungView::kosit_validator);
-    EXPECT_FALSE(find_erechnung_view("xrechnung")) << "only the validators' names ignore case";
+    EXPECT_EQ(find_einvoice_view(" ZUGFeRD "), EInvoiceView::zugferd);
+    EXPECT_EQ(find_einvoice_view("KoSIT"), EInvoiceView::kosit_validator);
+    EXPECT_EQ(find_einvoice_view("Validatoren"), EInvoiceView::kosit_validator);
+    EXPECT_FALSE(find_einvoice_view("xrechnung")) << "only the validators' names ignore case";
 }

@@ -1,4 +1,4 @@
-#include "ui/shell/mode_context.h"
+#include "ui/contracts/mode_context.h"
 #include "ui/shell/runtime_database.h"
 #include "ui/shell/write_rules.h"
 

@@ -2,11 +2,14 @@
 
 #include "foundation/json_access.h"
 #include "ui/widgets/dialogs/contact_picker.h"
+#include "ui/widgets/dialogs/findings_dialog.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/save_as_dialogs.h"
 #include "ui/widgets/lists/document_list_view.h"
+#include "ui/widgets/lists/findings_list.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/marked_field.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/positions/allowance_dialog.h"
 
@@ -59,6 +62,12 @@ QWidget* fields()
     choice->addItems({QStringLiteral("Entwurf"), QStringLiteral("Final")});
     form->add(QStringLiteral("Straße *:"), line("Hellweg 18"));
     form->add(QStringLiteral("Notiz:"), empty);
+    for (const Mark value : {Mark::ok, Mark::wrong, Mark::unusual, Mark::empty}) {
+        auto* marked = line("02999 4410");
+        auto* mark = new FieldMark(marked);
+        mark->set(value);
+        form->add(QStringLiteral("Telefon:"), marked, mark);
+    }
     form->add(QStringLiteral("Datum:"), wrong, make_button("today", QStringLiteral("Heute")));
     auto* date = named(new QLineEdit, "date");
     date->setText(QStringLiteral("2026-04-14"));
@@ -191,6 +200,30 @@ TEST_F(Gallery, ShowsTheListInBothThemes)
     }
 }
 
+TEST_F(Gallery, ShowsFindingsInBothThemes)
+{
+    using einvoice::Severity;
+    for (const char* theme : {"default", "dark"}) {
+        apply_theme(theme);
+        FindingsList list;
+        list.resize(900, 300);
+        list.show();
+        list.show_findings({{.severity = Severity::error,
+                                .rule = "BR-CO-15",
+                                .place = "/a:Invoice[1]/a:SupplyChainTradeTransaction[1]"
+                                         "/a:ApplicableHeaderTradeSettlement[1]"
+                                         "/a:SpecifiedTradeSettlementHeaderMonetarySummation[1]",
+                                .message = "Der Rechnungsbetrag mit Umsatzsteuer (BT-112) muss der Summe aus "
+                                           "Nettobetrag (BT-109) und Umsatzsteuer (BT-110) entsprechen."},
+            {.severity = Severity::warning,
+                .rule = "BR-DE-21",
+                .place = "lines[0].Itemname",
+                .message = "Die Kennung der Spezifikation entspricht nicht der aktuellen Fassung."}});
+        QApplication::processEvents();
+        save_picture(list, "findings", theme);
+    }
+}
+
 TEST_F(Gallery, ShowsThePositionsInBothThemes)
 {
     sales::PositionRow row;
@@ -249,6 +282,20 @@ TEST_F(Gallery, ShowsTheDialogsInBothThemes)
         show("save-as", theme, [&] { PresetSaveDialog(QStringLiteral("Preset"), {}, {}, &root).ask(); });
         show("adjustments", theme, [&] {
             RabatteZuschlaegeDialog({Json::array({item}), Json::array({item})}, &root).show_and_get_result();
+        });
+        show("check", theme, [&] {
+            show_findings_dialog(&root,
+                {.title = "Vorprüfung fehlgeschlagen",
+                    .verdict = "STATUS: UNGÜLTIG",
+                    .explanation = "Kritische Fehler gefunden. Bitte beheben Sie diese.",
+                    .figures = {{"Fehler\n(XRechnung)", 1}, {"Fehler\n(Business)", 0},
+                        {"Warnungen", 1, Tone::warning}},
+                    .groups = {{.heading = "PREFLIGHT-FEHLER (XRechnung P0-Rules)",
+                                   .lines = {"Käuferreferenz (BT-10): Die Prüfziffer der Leitweg-ID stimmt "
+                                             "nicht."}},
+                        {.heading = "WARNUNGEN (bitte prüfen)",
+                            .tone = Tone::warning,
+                            .lines = {"[BR-DE-27] Die Telefonnummer hat weniger als drei Ziffern."}}}});
         });
         show("contacts", theme, [&] { open_contact_picker(&root, nullptr); });
     }

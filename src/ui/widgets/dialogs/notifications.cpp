@@ -75,33 +75,10 @@ void recover_visibility(QWidget* root)
         root->activateWindow();
 }
 
-QPixmap badge_picture(const KindLook& look)
-{
-    constexpr QRect AREA(0, 0, 26, 26);
-    const FilledColors colors = filled(tone_color(applied_theme(), look.tone));
-    const qreal scale = qApp->devicePixelRatio();
-    QPixmap picture(AREA.size() * scale);
-    picture.setDevicePixelRatio(scale);
-    picture.fill(Qt::transparent);
-
-    QPainter painter(&picture);
-    painter.setRenderHint(QPainter::Antialiasing);
-    painter.setPen(Qt::NoPen);
-    painter.setBrush(QColor(to_qt(colors.face)));
-    painter.drawEllipse(AREA);
-    QFont font = QApplication::font();
-    font.setPixelSize(12);
-    font.setBold(true);
-    painter.setFont(font);
-    painter.setPen(QColor(to_qt(colors.label)));
-    painter.drawText(AREA, Qt::AlignCenter, QLatin1String(look.badge));
-    return picture;
-}
-
-QLabel* make_badge(const KindLook& look)
+QLabel* make_badge(NoticeKind kind)
 {
     auto* badge = new QLabel;
-    badge->setPixmap(badge_picture(look));
+    badge->setPixmap(notice_badge(kind));
     return badge;
 }
 
@@ -161,7 +138,7 @@ void build_dialog(QDialog* dialog, const Message& message)
 
     auto* content = new QHBoxLayout;
     content->setSpacing(10);
-    content->addWidget(make_badge(look_of(message.kind)), 0, Qt::AlignTop);
+    content->addWidget(make_badge(message.kind), 0, Qt::AlignTop);
     content->addLayout(texts, 1);
 
     auto* column = new QVBoxLayout(panel);
@@ -189,7 +166,7 @@ int show_standard(const Message& message, QWidget* root)
     const QPointer<QMessageBox> box = new QMessageBox(root);
     box->setObjectName(QStringLiteral("message"));
     box->setIcon(look_of(message.kind).icon);
-    box->setIconPixmap(badge_picture(look_of(message.kind)));
+    box->setIconPixmap(notice_badge(message.kind));
     box->setWindowTitle(message.title);
     box->setTextFormat(Qt::PlainText);
     box->setText(message.text);
@@ -222,6 +199,30 @@ void show_notice(NoticeKind kind, const QString& title, const QString& text, QWi
     show_message({kind, title, text, {QStringLiteral("OK")}}, parent);
 }
 
+}
+
+QPixmap notice_badge(NoticeKind kind)
+{
+    const KindLook& look = look_of(kind);
+    constexpr QRect AREA(0, 0, 26, 26);
+    const FilledColors colors = filled(tone_color(applied_theme(), look.tone));
+    const qreal scale = qApp->devicePixelRatio();
+    QPixmap picture(AREA.size() * scale);
+    picture.setDevicePixelRatio(scale);
+    picture.fill(Qt::transparent);
+
+    QPainter painter(&picture);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(QColor(to_qt(colors.face)));
+    painter.drawEllipse(AREA);
+    QFont font = QApplication::font();
+    font.setPixelSize(12);
+    font.setBold(true);
+    painter.setFont(font);
+    painter.setPen(QColor(to_qt(colors.label)));
+    painter.drawText(AREA, Qt::AlignCenter, QLatin1String(look.badge));
+    return picture;
 }
 
 void notify_info(const QString& title, const QString& msg, QWidget* parent)

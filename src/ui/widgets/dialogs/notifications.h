@@ -2,6 +2,7 @@
 
 #include <QString>
 
+class QPixmap;
 class QWidget;
 
 // The one way to tell the user something. Every call but `toast` returns when the user has answered; without
@@ -9,6 +10,9 @@ class QWidget;
 namespace orvedo::ui {
 
 enum class NoticeKind { info, warning, error, success };
+
+// The round badge at the left of a message.
+QPixmap notice_badge(NoticeKind kind);
 
 void notify_info(const QString& title, const QString& msg, QWidget* parent = nullptr);
 void notify_warning(const QString& title, const QString& msg, QWidget* parent = nullptr);

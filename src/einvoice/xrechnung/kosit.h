@@ -1,0 +1,47 @@
+#pragma once
+
+#include "einvoice/xrechnung/report.h"
+
+#include <filesystem>
+#include <functional>
+#include <string>
+
+// The official validator of the active bundle, a Java program that others have written.
+namespace orvedo::einvoice {
+
+struct KositResult {
+    enum class Status { acceptable, rejected, unknown, timeout, cancelled, error };
+
+    Status status = Status::error;
+    std::string message; // German, for the user
+    Findings findings;
+    std::filesystem::path xml_file;
+    std::filesystem::path report_xml; // empty when there is none, as is the page for people
+    std::filesystem::path report_html;
+
+    // Only then may an XRechnung leave the program.
+    bool is_acceptable() const { return status == Status::acceptable; }
+    // The validator has judged the file, whatever it found.
+    bool has_run() const { return status == Status::acceptable || status == Status::rejected; }
+};
+
+std::string to_text(KositResult::Status status); // "ACCEPTABLE"
+
+struct KositOptions {
+    std::filesystem::path output_dir; // each run gets a folder of its own in it; empty: the program's own
+    std::function<bool()> cancelled;
+};
+
+// Takes seconds: run it on a worker. Never throws.
+KositResult validate_xrechnung(const std::filesystem::path& xml_path, const KositOptions& options = {});
+
+struct ValidatorInfo {
+    std::string xrechnung_version = "Unbekannt"; // the bundle that the validator comes from
+    std::filesystem::path jar;
+    std::string problem; // German; why nothing can be validated, empty when all is well
+
+    bool is_available() const { return problem.empty(); }
+};
+ValidatorInfo get_validator_info();
+
+}

@@ -1,0 +1,164 @@
+#include "einvoice/xrechnung/report.h"
+
+#include "einvoice/model/rule_texts.h"
+#include "foundation/text.h"
+#include "foundation/xml.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <map>
+#include <regex>
+
+namespace orvedo::einvoice {
+
+namespace {
+
+constexpr std::string_view VARL = "http://www.xoev.de/de/validator/varl/1";
+
+std::vector<const xmlNode*> all_below(const xmlNode* root, std::string_view name)
+{
+    std::vector<const xmlNode*> found;
+    for (const auto* node = xml_next(root, root); node; node = xml_next(node, root))
+        if (xml_name(node) == name && (xml_namespace(node) == VARL || name == "customLevel"))
+            found.push_back(node);
+    return found;
+}
+
+const xmlNode* first_below(const xmlNode* root, std::string_view name)
+{
+    const auto found = all_below(root, name);
+    return found.empty() ? nullptr : found.front();
+}
+
+std::string text_below(const xmlNode* root, std::string_view name)
+{
+    const auto* node = first_below(root, name);
+    return node ? xml_own_text(node) : std::string();
+}
+
+Severity severity_of(std::string_view level)
+{
+    const auto name = to_lower(level);
+    if (name.empty() || name == "info" || name == "information" || name == "notice")
+        return Severity::info;
+    return name == "warning" || name == "warn" ? Severity::warning : Severity::error;
+}
+
+// The scenario judges some rules more mildly or more strictly than the rules themselves.
+std::map<std::string, Severity> custom_levels(const xmlNode* root)
+{
+    std::map<std::string, Severity> levels;
+    for (const auto* node : all_below(root, "customLevel"))
+        for (const auto& rule : split(collapse_blanks(xml_own_text(node)), " "))
+            levels[rule] = severity_of(xml_attribute(node, "level"));
+    return levels;
+}
+
+// "/Invoice[1]/PaymentMeans[1]": the validator writes each element's whole namespace.
+std::string readable_path(const std::string& path)
+{
+    static const std::regex NAMESPACE(R"(Q\{[^}]*\})");
+    return std::regex_replace(path, NAMESPACE, "");
+}
+
+std::string place_of(const xmlNode* message)
+{
+    std::vector<std::string> parts;
+    for (const auto& [name, attribute] :
+        {std::pair("Zeile ", "lineNumber"), std::pair("Spalte ", "columnNumber")})
+        if (const auto number = xml_attribute(message, attribute); !number.empty() && number != "-1")
+            parts.push_back(name + number);
+    return parts.empty() ? readable_path(xml_attribute(message, "xpathLocation")) : join(parts, ", ");
+}
+
+Finding finding_of(const xmlNode* message, const xmlNode* step, const std::map<std::string, Severity>& levels)
+{
+    Finding finding{.severity = severity_of(xml_attribute(message, "level")),
+        .rule = text_or(xml_attribute(message, "code"), xml_attribute(message, "id")),
+        .place = place_of(message),
+        .message = collapse_blanks(xml_own_text(message)),
+        .line = std::max(0, std::atoi(xml_attribute(message, "lineNumber").c_str())),
+        .column = std::max(0, std::atoi(xml_attribute(message, "columnNumber").c_str()))};
+    if (const auto level = levels.find(finding.rule); level != levels.end())
+        finding.severity = level->second;
+    explain(finding);
+    if (finding.message.empty())
+        finding.message = "Validierungsfehler (Step: " + text_or(xml_attribute(step, "id"), "unknown") + ")";
+    return finding;
+}
+
+// A report without messages still says in its assessment why.
+Findings findings_of_assessment(const xmlNode* assessment)
+{
+    const struct {
+        const char* section;
+        Severity severity;
+        const char* message;
+    } sections[] = {{"reject", Severity::error, "Fehler in der Validierung"},
+        {"warning", Severity::warning, "Warnung"}, {"info", Severity::info, "Hinweis"}};
+    Findings findings;
+    for (const auto& [section, severity, message] : sections) {
+        for (const auto* node : all_below(assessment, section)) {
+            Finding finding{.severity = severity,
+                .rule = text_or(text_below(node, "code"), text_below(node, "id")),
+                .place = text_or(text_below(node, "location"),
+                    text_or(text_below(node, "path"), text_below(node, "xpath"))),
+                .message = text_or(text_below(node, "text"), message)};
+            explain(finding);
+            findings.push_back(std::move(finding));
+        }
+    }
+    return findings;
+}
+
+std::string html_of(const xmlNode* assessment)
+{
+    const auto* explanation = first_below(assessment, "explanation");
+    auto* page = explanation ? xmlFirstElementChild(const_cast<xmlNode*>(explanation)) : nullptr;
+    if (!page)
+        return {};
+    const std::unique_ptr<xmlBuffer, decltype(&xmlBufferFree)> buffer(xmlBufferCreate(), xmlBufferFree);
+    xmlNodeDump(buffer.get(), page->doc, page, 0, 0);
+    return "<!DOCTYPE html>\n"
+        + std::string(reinterpret_cast<const char*>(xmlBufferContent(buffer.get())),
+            static_cast<size_t>(xmlBufferLength(buffer.get())));
+}
+
+}
+
+ValidationReport read_validation_report(const std::filesystem::path& path)
+{
+    const auto document = parse_foreign_xml_file(path);
+    const auto* root = xmlDocGetRootElement(document.get());
+    ValidationReport report{
+        .xml_file = text_below(root, "documentReference"), .timestamp = text_below(root, "timestamp")};
+    const auto levels = custom_levels(root);
+    for (const auto* step : all_below(root, "validationStepResult"))
+        for (const auto* message : all_below(step, "message"))
+            report.findings.push_back(finding_of(message, step, levels));
+
+    // The scenario, which is copied into the report, names both verdicts: only the assessment counts.
+    if (const auto* assessment = first_below(root, "assessment")) {
+        if (first_below(assessment, "reject"))
+            report.verdict = Verdict::rejected;
+        else if (first_below(assessment, "accept"))
+            report.verdict = Verdict::acceptable;
+        if (report.findings.empty())
+            report.findings = findings_of_assessment(assessment);
+        report.html = html_of(assessment);
+    }
+    return report;
+}
+
+std::string format_issue_for_display(const Finding& finding)
+{
+    constexpr const char* ICONS[] = {"❌", "⚠️", "ℹ️"};
+    auto text = fmt::format("{} {}", ICONS[static_cast<int>(finding.severity)], finding.message);
+    if (!finding.rule.empty())
+        text += "\n   Code: " + finding.rule;
+    if (!finding.place.empty())
+        text += "\n   Ort: " + finding.place;
+    return text;
+}
+
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "einvoice/model/finding.h"
+
+#include <filesystem>
+
+namespace orvedo::einvoice {
+
+enum class Verdict { acceptable, rejected, unknown };
+
+// What the official validator writes about one invoice.
+struct ValidationReport {
+    Verdict verdict = Verdict::unknown;
+    Findings findings;
+    std::string xml_file;
+    std::string timestamp;
+    std::string html; // the same for people; empty when the report brings none
+};
+
+// Throws XmlError for a file that is no XML.
+ValidationReport read_validation_report(const std::filesystem::path& path);
+
+// A finding on several lines, as the validator views show it.
+std::string format_issue_for_display(const Finding& finding);
+
+}

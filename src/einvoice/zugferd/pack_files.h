@@ -1,0 +1,59 @@
+#pragma once
+
+#include "foundation/json.h"
+
+#include <filesystem>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// What building and keeping profile packs share.
+namespace orvedo::einvoice {
+
+// what() is the German message for the user; it follows from the code, by which callers may decide.
+struct PackError : std::runtime_error {
+    explicit PackError(std::string_view why, std::string details = {});
+
+    std::string code;
+    std::string hint; // for logs: the entry or the cause
+};
+
+inline constexpr const char* PACK_DESCRIPTOR = "profilepack.json";
+inline constexpr const char* PACK_MANIFEST = "manifest.sha256.json";
+
+enum class PackageKind { information_package, profile_pack };
+
+// Unpacks a package from outside, with limits, and refuses programs in it. Throws PackError.
+void unpack_package(const std::filesystem::path& zip, const std::filesystem::path& target, PackageKind kind);
+
+// Every file below the folder, relative and with "/", in the order of their names.
+std::vector<std::string> files_below(const std::filesystem::path& folder);
+
+// Sorted keys and a final newline, as packs and the store are written.
+std::string to_sorted_json(const Json& value);
+
+// "deutsch" for "de"; the code itself for others, empty for none.
+std::string language_label(std::string_view code);
+// "ZUGFeRD 2.4 (deutsch) · Infopaket vom 04.12.2025"
+std::string publication_label(const std::string& family, const std::string& version,
+    const std::string& language, const std::string& date);
+
+// One line in the log of engine runs.
+void record_pack_event(const std::string& event, const Json& extra, int exit_code = 0);
+
+// A folder for unpacking, removed at the end. Its path is short, since the official names are long.
+class PackWorkFolder {
+public:
+    explicit PackWorkFolder(const std::string& prefix);
+    ~PackWorkFolder();
+    PackWorkFolder(const PackWorkFolder&) = delete;
+    PackWorkFolder& operator=(const PackWorkFolder&) = delete;
+
+    const std::filesystem::path& path() const { return path_; }
+
+private:
+    std::filesystem::path path_;
+};
+
+}

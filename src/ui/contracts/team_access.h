@@ -1,0 +1,37 @@
+#pragma once
+
+#include <QString>
+
+class QWidget;
+
+namespace orvedo::ui {
+
+// How this workstation stands to the database of the team, in words for the user.
+struct TeamStatus {
+    QString sentence; // what is going on and what to do now
+    QString login; // who is logged in
+};
+
+// What tabs ask of the work with several workstations, beside `ModeAccess`. Each window tells its own
+// failures.
+class TeamAccess {
+public:
+    virtual ~TeamAccess() = default;
+
+    virtual TeamStatus status() const = 0;
+    // Moves the books to the office share, or joins the team that works there.
+    virtual void open_assistant(QWidget* parent) = 0;
+    // Makes an existing database fit for several users.
+    virtual void open_preparation(QWidget* parent) = 0;
+    virtual void open_user_administration(QWidget* parent) = 0;
+};
+
+// Tabs that show the state of the team implement it; told after each login, logout and change of the mode, of
+// the right to write or of the checkout.
+class TeamConsumer {
+public:
+    virtual ~TeamConsumer() = default;
+    virtual void on_team_changed() = 0;
+};
+
+}

@@ -1,0 +1,117 @@
+#include "ui/einvoice/check_report.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace orvedo::ui {
+
+using einvoice::Finding;
+using einvoice::Findings;
+using einvoice::Severity;
+
+namespace {
+
+constexpr size_t SHOWN_FINDINGS = 10;
+constexpr size_t SHOWN_INFOS = 5;
+
+// Who demands it: the record itself, the German rules or the standard's.
+enum class Source { record, xrechnung, business };
+
+Source source_of(const Finding& finding)
+{
+    if (finding.rule.empty())
+        return Source::record;
+    return finding.rule.starts_with("BR-DE-") || finding.rule.starts_with("PEPPOL-") ? Source::xrechnung
+                                                                                     : Source::business;
+}
+
+std::string with_field(const Finding& finding)
+{
+    return finding.field.empty() ? finding.message
+                                 : fmt::format("{} ({}): {}", finding.field, finding.term, finding.message);
+}
+
+std::string with_rule(const Finding& finding)
+{
+    return finding.rule.empty() ? with_field(finding) : fmt::format("[{}] {}", finding.rule, finding.message);
+}
+
+class ReportBuilder {
+public:
+    using Line = std::string (*)(const Finding&);
+
+    void add_figure(const char* label, size_t count, Tone tone = Tone::danger)
+    {
+        report.figures.push_back({label, count, tone});
+    }
+
+    void add_group(const char* heading, const Findings& findings, Line line, Tone tone = Tone::danger,
+        const char* noun = "Fehler", size_t shown = SHOWN_FINDINGS)
+    {
+        if (findings.empty())
+            return;
+        FindingsReport::Group group{.heading = heading, .tone = tone, .noun = noun};
+        for (size_t i = 0; i < std::min(shown, findings.size()); ++i)
+            group.lines.push_back(line(findings[i]));
+        group.left_out = findings.size() - group.lines.size();
+        report.groups.push_back(std::move(group));
+    }
+
+    FindingsReport report;
+};
+
+Findings select(const Findings& findings, Severity severity, std::optional<Source> source = {})
+{
+    Findings found;
+    std::ranges::copy_if(findings, std::back_inserter(found), [&](const Finding& finding) {
+        return finding.severity == severity && (!source || source_of(finding) == *source);
+    });
+    return found;
+}
+
+void set_verdict(FindingsReport& report, bool is_valid, bool has_warnings)
+{
+    report.tone = !is_valid ? Tone::danger : has_warnings ? Tone::warning : Tone::success;
+    report.title = !is_valid ? "Vorprüfung fehlgeschlagen"
+        : has_warnings       ? "Vorprüfung erfolgreich (mit Warnungen)"
+                             : "Vorprüfung erfolgreich";
+    report.verdict = is_valid ? "STATUS: GÜLTIG" : "STATUS: UNGÜLTIG";
+    report.explanation = is_valid
+        ? "Alle Pflichtfelder und Business Rules sind erfüllt. Die Rechnung ist bereit zur XML-Generierung."
+        : "Kritische Fehler gefunden. Bitte beheben Sie diese.";
+}
+
+}
+
+FindingsReport build_check_report(const Findings& findings, const Findings& final_check)
+{
+    const auto missing = select(findings, Severity::error, Source::record);
+    const auto national = select(findings, Severity::error, Source::xrechnung);
+    const auto business = select(findings, Severity::error, Source::business);
+    const auto final_errors = select(final_check, Severity::error);
+    const auto final_warnings = select(final_check, Severity::warning);
+    const auto warnings = select(findings, Severity::warning);
+    const auto infos = select(findings, Severity::info);
+
+    ReportBuilder builder;
+    set_verdict(builder.report, !has_errors(findings) && !has_errors(final_check),
+        !warnings.empty() || !final_warnings.empty());
+    builder.add_figure("Fehler\n(Pflichtfelder)", missing.size());
+    builder.add_figure("Fehler\n(XRechnung)", national.size());
+    builder.add_figure("Fehler\n(Business)", business.size());
+    builder.add_figure("Fehler\n(Final-Check)", final_errors.size());
+    builder.add_figure("Warnungen", warnings.size() + final_warnings.size(), Tone::warning);
+    builder.add_figure("Informationen", infos.size() + count(final_check, Severity::info), Tone::accent);
+
+    builder.add_group("FEHLENDE ANGABEN (Pflichtfelder)", missing, with_field);
+    builder.add_group("PREFLIGHT-FEHLER (XRechnung P0-Rules)", national, with_field);
+    builder.add_group("BUSINESS RULES FEHLER", business, with_rule, Tone::danger, "Fehler", business.size());
+    builder.add_group("FINAL-CHECK FEHLER (KoSIT Dry-Run)", final_errors, with_rule);
+    builder.add_group("WARNUNGEN (bitte prüfen)", warnings, with_rule, Tone::warning, "Warnungen");
+    builder.add_group(
+        "FINAL-CHECK WARNUNGEN (KoSIT Dry-Run)", final_warnings, with_rule, Tone::warning, "Warnungen");
+    builder.add_group("INFORMATIONEN", infos, with_rule, Tone::accent, "Informationen", SHOWN_INFOS);
+    return builder.report;
+}
+
+}

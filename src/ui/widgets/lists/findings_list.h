@@ -1,0 +1,25 @@
+#pragma once
+
+#include "einvoice/model/finding.h"
+
+#include <QTableWidget>
+
+namespace orvedo::ui {
+
+// What a check objects to, one row a finding: how bad, which rule, where, and what to do. Rows are as high as
+// their texts.
+class FindingsList final : public QTableWidget {
+public:
+    explicit FindingsList(QWidget* parent = nullptr);
+
+    void show_findings(const einvoice::Findings& findings);
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+};
+
+// "…/InvoiceLine[2]/Price" for a long path into an XML file: element names without namespaces. Any other
+// place stays as it is.
+std::string short_place(const std::string& place);
+
+}

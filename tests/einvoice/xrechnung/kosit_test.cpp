@@ -1,0 +1,161 @@
+#include "einvoice/xrechnung/kosit.h"
+
+#include "einvoice/bundles/pipeline.h"
+#include "einvoice/bundles/validator_set.h"
+#include "foundation/archive.h"
+#include "foundation/bundle_pointer.h"
+#include "foundation/paths.h"
+#include "platform/identity.h"
+#include "support/app_data.h"
+
+#include <cstdlib>
+#include <gtest/gtest.h>
+
+namespace orvedo::einvoice {
+namespace {
+
+namespace fs = std::filesystem;
+using Status = KositResult::Status;
+
+// A program `java` of our own that does what each test says, with the report folder as $out.
+class KositTest : public testing::Test {
+protected:
+    test::TemporaryAppData app_data;
+    std::string former_path = platform::environment("PATH");
+    fs::path invoice = app_data.scratch() / "RE-1.xml";
+
+    KositTest()
+    {
+        const auto bundle = get_xr_bundle_root() / "b";
+        test::write_text(bundle / "validator/validator-1.6.0-standalone.jar", "a program");
+        test::write_text(bundle / "configuration/scenarios.xml", "<scenarios/>");
+        write_current_bundle_id(get_xr_bundle_root(), "b");
+        const auto artefacts = get_artefacts_dir(bundle);
+        fs::create_directories(artefacts);
+        materialize_validator(BundleFiles(bundle), artefacts, [](const std::string&) {});
+        test::write_text(invoice, "<Invoice/>");
+        ::setenv("PATH", (app_data.scratch().string() + ":" + former_path).c_str(), 1);
+    }
+    ~KositTest() override { ::setenv("PATH", former_path.c_str(), 1); }
+
+    void java(const std::string& script)
+    {
+        const auto program = app_data.scratch() / "java";
+        test::write_text(program,
+            "#!/bin/sh\nwhile [ \"$1\" != -o ]; do [ \"$1\" = -r ] && resources=$2; shift; done\nout=$2\n"
+            "[ -f \"$resources/scenarios.xml\" ] || exit 9\n"
+                + script + "\n");
+        fs::permissions(program, fs::perms::owner_all);
+    }
+    // The assessment decides, whatever the scenario before it says.
+    std::string answer(const std::string& assessment, const std::string& steps = {})
+    {
+        const auto report = app_data.scratch() / "answer.xml";
+        test::write_text(report,
+            R"(<rep:report xmlns:rep="http://www.xoev.de/de/validator/varl/1" xmlns:s="s" valid="false">)"
+            R"(<rep:scenarioMatched><s:scenario><s:customLevel level="warning">BR-CL-23</s:customLevel>)"
+            R"(<s:acceptMatch>/rep:report/rep:assessment[1]/rep:accept[1]</s:acceptMatch></s:scenario>)"
+                + steps + "</rep:scenarioMatched><rep:assessment>" + assessment
+                + "</rep:assessment></rep:report>");
+        return "cp '" + report.string() + "' \"$out/RE-1-report.xml\"";
+    }
+};
+
+TEST_F(KositTest, OnlyAnAcceptingReportOfThisRunAccepts)
+{
+    const std::string accept = "<rep:accept/>";
+    const std::string reject = "<rep:reject/>";
+    const struct {
+        const char* what;
+        std::string script;
+        Status expected;
+    } cases[] = {
+        {"accepted", answer(accept), Status::acceptable},
+        {"wrote nothing", "exit 0", Status::error},
+        {"crashed", "kill -9 $$", Status::error},
+        {"wrote half a report", "echo '<rep:report' > \"$out/RE-1-report.xml\"", Status::error},
+    };
+    for (const auto& [what, script, expected] : cases) {
+        java(script);
+        EXPECT_EQ(to_text(validate_xrechnung(invoice).status), to_text(expected)) << what;
+    }
+    java(answer(accept) + "\nexit 1");
+    EXPECT_EQ(validate_xrechnung(invoice).status, Status::unknown) << "report and exit code disagree";
+    java(answer(reject) + "\nexit 1");
+    EXPECT_EQ(validate_xrechnung(invoice).status, Status::rejected);
+    java("sleep 30");
+    EXPECT_EQ(validate_xrechnung(invoice, {.cancelled = [] { return true; }}).status, Status::cancelled);
+}
+
+TEST_F(KositTest, WhatNoValidatorMaySeeEndsBefore)
+{
+    java("touch '" + (app_data.scratch() / "started").string() + "'");
+    test::write_text(invoice, "<!DOCTYPE a [<!ENTITY b SYSTEM 'file:///etc/passwd'>]><a>&b;</a>");
+    EXPECT_EQ(validate_xrechnung(invoice).status, Status::error);
+    test::write_text(invoice, "<Invoice>\n<cut");
+    const auto cut = validate_xrechnung(invoice);
+    EXPECT_EQ(cut.status, Status::rejected);
+    EXPECT_EQ(cut.findings.at(0).line, 2);
+    test::write_text(invoice, "<Invoice/>");
+    test::write_text(find_validator_set(get_active_autogen_dir())->jar, "exchanged");
+    EXPECT_EQ(validate_xrechnung(invoice).status, Status::error);
+    EXPECT_FALSE(get_validator_info().is_available());
+    EXPECT_FALSE(fs::exists(app_data.scratch() / "started"));
+}
+
+TEST_F(KositTest, KeepsTheNewestReportsAndNoneAmongTheLogs)
+{
+    java(answer("<rep:accept><rep:explanation><html><body>Gut</body></html></rep:explanation></rep:accept>"));
+    for (int run = 0; run < 12; ++run)
+        validate_xrechnung(invoice);
+    const auto reports = get_data_dir() / "validator_reports";
+    EXPECT_EQ(std::distance(fs::directory_iterator(reports), fs::directory_iterator()), 10);
+    const auto result = validate_xrechnung(invoice, {.output_dir = get_logs_root() / "gate"});
+    EXPECT_EQ(result.report_xml.parent_path().parent_path(), reports) << result.message;
+    EXPECT_NE(test::read_text(result.report_html).find("Gut"), std::string::npos);
+}
+
+TEST_F(KositTest, FindingsCarryTheLevelOfTheScenarioAndTheTermsName)
+{
+    java(answer("<rep:reject/>",
+        R"(<rep:validationStepResult id="val-sch"><rep:message level="error" code="BR-CL-23" )"
+        R"(xpathLocation="/Q{urn:a}Invoice[1]/Q{urn:b}InvoiceLine[2]">Unit code (BT-130)</rep:message>)"
+        R"(<rep:message level="fatal" lineNumber="12" id="val-xsd.1"/></rep:validationStepResult>)"));
+    const auto findings = validate_xrechnung(invoice).findings;
+    ASSERT_EQ(findings.size(), 2u);
+    EXPECT_EQ(findings[0].severity, Severity::warning);
+    EXPECT_EQ(findings[0].term, "BT-130");
+    EXPECT_FALSE(findings[0].field.empty());
+    EXPECT_EQ(findings[0].place, "/Invoice[1]/InvoiceLine[2]");
+    EXPECT_EQ(format_issue_for_display(findings[1]),
+        "❌ Validierungsfehler (Step: val-sch)\n   Code: val-xsd.1\n   Ort: Zeile 12");
+}
+
+TEST(ValidationReport, ReadsTheOfficialForm)
+{
+    const struct {
+        const char* file;
+        Verdict verdict;
+        const char* rule;
+        Severity severity;
+    } cases[] = {
+        {"01.01a-INVOICE_ubl", Verdict::acceptable, "BR-DE-TMP-32", Severity::info},
+        {"01.01a-ubl-unknown-unit", Verdict::acceptable, "BR-CL-23", Severity::warning},
+        {"01.01a-ubl-wrong-payable-amount", Verdict::rejected, "BR-CO-16", Severity::error},
+        {"no-scenario", Verdict::rejected, "", Severity::error},
+    };
+    for (const auto& [file, verdict, rule, severity] : cases) {
+        const auto path = test::standards_data("validator-reports/" + std::string(file) + "-report.xml");
+        if (path.empty())
+            GTEST_SKIP() << "official reports not found";
+        const auto report = read_validation_report(path);
+        EXPECT_EQ(report.verdict, verdict) << file;
+        ASSERT_FALSE(report.findings.empty()) << file;
+        EXPECT_EQ(report.findings[0].rule, rule) << file;
+        EXPECT_EQ(report.findings[0].severity, severity) << file;
+        EXPECT_FALSE(report.html.empty()) << file;
+    }
+}
+
+}
+}
