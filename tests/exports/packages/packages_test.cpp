@@ -37,11 +37,10 @@ protected:
             {"doc_kind", "INVOICE"}, {"vendor_name_raw", "Papier & Söhne"}, {"invoice_number", "P-" + id},
             {"invoice_date", date}, {"amount_gross", 119}});
     }
-    long long book(double amount, const std::string& status = "OPEN")
+    long long book(double amount)
     {
-        finance::BankTransactions(store_).upsert_bank_transaction(
-            {{"bank_profile_id", profile_}, {"tx_fingerprint", std::to_string(amount)},
-                {"booking_date", "2026-04-20"}, {"amount", amount}, {"status", status}});
+        finance::BankTransactions(store_).upsert_bank_transaction({{"bank_profile_id", profile_},
+            {"tx_fingerprint", std::to_string(amount)}, {"booking_date", "2026-04-20"}, {"amount", amount}});
         return select("SELECT max(id) AS id FROM bank_transactions").at(0)["id"];
     }
     ExportJob into(const char* name)
@@ -116,7 +115,7 @@ TEST_F(PackagesTest, SetPaymentsBesideTheirDocuments)
     links.create_bank_tx_link(book(119), "RE-1", 119);
     links.create_bank_tx_link(book(-200), "beleg", 119, finance::TARGET_TYPE_INCOMING_DOC);
     book(-5);
-    book(-7, "IGNORED");
+    run("UPDATE bank_transactions SET status = 'IGNORED' WHERE id = ?", {book(-7)});
     links.create_bank_tx_link(book(10), "RE-2", 119);
     fs::create_directories(data_.scratch() / "pakete");
     const auto outcome = export_gobd_belegpaket_full(into("pakete"));
