@@ -29,6 +29,12 @@ struct ZugferdValidationResult {
     std::string status() const;
 };
 
+// A check that has run, for views that show it without checking again.
+struct ZugferdFindings {
+    std::filesystem::path file;
+    ZugferdValidationResult result;
+};
+
 struct ZugferdValidationOptions {
     std::string profile_name; // empty: the one that the file names
     std::filesystem::path reports_root; // for the summary; empty: the program's own

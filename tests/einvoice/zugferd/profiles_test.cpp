@@ -1,14 +1,13 @@
 #include "einvoice/zugferd/profiles.h"
 
 #include "einvoice/model/document_mapping.h"
-#include "einvoice/zugferd/pack_builder.h"
 #include "einvoice/zugferd/profile_rules.h"
 #include "einvoice/zugferd/saxon.h"
 #include "foundation/archive.h"
 #include "foundation/text.h"
 #include "foundation/xml_schema.h"
-#include "support/app_data.h"
 #include "support/invoice_kinds.h"
+#include "support/official_pack.h"
 #include "support/official_rules.h"
 
 #include <gmock/gmock.h>
@@ -24,13 +23,11 @@ class ProfilesTest : public testing::Test {
 protected:
     static void SetUpTestSuite()
     {
-        const auto package = test::standards_data("zugferd/ZF24_DE.zip");
-        if (package.empty())
-            return;
         data_ = std::make_unique<test::TemporaryAppData>();
-        ZugferdPackManager packs;
-        const auto pack = build_from_infopaket_zip(package, data_->scratch() / "pack.zip", "1.0.0");
-        pack_ = packs.activate_pack(packs.install_pack(pack.pack_file).pack_id);
+        if (auto pack = test::install_official_pack(data_->scratch()))
+            pack_ = std::move(*pack);
+        else
+            data_.reset();
     }
     static void TearDownTestSuite()
     {
