@@ -19,12 +19,6 @@ constexpr std::array CODES = {"OPEN", "PARTIAL", "PAID", "OVERDUE"};
 // A cent may be missing or too much: 99.99 of 100.00 is paid.
 constexpr long long TOLERANCE = 1;
 
-// A credit note or cancellation: money for the customer.
-bool is_refund(const sales::ArchiveRow& row)
-{
-    return row.type_code == "381" || row.variant == "CREDIT_NOTE" || row.variant == "CANCELLATION_INVOICE";
-}
-
 long long due_cents(const sales::ArchiveRow& row)
 {
     const auto due = std::llround(row.amount_due * 100);
@@ -65,6 +59,12 @@ bool contains(std::string_view text, std::string_view part)
 const char* payment_code(PaymentStatus status)
 {
     return CODES[static_cast<size_t>(status)];
+}
+
+bool is_refund(const sales::ArchiveRow& invoice)
+{
+    return invoice.type_code == "381" || invoice.variant == "CREDIT_NOTE"
+        || invoice.variant == "CANCELLATION_INVOICE";
 }
 
 InvoicePayments read_invoice_payments(

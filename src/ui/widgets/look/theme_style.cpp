@@ -41,6 +41,7 @@ QLabel[role="value"] { font-size: 22px; font-weight: 600; }
 QLabel[invalid="true"] { color: @error_text; }
 QLabel[mark="error"] { color: @error_text; }
 QLabel[mark="warning"] { color: @warning_text; }
+QLabel[mark="success"] { color: @success_text; }
 QLabel[mark="info"] { color: @info_label; }
 QLabel[chip="true"] { font-size: @small; font-weight: 500; border-radius: 10px; padding: 0 10px;
     min-height: 20px; max-height: 20px; }
@@ -316,6 +317,7 @@ std::map<QString, QString> style_values(const Theme& theme)
         {"error_text", readable_on(theme.color("error"), card, dark)},
         {"info_label", chip_colors(theme, Tone::info).label},
         {"info_hover", mix(theme.color("info_bg"), theme.color("info"), 0.2)},
+        {"success_text", readable_on(theme.color("success"), card, dark)},
         {"warning_text", readable_on(theme.color("warning"), card, dark)},
         {"hover_row", mix(card, selected, dark ? 0.22 : 0.07)},
         {"selected_row", mix(card, selected, dark ? 0.45 : 0.16)},
