@@ -3,6 +3,7 @@
 #include "finance/bank/allocations.h"
 #include "finance/bank/bank_links.h"
 #include "foundation/text.h"
+#include "sales/document/document_list.h"
 #include "sales/document/lifecycle.h"
 
 #include <algorithm>
@@ -18,6 +19,8 @@ constexpr std::array CODES = {"OPEN", "PARTIAL", "PAID", "OVERDUE"};
 
 // A cent may be missing or too much: 99.99 of 100.00 is paid.
 constexpr long long TOLERANCE = 1;
+
+using sales::is_refund;
 
 long long due_cents(const sales::ArchiveRow& row)
 {
@@ -59,12 +62,6 @@ bool contains(std::string_view text, std::string_view part)
 const char* payment_code(PaymentStatus status)
 {
     return CODES[static_cast<size_t>(status)];
-}
-
-bool is_refund(const sales::ArchiveRow& invoice)
-{
-    return invoice.type_code == "381" || invoice.variant == "CREDIT_NOTE"
-        || invoice.variant == "CANCELLATION_INVOICE";
 }
 
 InvoicePayments read_invoice_payments(

@@ -33,9 +33,6 @@ using InvoicePayments = std::unordered_map<std::string, InvoicePayment>; // by d
 InvoicePayments read_invoice_payments(const database::SQLiteStore& store,
     std::span<const sales::ArchiveRow> invoices, Date today = orvedo::today());
 
-// A credit note or cancellation: money for the customer.
-bool is_refund(const sales::ArchiveRow& invoice);
-
 struct OpenItem {
     std::string id;
     std::string number;

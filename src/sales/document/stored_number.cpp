@@ -5,6 +5,8 @@
 #include "foundation/text.h"
 
 #include <algorithm>
+#include <fmt/format.h>
+#include <stdexcept>
 
 namespace orvedo::sales {
 
@@ -21,6 +23,25 @@ std::optional<Decimal> stored_number(const Json& value)
         return exact;
     const auto number = parse_amount(replace_all(text, "EUR", ""));
     return number ? std::optional(Decimal::from_double(*number)) : std::nullopt;
+}
+
+double number_or(const Json& value, double fallback)
+{
+    if (is_empty(value) || value.is_boolean())
+        return fallback;
+    if (const auto number = stored_number(value))
+        return number->to_double();
+    throw std::invalid_argument(fmt::format("„{}“ ist keine Zahl", as_text(value, value.dump())));
+}
+
+Decimal first_number(const Json& record, std::initializer_list<const char*> keys)
+{
+    for (const auto* key : keys)
+        if (const auto& value = get(record, key); !is_empty(value) && !value.is_boolean()) {
+            const auto number = stored_number(value);
+            return number ? *number : Decimal::from_double(number_or(value));
+        }
+    return {};
 }
 
 bool stored_flag(const Json& value)

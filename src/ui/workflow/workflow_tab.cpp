@@ -336,7 +336,7 @@ bool WorkflowTab::change_status_for_document(
     const QString& doc_type, const QString& doc_id, const QString& current, const QString& target)
 {
     const auto code = [](const QString& text) { return to_upper(trimmed(from_qt(text))); };
-    const StatusChange change{code(doc_type), trimmed(from_qt(doc_id)),
+    const sales::StatusChange change{code(doc_type), trimmed(from_qt(doc_id)),
         current.trimmed().isEmpty() ? sales::DocumentStatus::DRAFT : code(current), code(target)};
     if (!change_status(app_, change, this))
         return false;

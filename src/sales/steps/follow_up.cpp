@@ -1,0 +1,125 @@
+#include "sales/steps/follow_up.h"
+
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/document/lifecycle.h"
+#include "sales/document/workflow_transforms.h"
+
+#include <fmt/format.h>
+#include <stdexcept>
+
+namespace orvedo::sales {
+
+namespace {
+
+constexpr const char* ORIGIN = "meta.workflow_link_context";
+
+// The status that the user should give the source first.
+std::string required_status(const FollowUp& follow_up)
+{
+    struct Hint {
+        const char* source_type;
+        const char* target_type;
+        const char* status;
+    };
+    constexpr Hint HINTS[] = {{DocumentType::OFFER, DocumentType::OC, DocumentStatus::FINAL},
+        {DocumentType::OFFER, DocumentType::INVOICE, DocumentStatus::FINAL},
+        {DocumentType::OC, DocumentType::INVOICE, DocumentStatus::FINAL}};
+    for (const auto& [source, target, status] : HINTS)
+        if (follow_up.source_type == source && follow_up.target_type == target)
+            return status;
+    return "FINAL/SENT";
+}
+
+Json converted(const Json& source, const std::string& target_type)
+{
+    const auto source_type = text_at(source, "meta.doc_type");
+    if (source_type == DocumentType::OFFER && target_type == DocumentType::OC)
+        return transform_offer_to_oc(source);
+    if (source_type == DocumentType::OC && target_type == DocumentType::INVOICE)
+        return transform_oc_to_invoice(source);
+    if (source_type == DocumentType::OFFER && target_type == DocumentType::INVOICE)
+        return transform_oc_to_invoice(transform_offer_to_oc(source));
+    throw std::invalid_argument(
+        fmt::format("Workflow-Transformation {} → {} nicht unterstützt", source_type, target_type));
+}
+
+std::string seller_profile_of(const Json& source)
+{
+    for (const auto* path :
+        {"seller_profile", "meta.seller_profile", "meta.workflow_link_context.source_seller_profile",
+            "seller.profile_name", "seller.company_profile_name"})
+        if (auto name = trimmed_at(source, path); !name.empty())
+            return name;
+    return {};
+}
+
+// The offer from which the order confirmation was made, when it was made from one.
+void inherit_offer(Json& context, Json& snapshot, const Json& source)
+{
+    const auto& former = get_path(source, ORIGIN);
+    const auto offer_id = text_at(former, "source_offer_doc_id");
+    if (offer_id.empty())
+        return;
+    const auto offer_number = first_text(former, {"source_offer_doc_number", "source_offer_doc_id"});
+    context["source_offer_doc_id"] = offer_id;
+    context["source_offer_doc_number"] = offer_number;
+    set_path(snapshot, "reference.source_offer_id", offer_number);
+}
+
+void record_origin(Json& snapshot, const Json& source, const FollowUp& follow_up)
+{
+    const auto source_id = trimmed(follow_up.source_id);
+    auto number = trimmed(first_text(source, {"doc.document_number", "doc.document_id"}));
+    if (number.empty())
+        number = source_id;
+    Json context
+        = {{"origin", "workflow"}, {"auto_link_enabled", true}, {"source_doc_type", follow_up.source_type},
+            {"source_doc_id", source_id}, {"source_doc_number", number}};
+    if (const auto profile = seller_profile_of(source); !profile.empty()) {
+        context["source_seller_profile"] = profile;
+        snapshot["seller_profile"] = profile;
+    }
+    if (follow_up.source_type == DocumentType::OFFER) {
+        context["source_offer_doc_id"] = source_id;
+        context["source_offer_doc_number"] = number;
+        set_path(snapshot, "reference.source_offer_id", number);
+        if (follow_up.target_type == DocumentType::OC)
+            set_path_if_empty(snapshot, "oc.offer_number", number);
+    } else if (follow_up.source_type == DocumentType::OC) {
+        context["source_oc_doc_id"] = source_id;
+        context["source_oc_doc_number"] = number;
+        set_path(snapshot, "reference.source_oc_id", number);
+        inherit_offer(context, snapshot, source);
+    }
+    set_path(snapshot, ORIGIN, std::move(context));
+}
+
+}
+
+std::optional<std::string> conversion_refusal(const FollowUp& follow_up, const std::string& source_status)
+{
+    const auto check = DocumentLifecycleManager::validate_workflow_transformation(
+        follow_up.source_type, source_status, follow_up.target_type);
+    if (check.allowed)
+        return std::nullopt;
+    return fmt::format("Ein {0} mit Status '{1}' kann nicht in eine {2} umgewandelt werden.\n\n"
+                       "Bitte ändern Sie zuerst den Status des Dokuments auf '{3}'.\n\n"
+                       "So gehen Sie vor:\n"
+                       "1. Wählen Sie das {0} in der Liste aus\n"
+                       "2. Klicken Sie auf 'Status ändern'\n"
+                       "3. Wählen Sie '{3}'\n"
+                       "4. Versuchen Sie die Transformation erneut",
+        get_doc_type_label(follow_up.source_type), source_status, get_doc_type_label(follow_up.target_type),
+        required_status(follow_up));
+}
+
+Json build_follow_up(const Json& source, const FollowUp& follow_up)
+{
+    auto snapshot = converted(source, follow_up.target_type);
+    record_origin(snapshot, source, follow_up);
+    return snapshot;
+}
+
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "foundation/json.h"
+
+#include <optional>
+#include <string>
+
+// An order confirmation from an offer, an invoice from either.
+namespace orvedo::sales {
+
+struct FollowUp {
+    std::string source_type;
+    std::string source_id;
+    std::string target_type;
+};
+
+// Why the source cannot be converted in its status, and what the user can do; nothing when it can.
+std::optional<std::string> conversion_refusal(const FollowUp& follow_up, const std::string& source_status);
+
+// The new document: a draft without number that knows where it comes from. Throws std::invalid_argument when
+// there is no way from the source to the target.
+Json build_follow_up(const Json& source, const FollowUp& follow_up);
+
+}
