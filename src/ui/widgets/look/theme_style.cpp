@@ -41,6 +41,7 @@ QLabel[role="value"] { font-size: 22px; font-weight: 600; }
 QLabel[invalid="true"] { color: @error_text; }
 QLabel[mark="error"] { color: @error_text; }
 QLabel[mark="warning"] { color: @warning_text; }
+QLabel[mark="success"] { color: @success_text; }
 QLabel[mark="info"] { color: @info_label; }
 QLabel[chip="true"] { font-size: @small; font-weight: 500; border-radius: 10px; padding: 0 10px;
     min-height: 20px; max-height: 20px; }
