@@ -1,5 +1,6 @@
 #include "foundation/startup.h"
 #include "pdf/export/render_job.h"
+#include "ui/contacts/contacts_tab.h"
 #include "ui/dashboard/dashboard_tab.h"
 #include "ui/editor/document_editor.h"
 #include "ui/finance/payments/finance_tab.h"
@@ -19,6 +20,7 @@ ui::TabFactories tabs()
         {"Dashboard", [](ui::AppContext& app, QWidget* parent) { return new ui::DashboardTab(app, parent); }},
         {"Dokumenteditor",
             [](ui::AppContext& app, QWidget* parent) { return new ui::DocumentEditor(app, parent); }},
+        {"Kontakte", [](ui::AppContext& app, QWidget* parent) { return new ui::ContactsTab(app, parent); }},
         {"Stammdaten",
             [](ui::AppContext& app, QWidget* parent) { return new ui::MasterDataTab(app, parent); }},
         {"Finanzen",

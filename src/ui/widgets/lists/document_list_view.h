@@ -63,6 +63,8 @@ public:
 
     // As a click on that heading: ascending, descending, unsorted.
     void sort_by(const std::string& column_id);
+    // Without a column, rows keep the order in which they were handed in.
+    void set_sort(const std::string& column_id, SortDirection direction);
 
     std::vector<Json> get_all_filtered() const;
     int shown_count() const;
