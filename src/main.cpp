@@ -1,6 +1,7 @@
 #include "foundation/startup.h"
 #include "pdf/export/render_job.h"
 #include "ui/editor/document_editor.h"
+#include "ui/exports/export_tab.h"
 #include "ui/finance/payments/finance_tab.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/shell/application.h"
@@ -21,6 +22,7 @@ ui::TabFactories tabs()
             [](ui::AppContext& app, QWidget* parent) { return new ui::MasterDataTab(app, parent); }},
         {"Finanzen",
             [](ui::AppContext& app, QWidget* parent) { return new ui::FinanceTab(app, {}, parent); }},
+        {"Export", [](ui::AppContext& app, QWidget* parent) { return new ui::ExportTab(app, parent); }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
     };
 }
