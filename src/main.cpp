@@ -1,5 +1,6 @@
 #include "foundation/startup.h"
 #include "pdf/export/render_job.h"
+#include "ui/dashboard/dashboard_tab.h"
 #include "ui/editor/document_editor.h"
 #include "ui/exports/export_tab.h"
 #include "ui/finance/payments/finance_tab.h"
@@ -16,6 +17,7 @@ namespace {
 ui::TabFactories tabs()
 {
     return {
+        {"Dashboard", [](ui::AppContext& app, QWidget* parent) { return new ui::DashboardTab(app, parent); }},
         {"Dokumenteditor",
             [](ui::AppContext& app, QWidget* parent) { return new ui::DocumentEditor(app, parent); }},
         {"Stammdaten",

@@ -98,9 +98,9 @@ bool ExportRunner::work(const QString& name, exports::ExportJob job,
     tell("Erzeuge " + name + "…");
     bool done = false;
     try {
-        run_with_progress(parent, "Erzeuge " + name + "…", [&](WorkProgress& progress) {
+        run_with_progress(parent, "Erzeuge " + name + "…", [&](const Progress& progress) {
             job.progress = [&](const std::string& what, double share) { progress.report(what, share); };
-            job.cancelled = [&] { return progress.cancelled(); };
+            job.cancelled = [&] { return progress.is_cancelled(); };
             work(job);
         });
         done = true;

@@ -1,36 +1,46 @@
 #pragma once
 
 #include <QString>
-#include <atomic>
 #include <functional>
-#include <mutex>
+#include <memory>
 #include <string>
 
 class QWidget;
 
 namespace orvedo::ui {
 
+// What work in the background tells the waiting user, and what he wants. Any thread may use it; copies are
+// the same progress.
+class Progress {
+public:
+    Progress();
+
+    void report(const std::string& text) const;
+    // From 0 to 1.
+    void report(const std::string& text, double share_done) const;
+    void report(double share_done) const;
+    // The user has pressed "Abbrechen": the work should end soon.
+    bool is_cancelled() const;
+
+private:
+    friend class ProgressDialog;
+    struct State;
+    std::shared_ptr<State> state_;
+};
+
 // Runs the work on a thread of its own and returns when it is done; meanwhile the window paints and shows
 // what is going on. An exception of the work comes out here. The work must touch no widget.
 void run_with_progress(QWidget* parent, const QString& title, const std::function<void()>& work);
 
-// How far a long work is, told by the work itself, and whether the user still wants it. For any thread.
-class WorkProgress {
-public:
-    void report(const std::string& what, double share_done);
-    bool cancelled() const { return cancelled_; }
-
-    void cancel() { cancelled_ = true; }
-    std::pair<std::string, double> state() const;
-
-private:
-    mutable std::mutex mutex_;
-    std::string what_;
-    double share_done_ = 0.0;
-    std::atomic<bool> cancelled_ = false;
-};
-
-// The same for work that can take minutes: the bar fills, and "Abbrechen" asks the work to stop.
-void run_with_progress(QWidget* parent, const QString& title, const std::function<void(WorkProgress&)>& work);
+// The same for work that tells how far it is and that can be stopped. False when the user has stopped it.
+//
+//     run_with_progress(this, "Belege werden gelesen …", [&](const Progress& progress) {
+//         for (size_t i = 0; i < files.size() && !progress.is_cancelled(); ++i) {
+//             progress.report(from_path(files[i].filename()), double(i) / files.size());
+//             read(files[i]);
+//         }
+//     });
+bool run_with_progress(
+    QWidget* parent, const QString& title, const std::function<void(const Progress&)>& work);
 
 }
