@@ -54,7 +54,8 @@ DatevPanel::DatevPanel(AppContext& app, ExportRunner& runner, const PeriodFields
       with_package_(named(new QCheckBox("DATEV-Steuerberater-Paket als ZIP erzeugen"), "datev_create_zip")),
       only_new_(named(new QCheckBox("Nur Delta"), "datev_delta_only")),
       target_(named(new QLineEdit, "datev_target")),
-      readiness_(named(make_label({}, TextRole::caption), "datev_readiness"))
+      readiness_(named(make_label({}, TextRole::caption), "datev_readiness")), boxes_(new QWidget),
+      wide_place_(new QHBoxLayout), narrow_place_(new QVBoxLayout)
 {
     setObjectName("datev_panel");
     setProperty("role", "inset");
@@ -63,6 +64,7 @@ DatevPanel::DatevPanel(AppContext& app, ExportRunner& runner, const PeriodFields
     column->setSpacing(GAP_ROW);
     column->addLayout(build_head());
     column->addLayout(build_options());
+    column->addLayout(narrow_place_);
     column->addLayout(build_target());
     column->addSpacing(GAP_SMALL);
     column->addLayout(build_buttons());
@@ -74,6 +76,7 @@ QLayout* DatevPanel::build_head()
     auto* row = new QHBoxLayout;
     row->setSpacing(GAP_PAGE);
     row->addWidget(make_label("DATEV-Buchungsdatenexport", TextRole::card_title));
+    readiness_->setMinimumWidth(1); // a long one is cut, not the window widened
     row->addWidget(readiness_, 1);
     auto* fold = make_button("datev_fold", "Einklappen", Tone::quiet);
     connect(fold, &QPushButton::clicked, this, &DatevPanel::closed);
@@ -97,11 +100,29 @@ QLayout* DatevPanel::build_options()
     company_->setFixedWidth(COMPANY_WIDTH);
     row->addWidget(company_);
     row->addSpacing(GAP_PAGE);
-    row->addWidget(with_package_);
-    row->addSpacing(GAP_PAGE);
-    row->addWidget(only_new_);
+    auto* boxes = new QHBoxLayout(boxes_);
+    boxes->setContentsMargins(0, 0, 0, 0);
+    boxes->setSpacing(GAP_PAGE + GAP);
+    boxes->addWidget(with_package_);
+    boxes->addWidget(only_new_);
+    boxes->addStretch();
+    wide_place_->addWidget(boxes_);
+    row->addLayout(wide_place_);
     row->addStretch();
     return row;
+}
+
+void DatevPanel::fit(int available_width)
+{
+    constexpr int ONE_LINE = 1130;
+    QLayout* place = narrow_place_;
+    if (available_width >= ONE_LINE)
+        place = wide_place_;
+    if (place->indexOf(boxes_) >= 0)
+        return;
+    wide_place_->removeWidget(boxes_);
+    narrow_place_->removeWidget(boxes_);
+    place->addWidget(boxes_);
 }
 
 QLayout* DatevPanel::build_target()

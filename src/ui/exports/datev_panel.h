@@ -7,7 +7,9 @@
 #include <QFrame>
 
 class QCheckBox;
+class QHBoxLayout;
 class QLabel;
+class QVBoxLayout;
 
 namespace orvedo::ui {
 
@@ -26,6 +28,9 @@ public:
     bool run_preflight();
     // Fills the days that are empty.
     void take_over(const PeriodTexts& global);
+
+    // Puts the check boxes into a line of their own where the others fill the width.
+    void fit(int available_width);
 
 signals:
     void closed();
@@ -51,6 +56,9 @@ private:
     QCheckBox* only_new_;
     QLineEdit* target_;
     QLabel* readiness_;
+    QWidget* boxes_; // stand behind the company, or in a line of their own where that has no room
+    QHBoxLayout* wide_place_;
+    QVBoxLayout* narrow_place_;
 };
 
 }

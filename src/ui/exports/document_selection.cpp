@@ -93,11 +93,11 @@ QLayout* DocumentSelection::build_head()
     row->setContentsMargins(GAP_CARD, 0, GAP_CARD, 0);
     row->setSpacing(GAP_PAGE);
     row->addWidget(make_label("Dokumentauswahl für manuelle Belegexporte", TextRole::card_title));
-    row->addWidget(
-        make_label("Diese Auswahl gilt nur für manuelle Belegexporte, nicht für Komplettpakete oder "
-                   "Standardexporte.",
-            TextRole::caption),
-        1);
+    auto* hint = make_label("Diese Auswahl gilt nur für manuelle Belegexporte, nicht für Komplettpakete oder "
+                            "Standardexporte.",
+        TextRole::caption);
+    hint->setMinimumWidth(1); // it gives way in a narrow window
+    row->addWidget(hint, 1);
     connect(toggle_, &QPushButton::clicked, this, [this] { fold(!body_->isHidden()); });
     row->addWidget(toggle_);
     return row;

@@ -143,9 +143,11 @@ QLayout* ExportTab::build_menu_buttons()
     add("datev_menu", "DATEV ▾", &ExportTab::fill_datev_menu);
     add("audit_menu", "GoBD && Prüfung ▾", &ExportTab::fill_audit_menu);
     add("list_menu", "Finanzen && Listenexporte ▾", &ExportTab::fill_list_menu);
-    row->addStretch();
-    row->addWidget(
-        make_label("Hauptaktionen verwenden standardmäßig den globalen Zeitraum.", TextRole::caption));
+    auto* hint
+        = make_label("Hauptaktionen verwenden standardmäßig den globalen Zeitraum.", TextRole::caption);
+    hint->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
+    hint->setMinimumWidth(1); // it gives way in a narrow window
+    row->addWidget(hint, 1);
     return row;
 }
 
@@ -281,6 +283,12 @@ ExportEnd ExportTab::make_adviser_package(const Period& period, QWidget* parent)
     period_->show_texts({exports::first_day(period), exports::last_day(period)});
     period_->show_preset("Custom");
     return runner_.run_export_action(adviser_package_action(), {period}, parent ? parent : this);
+}
+
+void ExportTab::resizeEvent(QResizeEvent* event)
+{
+    QWidget::resizeEvent(event);
+    datev_->fit(width());
 }
 
 void ExportTab::on_tab_activated()

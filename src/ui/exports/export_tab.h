@@ -35,6 +35,9 @@ public:
     void on_tab_activated() override;
     void on_runtime_repo_rebind() override;
 
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
 private:
     QWidget* build_title_row();
     QWidget* build_actions();
