@@ -3,6 +3,7 @@
 #include "ui/contacts/contacts_tab.h"
 #include "ui/dashboard/dashboard_tab.h"
 #include "ui/editor/document_editor.h"
+#include "ui/exports/export_tab.h"
 #include "ui/finance/payments/finance_tab.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/shell/application.h"
@@ -25,6 +26,7 @@ ui::TabFactories tabs()
             [](ui::AppContext& app, QWidget* parent) { return new ui::MasterDataTab(app, parent); }},
         {"Finanzen",
             [](ui::AppContext& app, QWidget* parent) { return new ui::FinanceTab(app, {}, parent); }},
+        {"Export", [](ui::AppContext& app, QWidget* parent) { return new ui::ExportTab(app, parent); }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
     };
 }

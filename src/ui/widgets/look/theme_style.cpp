@@ -456,4 +456,11 @@ QPalette palette(const Theme& theme)
     return palette;
 }
 
+void color_text(QWidget* label, Tone tone)
+{
+    label->setStyleSheet(tone == Tone::quiet
+            ? QString()
+            : QString("color: %1;").arg(to_qt(mark_color(applied_theme(), tone))));
+}
+
 }
