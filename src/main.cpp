@@ -1,5 +1,6 @@
 #include "foundation/startup.h"
 #include "pdf/export/render_job.h"
+#include "ui/dashboard/dashboard_tab.h"
 #include "ui/editor/document_editor.h"
 #include "ui/finance/payments/finance_tab.h"
 #include "ui/masterdata/master_data_tab.h"
@@ -15,6 +16,7 @@ namespace {
 ui::TabFactories tabs()
 {
     return {
+        {"Dashboard", [](ui::AppContext& app, QWidget* parent) { return new ui::DashboardTab(app, parent); }},
         {"Dokumenteditor",
             [](ui::AppContext& app, QWidget* parent) { return new ui::DocumentEditor(app, parent); }},
         {"Stammdaten",

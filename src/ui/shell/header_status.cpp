@@ -1,4 +1,4 @@
-#include "ui/shell/document_status.h"
+#include "ui/shell/header_status.h"
 
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
@@ -12,11 +12,11 @@ std::string doc_type_label(std::string_view doc_type)
     return label == type ? "Dokument" : label;
 }
 
-DocumentStatus describe_document(std::string_view doc_type, std::string_view number, bool unsaved)
+HeaderStatus describe_document(std::string_view doc_type, std::string_view number, bool unsaved)
 {
-    DocumentStatus status;
+    HeaderStatus status;
     status.document = trimmed(doc_type_label(doc_type) + " " + trimmed(number));
-    status.state = unsaved ? DocumentStatus::State::unsaved : DocumentStatus::State::saved;
+    status.state = unsaved ? HeaderStatus::State::unsaved : HeaderStatus::State::saved;
     status.text = unsaved ? "● ungespeichert" : "✓ gespeichert";
     return status;
 }
