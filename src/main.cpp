@@ -6,6 +6,7 @@
 #include "ui/exports/export_tab.h"
 #include "ui/finance/payments/finance_tab.h"
 #include "ui/masterdata/master_data_tab.h"
+#include "ui/multiuser/team_desk.h"
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
 #include "ui/workflow/workflow_tab.h"
@@ -42,6 +43,6 @@ int main(int argc, char** argv)
         return 0;
     ui::install_error_capture();
     ui::Application application(argc, argv);
-    ui::run(tabs());
+    ui::run(tabs(), ui::install_team_desk);
     return 0;
 }
