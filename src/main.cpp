@@ -1,6 +1,7 @@
 #include "foundation/startup.h"
 #include "pdf/export/render_job.h"
 #include "ui/editor/document_editor.h"
+#include "ui/einvoice/einvoice_tab.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
@@ -18,6 +19,7 @@ ui::TabFactories tabs()
             [](ui::AppContext& app, QWidget* parent) { return new ui::DocumentEditor(app, parent); }},
         {"Stammdaten",
             [](ui::AppContext& app, QWidget* parent) { return new ui::MasterDataTab(app, parent); }},
+        {"E-Rechnung", [](ui::AppContext& app, QWidget* parent) { return new ui::EInvoiceTab(app, {}, parent); }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
     };
 }

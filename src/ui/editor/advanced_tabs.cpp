@@ -2,7 +2,7 @@
 
 #include "sales/form/form_rules.h"
 #include "ui/editor/attachments.h"
-#include "ui/editor/date_field.h"
+#include "ui/widgets/dialogs/date_field.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/payment_tab.h"
 #include "ui/editor/prepayments.h"
@@ -87,7 +87,7 @@ QWidget* two_columns(const FormContext& context, std::span<const TextField> fiel
         row->addWidget(column, 1, Qt::AlignTop);
     size_t index = 0;
     for (const auto& field : fields) {
-        QWidget* edit = is_date(field) ? new DateField(context, field) : make_field(context, field);
+        QWidget* edit = is_date(field) ? make_date_field(context, field) : make_field(context, field);
         columns[index++ % 2]->add(QString::fromUtf8(field.caption), edit);
     }
     return box;

@@ -1,9 +1,8 @@
-#include "ui/editor/date_field.h"
+#include "ui/widgets/dialogs/date_field.h"
 
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/form/form_rules.h"
-#include "ui/editor/document_editor.h"
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
@@ -14,19 +13,15 @@
 
 namespace orvedo::ui {
 
-DateField::DateField(const FormContext& context, const TextField& field)
-    : context_(context), member_(field.member),
-      title_(QString::fromUtf8(field.caption).remove(':') + " wählen")
+DateField::DateField(const QString& name, QWidget* parent)
+    : QLineEdit(parent), title_(QString(name).remove(':') + " wählen")
 {
-    setObjectName(QLatin1String(field.object_name));
-    setPlaceholderText(QString::fromUtf8(field.placeholder));
-    context_.binding.bind(this, context_.form.*member_);
     auto* calendar = addAction(symbol_icon("📅"), QLineEdit::TrailingPosition);
     calendar->setText(title_);
     calendar->setShortcut(Qt::ALT | Qt::Key_Down);
     calendar->setShortcutContext(Qt::WidgetShortcut);
-    connect(calendar, &QAction::triggered, this, guarded("editor.pick_date", [this] { pick(); }));
-    connect(this, &QLineEdit::editingFinished, this, guarded("editor.date", [this] { normalize(); }));
+    connect(calendar, &QAction::triggered, this, guarded("date.pick", [this] { pick(); }));
+    connect(this, &QLineEdit::editingFinished, this, guarded("date.typed", [this] { normalize(); }));
     connect(this, &QLineEdit::textChanged, this, [this](const QString& text) {
         if (!hasFocus())
             set_invalid(this, !text.trimmed().isEmpty() && !parse_date(from_qt(text.trimmed())));

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "einvoice/bundles/syntax.h"
+#include "einvoice/model/checks.h"
+
+#include <string>
+
+namespace orvedo::ui {
+
+// How the open invoice is written. These are choices of the form, not of the document: they last until the
+// program ends.
+struct FormChoices {
+    bool zugferd = false; // else XRechnung
+    einvoice::Syntax syntax = einvoice::Syntax::ubl;
+    einvoice::Recipient recipient = einvoice::Recipient::business;
+    std::string specification; // BT-24, as its label; empty: the usual one
+    std::string zugferd_profile = "EN16931";
+};
+
+}
