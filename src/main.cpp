@@ -19,7 +19,8 @@ ui::TabFactories tabs()
             [](ui::AppContext& app, QWidget* parent) { return new ui::DocumentEditor(app, parent); }},
         {"Stammdaten",
             [](ui::AppContext& app, QWidget* parent) { return new ui::MasterDataTab(app, parent); }},
-        {"E-Rechnung", [](ui::AppContext& app, QWidget* parent) { return new ui::EInvoiceTab(app, {}, parent); }},
+        {"E-Rechnung",
+            [](ui::AppContext& app, QWidget* parent) { return new ui::EInvoiceTab(app, {}, parent); }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
     };
 }

@@ -2,10 +2,10 @@
 
 #include "sales/form/form_rules.h"
 #include "ui/editor/attachments.h"
-#include "ui/widgets/dialogs/date_field.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/payment_tab.h"
 #include "ui/editor/prepayments.h"
+#include "ui/widgets/dialogs/date_field.h"
 #include "ui/widgets/look/line_text_edit.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"

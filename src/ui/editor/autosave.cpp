@@ -55,7 +55,8 @@ void Autosave::write()
     if (!editor_.has_unsaved_changes())
         return;
     const auto& form = editor_.form();
-    auto build = sales::SnapshotService(editor_).build_snapshot_from_ui(form.current_doc_type, form.doc_number);
+    auto build
+        = sales::SnapshotService(editor_).build_snapshot_from_ui(form.current_doc_type, form.doc_number);
     if (!build.ok())
         return LOG.warning("{}", build.error);
     // The version that was changed: a save after a crash then asks the same questions as without one.

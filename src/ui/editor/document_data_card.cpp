@@ -3,8 +3,8 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/lifecycle.h"
-#include "ui/widgets/dialogs/date_field.h"
 #include "ui/editor/document_editor.h"
+#include "ui/widgets/dialogs/date_field.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/slots.h"
 

@@ -1,6 +1,5 @@
 #include "ui/einvoice/attachments_card.h"
 
-#include "einvoice/model/document_mapping.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "pdf/export/attachment_store.h"
@@ -31,7 +30,7 @@ bool is_address(const Json& item)
 
 bool belongs_here(const Json& item)
 {
-    return is_address(item) || flag_at(item, einvoice::EMBED_IN_XML);
+    return is_address(item) || flag_at(item, sales::EMBED_IN_XML);
 }
 
 // "412.6 KB"
@@ -66,13 +65,15 @@ AttachmentsCard::AttachmentsCard(const FormSection& section)
     others_->setWordWrap(true);
     auto* foot = new QHBoxLayout;
     foot->addWidget(others_, 1);
-    foot->addWidget(make_label("ℹ️ Sie können ENTWEDER eine Datei hochladen (embedded) ODER eine URL angeben "
-                               "(external).",
-        TextRole::caption));
+    foot->addWidget(
+        make_label("ℹ️ Sie können ENTWEDER eine Datei hochladen (embedded) ODER eine URL angeben "
+                   "(external).",
+            TextRole::caption));
     body()->addWidget(list_);
     body()->addLayout(foot);
     connect(add_file_, &QPushButton::clicked, this, guarded("einvoice.add_file", [this] { add_file(); }));
-    connect(add_address_, &QPushButton::clicked, this, guarded("einvoice.add_url", [this] { add_address(); }));
+    connect(
+        add_address_, &QPushButton::clicked, this, guarded("einvoice.add_url", [this] { add_address(); }));
 }
 
 // The file is copied to the program's own attachments, so that it is still there when the invoice is sent.
@@ -83,7 +84,7 @@ std::optional<Json> AttachmentsCard::choose_file()
         return {};
     try {
         auto item = pdf::keep_attachment(path_from_qt(path));
-        item[einvoice::EMBED_IN_XML] = true;
+        item[sales::EMBED_IN_XML] = true;
         return item;
     } catch (const std::exception& error) {
         LOG.error("Anhang nicht übernommen: {}", error.what());
@@ -106,7 +107,7 @@ void AttachmentsCard::add_address()
     section_.record.form.attachments_list.push_back({{"uri", ""}, {"description", ""}});
     set_open(true);
     changed();
-    if (auto* field = list_->findChildren<QLineEdit*>("uri"); !field.isEmpty())
+    if (const auto field = list_->findChildren<QLineEdit*>("uri"); !field.isEmpty())
         field.last()->setFocus();
 }
 
@@ -165,8 +166,8 @@ QWidget* AttachmentsCard::make_source(size_t index, const Json& item)
     connect(choose, &QPushButton::clicked, this,
         guarded("einvoice.choose_file", [this, index] { replace_file(index); }));
     row->addWidget(choose);
-    auto* name = make_label(QString("✓ %1 (%2, %3)")
-                                .arg(to_qt(path.filename()), size_text(path), to_qt(text_at(item, "mime"))));
+    auto* name = make_label(
+        QString("✓ %1 (%2, %3)").arg(to_qt(path.filename()), size_text(path), to_qt(text_at(item, "mime"))));
     name->setProperty("mark", "info");
     row->addWidget(name, 1);
     return box;

@@ -2,6 +2,7 @@
 
 #include <QBoxLayout>
 #include <QComboBox>
+#include <QPushButton>
 #include <QScopedValueRollback>
 
 namespace orvedo::ui {
@@ -53,8 +54,8 @@ ReferencesCard::ReferencesCard(const FormSection& section) : FoldingCard("6. Ref
     auto& form = section.record.form;
     const TwoColumns columns(body());
     const QScopedValueRollback width(fields.caption_width, NARROW_CAPTION);
-    fields.add_text(columns.left, {"ref_orderReference", "Bestellnummer (BT-13)", "BT-13", "PO-2024-12345"},
-        form.po_ref);
+    fields.add_text(
+        columns.left, {"ref_orderReference", "Bestellnummer (BT-13)", "BT-13", "PO-2024-12345"}, form.po_ref);
     fields.add_text(columns.left,
         {"ref_contractReference", "Vertragsnummer (BT-12)", "BT-12", "CONTRACT-2024-001"}, form.contract_ref);
     fields.add_text(columns.left, {"ref_projectReference", "Projektreferenz (BT-11)", "BT-11", "PRJ-XR-2024"},

@@ -52,8 +52,8 @@ int position_of(const einvoice::Finding& finding)
     constexpr std::string_view PREFIX = "lines[";
     if (!finding.place.starts_with(PREFIX))
         return -1;
-    return int(parse_integer(std::string_view(finding.place)
-                                 .substr(PREFIX.size(), finding.place.find(']') - PREFIX.size()))
+    return int(parse_integer(
+        std::string_view(finding.place).substr(PREFIX.size(), finding.place.find(']') - PREFIX.size()))
                    .value_or(-1));
 }
 
@@ -94,7 +94,8 @@ void EInvoiceForm::build_title_row(QVBoxLayout* column)
     row->addWidget(title_);
     row->addSpacing(GAP_CARD);
     row->addWidget(notice_, 1);
-    add_command(row, "clear_form", "Formular leeren", [this] { clear_form(); },
+    add_command(
+        row, "clear_form", "Formular leeren", [this] { clear_form(); },
         "Alle Felder zurücksetzen (neue leere Rechnung)");
     auto* save_button = add_command(row, "save_form", "Speichern", [this] { save(); });
     add_command(row, "check_form", "Vorprüfung", [this] { show_check(); });
@@ -169,8 +170,8 @@ void EInvoiceForm::build_sections()
 
 std::vector<Card*> EInvoiceForm::cards() const
 {
-    return {header_, seller_, buyer_, payment_, delivery_, references_, positions_card_, totals_, prepayments_,
-        adjustments_, attachments_};
+    return {header_, seller_, buyer_, payment_, delivery_, references_, positions_card_, totals_,
+        prepayments_, adjustments_, attachments_};
 }
 
 void EInvoiceForm::resizeEvent(QResizeEvent* event)
@@ -189,12 +190,13 @@ void EInvoiceForm::arrange()
     using Row = std::vector<std::pair<Card*, int>>;
     std::vector<Row> rows;
     if (columns == 3)
-        rows = {{{header_, 1}, {seller_, 1}, {buyer_, 1}}, {{payment_, 1}}, {{delivery_, 1}, {references_, 1}},
-            {{positions_card_, 7}, {totals_, 3}}, {{prepayments_, 1}}, {{adjustments_, 1}}, {{attachments_, 1}}};
+        rows = {{{header_, 1}, {seller_, 1}, {buyer_, 1}}, {{payment_, 1}},
+            {{delivery_, 1}, {references_, 1}}, {{positions_card_, 7}, {totals_, 3}}, {{prepayments_, 1}},
+            {{adjustments_, 1}}, {{attachments_, 1}}};
     else if (columns == 2)
-        rows = {{{header_, 1}, {seller_, 1}}, {{buyer_, 1}, {payment_, 1}}, {{delivery_, 1}, {references_, 1}},
-            {{positions_card_, 1}}, {{totals_, 1}}, {{prepayments_, 1}}, {{adjustments_, 1}},
-            {{attachments_, 1}}};
+        rows = {{{header_, 1}, {seller_, 1}}, {{buyer_, 1}, {payment_, 1}},
+            {{delivery_, 1}, {references_, 1}}, {{positions_card_, 1}}, {{totals_, 1}}, {{prepayments_, 1}},
+            {{adjustments_, 1}}, {{attachments_, 1}}};
     else
         for (auto* card : cards())
             rows.push_back({{card, 1}});
@@ -295,10 +297,9 @@ void EInvoiceForm::record_changed()
 
 void EInvoiceForm::show_editable()
 {
-    constexpr const char* NOTICES[]
-        = {"Bitte zuerst im Dokumenteditor ein Dokument öffnen oder neu anlegen.",
-            "XML-Erzeugung nur für Rechnungen.",
-            "Finale Rechnung: Nur die Angaben für die E-Rechnung können ergänzt werden.", ""};
+    constexpr const char* NOTICES[] = {"Bitte zuerst im Dokumenteditor ein Dokument öffnen oder neu anlegen.",
+        "XML-Erzeugung nur für Rechnungen.",
+        "Finale Rechnung: Nur die Angaben für die E-Rechnung können ergänzt werden.", ""};
     notice_->setText(QString::fromUtf8(NOTICES[size_t(open_)]));
     const bool editable = open_ == Open::invoice;
     const bool has_invoice = editable || open_ == Open::final_invoice;
@@ -339,13 +340,13 @@ void EInvoiceForm::finish_typing()
 
 einvoice::Findings EInvoiceForm::check()
 {
-    auto* snapshots = app_.snapshot_service();
-    if (!snapshots)
+    const auto* source = app_.neighbour<sales::DocumentSource>();
+    if (!source)
         return {};
-    const auto build
-        = snapshots->build_snapshot_from_ui(sales::DocumentType::INVOICE, record_.form.doc_number);
+    const auto build = sales::SnapshotService(*source).build_snapshot_from_ui(
+        sales::DocumentType::INVOICE, record_.form.doc_number);
     if (!build.ok())
-        return {{.message = build.error}};
+        return {einvoice::Finding{.message = build.error}};
     auto findings = einvoice::check_invoice(einvoice::map_document(build.snapshot), choices_.recipient);
     for (auto& fault : adjustments_->faults())
         findings.push_back(std::move(fault));

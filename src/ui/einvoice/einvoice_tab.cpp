@@ -61,9 +61,8 @@ EInvoiceTab::EInvoiceTab(AppContext& app, EInvoicePages pages, QWidget* parent)
 {
     setObjectName("einvoice_tab");
     for (const auto area : {EInvoiceArea::creation, EInvoiceArea::incoming, EInvoiceArea::validators})
-        if (area == EInvoiceArea::creation || std::ranges::any_of(factories_, [&](const auto& page) {
-                return area_of(page.first) == area;
-            }))
+        if (area == EInvoiceArea::creation
+            || std::ranges::any_of(factories_, [&](const auto& page) { return area_of(page.first) == area; }))
             areas_.push_back(area);
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(0, 0, 0, 0);
@@ -160,7 +159,7 @@ void EInvoiceTab::choose_view(int index)
 void EInvoiceTab::choose_syntax()
 {
     const auto name = syntax_->currentText();
-    choices_.syntax = name == "CII" ? einvoice::Syntax::cii : einvoice::Syntax::ubl;
+    choices_.syntax = name == "CII" ? einvoice::Syntax::CII : einvoice::Syntax::UBL;
     app_.notify("XRechnung-Syntax: " + name, Notice::info);
     form_->choices_changed();
 }

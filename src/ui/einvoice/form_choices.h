@@ -11,7 +11,7 @@ namespace orvedo::ui {
 // program ends.
 struct FormChoices {
     bool zugferd = false; // else XRechnung
-    einvoice::Syntax syntax = einvoice::Syntax::ubl;
+    einvoice::Syntax syntax = einvoice::Syntax::UBL;
     einvoice::Recipient recipient = einvoice::Recipient::business;
     std::string specification; // BT-24, as its label; empty: the usual one
     std::string zugferd_profile = "EN16931";

@@ -83,9 +83,9 @@ EInvoiceFrameState load_frame_state(SettingsStore& settings)
 
 void save_frame_state(SettingsStore& settings, const EInvoiceFrameState& state)
 {
-    settings.set_settings({{AREA_KEY, EINVOICE_AREAS[static_cast<size_t>(state.area)]},
-        {VIEW_KEYS[0], name_of(state.views[0])}, {VIEW_KEYS[1], name_of(state.views[1])},
-        {VIEW_KEYS[2], name_of(state.views[2])}});
+    settings.set_settings(
+        {{AREA_KEY, EINVOICE_AREAS[static_cast<size_t>(state.area)]}, {VIEW_KEYS[0], name_of(state.views[0])},
+            {VIEW_KEYS[1], name_of(state.views[1])}, {VIEW_KEYS[2], name_of(state.views[2])}});
 }
 
 EInvoiceTarget read_navigation(const EInvoiceFrameState& state, const Json& payload)

@@ -33,8 +33,8 @@ public:
     QLineEdit* add_text(FormColumn* column, const FieldSpec& spec, std::string& value);
     DateField* add_date(FormColumn* column, const FieldSpec& spec, std::string& value);
     // Shows codes with their names, and takes a typed one.
-    QComboBox* add_codes(
-        FormColumn* column, const FieldSpec& spec, const std::vector<einvoice::Code>& codes, std::string& value);
+    QComboBox* add_codes(FormColumn* column, const FieldSpec& spec, const std::vector<einvoice::Code>& codes,
+        std::string& value);
     EndpointSchemeBox* add_address_scheme(FormColumn* column, const FieldSpec& spec, std::string& value);
     // A field that was built elsewhere; `value` is bound by the caller.
     void add(FormColumn* column, const FieldSpec& spec, QWidget* field);

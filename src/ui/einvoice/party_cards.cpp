@@ -59,7 +59,8 @@ SellerCard::SellerCard(const FormSection& section)
     fields.add_text(column, {"supplier_email", "E-Mail (BT-43) *", "BT-43", "rechnung@firma.example", true},
         company.email);
     fields.add_text(column,
-        {"supplier_endpoint_id", "Elektronische Adresse / Leitweg-ID (BT-34)", "BT-34", "0204:12345678", true},
+        {"supplier_endpoint_id", "Elektronische Adresse / Leitweg-ID (BT-34)", "BT-34", "0204:12345678",
+            true},
         company.endpoint_id);
     fields.add_address_scheme(column,
         {"supplier_endpoint_scheme", "Endpoint-Schema (BT-34-1)", "BT-34-1", "", true},
@@ -68,7 +69,8 @@ SellerCard::SellerCard(const FormSection& section)
         company.contact_person);
     fields.add_text(
         column, {"supplier_contact_phone", "Kontakt Telefon (BT-42) *", "BT-42", "", true}, company.phone);
-    fields.add_text(column, {"supplier_street", "Straße/Hausnummer (BT-35) *", "BT-35"}, record.seller_street);
+    fields.add_text(
+        column, {"supplier_street", "Straße/Hausnummer (BT-35) *", "BT-35"}, record.seller_street);
     fields.add_text(column, {"supplier_zip", "PLZ (BT-38) *", "BT-38"}, company.postcode);
     fields.add_text(column, {"supplier_city", "Ort (BT-37) *", "BT-37"}, company.city);
     fields.add_codes(
@@ -107,10 +109,12 @@ BuyerCard::BuyerCard(const FormSection& section)
     fields.add_text(column, {"customer_email", "E-Mail (BT-58)", "BT-58", "einkauf@firma.example", true},
         record.buyer_mail);
     fields.add_text(column,
-        {"customer_endpoint_id", "Elektronische Adresse / Leitweg-ID (BT-49)", "BT-49", "0204:12345678", true},
+        {"customer_endpoint_id", "Elektronische Adresse / Leitweg-ID (BT-49)", "BT-49", "0204:12345678",
+            true},
         buyer.endpoint_id);
     fields.add_address_scheme(column,
-        {"customer_endpoint_scheme", "Endpoint-Schema (BT-49-1)", "BT-49-1", "", true}, buyer.endpoint_scheme);
+        {"customer_endpoint_scheme", "Endpoint-Schema (BT-49-1)", "BT-49-1", "", true},
+        buyer.endpoint_scheme);
     fields.add_codes(
         column, {"customer_countryCode", "Land (BT-55) *", "BT-55"}, countries(), buyer.country_code);
     body()->addWidget(column);
@@ -142,8 +146,8 @@ void BuyerCard::choose(const QString& name)
     parties->select_customer(name);
     document->change_form([&](sales::EditorForm& form) {
         sales::drop_buyer_reference(form, before);
-        sales::take_over_buyer_reference(form, document->parties().buyer,
-            section_.choices.recipient == einvoice::Recipient::authority);
+        sales::take_over_buyer_reference(
+            form, document->parties().buyer, section_.choices.recipient == einvoice::Recipient::authority);
     });
 }
 

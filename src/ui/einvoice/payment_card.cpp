@@ -1,6 +1,6 @@
 #include "ui/einvoice/payment_card.h"
 
-#include "foundation/text.h"
+#include "foundation/numbers.h"
 #include "sales/form/form_fields.h"
 #include "sales/form/form_rules.h"
 #include "ui/widgets/look/qt_text.h"
@@ -10,6 +10,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
+#include <QPushButton>
 #include <QSignalBlocker>
 #include <algorithm>
 
@@ -122,8 +123,7 @@ void PaymentCard::offer_means()
     select_entry(means_, to_qt(code));
 }
 
-void PaymentCard::add_details(
-    QBoxLayout* column, PaymentKind kind, const char* title, FormColumn* fields)
+void PaymentCard::add_details(QBoxLayout* column, PaymentKind kind, const char* title, FormColumn* fields)
 {
     auto* panel = new QWidget;
     auto* rows = make_rows(panel);
@@ -143,17 +143,19 @@ QWidget* PaymentCard::make_details()
     auto& form = section_.record.form;
 
     auto* transfer = new FormColumn;
-    fields.add_text(transfer, {"payment_iban", "IBAN (BT-84) *", "BT-84", "DE89370400440532013000"}, form.iban);
+    fields.add_text(
+        transfer, {"payment_iban", "IBAN (BT-84) *", "BT-84", "DE89370400440532013000"}, form.iban);
     fields.add_text(transfer, {"payment_bic", "BIC (BT-86)", "BT-86", "COBADEFFXXX"}, form.bic);
     fields.add_text(
         transfer, {"payment_accountName", "Kontoinhaber (BT-85)", "BT-85"}, form.payment_account_holder);
-    add_details(rows, PaymentKind::credit_transfer,
-        "📝 BG-17: Credit Transfer - Bankverbindung erforderlich", transfer);
+    add_details(rows, PaymentKind::credit_transfer, "📝 BG-17: Credit Transfer - Bankverbindung erforderlich",
+        transfer);
 
     auto* debit = new FormColumn;
     fields.add_text(debit, {"payment_debitIban", "IBAN (BT-91) *", "BT-91", "DE89370400440532013000"},
         form.payment_debit_iban);
-    fields.add_text(debit, {"payment_mandateId", "SEPA Mandatsreferenz (BT-89) *", "BT-89", "MAND-2024-12345"},
+    fields.add_text(debit,
+        {"payment_mandateId", "SEPA Mandatsreferenz (BT-89) *", "BT-89", "MAND-2024-12345"},
         form.payment_mandate_id);
     fields.add_text(debit, {"payment_creditorId", "SEPA Gläubiger-ID", "BT-90", "DE98ZZZ09999999999"},
         form.payment_creditor_id);
@@ -185,8 +187,7 @@ QWidget* PaymentCard::make_terms()
     section_.fields.add_text(column,
         {"payment_remittanceInfo", "Verwendungszweck (BT-83)", "BT-83", "Rechnung INV-2025-001"},
         form.payment_remittance_info);
-    section_.fields.add_date(
-        column, {"payment_dueDate", "Fälligkeitsdatum (BT-9)", "BT-9"}, form.due_date);
+    section_.fields.add_date(column, {"payment_dueDate", "Fälligkeitsdatum (BT-9)", "BT-9"}, form.due_date);
     section_.fields.add_text(column,
         {"payment_termsNote", "Zahlungsbedingungen (Freitext)", "BT-20",
             "Zahlbar innerhalb 14 Tagen ohne Abzug"},

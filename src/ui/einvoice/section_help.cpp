@@ -18,9 +18,10 @@ QPushButton* make_section_help(const QString& title, const std::vector<std::stri
     button->setAutoDefault(false);
     button->setAccessibleName("Hilfe: " + title);
     QObject::connect(button, &QPushButton::clicked, button,
-        guarded("einvoice.help", [button, title, text = to_qt(einvoice::build_tooltip_overview(field_names))] {
-            notify_info("Hilfe: " + title, text, button);
-        }));
+        guarded(
+            "einvoice.help", [button, title, text = to_qt(einvoice::build_tooltip_overview(field_names))] {
+                notify_info("Hilfe: " + title, text, button);
+            }));
     return button;
 }
 

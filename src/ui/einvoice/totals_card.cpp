@@ -6,6 +6,7 @@
 
 #include <QBoxLayout>
 #include <QGridLayout>
+#include <QPushButton>
 
 namespace orvedo::ui {
 
@@ -101,8 +102,8 @@ void TotalsCard::show_totals(const FormTotals& totals)
         taxes_->addWidget(make_label(to_qt(tax.category) + " (" + rate_text(tax.rate) + ")"), row, 0);
         taxes_->addWidget(
             make_label("Basis: " + money(tax.taxable_amount, currency), TextRole::muted), row, 1);
-        taxes_->addWidget(make_label("MwSt: " + money(tax.tax_amount, currency), TextRole::section_title), row,
-            2, Qt::AlignRight);
+        taxes_->addWidget(make_label("MwSt: " + money(tax.tax_amount, currency), TextRole::section_title),
+            row, 2, Qt::AlignRight);
         ++row;
     }
     if (row == 0)

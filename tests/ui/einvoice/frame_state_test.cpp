@@ -44,8 +44,8 @@ TEST(EInvoiceFrame, APayloadNamesAFormOrAReceivedDocument)
         {"Foo", "Foo", "", EInvoiceView::xrechnung, EInvoiceView::xrechnung},
     };
     for (const auto& [area, view, id, shown, form] : cases) {
-        const auto target = read_navigation(
-            {}, {{"target_outer_tab", area}, {"target_subtab", view}, {"doc_id", id}});
+        const auto target
+            = read_navigation({}, {{"target_outer_tab", area}, {"target_subtab", view}, {"doc_id", id}});
         EXPECT_EQ(target.state.view(), shown) << area << "/" << view;
         EXPECT_EQ(target.state.views[0], form) << area << "/" << view;
         EXPECT_EQ(target.incoming_id, id);
