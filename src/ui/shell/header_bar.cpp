@@ -176,12 +176,12 @@ void HeaderBar::add_row(Popover* popover, MultiUserAction action, const char* na
     rows_[action] = popover->add_action(name, text, [this, action] { emit multi_user_action(action); });
 }
 
-void HeaderBar::show_document(const DocumentStatus& status)
+void HeaderBar::show_document(const HeaderStatus& status)
 {
     constexpr Tone TONES[] = {Tone::quiet, Tone::success, Tone::warning};
     document_->setText("Dokument: " + to_qt(status.document) + "  |");
     document_state_->setText(colored(to_qt(status.text), TONES[static_cast<int>(status.state)]));
-    close_document_->setEnabled(status.state != DocumentStatus::State::none);
+    close_document_->setEnabled(status.state != HeaderStatus::State::none);
 }
 
 void HeaderBar::show_mode(const RuntimeModeContext& context, const database::AuthContext& auth)

@@ -2,7 +2,7 @@
 
 #include "ui/contracts/mode_context.h"
 #include "ui/contracts/multi_user_actions.h"
-#include "ui/shell/document_status.h"
+#include "ui/shell/header_status.h"
 #include "ui/widgets/look/tone.h"
 
 #include <QFrame>
@@ -24,7 +24,7 @@ class HeaderBar final : public QFrame {
 public:
     explicit HeaderBar(QWidget* parent = nullptr);
 
-    void show_document(const DocumentStatus& status);
+    void show_document(const HeaderStatus& status);
     void show_mode(const RuntimeModeContext& context, const database::AuthContext& auth);
     // Which actions the popovers offer; none while there is nobody to carry them out.
     void show_actions(const RuntimeModeContext& context, const MultiUserActions* actions);

@@ -16,8 +16,8 @@
 #include "ui/shell/document_actions.h"
 #include "ui/shell/export_folder.h"
 #include "ui/shell/header_bar.h"
+#include "ui/shell/keys.h"
 #include "ui/shell/mode_control.h"
-#include "ui/shell/shortcuts.h"
 #include "ui/shell/splash.h"
 #include "ui/shell/startup_check.h"
 #include "ui/shell/startup_questions.h"
@@ -373,7 +373,7 @@ void App::refresh_document_status()
     parts_->header->show_document(editor && editor->has_active_document()
             ? describe_document(from_qt(editor->current_doc_type()), from_qt(editor->current_doc_number()),
                 parts_->documents.has_unsaved_changes())
-            : DocumentStatus());
+            : HeaderStatus());
 }
 
 void App::documents_changed()

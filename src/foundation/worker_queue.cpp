@@ -1,4 +1,4 @@
-#include "shared_db/write_queue.h"
+#include "foundation/worker_queue.h"
 
 #include "foundation/log.h"
 
@@ -8,16 +8,16 @@
 #include <stdexcept>
 #include <thread>
 
-namespace orvedo::shared_db {
+namespace orvedo {
 
 namespace {
 
-const Logger LOG("shared_write_queue");
+const Logger LOG("worker_queue");
 
 }
 
 // Shared with the worker, which may still be at work when the queue is gone.
-struct SharedWriteQueue::State {
+struct WorkerQueue::State {
     struct Job {
         std::function<Callback()> run;
         OnError on_error;
@@ -57,7 +57,7 @@ struct SharedWriteQueue::State {
             if (auto callback = job.run())
                 hand_over(std::move(callback));
         } catch (const std::exception& error) {
-            LOG.warning("SharedWriteQueue job failed: {}", error.what());
+            LOG.warning("WorkerQueue job failed: {}", error.what());
             if (job.on_error)
                 hand_over([on_error = job.on_error, thrown = std::current_exception()] {
                     try {
@@ -78,23 +78,23 @@ struct SharedWriteQueue::State {
             if (!closed)
                 dispatcher->post(std::move(callback));
         } catch (const std::exception& error) {
-            LOG.warning("SharedWriteQueue UI dispatch failed: {}", error.what());
+            LOG.warning("WorkerQueue UI dispatch failed: {}", error.what());
         }
     }
 };
 
-SharedWriteQueue::SharedWriteQueue(UiDispatcher* dispatcher) : state_(std::make_shared<State>())
+WorkerQueue::WorkerQueue(UiDispatcher* dispatcher) : state_(std::make_shared<State>())
 {
     state_->dispatcher = dispatcher;
     std::thread([state = state_] { state->work(); }).detach();
 }
 
-SharedWriteQueue::~SharedWriteQueue()
+WorkerQueue::~WorkerQueue()
 {
     shutdown();
 }
 
-void SharedWriteQueue::add(std::function<Callback()> job, OnError on_error)
+void WorkerQueue::add(std::function<Callback()> job, OnError on_error)
 {
     const std::lock_guard lock(state_->mutex);
     if (state_->stop)
@@ -103,7 +103,7 @@ void SharedWriteQueue::add(std::function<Callback()> job, OnError on_error)
     state_->changed.notify_all();
 }
 
-void SharedWriteQueue::shutdown(std::chrono::milliseconds timeout)
+void WorkerQueue::shutdown(std::chrono::milliseconds timeout)
 {
     std::deque<State::Job> dropped;
     {

@@ -1,4 +1,4 @@
-#include "shared_db/write_queue.h"
+#include "foundation/worker_queue.h"
 
 #include <future>
 #include <gmock/gmock.h>
@@ -8,7 +8,7 @@
 #include <thread>
 #include <vector>
 
-namespace orvedo::shared_db {
+namespace orvedo {
 namespace {
 
 using namespace std::chrono_literals;
@@ -34,17 +34,17 @@ private:
     std::vector<std::function<void()>> work_;
 };
 
-void wait_until_done(SharedWriteQueue& queue)
+void wait_until_done(WorkerQueue& queue)
 {
     std::promise<void> done;
     queue.submit([&] { done.set_value(); });
     done.get_future().wait();
 }
 
-TEST(WriteQueue, RunsJobsInOrderAndAnswersOnTheLoop)
+TEST(WorkerQueue, RunsJobsInOrderAndAnswersOnTheLoop)
 {
     Loop loop;
-    SharedWriteQueue queue(&loop);
+    WorkerQueue queue(&loop);
     std::vector<std::string> events;
     queue.submit(
         [] {
@@ -63,7 +63,7 @@ TEST(WriteQueue, RunsJobsInOrderAndAnswersOnTheLoop)
     EXPECT_THAT(events, testing::ElementsAre("42", "gesperrt", "fertig"));
 }
 
-TEST(WriteQueue, DoesNotWaitForeverForTheLastJob)
+TEST(WorkerQueue, DoesNotWaitForeverForTheLastJob)
 {
     Loop loop;
     std::promise<void> started;
@@ -72,7 +72,7 @@ TEST(WriteQueue, DoesNotWaitForeverForTheLastJob)
     auto released = may_end.get_future();
     std::atomic<bool> second_ran = false;
     {
-        SharedWriteQueue queue(&loop);
+        WorkerQueue queue(&loop);
         queue.submit(
             [&] {
                 started.set_value();

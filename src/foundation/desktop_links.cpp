@@ -1,4 +1,4 @@
-#include "foundation/shortcuts.h"
+#include "foundation/desktop_links.h"
 
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"

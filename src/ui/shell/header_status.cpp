@@ -1,4 +1,4 @@
-#include "ui/shell/document_status.h"
+#include "ui/shell/header_status.h"
 
 #include "foundation/doc_texts.h"
 #include "foundation/text.h"
@@ -15,11 +15,11 @@ std::string doc_type_label(std::string_view doc_type)
     return type == DOC_TYPE_OC ? "Auftragsbestätigung" : "Dokument";
 }
 
-DocumentStatus describe_document(std::string_view doc_type, std::string_view number, bool unsaved)
+HeaderStatus describe_document(std::string_view doc_type, std::string_view number, bool unsaved)
 {
-    DocumentStatus status;
+    HeaderStatus status;
     status.document = trimmed(doc_type_label(doc_type) + " " + trimmed(number));
-    status.state = unsaved ? DocumentStatus::State::unsaved : DocumentStatus::State::saved;
+    status.state = unsaved ? HeaderStatus::State::unsaved : HeaderStatus::State::saved;
     status.text = unsaved ? "● ungespeichert" : "✓ gespeichert";
     return status;
 }

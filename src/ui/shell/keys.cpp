@@ -1,4 +1,4 @@
-#include "ui/shell/shortcuts.h"
+#include "ui/shell/keys.h"
 
 #include "ui/widgets/look/slots.h"
 

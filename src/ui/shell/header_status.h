@@ -5,7 +5,7 @@
 namespace orvedo::ui {
 
 // What the header says about the open document.
-struct DocumentStatus {
+struct HeaderStatus {
     enum class State { none, saved, unsaved };
 
     State state = State::none;
@@ -15,6 +15,6 @@ struct DocumentStatus {
 
 // "Rechnung", "Angebot", "Auftragsbestätigung" or "Dokument".
 std::string doc_type_label(std::string_view doc_type);
-DocumentStatus describe_document(std::string_view doc_type, std::string_view number, bool unsaved);
+HeaderStatus describe_document(std::string_view doc_type, std::string_view number, bool unsaved);
 
 }
