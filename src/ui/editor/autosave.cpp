@@ -5,8 +5,6 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "platform/file.h"
-#include "sales/form/form_export.h"
-#include "sales/form/snapshot_builder.h"
 #include "ui/editor/document_editor.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
@@ -54,13 +52,11 @@ void Autosave::write()
 {
     if (!editor_.has_unsaved_changes())
         return;
-    const auto& form = editor_.form();
-    auto build
-        = sales::SnapshotService(editor_).build_snapshot_from_ui(form.current_doc_type, form.doc_number);
+    auto build = editor_.build_document();
     if (!build.ok())
         return LOG.warning("{}", build.error);
     // The version that was changed: a save after a crash then asks the same questions as without one.
-    ensure_object(build.snapshot, "meta")["snapshot_id"] = form.last_saved_snapshot_id;
+    ensure_object(build.snapshot, "meta")["snapshot_id"] = editor_.form().last_saved_snapshot_id;
     platform::write_file_atomic(autosave_file(), build.snapshot.dump(2), platform::Access::owner_only);
     is_ours_ = true;
 }

@@ -1,5 +1,7 @@
 #include "ui/einvoice/adjustments_card.h"
 
+#include "ui/einvoice/section_help.h"
+
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
@@ -117,11 +119,12 @@ struct AdjustmentsCard::Row {
 };
 
 AdjustmentsCard::AdjustmentsCard(const FormSection& section)
-    : FoldingCard("9. Rabatte/Zuschläge (BG-20/21)"), section_(section),
+    : Card("9. Rabatte/Zuschläge (BG-20/21)"), section_(section),
       add_allowance_(make_button("add_allowance", "➕ Rabatt hinzufügen", Tone::success)),
       add_charge_(make_button("add_charge", "➕ Zuschlag hinzufügen", Tone::warning)), grid_(nullptr),
       list_(new QWidget)
 {
+    make_foldable("einvoice.adjustments", false);
     head()->addWidget(add_allowance_);
     head()->addWidget(add_charge_);
     head()->addWidget(make_section_help("Rabatte/Zuschläge",

@@ -2,7 +2,6 @@
 
 #include "einvoice/model/finding.h"
 #include "ui/einvoice/form_section.h"
-#include "ui/einvoice/section_help.h"
 #include "ui/widgets/positions/adjustment_items.h"
 
 #include <memory>
@@ -12,7 +11,7 @@ class QGridLayout;
 namespace orvedo::ui {
 
 // Section 9: allowances and charges of the whole invoice, one line each.
-class AdjustmentsCard final : public FoldingCard {
+class AdjustmentsCard final : public Card {
 public:
     explicit AdjustmentsCard(const FormSection& section);
     ~AdjustmentsCard() override;

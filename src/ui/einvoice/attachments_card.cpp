@@ -1,5 +1,7 @@
 #include "ui/einvoice/attachments_card.h"
 
+#include "ui/einvoice/section_help.h"
+
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "pdf/export/attachment_store.h"
@@ -48,11 +50,12 @@ QString size_text(const std::filesystem::path& path)
 }
 
 AttachmentsCard::AttachmentsCard(const FormSection& section)
-    : FoldingCard("10. Anhänge (BG-24)"), section_(section),
+    : Card("10. Anhänge (BG-24)"), section_(section),
       add_file_(make_button("add_file", "📁 Datei hochladen (embedded)")),
       add_address_(make_button("add_url", "🔗 URL hinzufügen (external)")), list_(new QWidget),
       grid_(new QGridLayout(list_)), others_(named(make_label({}, TextRole::caption), "other_attachments"))
 {
+    make_foldable("einvoice.attachments", false);
     head()->addWidget(add_file_);
     head()->addWidget(add_address_);
     head()->addWidget(make_section_help("Anhänge",

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "ui/einvoice/form_section.h"
-#include "ui/einvoice/section_help.h"
 
 class QGridLayout;
 
@@ -9,7 +8,7 @@ namespace orvedo::ui {
 
 // Section 10: files that the XML contains and web addresses that it names. They are attachments of the
 // document; its other attachments are only listed here.
-class AttachmentsCard final : public FoldingCard {
+class AttachmentsCard final : public Card {
 public:
     explicit AttachmentsCard(const FormSection& section);
 

@@ -1,5 +1,7 @@
 #include "ui/einvoice/delivery_cards.h"
 
+#include "ui/einvoice/section_help.h"
+
 #include <QBoxLayout>
 #include <QComboBox>
 #include <QPushButton>
@@ -28,8 +30,9 @@ constexpr int NARROW_CAPTION = 148;
 
 }
 
-DeliveryCard::DeliveryCard(const FormSection& section) : FoldingCard("5. Lieferung (BG-13)")
+DeliveryCard::DeliveryCard(const FormSection& section) : Card("5. Lieferung (BG-13)")
 {
+    make_foldable("einvoice.delivery", false);
     head()->addWidget(make_section_help("Lieferung",
         {"Lieferdatum (BT-72)", "Straße (BT-75)", "PLZ (BT-78)", "Ort (BT-77)", "Land (BT-80)"}));
     auto& fields = section.fields;
@@ -45,8 +48,9 @@ DeliveryCard::DeliveryCard(const FormSection& section) : FoldingCard("5. Lieferu
         einvoice::get_codelist(einvoice::CodeList::countries), form.del_country);
 }
 
-ReferencesCard::ReferencesCard(const FormSection& section) : FoldingCard("6. Referenzen & Zeiträume")
+ReferencesCard::ReferencesCard(const FormSection& section) : Card("6. Referenzen & Zeiträume")
 {
+    make_foldable("einvoice.references", false);
     head()->addWidget(make_section_help("Referenzen",
         {"Bestellnummer (BT-13)", "Vertragsnummer (BT-12)", "Projektreferenz (BT-11)", "Von (BT-73)",
             "Bis (BT-74)"}));

@@ -1,18 +1,17 @@
 #pragma once
 
 #include "ui/einvoice/form_section.h"
-#include "ui/einvoice/section_help.h"
 
 namespace orvedo::ui {
 
 // Section 5: when and where the goods or services went.
-class DeliveryCard final : public FoldingCard {
+class DeliveryCard final : public Card {
 public:
     explicit DeliveryCard(const FormSection& section);
 };
 
 // Section 6: order, contract and project, and the period that is invoiced.
-class ReferencesCard final : public FoldingCard {
+class ReferencesCard final : public Card {
 public:
     explicit ReferencesCard(const FormSection& section);
 };

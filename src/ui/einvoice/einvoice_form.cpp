@@ -13,6 +13,7 @@
 #include "ui/einvoice/header_card.h"
 #include "ui/einvoice/party_cards.h"
 #include "ui/einvoice/payment_card.h"
+#include "ui/einvoice/section_help.h"
 #include "ui/einvoice/totals_card.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
@@ -340,11 +341,10 @@ void EInvoiceForm::finish_typing()
 
 einvoice::Findings EInvoiceForm::check()
 {
-    const auto* source = app_.neighbour<sales::DocumentSource>();
-    if (!source)
+    const auto* open = document();
+    if (!open)
         return {};
-    const auto build = sales::SnapshotService(*source).build_snapshot_from_ui(
-        sales::DocumentType::INVOICE, record_.form.doc_number);
+    const auto build = open->build_document();
     if (!build.ok())
         return {einvoice::Finding{.message = build.error}};
     auto findings = einvoice::check_invoice(einvoice::map_document(build.snapshot), choices_.recipient);

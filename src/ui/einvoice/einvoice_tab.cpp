@@ -1,8 +1,8 @@
 #include "ui/einvoice/einvoice_tab.h"
 
-#include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/settings_store.h"
+#include "ui/contracts/back_button.h"
 #include "ui/einvoice/bundle_window.h"
 #include "ui/einvoice/einvoice_form.h"
 #include "ui/einvoice/pack_window.h"
@@ -22,10 +22,7 @@ namespace orvedo::ui {
 
 namespace {
 
-const Logger LOG("einvoice_tab");
-
 constexpr int BAR_HEIGHT = 40;
-constexpr int BACK_WIDTH = 110;
 
 QHBoxLayout* make_row(QWidget* parent)
 {
@@ -71,13 +68,7 @@ EInvoiceTab::EInvoiceTab(AppContext& app, EInvoicePages pages, QWidget* parent)
     column->addWidget(pages_, 1);
     SettingsStore settings(get_config_path());
     state_ = saved_ = load_frame_state(settings);
-    app_.navigation().add_listener(this, [this] { back_->setVisible(app_.navigation().can_go_back()); });
     show_state();
-}
-
-EInvoiceTab::~EInvoiceTab()
-{
-    app_.navigation().remove_listener(this);
 }
 
 QWidget* EInvoiceTab::build_bar()
@@ -93,21 +84,16 @@ QWidget* EInvoiceTab::build_bar()
         area_tabs_->addTab(QString::fromUtf8(EINVOICE_AREAS[size_t(area)]));
     view_tabs_ = named(new QTabBar, "views");
     set_tab_look(view_tabs_, TabLook::segments);
-    back_ = make_button("go_back", "← Zurück", Tone::quiet);
-    back_->setMinimumWidth(BACK_WIDTH);
-    back_->setVisible(app_.navigation().can_go_back());
     row->addWidget(area_tabs_, 0, Qt::AlignBottom);
     row->addWidget(make_divider());
     row->addWidget(build_creation_choices());
     row->addWidget(view_tabs_);
     row->addStretch();
-    row->addWidget(back_);
+    row->addWidget(new BackButton(app_.navigation()));
     connect(area_tabs_, &QTabBar::currentChanged, this,
         guarded("einvoice.area", [this](int index) { choose_area(index); }));
     connect(view_tabs_, &QTabBar::currentChanged, this,
         guarded("einvoice.view", [this](int index) { choose_view(index); }));
-    connect(back_, &QPushButton::clicked, this,
-        guarded("einvoice.back", [this] { app_.navigation().go_back(); }));
     return bar;
 }
 

@@ -11,7 +11,6 @@
 
 class QComboBox;
 class QHBoxLayout;
-class QPushButton;
 class QStackedWidget;
 class QTabBar;
 
@@ -30,7 +29,6 @@ class EInvoiceTab final : public QWidget,
                           public ReceivedDocumentsConsumer {
 public:
     EInvoiceTab(AppContext& app, EInvoicePages pages, QWidget* parent = nullptr);
-    ~EInvoiceTab() override;
 
     void open_view(EInvoiceView view) override;
     void validate_file(const std::filesystem::path& xml, bool start) override;
@@ -73,7 +71,6 @@ private:
     QWidget* syntax_box_;
     QComboBox* syntax_;
     QTabBar* view_tabs_;
-    QPushButton* back_;
     QStackedWidget* pages_;
     EInvoiceForm* form_ = nullptr;
     std::map<EInvoiceView, QWidget*> built_;

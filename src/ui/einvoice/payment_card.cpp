@@ -1,5 +1,7 @@
 #include "ui/einvoice/payment_card.h"
 
+#include "ui/einvoice/section_help.h"
+
 #include "foundation/numbers.h"
 #include "sales/form/form_fields.h"
 #include "sales/form/form_rules.h"
@@ -64,9 +66,9 @@ QLabel* make_hint(const char* text)
 }
 
 PaymentCard::PaymentCard(const FormSection& section)
-    : FoldingCard("4. Zahlung (BG-16)", true), section_(section),
-      groups_(new QBoxLayout(QBoxLayout::LeftToRight))
+    : Card("4. Zahlung (BG-16)"), section_(section), groups_(new QBoxLayout(QBoxLayout::LeftToRight))
 {
+    make_foldable("einvoice.payment");
     head()->addWidget(make_section_help("Zahlung",
         {"Zahlungsart (BT-81)", "IBAN (BT-84)", "BIC (BT-86)", "Kontoinhaber (BT-85)", "IBAN (BT-91)",
             "SEPA Mandatsreferenz (BT-89)", "SEPA Gläubiger-ID (BT-90)", "Kartennummer (BT-87)",

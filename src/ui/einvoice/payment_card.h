@@ -2,7 +2,6 @@
 
 #include "einvoice/model/einvoice.h"
 #include "ui/einvoice/form_section.h"
-#include "ui/einvoice/section_help.h"
 
 class QBoxLayout;
 class QCheckBox;
@@ -10,7 +9,7 @@ class QCheckBox;
 namespace orvedo::ui {
 
 // Section 4: how the invoice is paid. Only the details of the chosen means of payment show.
-class PaymentCard final : public FoldingCard {
+class PaymentCard final : public Card {
 public:
     explicit PaymentCard(const FormSection& section);
 

@@ -4,9 +4,7 @@
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
-#include "ui/widgets/look/symbol_icon.h"
 
-#include <QBoxLayout>
 #include <QPushButton>
 
 namespace orvedo::ui {
@@ -23,23 +21,6 @@ QPushButton* make_section_help(const QString& title, const std::vector<std::stri
                 notify_info("Hilfe: " + title, text, button);
             }));
     return button;
-}
-
-FoldingCard::FoldingCard(const QString& title, bool open)
-    : Card(title), arrow_(make_icon_button("fold", "▼", title + " auf- oder zuklappen"))
-{
-    arrow_->setProperty("bare", true);
-    arrow_->setFixedSize(20, 20);
-    connect(arrow_, &QPushButton::clicked, this, guarded("einvoice.fold", [this] { set_open(!is_open_); }));
-    head()->insertWidget(0, arrow_);
-    set_open(open);
-}
-
-void FoldingCard::set_open(bool open)
-{
-    is_open_ = open;
-    arrow_->setIcon(symbol_icon(open ? "▼" : "►"));
-    body()->parentWidget()->setVisible(open);
 }
 
 }
