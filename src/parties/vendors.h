@@ -37,12 +37,17 @@ struct Vendor {
     std::string datev_creditor_account_no;
     std::string datev_creditor_number;
     bool is_deleted = false; // in the archive; saving leaves it as it is stored
+    std::string updated_at; // 2026-01-31 10:15:00
 
     bool operator==(const Vendor&) const = default;
 };
 
 std::span<const TextField<Vendor>> vendor_fields();
 Json to_json(const Vendor& vendor);
+
+// For many vendors in one transaction of the caller: each is stored with its row in the audit trail.
+std::optional<Vendor> read_vendor(SQLite::Database& db, const std::string& vendor_number);
+void write_vendor(SQLite::Database& db, const Vendor& vendor);
 
 // The stored vendors.
 class Vendors {
