@@ -158,6 +158,8 @@ void read_deductions(const Json& invoice, BookedAmounts& result)
 BookedAmounts read_booked_amounts(const Json& invoice, const std::string& name)
 {
     BookedAmounts result;
+    const auto kind = sales::resolve_invoice_kind(invoice);
+    result.variant = kind.variant;
     result.is_small_business = is_small_business(invoice);
     result.rates = rates_of_totals(object_at(invoice, "amounts"));
     if (result.rates.empty())
@@ -185,7 +187,6 @@ BookedAmounts read_booked_amounts(const Json& invoice, const std::string& name)
     }
 
     std::ranges::stable_sort(result.rates, {}, &RateAmount::vat_rate);
-    const auto kind = sales::resolve_invoice_kind(invoice);
     if ((kind.is_credit_note || takes_revenue_back(kind.type_code, kind.variant))
         && !result.total.is_negative())
         turn(result);

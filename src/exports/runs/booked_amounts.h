@@ -31,6 +31,7 @@ struct RateAmount {
 struct BookedAmounts {
     std::vector<RateAmount> rates; // below zero where revenue is taken back
     Decimal total; // gross
+    std::string variant; // "STANDARD", "CORRECTION_INVOICE", …
     bool is_small_business = false;
     // Invoices whose revenue this one contains once more: those that asked for the down payments on it.
     std::vector<std::string> deducted_invoices;

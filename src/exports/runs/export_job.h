@@ -59,4 +59,8 @@ struct ExportOutcome {
 ExportSource open_export_source(std::shared_ptr<database::SQLiteStore> store,
     std::shared_ptr<sales::SalesRepository> documents, bool may_write);
 
+// Where files go that nobody has chosen a place for: a folder of the settings, else the program's own. It
+// need not exist.
+std::filesystem::path get_default_export_dir(const Json& settings);
+
 }

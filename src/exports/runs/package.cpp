@@ -230,4 +230,21 @@ std::string render_checksums(const std::vector<PackedFile>& files)
     return text;
 }
 
+std::string manifest_text(const Json& manifest, const std::vector<PackedFile>& files,
+    const std::function<Json(const PackedFile&)>& entry)
+{
+    constexpr std::string_view KEY = "\n  \"files\": "; // only a key of the first level stands there
+    auto head = manifest;
+    head["files"] = nullptr;
+    auto text = to_pretty_json(head);
+    const auto place = text.find(KEY) + KEY.size();
+    std::string list = "[";
+    for (const auto& file : files) {
+        list += list.size() == 1 ? "\n    " : ",\n    ";
+        list += replace_all(to_pretty_json(entry(file)), "\n", "\n    ");
+    }
+    list += files.empty() ? "]" : "\n  ]";
+    return text.replace(place, std::string_view("null").size(), list);
+}
+
 }

@@ -57,4 +57,9 @@ private:
 // One line "<digest> *<path>" for each file, as `sha256sum -c` reads it.
 std::string render_checksums(const std::vector<PackedFile>& files);
 
+// A manifest with one entry for each file under its key "files", which must be there. Written entry by entry:
+// a package may hold a hundred thousand.
+std::string manifest_text(const Json& manifest, const std::vector<PackedFile>& files,
+    const std::function<Json(const PackedFile&)>& entry);
+
 }
