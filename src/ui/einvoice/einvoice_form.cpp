@@ -1,6 +1,7 @@
 #include "ui/einvoice/einvoice_form.h"
 
 #include "einvoice/model/document_mapping.h"
+#include "einvoice/outgoing/additions.h"
 #include "einvoice/xrechnung/kosit.h"
 #include "foundation/numbers.h"
 #include "sales/document/lifecycle.h"
@@ -11,10 +12,12 @@
 #include "ui/einvoice/check_report.h"
 #include "ui/einvoice/delivery_cards.h"
 #include "ui/einvoice/header_card.h"
+#include "ui/einvoice/output_dialogs.h"
 #include "ui/einvoice/party_cards.h"
 #include "ui/einvoice/payment_card.h"
 #include "ui/einvoice/section_help.h"
 #include "ui/einvoice/totals_card.h"
+#include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 #include "ui/widgets/positions/allowance_dialog.h"
@@ -38,13 +41,15 @@ constexpr int THREE_COLUMNS = 1360;
 constexpr int TWO_COLUMNS = 900;
 constexpr int POSITIONS_HEIGHT = 260;
 constexpr int CHECK_MS = 400;
+constexpr const char* USUAL_VERSION = "3.0.2"; // while no bundle is active
 
 QString title_of(const FormChoices& choices)
 {
     if (choices.zugferd)
         return "ZUGFeRD — Formular";
-    static const auto version = einvoice::get_validator_info().xrechnung_version;
-    return "XRechnung " + to_qt(version) + " - Formular";
+    const auto bundle = einvoice::get_validator_info();
+    return "XRechnung " + to_qt(bundle.is_available() ? bundle.xrechnung_version : USUAL_VERSION)
+        + " - Formular";
 }
 
 // Which position a finding is about, counted from 0; -1 when it is about none.
@@ -75,6 +80,7 @@ EInvoiceForm::EInvoiceForm(AppContext& app, FormChoices& choices)
     check_.setInterval(CHECK_MS);
     connect(&check_, &QTimer::timeout, this, guarded("einvoice.check", [this] { show_findings(); }));
     choices_changed();
+    show_document(make_record({}, {}));
     show_editable();
 }
 
@@ -100,6 +106,14 @@ void EInvoiceForm::build_title_row(QVBoxLayout* column)
         "Alle Felder zurücksetzen (neue leere Rechnung)");
     auto* save_button = add_command(row, "save_form", "Speichern", [this] { save(); });
     add_command(row, "check_form", "Vorprüfung", [this] { show_check(); });
+    write_xml_ = add_command(row, "write_xml", "XML erzeugen",
+        [this] { write_output([this] { write_xrechnung_file(app_, this, choices_); }); });
+    write_cii_ = add_command(row, "write_cii", "CII XML",
+        [this] { write_output([this] { write_zugferd_xml_file(app_, this, choices_.zugferd_profile); }); });
+    write_pdf_ = add_command(row, "write_pdf", "PDF-A erzeugen",
+        [this] { write_output([this] { write_zugferd_pdf_file(app_, this, choices_.zugferd_profile); }); });
+    for (auto* next_step : {write_xml_, write_pdf_})
+        set_tone(next_step, Tone::normal, Emphasis::filled);
     auto* key = new QShortcut(QKeySequence::Save, this);
     key->setContext(Qt::WidgetWithChildrenShortcut);
     connect(key, &QShortcut::activated, save_button, &QPushButton::click);
@@ -246,14 +260,20 @@ void EInvoiceForm::document_changed()
 {
     if (!isVisible())
         return;
-    open_ = what_is_open();
+    const auto before = std::exchange(open_, what_is_open());
     const auto* open = document();
     const bool has_invoice = open_ == Open::invoice || open_ == Open::final_invoice;
     auto form = has_invoice ? open->form() : sales::EditorForm();
     auto parties = has_invoice ? open->parties() : sales::PartyForms();
     // What was typed here comes back unchanged.
-    if (form != record_.form || parties != record_.parties)
+    if (open_ != before || form != known_form_ || parties != known_parties_) {
+        known_form_ = form;
+        known_parties_ = parties;
+        has_new_additions_ = false;
+        if (open_ == Open::final_invoice)
+            einvoice::lay_over(stored_additions(), form, parties);
         show_document(make_record(std::move(form), std::move(parties)));
+    }
     show_editable();
     check_.start();
 }
@@ -287,13 +307,41 @@ void EInvoiceForm::record_changed()
     settle(record_);
     refresh();
     check_.start();
+    has_new_additions_ = open_ == Open::final_invoice;
     auto* open = document();
     if (!open || open_ != Open::invoice)
         return;
-    if (record_.parties != open->parties())
+    if (record_.parties != known_parties_)
         open->set_parties(record_.parties);
-    if (record_.form != open->form())
+    if (record_.form != known_form_)
         open->change_form([this](sales::EditorForm& form) { form = record_.form; });
+    known_form_ = record_.form;
+    known_parties_ = record_.parties;
+}
+
+Json EInvoiceForm::stored_additions() const
+{
+    const auto store = app_.repositories().repo();
+    return store ? einvoice::EInvoiceAdditions(*store).load(known_form_.doc_number) : Json::object();
+}
+
+bool EInvoiceForm::save_additions()
+{
+    if (!has_new_additions_)
+        return true;
+    const auto store = app_.repositories().repo();
+    if (!store || !app_.ensure_shared_db_write_allowed("Angaben für die E-Rechnung speichern", this))
+        return false;
+    try {
+        einvoice::EInvoiceAdditions(*store).save(
+            known_form_.doc_number, einvoice::additions_of(record_.form, record_.parties));
+    } catch (const std::exception& error) {
+        notify_error("Fehler", "Die Angaben wurden nicht gespeichert:\n" + to_qt(error.what()), this);
+        return false;
+    }
+    has_new_additions_ = false;
+    app_.notify("Angaben für die E-Rechnung gespeichert.", Notice::ok);
+    return true;
 }
 
 void EInvoiceForm::show_editable()
@@ -319,6 +367,9 @@ void EInvoiceForm::show_editable()
 void EInvoiceForm::choices_changed()
 {
     title_->setText(title_of(choices_));
+    write_xml_->setVisible(!choices_.zugferd);
+    write_cii_->setVisible(choices_.zugferd);
+    write_pdf_->setVisible(choices_.zugferd);
     header_->show_choices();
     check_.start();
 }
@@ -347,7 +398,10 @@ einvoice::Findings EInvoiceForm::check()
     const auto build = open->build_document();
     if (!build.ok())
         return {einvoice::Finding{.message = build.error}};
-    auto findings = einvoice::check_invoice(einvoice::map_document(build.snapshot), choices_.recipient);
+    const auto document = open_ == Open::final_invoice
+        ? einvoice::with_additions(build.snapshot, einvoice::additions_of(record_.form, record_.parties))
+        : build.snapshot;
+    auto findings = einvoice::check_invoice(einvoice::map_document(document), choices_.recipient);
     for (auto& fault : adjustments_->faults())
         findings.push_back(std::move(fault));
     for (const auto& message : positions_->unreadable_numbers())
@@ -384,8 +438,19 @@ void EInvoiceForm::clear_form()
 void EInvoiceForm::save()
 {
     finish_typing();
-    if (auto* open = document())
+    auto* open = document();
+    if (open_ == Open::final_invoice)
+        save_additions();
+    else if (open)
         open->save();
+}
+
+// A final invoice leaves with what stands here.
+void EInvoiceForm::write_output(const std::function<void()>& write)
+{
+    finish_typing();
+    if (save_additions())
+        write();
 }
 
 void EInvoiceForm::show_check()

@@ -63,28 +63,36 @@ private:
     void refresh();
     void record_changed();
     void finish_typing();
+    // The values that a final invoice still takes are kept beside it.
+    Json stored_additions() const;
+    bool save_additions();
 
     einvoice::Findings check();
     void show_findings();
     void clear_form();
     void save();
     void show_check();
+    void write_output(const std::function<void()>& write);
 
     AppContext& app_;
     FormChoices& choices_;
     FormRecord record_;
     MarkedFields fields_;
     Open open_ = Open::nothing;
+    // The document as it was last read, to tell whether it has changed since.
+    sales::EditorForm known_form_;
+    sales::PartyForms known_parties_;
+    bool has_new_additions_ = false;
     bool showing_ = false;
     std::vector<int> marked_rows_; // positions with a finding
     QTimer check_; // a moment after the last key: it builds a snapshot
 
     QLabel* title_;
     QLabel* notice_;
-    QPushButton* xml_;
-    QPushButton* cii_;
-    QPushButton* pdf_;
     std::vector<QPushButton*> commands_;
+    QPushButton* write_xml_;
+    QPushButton* write_cii_;
+    QPushButton* write_pdf_;
     QScrollArea* area_;
     QVBoxLayout* rows_;
     std::unique_ptr<LineAdjustmentEditor> line_adjustments_;

@@ -101,24 +101,24 @@ QWidget* EInvoiceTab::build_creation_choices()
 {
     creation_choices_ = new QWidget;
     auto* row = make_row(creation_choices_);
-    const auto add = [](QHBoxLayout* place, const char* caption, QComboBox* box, int width) {
+    const auto add = [](QHBoxLayout* place, const char* caption, QComboBox* box, int letters) {
         auto* label = make_label(caption, TextRole::muted);
         label->setBuddy(box);
         box->setAccessibleName(QString(caption).remove(':'));
-        box->setMinimumWidth(width / 2);
-        box->setMaximumWidth(width);
+        box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+        box->setMinimumContentsLength(letters);
         place->addWidget(label);
-        place->addWidget(box, 1);
+        place->addWidget(box);
     };
     profile_ = named(new QComboBox, "profile");
     for (const auto& info : views_of(EInvoiceArea::creation))
         profile_->addItem(info.name);
-    add(row, "Profil:", profile_, 280);
+    add(row, "Profil:", profile_, 26);
     syntax_box_ = new QWidget;
     auto* syntax_row = make_row(syntax_box_);
     syntax_ = named(new QComboBox, "syntax");
     syntax_->addItems({"UBL", "CII"});
-    add(syntax_row, "Syntax:", syntax_, 90);
+    add(syntax_row, "Syntax:", syntax_, 4);
     row->addSpacing(GAP);
     row->addWidget(syntax_box_);
     connect(profile_, &QComboBox::activated, this,

@@ -2,6 +2,7 @@
 
 #include "einvoice/bundles/syntax.h"
 #include "einvoice/model/checks.h"
+#include "einvoice/model/einvoice.h"
 
 #include <string>
 
@@ -13,7 +14,7 @@ struct FormChoices {
     bool zugferd = false; // else XRechnung
     einvoice::Syntax syntax = einvoice::Syntax::UBL;
     einvoice::Recipient recipient = einvoice::Recipient::business;
-    std::string specification; // BT-24, as its label; empty: the usual one
+    std::string specification = einvoice::XRECHNUNG_SPECIFICATION; // BT-24
     std::string zugferd_profile = "EN16931";
 };
 

@@ -97,11 +97,11 @@ QWidget* HeaderCard::make_profile()
     auto* specifications = new FormColumn;
     specification_ = new QComboBox;
     for (const auto& specification : einvoice::get_specifications())
-        specification_->addItem(to_qt(specification.label));
+        specification_->addItem(to_qt(specification.label), to_qt(specification.id));
     section_.fields.add(
         specifications, {"invoice_customizationID", "XRechnung-Profil (BT-24) *", "BT-24"}, specification_);
     connect(specification_, &QComboBox::activated, this, guarded("einvoice.specification", [this] {
-        section_.choices.specification = from_qt(specification_->currentText());
+        section_.choices.specification = from_qt(specification_->currentData().toString());
         section_.changed();
     }));
     specification_row_ = specifications;
@@ -130,8 +130,7 @@ void HeaderCard::show_choices()
     authority_->setVisible(!choices.zugferd);
     specification_row_->setVisible(!choices.zugferd);
     zugferd_row_->setVisible(choices.zugferd);
-    if (!choices.specification.empty())
-        specification_->setCurrentText(to_qt(choices.specification));
+    select_entry(specification_, to_qt(choices.specification));
     zugferd_profile_->setCurrentText(to_qt(choices.zugferd_profile));
     hint_->setText(choices.zugferd ? "ℹ️ ZUGFeRD-Profil bestimmt die CII-Guideline"
                                    : "ℹ️ Profile ID (BT-23) wird automatisch gesetzt");

@@ -13,6 +13,15 @@ namespace orvedo::ui {
 
 namespace {
 
+// A text longer than its field shows its beginning while nobody types in it.
+void show_beginning(QWidget* field)
+{
+    auto* box = qobject_cast<QComboBox*>(field);
+    auto* edit = box ? box->lineEdit() : qobject_cast<QLineEdit*>(field);
+    if (edit && !edit->hasFocus())
+        edit->setCursorPosition(0);
+}
+
 QString shown_text(const QWidget* field)
 {
     if (const auto* box = qobject_cast<const QComboBox*>(field))
@@ -115,8 +124,7 @@ void MarkedFields::show_record()
         box->offer(*code);
     binding_.show_record();
     for (const auto& entry : entries_)
-        if (auto* edit = qobject_cast<QLineEdit*>(entry.mark->field()); edit && !edit->hasFocus())
-            edit->setCursorPosition(0);
+        show_beginning(entry.mark->field());
 }
 
 void MarkedFields::show_findings(const einvoice::Findings& findings)
