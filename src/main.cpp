@@ -3,6 +3,7 @@
 #include "ui/contacts/contacts_tab.h"
 #include "ui/dashboard/dashboard_tab.h"
 #include "ui/editor/document_editor.h"
+#include "ui/finance/incoming/receipts_page.h"
 #include "ui/finance/payments/finance_tab.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/shell/application.h"
@@ -12,6 +13,11 @@
 using namespace orvedo;
 
 namespace {
+
+ui::FinancePage* receipts(ui::AppContext& app)
+{
+    return new ui::ReceiptsPage(app, ui::ReceiptsMode::books);
+}
 
 // What each main tab shows. A tab that is missing here stands as a page that says what it is for.
 ui::TabFactories tabs()
@@ -24,7 +30,9 @@ ui::TabFactories tabs()
         {"Stammdaten",
             [](ui::AppContext& app, QWidget* parent) { return new ui::MasterDataTab(app, parent); }},
         {"Finanzen",
-            [](ui::AppContext& app, QWidget* parent) { return new ui::FinanceTab(app, {}, parent); }},
+            [](ui::AppContext& app, QWidget* parent) {
+                return new ui::FinanceTab(app, {.incoming = receipts}, parent);
+            }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
     };
 }

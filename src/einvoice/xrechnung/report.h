@@ -11,6 +11,9 @@ enum class Verdict { acceptable, rejected, unknown };
 // What the official validator writes about one invoice.
 struct ValidationReport {
     Verdict verdict = Verdict::unknown;
+    bool has_rules = true; // false: the validator knows no rules for this kind of file, and rejects it
+    std::string conformance; // two sentences of the report for people; either may be empty
+    std::string assessment;
     Findings findings;
     std::string xml_file;
     std::string timestamp;
