@@ -3,6 +3,7 @@
 #include "ui/contacts/contacts_tab.h"
 #include "ui/dashboard/dashboard_tab.h"
 #include "ui/editor/document_editor.h"
+#include "ui/einvoice/einvoice_tab.h"
 #include "ui/exports/export_tab.h"
 #include "ui/finance/incoming/receipts_page.h"
 #include "ui/finance/payments/finance_tab.h"
@@ -31,6 +32,8 @@ ui::TabFactories tabs()
         {"Kontakte", [](ui::AppContext& app, QWidget* parent) { return new ui::ContactsTab(app, parent); }},
         {"Stammdaten",
             [](ui::AppContext& app, QWidget* parent) { return new ui::MasterDataTab(app, parent); }},
+        {"E-Rechnung",
+            [](ui::AppContext& app, QWidget* parent) { return new ui::EInvoiceTab(app, {}, parent); }},
         {"Finanzen",
             [](ui::AppContext& app, QWidget* parent) {
                 return new ui::FinanceTab(app, {.incoming = receipts}, parent);
