@@ -17,9 +17,16 @@ using namespace orvedo;
 
 namespace {
 
-ui::FinancePage* receipts(ui::AppContext& app)
+template <ui::ReceiptsMode mode>
+ui::ReceiptsPage* receipts(ui::AppContext& app)
 {
-    return new ui::ReceiptsPage(app, ui::ReceiptsMode::books);
+    return new ui::ReceiptsPage(app, mode);
+}
+
+// The pages of the tab "E-Rechnung" that other folders build.
+ui::EInvoicePages einvoice_pages()
+{
+    return {{ui::EInvoiceView::inbox, receipts<ui::ReceiptsMode::inbox>}};
 }
 
 // What each main tab shows. A tab that is missing here stands as a page that says what it is for.
@@ -33,10 +40,12 @@ ui::TabFactories tabs()
         {"Stammdaten",
             [](ui::AppContext& app, QWidget* parent) { return new ui::MasterDataTab(app, parent); }},
         {"E-Rechnung",
-            [](ui::AppContext& app, QWidget* parent) { return new ui::EInvoiceTab(app, {}, parent); }},
+            [](ui::AppContext& app, QWidget* parent) {
+                return new ui::EInvoiceTab(app, einvoice_pages(), parent);
+            }},
         {"Finanzen",
             [](ui::AppContext& app, QWidget* parent) {
-                return new ui::FinanceTab(app, {.incoming = receipts}, parent);
+                return new ui::FinanceTab(app, {.incoming = receipts<ui::ReceiptsMode::books>}, parent);
             }},
         {"Export", [](ui::AppContext& app, QWidget* parent) { return new ui::ExportTab(app, parent); }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
