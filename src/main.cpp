@@ -6,6 +6,7 @@
 #include "ui/einvoice/einvoice_tab.h"
 #include "ui/finance/payments/finance_tab.h"
 #include "ui/masterdata/master_data_tab.h"
+#include "ui/review/received_page.h"
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
 #include "ui/workflow/workflow_tab.h"
@@ -13,6 +14,20 @@
 using namespace orvedo;
 
 namespace {
+
+// The pages of the tab "E-Rechnung" that stand in a folder of their own.
+ui::EInvoicePages einvoice_pages()
+{
+    using ui::EInvoiceView;
+    return {
+        {EInvoiceView::incoming_xrechnung,
+            [](ui::AppContext& app) {
+                return new ui::ReceivedInvoicePage(app, ui::ReceivedKind::xrechnung);
+            }},
+        {EInvoiceView::incoming_zugferd,
+            [](ui::AppContext& app) { return new ui::ReceivedInvoicePage(app, ui::ReceivedKind::zugferd); }},
+    };
+}
 
 // What each main tab shows. A tab that is missing here stands as a page that says what it is for.
 ui::TabFactories tabs()
@@ -25,7 +40,9 @@ ui::TabFactories tabs()
         {"Stammdaten",
             [](ui::AppContext& app, QWidget* parent) { return new ui::MasterDataTab(app, parent); }},
         {"E-Rechnung",
-            [](ui::AppContext& app, QWidget* parent) { return new ui::EInvoiceTab(app, {}, parent); }},
+            [](ui::AppContext& app, QWidget* parent) {
+                return new ui::EInvoiceTab(app, einvoice_pages(), parent);
+            }},
         {"Finanzen",
             [](ui::AppContext& app, QWidget* parent) { return new ui::FinanceTab(app, {}, parent); }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
