@@ -4,8 +4,10 @@
 #include "ui/dashboard/dashboard_tab.h"
 #include "ui/editor/document_editor.h"
 #include "ui/einvoice/einvoice_tab.h"
+#include "ui/exports/export_tab.h"
 #include "ui/finance/payments/finance_tab.h"
 #include "ui/masterdata/master_data_tab.h"
+#include "ui/multiuser/team_desk.h"
 #include "ui/review/received_page.h"
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
@@ -45,6 +47,7 @@ ui::TabFactories tabs()
             }},
         {"Finanzen",
             [](ui::AppContext& app, QWidget* parent) { return new ui::FinanceTab(app, {}, parent); }},
+        {"Export", [](ui::AppContext& app, QWidget* parent) { return new ui::ExportTab(app, parent); }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
     };
 }
@@ -60,6 +63,6 @@ int main(int argc, char** argv)
         return 0;
     ui::install_error_capture();
     ui::Application application(argc, argv);
-    ui::run(tabs());
+    ui::run(tabs(), ui::install_team_desk);
     return 0;
 }

@@ -148,6 +148,7 @@ QWidget* ReceivedInvoicePage::build_preview()
 {
     const bool is_xml = kind_ == ReceivedKind::xrechnung;
     canvas_ = new PdfPreviewCanvas("Keine PDF-Vorschau verfügbar.");
+    canvas_->findChild<QPushButton*>("open_external")->hide(); // the card's head has one for both views
     text_ = make_text_box("text_view");
     previews_ = new QStackedWidget;
     previews_->addWidget(canvas_);
@@ -208,7 +209,7 @@ QWidget* ReceivedInvoicePage::build_results()
         tabs_->addTab(report_, "Prüfbericht");
         tabs_->addTab(findings_, "Probleme");
         tabs_->addTab(positions_, "XML/Details");
-        return make_full_card("Ergebnis && Report", tabs_);
+        return make_full_card("Ergebnis & Report", tabs_);
     }
     check_lines_ = new InfoGrid;
     auto* check_tab = new QWidget;

@@ -106,8 +106,12 @@ QWidget* VerdictCard::build_decisions()
     reject = make_button("reject", "Ablehnen");
     open_vendor = make_button("open_vendor", "Lieferant öffnen");
     take_over_vendor = make_button("take_over_vendor", "Neuen Lieferanten übernehmen");
-    grid->addWidget(validation_, 0, 0);
-    grid->addWidget(acceptance_, 0, 1);
+    auto* states = new QHBoxLayout;
+    states->setSpacing(GAP_PAGE);
+    states->addWidget(validation_);
+    states->addWidget(acceptance_);
+    states->addStretch();
+    grid->addLayout(states, 0, 0, 1, 2);
     grid->addWidget(accept, 1, 0);
     grid->addWidget(reject, 1, 1, Qt::AlignLeft);
     grid->addWidget(open_vendor, 2, 0);

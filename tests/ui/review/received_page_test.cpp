@@ -65,6 +65,7 @@ TEST_F(ReceivedPageTest, AStoredVerdictOpensWithItsDocument)
     EXPECT_FALSE(einvoice::read_finance_gate(*store(), id).is_open());
 
     const QString folder = qEnvironmentVariable("ORVEDO_GALLERY");
+    QTest::qWait(folder.isEmpty() ? 0 : 9000);
     if (!folder.isEmpty())
         window_.grab().save(folder + "/received.png");
 }
