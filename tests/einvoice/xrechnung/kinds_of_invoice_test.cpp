@@ -89,4 +89,14 @@ TEST_F(KindsOfInvoice, OneCallWritesAStoredDocument)
     EXPECT_FALSE(generate_xrechnung_xml(Json::object(), data_->scratch()).errors.empty());
 }
 
+TEST_F(KindsOfInvoice, EveryReleaseGivesTheSameInvoice)
+{
+    const auto invoice = map_document(test::snapshot_of(test::invoice_kinds().front()));
+    const auto xml = XRechnungGenerator().generate(invoice, Syntax::CII).xml;
+    const test::TemporaryAppData other;
+    if (!test::install_official_bundle(test::Validator::none, "2025-07-10"))
+        GTEST_SKIP() << "The former release is absent";
+    EXPECT_EQ(XRechnungGenerator().generate(invoice, Syntax::CII).xml, xml);
+}
+
 }
