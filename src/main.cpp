@@ -3,8 +3,10 @@
 #include "ui/contacts/contacts_tab.h"
 #include "ui/dashboard/dashboard_tab.h"
 #include "ui/editor/document_editor.h"
+#include "ui/exports/export_tab.h"
 #include "ui/finance/payments/finance_tab.h"
 #include "ui/masterdata/master_data_tab.h"
+#include "ui/multiuser/team_desk.h"
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
 #include "ui/workflow/workflow_tab.h"
@@ -25,6 +27,7 @@ ui::TabFactories tabs()
             [](ui::AppContext& app, QWidget* parent) { return new ui::MasterDataTab(app, parent); }},
         {"Finanzen",
             [](ui::AppContext& app, QWidget* parent) { return new ui::FinanceTab(app, {}, parent); }},
+        {"Export", [](ui::AppContext& app, QWidget* parent) { return new ui::ExportTab(app, parent); }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
     };
 }
@@ -40,6 +43,6 @@ int main(int argc, char** argv)
         return 0;
     ui::install_error_capture();
     ui::Application application(argc, argv);
-    ui::run(tabs());
+    ui::run(tabs(), ui::install_team_desk);
     return 0;
 }

@@ -155,7 +155,9 @@ private:
                 return give_up("xml_not_found", error.what());
             return reject("XML", error.what(), error.line);
         }
-        const auto rules = rules_for(result_.specification, is_pdf(file_));
+        const bool is_wanted
+            = options_.rules && (options_.rules == Rules::kosit || !is_xrechnung(result_.specification));
+        const auto rules = is_wanted ? options_.rules : rules_for(result_.specification, is_pdf(file_));
         if (!rules)
             return give_up("no_active_pack", "Es ist kein ZUGFeRD-Profilpaket aktiv.");
         result_.rules = *rules;
@@ -165,23 +167,37 @@ private:
     void ask_kosit(const fs::path& xml)
     {
         // Its report is named after the file.
-        auto readable = xml;
-        if (xml.stem() != to_path(name())) {
-            readable = options_.folder / to_path(name() + ".xml");
+        const auto readable = options_.folder / to_path(name() + ".xml");
+        const bool is_copy = xml.stem() != readable.stem();
+        if (is_copy)
             fs::copy_file(xml, readable, fs::copy_options::overwrite_existing);
-        }
-        auto kosit = validate_xrechnung(readable, {options_.folder, options_.cancelled});
+        auto kosit = validate_xrechnung(is_copy ? readable : xml, {options_.folder, options_.cancelled});
+        if (is_copy)
+            fs::remove(readable);
         result_.kosit_status = to_text(kosit.status);
         result_.findings = std::move(kosit.findings);
         result_.conformance = kosit.conformance;
         result_.assessment = kosit.assessment;
-        result_.report_xml = kosit.report_xml;
-        result_.report_html = kosit.report_html;
+        result_.report_xml = take_report(kosit.report_xml);
+        result_.report_html = take_report(kosit.report_html);
         if (!kosit.has_run())
             return give_up("kosit_" + to_lower(result_.kosit_status), kosit.message);
         result_.status = kosit.is_acceptable() ? status_of(result_.findings) : "RED";
         if (kosit.is_acceptable() && result_.status == "RED")
             result_.status = "YELLOW"; // the validator itself accepts it
+    }
+
+    // Out of the run's own folder, which goes when it is empty.
+    fs::path take_report(const fs::path& report) const
+    {
+        if (report.empty())
+            return report;
+        const auto place = options_.folder / report.filename();
+        fs::copy_file(report, place, fs::copy_options::overwrite_existing);
+        fs::remove(report);
+        std::error_code still_in_use;
+        fs::remove(report.parent_path(), still_in_use);
+        return place;
     }
 
     void ask_pack(const fs::path& xml)

@@ -1,13 +1,9 @@
 #include "einvoice/incoming/stored_checks.h"
 
 #include "einvoice/incoming/incoming_documents.h"
-#include "einvoice/model/rule_texts.h"
 #include "einvoice/xrechnung/report.h"
 #include "foundation/json_access.h"
-#include "foundation/log.h"
 #include "foundation/safe_path.h"
-#include "foundation/text.h"
-#include "foundation/xml.h"
 #include "sales/store/artifact_store.h"
 
 #include <algorithm>
@@ -17,8 +13,6 @@ namespace orvedo::einvoice {
 namespace {
 
 namespace fs = std::filesystem;
-
-const Logger LOG("incoming_check");
 
 constexpr const char* VALIDATED = "validated";
 constexpr const char* DOCUMENT_TYPE = "INCOMING";
@@ -104,27 +98,6 @@ FileCheck check_of(const Json& meta)
     return check;
 }
 
-Findings findings_of_summary(const xmlNode* root)
-{
-    Findings findings;
-    for (const auto* node = root; node; node = xml_next(node, root)) {
-        const bool is_rule = xml_name(node) == "rule";
-        if (!is_rule && xml_name(node) != "error")
-            continue;
-        const auto number = [&](const char* name) { return std::atoi(xml_attribute(node, name).c_str()); };
-        findings.push_back(
-            {.severity = xml_attribute(node, "severity") == "warning" ? Severity::warning : Severity::error,
-                .rule = is_rule ? xml_attribute(node, "id") : "XSD-ERROR",
-                .place = xml_attribute(node, "location"),
-                .message = xml_own_text(node),
-                .line = number("line"),
-                .column = number("column"),
-                .test = xml_attribute(node, "test")});
-        explain(findings.back());
-    }
-    return findings;
-}
-
 std::optional<fs::path> stored_file(const std::string& incoming_id, const char* kind)
 {
     auto path = sales::resolve_artifact_path(incoming_id, kind);
@@ -161,21 +134,6 @@ std::optional<FileCheck> load_check(const database::SQLiteStore& store, const st
     check.report_html
         = stored_file(incoming_id, sales::KIND_INCOMING_VALIDATION_REPORT_HTML).value_or(fs::path());
     return check;
-}
-
-Findings read_findings(const fs::path& report)
-{
-    try {
-        const auto document = parse_foreign_xml_file(report);
-        const auto* root = xmlDocGetRootElement(document.get());
-        auto findings = xml_name(root) == "validation_report" ? findings_of_summary(root)
-                                                              : read_validation_report(report).findings;
-        std::ranges::stable_sort(findings, {}, &Finding::severity);
-        return findings;
-    } catch (const std::exception& error) {
-        LOG.warning("Report not readable: {}", error.what());
-        return {};
-    }
 }
 
 }

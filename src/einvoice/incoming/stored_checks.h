@@ -13,8 +13,4 @@ bool store_check(const database::SQLiteStore& store, const std::string& incoming
 // The newest verdict with its findings; nothing when the document was never checked.
 std::optional<FileCheck> load_check(const database::SQLiteStore& store, const std::string& incoming_id);
 
-// The findings in a report of the official validator or in the summary of the pack's check. Empty when the
-// report cannot be read.
-Findings read_findings(const std::filesystem::path& report);
-
 }

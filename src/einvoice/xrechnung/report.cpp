@@ -1,6 +1,7 @@
 #include "einvoice/xrechnung/report.h"
 
 #include "einvoice/model/rule_texts.h"
+#include "foundation/log.h"
 #include "foundation/text.h"
 #include "foundation/xml.h"
 
@@ -12,6 +13,8 @@
 namespace orvedo::einvoice {
 
 namespace {
+
+const Logger LOG("validation_report");
 
 constexpr std::string_view VARL = "http://www.xoev.de/de/validator/varl/1";
 
@@ -138,6 +141,27 @@ std::string html_of(const xmlNode* assessment)
             static_cast<size_t>(xmlBufferLength(buffer.get())));
 }
 
+Findings findings_of_summary(const xmlNode* root)
+{
+    Findings findings;
+    for (const auto* node = root; node; node = xml_next(node, root)) {
+        const bool is_rule = xml_name(node) == "rule";
+        if (!is_rule && xml_name(node) != "error")
+            continue;
+        const auto number = [&](const char* name) { return std::atoi(xml_attribute(node, name).c_str()); };
+        findings.push_back(
+            {.severity = xml_attribute(node, "severity") == "warning" ? Severity::warning : Severity::error,
+                .rule = is_rule ? xml_attribute(node, "id") : "XSD-ERROR",
+                .place = xml_attribute(node, "location"),
+                .message = xml_own_text(node),
+                .line = number("line"),
+                .column = number("column"),
+                .test = xml_attribute(node, "test")});
+        explain(findings.back());
+    }
+    return findings;
+}
+
 }
 
 ValidationReport read_validation_report(const std::filesystem::path& path)
@@ -164,6 +188,21 @@ ValidationReport read_validation_report(const std::filesystem::path& path)
         read_sentences(report, assessment);
     }
     return report;
+}
+
+Findings read_findings(const std::filesystem::path& report)
+{
+    try {
+        const auto document = parse_foreign_xml_file(report);
+        const auto* root = xmlDocGetRootElement(document.get());
+        auto findings = xml_name(root) == "validation_report" ? findings_of_summary(root)
+                                                              : read_validation_report(report).findings;
+        std::ranges::stable_sort(findings, {}, &Finding::severity);
+        return findings;
+    } catch (const std::exception& error) {
+        LOG.warning("Report not readable: {}", error.what());
+        return {};
+    }
 }
 
 std::string format_issue_for_display(const Finding& finding)

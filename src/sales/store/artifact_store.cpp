@@ -1,6 +1,7 @@
 #include "sales/store/artifact_store.h"
 
 #include "database/connection.h"
+#include "database/write_permit.h"
 #include "foundation/binding_context.h"
 #include "foundation/event_log.h"
 #include "foundation/hash.h"
@@ -99,7 +100,12 @@ std::string extension_of(std::string_view kind)
 
 SQLite::Database connect(database::Access access)
 {
-    return database::open_connection(get_artifact_db_path(), access, std::chrono::seconds(5));
+    const bool shared = access == database::Access::write && get_active_context().shared_mode;
+    auto db = database::open_connection(
+        get_artifact_db_path(), shared ? database::Access::write_shared : access, std::chrono::seconds(5));
+    if (shared)
+        database::require_write_permit(db);
+    return db;
 }
 
 ArtifactRecord record_from(const Json& row)
@@ -320,6 +326,9 @@ ArtifactRegisterResult register_artifact(const std::string& snapshot_id, std::st
     };
     if (record.snapshot_id.empty())
         return failed("missing_snapshot_id", "missing_snapshot_id");
+    if (get_active_context().read_only)
+        return failed(
+            "read_only", "Die Datenbank ist auf diesem PC nur lesbar: Die Datei wird nicht archiviert.");
 
     ArtifactRegisterResult result;
     if (!is_file(file))

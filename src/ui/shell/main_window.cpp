@@ -20,6 +20,7 @@
 #include "ui/shell/splash.h"
 #include "ui/shell/startup_check.h"
 #include "ui/shell/startup_questions.h"
+#include "ui/shell/team_sentence.h"
 #include "ui/shell/write_rules.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
@@ -133,6 +134,9 @@ void App::build_window(const TabFactories& factories)
     layout->setSpacing(0);
     parts_->header = new HeaderBar;
     parts_->tabs = new TabHost;
+    auto policy = parts_->tabs->sizePolicy();
+    policy.setRetainSizeWhenHidden(true); // the header stays at the top until the login
+    parts_->tabs->setSizePolicy(policy);
     layout->addWidget(parts_->header);
     layout->addWidget(parts_->tabs, 1);
     load_locale("de");
@@ -161,6 +165,10 @@ void App::connect_parts()
     connect(&mode, &ModeControl::context_changed, this, guarded("mode_context", [this, &mode] {
         parts_->header->show_mode(mode.context(), mode.backends().mode()->auth);
         parts_->header->show_actions(mode.context(), mode.actions());
+        // The documents of a team are nobody's business before the login.
+        const auto state = mode.backends().mode();
+        parts_->header->show_sentence(to_qt(team_sentence(*state)));
+        parts_->tabs->setVisible(!state->shared_db_enabled || state->auth.logged_in() || !mode.actions());
         for (auto* consumer : neighbours<TeamConsumer>())
             consumer->on_team_changed();
     }));

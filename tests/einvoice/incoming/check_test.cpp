@@ -86,7 +86,7 @@ TEST_F(CheckTest, ErrorsAreRedWarningsYellowAndInformationChangesNothing)
         validator_says(verdict, level);
         const auto result = check(xml_);
         EXPECT_EQ(result.status, status) << verdict << level << result.message;
-        EXPECT_EQ(result.report_xml.filename(), "Rechnung_7-report.xml");
+        EXPECT_EQ(result.report_xml, folder_ / "Rechnung_7-report.xml");
     }
 }
 

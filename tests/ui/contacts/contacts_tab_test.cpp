@@ -163,7 +163,8 @@ TEST_F(Contacts, FindsTheWayBackToTheListAsItWas)
     ASSERT_TRUE(shows(1));
     list().select_by_index(0);
     QApplication::processEvents();
-    child<QPushButton>(tab_, "documents")->click(); // without the tab "Workflow" nothing happens
+    answer({reads("Workflow-Tab ist nicht verfügbar.")});
+    child<QPushButton>(tab_, "documents")->click();
     EXPECT_FALSE(window_.navigation().can_go_back());
 
     auto& target = dynamic_cast<NavigationTarget&>(tab_);
