@@ -1,10 +1,8 @@
-#include "einvoice/bundles/pipeline.h"
 #include "einvoice/bundles/schema_tree.h"
-#include "einvoice/bundles/store.h"
 #include "einvoice/model/document_mapping.h"
 #include "einvoice/xrechnung/generator.h"
-#include "support/app_data.h"
 #include "support/invoice_kinds.h"
+#include "support/official_bundle.h"
 
 #include <benchmark/benchmark.h>
 #include <libxml/xmlschemas.h>
@@ -19,10 +17,7 @@ const std::filesystem::path& artefacts()
 {
     static const test::TemporaryAppData DATA;
     static const auto FOLDER = [] {
-        const auto zip = test::standards_data("xrechnung-3.0.2-bundle-2026-01-31.zip");
-        const BundleService bundles;
-        if (zip.empty() || !bundles.activate_bundle(bundles.install_bundle(zip).bundle_id).success
-            || !run_pipeline().can_write_invoices())
+        if (!test::install_official_bundle())
             return std::filesystem::path();
         return get_artefacts_dir(XRechnungGenerator().bundle_root());
     }();

@@ -1,9 +1,9 @@
 #include "foundation/legacy_core.h"
 
+#include "foundation/desktop_links.h"
 #include "foundation/json_file.h"
 #include "foundation/paths.h"
 #include "foundation/presets.h"
-#include "foundation/shortcuts.h"
 #include "platform/identity.h"
 #include "support/app_data.h"
 

@@ -1,5 +1,6 @@
 #include "einvoice/xrechnung/generator.h"
 
+#include "einvoice/bundles/contract.h"
 #include "einvoice/bundles/pipeline.h"
 #include "einvoice/bundles/reference.h"
 #include "einvoice/bundles/schema_tree.h"
@@ -37,10 +38,13 @@ bool is_credit_note_in_ubl(const EInvoice& invoice, Syntax syntax)
 
 std::shared_ptr<const SchemaOrder> load_order(const std::filesystem::path& bundle, Syntax syntax)
 {
-    const auto order = SchemaOrder::load(get_artefacts_dir(bundle), syntax);
+    const auto artefacts = get_artefacts_dir(bundle);
+    const auto order = SchemaOrder::load(artefacts, syntax);
     if (order->bundle_id() != from_path(bundle.filename()))
         throw SchemaTreeMissing(fmt::format(
             "the tree belongs to {}, not to {}", order->bundle_id(), from_path(bundle.filename())));
+    if (syntax == Syntax::CII)
+        verify_cii_xsd_tree_contract(artefacts);
     return order;
 }
 

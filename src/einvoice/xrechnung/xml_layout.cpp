@@ -43,18 +43,6 @@ XmlPlace parse_place(std::string_view path)
     return place;
 }
 
-// Places are literals of the program, so their addresses name them.
-const XmlPlace& parsed(const char* place)
-{
-    thread_local std::unordered_map<const char*, XmlPlace> known;
-    const auto [entry, is_new] = known.try_emplace(place);
-    if (is_new) {
-        const std::string_view path = place;
-        entry->second = parse_place(full_path(path.starts_with('/') ? path.substr(1) : path));
-    }
-    return entry->second;
-}
-
 void set_attribute(XmlElement& element, std::string_view name, std::string_view value)
 {
     const auto known
@@ -141,6 +129,18 @@ private:
 
 }
 
+const XmlPlace& parsed_place(const char* place)
+{
+    // Literals are known by their addresses.
+    thread_local std::unordered_map<const char*, XmlPlace> known;
+    const auto [entry, is_new] = known.try_emplace(place);
+    if (is_new) {
+        const std::string_view path = place;
+        entry->second = parse_place(full_path(path.starts_with('/') ? path.substr(1) : path));
+    }
+    return entry->second;
+}
+
 XmlLayout::XmlLayout(XmlTarget target) : target_(std::move(target)) { }
 
 std::string XmlLayout::number_text(const Decimal& number, Kind kind)
@@ -174,7 +174,7 @@ XmlElement& XmlLayout::child(XmlElement& from, const XmlStep& step, bool always_
 XmlElement& XmlLayout::at(XmlElement& from, const char* place)
 {
     auto* element = *place == '/' ? &root_ : &from;
-    for (const auto& step : parsed(place))
+    for (const auto& step : parsed_place(place))
         if (!step.is_attribute)
             element = &child(*element, step, false);
     return *element;
@@ -183,7 +183,7 @@ XmlElement& XmlLayout::at(XmlElement& from, const char* place)
 XmlElement& XmlLayout::add(XmlElement& from, const char* place)
 {
     auto* element = *place == '/' ? &root_ : &from;
-    const auto& steps = parsed(place);
+    const auto& steps = parsed_place(place);
     for (const auto& step : steps)
         element = &child(*element, step, &step == &steps.back());
     return *element;
@@ -194,7 +194,7 @@ void XmlLayout::set(XmlElement& from, const char* place, std::string_view text, 
     if (text.empty())
         return;
     auto& element = at(from, place);
-    const auto& last = parsed(place).back();
+    const auto& last = parsed_place(place).back();
     if (last.is_attribute) {
         set_attribute(element, last.name, text);
         return;

@@ -26,6 +26,9 @@ struct XmlStep {
 };
 using XmlPlace = std::vector<XmlStep>;
 
+// Of a place in the table of terms, which is a literal of the program.
+const XmlPlace& parsed_place(const char* place);
+
 struct XmlElement {
     const XmlStep* step = nullptr;
     std::string text;

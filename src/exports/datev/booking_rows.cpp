@@ -82,6 +82,12 @@ size_t length_of(const std::string& text)
     return to_code_points(text).size();
 }
 
+int belegfeld1_limit(const DatevSettings& settings, bool full)
+{
+    const auto limit = settings.belegfeld1_maxlen;
+    return full && (limit == FORMER_BELEGFELD1 || limit > FULL_BELEGFELD1) ? FULL_BELEGFELD1 : limit;
+}
+
 class Mapper {
 public:
     Mapper(const DatevInvoiceData& invoice, const std::string& debtor_account, const DatevSettings& settings,
@@ -99,20 +105,19 @@ public:
         if (invoice_.currency != "EUR")
             block("DATEV_CURRENCY_UNSUPPORTED", "Nur EUR wird im Offline-Export unterstützt.",
                 "invoice.currency");
-        if (invoice_.amounts.rates.empty()) {
+        if (invoice_.booked.amounts.rates.empty()) {
             block("DATEV_TAX_BREAKDOWN_MISSING", "Steueraufschlüsselung fehlt; Export wird blockiert.",
                 "invoice.tax_breakdown");
             return std::move(result_);
         }
         if (!read_common_fields())
             return std::move(result_);
-        const auto& rates = invoice_.amounts.rates;
+        const auto& rates = invoice_.booked.amounts.rates;
         for (const auto& amount : rates)
             add(amount, rates.size() > 1, {});
-        for (const auto& deduction : invoice_.deductions)
+        for (const auto& deduction : invoice_.booked.deductions)
             for (const auto& amount : deduction.rates)
-                add({amount.vat_rate, -amount.net, -amount.tax, -amount.gross}, deduction.rates.size() > 1,
-                    deduction.invoice_number);
+                add(amount, deduction.rates.size() > 1, deduction.invoice_number);
         return std::move(result_);
     }
 
@@ -134,10 +139,8 @@ private:
                 "Belegdatum konnte mit konfiguriertem Format nicht erzeugt werden.",
                 "datev.extf700.belegdatum_format");
 
-        auto limit = settings_.belegfeld1_maxlen;
-        if (full_ && (limit == FORMER_BELEGFELD1 || limit > FULL_BELEGFELD1))
-            limit = FULL_BELEGFELD1;
-        auto number = normalize_belegfeld_1(invoice_.invoice_number, limit, settings_.belegfeld1_strategy);
+        auto number = normalize_belegfeld_1(
+            invoice_.invoice_number, belegfeld1_limit(settings_, full_), settings_.belegfeld1_strategy);
         common_.belegfeld_1 = number.value;
         std::ranges::move(number.blockers, std::back_inserter(result_.blockers));
         std::ranges::move(number.warnings, std::back_inserter(result_.warnings));
@@ -266,6 +269,25 @@ MappedInvoice map_invoice_to_booking_rows(const DatevInvoiceData& invoice, const
     const DatevSettings& settings, const BookingLayout& layout)
 {
     return Mapper(invoice, debtor_account, settings, layout).run();
+}
+
+BookingRow map_dunning_fee(const DatevInvoiceData& letter, const Decimal& fee, int stage,
+    const std::string& debtor_account, const DatevSettings& settings, const BookingLayout& layout)
+{
+    const bool full = layout.is_full();
+    const auto& account = settings.dunning_fee_account;
+    BookingRow row;
+    row.umsatz = fee;
+    row.konto = debtor_account;
+    row.gegenkonto = full ? full_length_account(account, settings.account_length) : account;
+    if (letter.invoice_date)
+        row.belegdatum = format_belegdatum(*letter.invoice_date, full ? "ddMM" : settings.belegdatum_format);
+    row.belegfeld_1
+        = normalize_belegfeld_1(letter.invoice_number, belegfeld1_limit(settings, full), "normalize_stable")
+              .value;
+    row.buchungstext = fmt::format("Mahngebühr Mahnstufe {}", stage);
+    row.wkz = full ? "EUR" : "";
+    return row;
 }
 
 std::string format_belegdatum(Date date, std::string_view format_name)

@@ -3,6 +3,7 @@
 #include "exports/datev/booking_row.h"
 #include "exports/datev/layouts.h"
 #include "exports/datev/preflight.h"
+#include "exports/runs/booked_invoices.h"
 #include "foundation/time.h"
 
 #include <optional>
@@ -25,14 +26,8 @@ struct DatevInvoiceData {
     std::string customer_name;
     std::string debtor_number; // as the invoice carries it
     std::string xrechnung_status;
-    BookedAmounts amounts;
-
-    // What it contains once more: revenue that other invoices have booked already.
-    struct Deduction {
-        std::string invoice_number;
-        std::vector<RateAmount> rates;
-    };
-    std::vector<Deduction> deductions;
+    std::string corrected_number; // the invoice that a correction invoice replaces
+    BookedInvoice booked;
 };
 
 // An invoice's number that the receiving software would not take as it is.
@@ -72,6 +67,10 @@ struct MappedInvoice {
 // One row for each VAT rate, and the deductions turned round. With a blocker no row may be used.
 MappedInvoice map_invoice_to_booking_rows(const DatevInvoiceData& invoice, const std::string& debtor_account,
     const DatevSettings& settings, const BookingLayout& layout);
+
+// The fee of a reminder; the invoice's number and date are those of the letter.
+BookingRow map_dunning_fee(const DatevInvoiceData& letter, const Decimal& fee, int stage,
+    const std::string& debtor_account, const DatevSettings& settings, const BookingLayout& layout);
 
 // "ddMM", "ddMMyy" or "ddMMyyyy"; empty for any other format.
 std::string format_belegdatum(Date date, std::string_view format_name);

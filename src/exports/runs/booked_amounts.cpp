@@ -158,6 +158,8 @@ void read_deductions(const Json& invoice, BookedAmounts& result)
 BookedAmounts read_booked_amounts(const Json& invoice, const std::string& name)
 {
     BookedAmounts result;
+    const auto kind = sales::resolve_invoice_kind(invoice);
+    result.variant = kind.variant;
     result.is_small_business = is_small_business(invoice);
     result.rates = rates_of_totals(object_at(invoice, "amounts"));
     if (result.rates.empty())
@@ -185,7 +187,6 @@ BookedAmounts read_booked_amounts(const Json& invoice, const std::string& name)
     }
 
     std::ranges::stable_sort(result.rates, {}, &RateAmount::vat_rate);
-    const auto kind = sales::resolve_invoice_kind(invoice);
     if ((kind.is_credit_note || takes_revenue_back(kind.type_code, kind.variant))
         && !result.total.is_negative())
         turn(result);
@@ -196,6 +197,12 @@ BookedAmounts read_booked_amounts(const Json& invoice, const std::string& name)
 bool takes_revenue_back(const std::string& type_code, const std::string& variant)
 {
     return type_code == "381" || variant == "CREDIT_NOTE" || variant == "CANCELLATION_INVOICE";
+}
+
+double signed_amount(const sales::ArchiveRow& invoice, double amount)
+{
+    return takes_revenue_back(invoice.type_code, invoice.variant) && invoice.amount > 0.0 ? 0.0 - amount
+                                                                                          : amount;
 }
 
 std::string vat_rate_key(const Decimal& rate)

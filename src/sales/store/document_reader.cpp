@@ -38,4 +38,19 @@ void read_documents(const SalesRepository& repository, const std::string& doc_ty
     }
 }
 
+std::set<std::string> list_invoices_of_company(
+    const SalesRepository& repository, const std::string& company_profile_id)
+{
+    auto db = database::open_connection(repository.db_path(), database::Access::read);
+    SQLite::Statement rows(db,
+        "SELECT doc_id FROM snapshots WHERE doc_type = 'INVOICE' AND CASE WHEN json_valid(payload_json) THEN"
+        " coalesce(nullif(json_extract(payload_json, '$.doc.mandant_id'), ''),"
+        " json_extract(payload_json, '$.seller.company_profile_id')) END = ?");
+    rows.bind(1, company_profile_id);
+    std::set<std::string> ids;
+    while (rows.executeStep())
+        ids.insert(rows.getColumn(0).getString());
+    return ids;
+}
+
 }

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <functional>
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -20,6 +21,10 @@ class SalesRepository;
 void read_documents(const SalesRepository& repository, const std::string& doc_type,
     const std::vector<std::string>& ids,
     const std::function<void(const std::string& id, Json& snapshot)>& use);
+
+// The invoices that this company has written.
+std::set<std::string> list_invoices_of_company(
+    const SalesRepository& repository, const std::string& company_profile_id);
 
 // By document id, oldest first. The root is the folder in which attachments lay when the work began.
 std::map<std::string, std::vector<DocumentAttachment>> read_attachments(

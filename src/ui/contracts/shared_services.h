@@ -1,7 +1,7 @@
 #pragma once
 
+#include "foundation/worker_queue.h"
 #include "shared_db/read_cache.h"
-#include "shared_db/write_queue.h"
 
 #include <functional>
 #include <memory>
@@ -21,7 +21,7 @@ public:
     // without a shared database, there is none.
     void bind(const RuntimeMode& mode);
 
-    shared_db::SharedWriteQueue& queue() { return queue_; }
+    WorkerQueue& queue() { return queue_; }
     // Lists fall back to the document store while it is empty. A worker keeps the pointer it started with.
     std::shared_ptr<shared_db::SharedCacheService> read_cache() const { return read_cache_; }
 
@@ -38,7 +38,7 @@ public:
 private:
     std::shared_ptr<shared_db::SharedCacheService> read_cache_;
     int binding_ = 0;
-    shared_db::SharedWriteQueue queue_; // last: no result arrives any more once it has ended
+    WorkerQueue queue_; // last: no result arrives any more once it has ended
 };
 
 }

@@ -1,11 +1,12 @@
 #include "ui/editor/advanced_tabs.h"
 
+#include "parties/countries.h"
 #include "sales/form/form_rules.h"
 #include "ui/editor/attachments.h"
-#include "ui/editor/date_field.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/payment_tab.h"
 #include "ui/editor/prepayments.h"
+#include "ui/widgets/dialogs/date_field.h"
 #include "ui/widgets/look/line_text_edit.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
@@ -87,7 +88,7 @@ QWidget* two_columns(const FormContext& context, std::span<const TextField> fiel
         row->addWidget(column, 1, Qt::AlignTop);
     size_t index = 0;
     for (const auto& field : fields) {
-        QWidget* edit = is_date(field) ? new DateField(context, field) : make_field(context, field);
+        QWidget* edit = is_date(field) ? make_date_field(context, field) : make_field(context, field);
         columns[index++ % 2]->add(QString::fromUtf8(field.caption), edit);
     }
     return box;
@@ -176,7 +177,7 @@ QWidget* AdvancedTabs::tax_representative()
         if (field.member == &Form::tax_rep_vat_id)
             connect(edit, &QLineEdit::editingFinished, this, guarded("editor.vat_id", [this, edit] {
                 edit->setText(
-                    to_qt(sales::complete_vat_id(from_qt(edit->text()), context_.form.tax_rep_country)));
+                    to_qt(parties::complete_vat_id(from_qt(edit->text()), context_.form.tax_rep_country)));
             }));
     }
     page.rows->addWidget(column);

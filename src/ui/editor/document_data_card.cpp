@@ -3,8 +3,8 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/lifecycle.h"
-#include "ui/editor/date_field.h"
 #include "ui/editor/document_editor.h"
+#include "ui/widgets/dialogs/date_field.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/slots.h"
 
@@ -68,7 +68,7 @@ void DocumentDataCard::refresh()
 void DocumentDataCard::add_date(FormColumn* column, const TextField& field, const char* action_name,
     const QString& action, bool from_document_date, int days)
 {
-    auto* date = new DateField(context_, field);
+    auto* date = make_date_field(context_, field);
     QPushButton* button = nullptr;
     if (!action.isEmpty()) {
         button = make_button(action_name, action);

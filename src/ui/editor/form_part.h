@@ -9,6 +9,7 @@ class QLineEdit;
 
 namespace orvedo::ui {
 
+class DateField;
 class DocumentEditor;
 
 // What every part of the editor's form works on: the record of the open document and its binding to the
@@ -26,7 +27,8 @@ struct TextField {
     const char* object_name = "";
 };
 
-// A text field bound to the record.
+// Fields bound to the record.
 QLineEdit* make_field(const FormContext& context, const TextField& field);
+DateField* make_date_field(const FormContext& context, const TextField& field);
 
 }

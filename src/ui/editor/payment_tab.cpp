@@ -3,8 +3,8 @@
 #include "sales/document/doc_vocabulary.h"
 #include "sales/form/form_fields.h"
 #include "sales/form/form_rules.h"
-#include "ui/editor/date_field.h"
 #include "ui/editor/document_editor.h"
+#include "ui/widgets/dialogs/date_field.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
@@ -72,7 +72,7 @@ PaymentTab::PaymentTab(const FormContext& context) : context_(context)
                 {"", &Form::payment_remittance_info, "Rechnung RE-2026-001", "payment_remittance_info"}))
         ->setMinimumWidth(CAPTION_WIDTH);
     general->add("Fälligkeitsdatum (BT-9):",
-        new DateField(context, {"Fälligkeitsdatum", &Form::due_date, "YYYY-MM-DD", "payment_due_date"}));
+        make_date_field(context, {"Fälligkeitsdatum", &Form::due_date, "YYYY-MM-DD", "payment_due_date"}));
     general->add("Zahlungsbedingungen:",
         make_field(context,
             {"", &Form::payment_terms_text, "Zahlbar innerhalb 14 Tagen ohne Abzug", "payment_terms_text"}));

@@ -12,10 +12,10 @@
 #include "ui/editor/document_editor.h"
 #include "ui/editor/document_number.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/positions/positions_table.h"
 
-#include <QInputDialog>
 #include <QPointer>
 #include <fmt/format.h>
 
@@ -46,17 +46,13 @@ struct Target {
 std::string ask_for_other_number(DocumentEditor& editor, SalesRepository& repository,
     const std::string& doc_type, const std::string& number)
 {
-    bool accepted = false;
-    const auto typed = QInputDialog::getText(
-        &editor, "Neues Dokument", "Neue Dokumentnummer:", QLineEdit::Normal, to_qt(number), &accepted);
-    const auto other = trimmed(from_qt(typed));
-    if (!accepted || other.empty())
-        return {};
-    if (!repository.document_exists(doc_type, other))
-        return other;
-    notify_warning("Nummer bereits vorhanden",
-        "Die Nummer '" + to_qt(other) + "' existiert bereits. Bitte wählen Sie eine andere Nummer.", &editor);
-    return {};
+    const auto problem = [&](const QString& other) {
+        return repository.document_exists(doc_type, from_qt(other))
+            ? "Die Nummer " + other + " ist schon vergeben. Bitte eine andere wählen."
+            : QString();
+    };
+    const auto other = ask_text(&editor, {"Neues Dokument", "Neue Dokumentnummer:", to_qt(number), problem});
+    return other ? from_qt(*other) : std::string();
 }
 
 Target choose_target(DocumentEditor& editor, SalesRepository& repository, const std::string& doc_type,

@@ -4,7 +4,7 @@
 #include "foundation/log.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/store/sales_repository.h"
-#include "ui/shell/document_status.h"
+#include "ui/shell/header_status.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 

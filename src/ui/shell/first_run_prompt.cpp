@@ -1,10 +1,10 @@
 #include "ui/shell/first_run_prompt.h"
 
+#include "foundation/desktop_links.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/settings_store.h"
-#include "foundation/shortcuts.h"
 #include "platform/process.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"

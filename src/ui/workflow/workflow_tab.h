@@ -1,6 +1,6 @@
 #pragma once
 
-#include "shared_db/write_queue.h"
+#include "foundation/worker_queue.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/dispatcher.h"
 #include "ui/contracts/workflow_access.h"
@@ -84,8 +84,8 @@ private:
     int selection_ = 0; // counts the selections, so that what is read for an earlier one is dropped
     // Last, and with a dispatcher of their own: the window's services end before its tabs do.
     QtDispatcher dispatcher_;
-    shared_db::SharedWriteQueue list_reader_{&dispatcher_};
-    shared_db::SharedWriteQueue info_reader_{&dispatcher_};
+    WorkerQueue list_reader_{&dispatcher_};
+    WorkerQueue info_reader_{&dispatcher_};
 };
 
 }

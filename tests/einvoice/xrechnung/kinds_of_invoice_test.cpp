@@ -1,9 +1,7 @@
-#include "einvoice/bundles/pipeline.h"
-#include "einvoice/bundles/store.h"
 #include "einvoice/model/document_mapping.h"
 #include "einvoice/xrechnung/generator.h"
-#include "support/app_data.h"
 #include "support/invoice_kinds.h"
+#include "support/official_bundle.h"
 #include "support/official_rules.h"
 
 #include <gmock/gmock.h>
@@ -19,16 +17,9 @@ class KindsOfInvoice : public testing::Test {
 protected:
     static void SetUpTestSuite()
     {
-        const auto zip = test::standards_data("xrechnung-3.0.2-bundle-2026-01-31.zip");
-        if (zip.empty())
-            return;
         data_ = std::make_unique<test::TemporaryAppData>();
-        const BundleService bundles;
-        const auto installed = bundles.install_bundle(zip);
-        ASSERT_TRUE(installed.success) << installed.message;
-        ASSERT_TRUE(bundles.activate_bundle(installed.bundle_id).success);
-        const auto run = run_pipeline();
-        ASSERT_TRUE(run.can_write_invoices()) << run.message;
+        if (!test::install_official_bundle())
+            data_.reset();
     }
     static void TearDownTestSuite() { data_.reset(); }
 

@@ -36,7 +36,7 @@ DatevInvoiceData printer_invoice()
     invoice.invoice_date = parse_date("2024-03-15");
     invoice.customer_name = "Muster GmbH";
     invoice.xrechnung_status = "XRECHNUNG_PRESENT";
-    invoice.amounts.rates = {{"19.0", 100, 19, 119}, {"7.0", 10, money("0.70"), money("10.70")}};
+    invoice.booked.amounts.rates = {{"19.0", 100, 19, 119}, {"7.0", 10, money("0.70"), money("10.70")}};
     return invoice;
 }
 
@@ -119,8 +119,8 @@ TEST(BookingBatch, KeepsTextsInOneField)
 TEST(BookingRows, TakeBackWhatIsNegativeAndSkipWhatIsFree)
 {
     auto invoice = printer_invoice();
-    invoice.amounts.rates = {{"0.0", 0, 0, 0}, {"19.0", -100, -19, -119}};
-    invoice.deductions = {{"AZ-1", {{"19.0", -50, money("-9.50"), money("-59.50")}}}};
+    invoice.booked.amounts.rates = {{"0.0", 0, 0, 0}, {"19.0", -100, -19, -119}};
+    invoice.booked.deductions = {{"AZ-1", {{"19.0", 50, money("9.50"), money("59.50")}}}};
     const DatevSettings settings(settings_with({{"account_length", 6}, {"vat_keys_by_vat", {{"19", "3"}}}}));
     const auto rows = map_invoice_to_booking_rows(
         invoice, "100001", settings, find_booking_layout(DATEV_LAYOUT_PROFILE_V3_FULL))
@@ -139,7 +139,7 @@ TEST(BookingRows, NameEveryReasonNotToBook)
     invoice.invoice_number.clear();
     invoice.invoice_date.reset();
     invoice.currency = "USD";
-    invoice.amounts.rates = {{"16.0", 100, 16, 116}};
+    invoice.booked.amounts.rates = {{"16.0", 100, 16, 116}};
     const auto& layout = find_booking_layout(DATEV_LAYOUT_PROFILE_V3_FULL);
     const auto mapped
         = map_invoice_to_booking_rows(invoice, "10001", DatevSettings(settings_with({})), layout);

@@ -16,7 +16,6 @@
 #include <QAbstractItemView>
 #include <QComboBox>
 #include <QCompleter>
-#include <QInputDialog>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPlainTextEdit>
@@ -249,10 +248,10 @@ TEST_F(DocumentEditorTest, AnotherDocumentIsNeverReplacedUnasked)
     // "No" keeps it and takes another number.
     answer({"message_no"});
     QTimer::singleShot(50, &editor_, [] {
-        auto* dialog = qobject_cast<QInputDialog*>(QApplication::activeModalWidget());
-        ASSERT_TRUE(dialog);
-        dialog->setTextValue("RE-2");
-        dialog->accept();
+        auto* prompt = QApplication::activeModalWidget();
+        ASSERT_TRUE(prompt);
+        child<QLineEdit>(*prompt, "answer")->setText("RE-2");
+        child<QAbstractButton>(*prompt, "ok")->click();
     });
     EXPECT_TRUE(editor_.save(*repository_));
     EXPECT_EQ(editor_.form().current_doc_id, "RE-2");

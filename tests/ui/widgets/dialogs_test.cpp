@@ -3,19 +3,25 @@
 #include "database/store.h"
 #include "parties/customers.h"
 #include "parties/vendors.h"
+#include "ui/widgets/dialogs/amount_field.h"
 #include "ui/widgets/dialogs/contact_picker.h"
 #include "ui/widgets/dialogs/eula_dialog.h"
 #include "ui/widgets/dialogs/party_tables.h"
 #include "ui/widgets/dialogs/pickers.h"
+#include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/dialogs/save_as_dialogs.h"
 #include "ui/widgets/lists/document_list_view.h"
+#include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/form_binding.h"
 
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
+#include <QProgressBar>
 #include <QPushButton>
 #include <QTimer>
+#include <atomic>
+#include <thread>
 
 using namespace orvedo;
 using namespace orvedo::ui;
@@ -132,6 +138,75 @@ TEST_F(Dialogs, TheLicenceNeedsItsTick)
         press(dialog, "accept");
     });
     EXPECT_TRUE(show_eula_dialog(QStringLiteral("Text"), nullptr));
+}
+
+TEST_F(Dialogs, APromptStaysUntilTheAnswerWillDo)
+{
+    when_open([](QWidget& dialog) {
+        auto* answer = child<QLineEdit>(dialog, "answer");
+        EXPECT_EQ(answer->text(), "RE-1");
+        press(dialog, "ok");
+        EXPECT_EQ(child<QLabel>(dialog, "problem")->text(), "RE-1 ist vergeben.");
+        answer->setText("  RE-2 ");
+        press(dialog, "ok");
+    });
+    const auto taken = [](const QString& answer) { return answer == "RE-1" ? "RE-1 ist vergeben." : ""; };
+    EXPECT_EQ(ask_text(nullptr, {"Nummer", "Neue Nummer:", "RE-1", taken}), "RE-2");
+}
+
+TEST_F(Dialogs, WorkTellsHowFarItIsAndCanBeStopped)
+{
+    std::atomic<bool> reported = false;
+    QTimer look;
+    QObject::connect(&look, &QTimer::timeout, [&] {
+        auto* dialog = QApplication::activeModalWidget();
+        if (!dialog || !reported || dialog->findChild<QProgressBar*>()->maximum() == 0)
+            return;
+        EXPECT_EQ(dialog->findChild<QProgressBar*>()->value(), 250);
+        press(*dialog, "cancel");
+        look.stop();
+    });
+    look.start(10);
+    const bool finished = run_with_progress(nullptr, "Import", [&](const Progress& progress) {
+        progress.report("Datei 1 von 4", 0.25);
+        reported = true;
+        while (!progress.is_cancelled())
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    });
+    EXPECT_FALSE(finished);
+    EXPECT_THROW(
+        run_with_progress(nullptr, "Import", [] { throw std::runtime_error("kaputt"); }), std::runtime_error);
+}
+
+TEST_F(Dialogs, AnAmountIsWrittenAsMoneyOrMarked)
+{
+    const struct {
+        const char* typed;
+        const char* shown;
+        std::optional<Decimal> amount;
+    } cases[] = {{"1234,5", "1.234,50", Decimal::parse("1234.5")}, {"-3", "-3,00", Decimal(-3)},
+        {"zwölf", "zwölf", {}}, {"1,005", "1,005", {}}, {"", "", {}}};
+    AmountField field;
+    for (const auto& [typed, shown, amount] : cases) {
+        field.setText(typed);
+        emit field.editingFinished();
+        EXPECT_EQ(field.text(), QString(shown));
+        EXPECT_EQ(field.amount(), amount) << typed;
+        EXPECT_EQ(is_invalid(&field), !amount && *typed) << typed;
+    }
+}
+
+TEST_F(Dialogs, AFoldedCardStaysFoldedWhenItIsBuiltAnew)
+{
+    const auto make_card = [] {
+        auto card = std::make_unique<Card>("Briefpapier & Logo");
+        card->make_foldable("test.paper");
+        return card;
+    };
+    auto card = make_card();
+    EXPECT_TRUE(card->is_open());
+    child<QPushButton>(*card, "fold")->click();
+    EXPECT_FALSE(make_card()->is_open());
 }
 
 TEST_F(Dialogs, ABindingReportsOnlyTheUser)

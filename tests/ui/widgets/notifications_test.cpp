@@ -3,6 +3,7 @@
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/slots.h"
 
+#include <QDialog>
 #include <QLabel>
 #include <QPushButton>
 #include <QTimer>
@@ -63,17 +64,18 @@ TEST_F(Notifications, AQuestionTellsNoFromCancel)
     }
 }
 
-TEST_F(Notifications, AFullScreenWindowOwnsThePlainBox)
+TEST_F(Notifications, AMessageLooksTheSameOverAFullScreen)
 {
-    QWidget other;
+    QDialog other;
+    other.setModal(true);
     other.show();
     root_.showFullScreen();
-    when_open([this](QWidget* dialog) {
-        EXPECT_EQ(dialog->parentWidget(), &root_);
-        EXPECT_TRUE(dialog->inherits("QMessageBox"));
+    when_open([&other](QWidget* dialog) {
+        EXPECT_EQ(dialog->parentWidget(), &other) << "it must not lie behind the dialog that is open";
+        EXPECT_TRUE(dialog->findChild<QLabel*>("message_text"));
         dialog->close();
     });
-    EXPECT_FALSE(notify_confirm(QStringLiteral("Neu"), QStringLiteral("Verwerfen?"), &other));
+    EXPECT_FALSE(notify_confirm(QStringLiteral("Neu"), QStringLiteral("Verwerfen?")));
 }
 
 TEST_F(Notifications, TextIsNeverMarkup)
@@ -105,4 +107,23 @@ TEST_F(Notifications, NoExceptionLeavesASlot)
     button.click();
     set_slot_failure_handler({});
     EXPECT_EQ(heard, "test.click: no database");
+}
+
+TEST_F(Notifications, EnterNeverLosesAnything)
+{
+    const auto press_enter = [](QWidget* dialog) { QTest::keyClick(dialog, Qt::Key_Return); };
+    when_open(press_enter);
+    EXPECT_FALSE(notify_confirm("Löschen", "Endgültig löschen?", nullptr, {.loses_data = true}));
+    when_open(press_enter);
+    EXPECT_EQ(ask_to_save("Beenden", "Änderungen speichern?"), Answer::yes);
+}
+
+TEST_F(Notifications, ALongMessageLeavesItsButtonsInReach)
+{
+    when_open([](QWidget* dialog) {
+        EXPECT_TRUE(dialog->findChild<QWidget*>("message_scroll"));
+        EXPECT_LT(dialog->height(), 560);
+        dialog->close();
+    });
+    notify_warning("Es fehlt", QString("Position ohne Steuersatz\n").repeated(100));
 }

@@ -8,12 +8,12 @@
 #include <QApplication>
 #include <QBoxLayout>
 #include <QDialog>
-#include <QMessageBox>
 #include <QPainter>
 #include <QPixmap>
 #include <QPointer>
 #include <QPushButton>
 #include <QScreen>
+#include <QScrollArea>
 #include <QTimer>
 #include <algorithm>
 
@@ -22,22 +22,22 @@ namespace orvedo::ui {
 namespace {
 
 constexpr int TEXT_WIDTH = 520;
+constexpr int MOST_TEXT_HEIGHT = 400;
 constexpr int SHORTEST_TOAST_MS = 900;
 constexpr int TOAST_INSET = 20;
 
 struct KindLook {
     const char* badge;
     Tone tone;
-    QMessageBox::Icon icon;
 };
 
 const KindLook& look_of(NoticeKind kind)
 {
     static const KindLook looks[] = {
-        {"i", Tone::accent, QMessageBox::Information},
-        {"!", Tone::warning, QMessageBox::Warning},
-        {"x", Tone::danger, QMessageBox::Critical},
-        {"ok", Tone::success, QMessageBox::Information},
+        {"i", Tone::accent},
+        {"!", Tone::warning},
+        {"x", Tone::danger},
+        {"ok", Tone::success},
     };
     return looks[static_cast<size_t>(kind)];
 }
@@ -48,6 +48,7 @@ struct Message {
     QString title;
     QString text;
     QStringList buttons;
+    int enter = 0; // the button that Enter presses
 };
 
 QPointer<QWidget>& notification_root()
@@ -58,11 +59,12 @@ QPointer<QWidget>& notification_root()
 
 QWidget* resolve_root(QWidget* parent)
 {
-    QWidget* root = notification_root();
-    QWidget* candidate = parent ? parent->window() : nullptr;
-    if (!candidate || (root && candidate != root && is_zoomed_or_fullscreen(root)))
-        candidate = root;
-    return candidate ? candidate : QApplication::activeWindow();
+    if (parent)
+        return parent->window();
+    // A message of the main window would lie behind the dialog that is open.
+    if (auto* dialog = QApplication::activeModalWidget())
+        return dialog;
+    return notification_root() ? notification_root().data() : QApplication::activeWindow();
 }
 
 // A message of a window that nobody sees would block the program without a sign.
@@ -93,6 +95,25 @@ QLabel* make_message_label(const QString& text, TextRole role)
     return label;
 }
 
+// A list of a hundred faults must not push the buttons off the screen.
+QWidget* scrolled_when_long(QLabel* text)
+{
+    const int height
+        = text->hasHeightForWidth() ? text->heightForWidth(TEXT_WIDTH) : text->sizeHint().height();
+    const auto* screen = QApplication::primaryScreen();
+    const int most = std::min(MOST_TEXT_HEIGHT, screen ? screen->availableSize().height() - 200 : MOST_TEXT_HEIGHT);
+    if (height <= most)
+        return text;
+    auto* area = named(new QScrollArea, "message_scroll");
+    area->setFrameShape(QFrame::NoFrame);
+    area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    text->setFixedWidth(TEXT_WIDTH);
+    text->setFixedHeight(height);
+    area->setWidget(text);
+    area->setFixedSize(TEXT_WIDTH + GAP_PAGE, most);
+    return area;
+}
+
 QHBoxLayout* make_button_row(QDialog* dialog, const Message& message)
 {
     auto* row = new QHBoxLayout;
@@ -104,8 +125,9 @@ QHBoxLayout* make_button_row(QDialog* dialog, const Message& message)
                                                   : "message_no",
             message.buttons[i], i == 0 ? look_of(message.kind).tone : Tone::quiet,
             i == 0 ? Emphasis::filled : Emphasis::soft, Place::dialog);
-        button->setDefault(i == 0);
-        if (i == 0)
+        button->setAutoDefault(true);
+        button->setDefault(i == message.enter);
+        if (i == message.enter)
             button->setFocus();
         QObject::connect(button, &QPushButton::clicked, dialog, [dialog, i] { dialog->done(i + 1); });
         row->addWidget(button);
@@ -134,7 +156,7 @@ void build_dialog(QDialog* dialog, const Message& message)
     auto* text = make_message_label(message.text, TextRole::muted);
     text->setTextInteractionFlags(Qt::TextSelectableByMouse);
     text->setFocusPolicy(Qt::NoFocus);
-    texts->addWidget(text);
+    texts->addWidget(scrolled_when_long(text));
 
     auto* content = new QHBoxLayout;
     content->setSpacing(10);
@@ -160,37 +182,13 @@ int show_themed(const Message& message, QWidget* root)
     return result == QDialog::Rejected ? static_cast<int>(message.buttons.size()) - 1 : result - 1;
 }
 
-// Over a window that fills the screen the plain box is shown: some desktops put others behind it.
-int show_standard(const Message& message, QWidget* root)
-{
-    const QPointer<QMessageBox> box = new QMessageBox(root);
-    box->setObjectName(QStringLiteral("message"));
-    box->setIcon(look_of(message.kind).icon);
-    box->setIconPixmap(notice_badge(message.kind));
-    box->setWindowTitle(message.title);
-    box->setTextFormat(Qt::PlainText);
-    box->setText(message.text);
-    QList<QPushButton*> buttons;
-    for (const QString& text : message.buttons)
-        buttons << box->addButton(
-            text, buttons.isEmpty() ? QMessageBox::AcceptRole : QMessageBox::RejectRole);
-    buttons.first()->setObjectName(QStringLiteral("message_ok"));
-    box->setDefaultButton(buttons.first());
-    box->setEscapeButton(buttons.last());
-    box->exec();
-    const auto pressed = box ? buttons.indexOf(qobject_cast<QPushButton*>(box->clickedButton())) : -1;
-    delete box.data();
-    return static_cast<int>(pressed < 0 ? message.buttons.size() - 1 : pressed);
-}
-
 int show_message(Message message, QWidget* parent)
 {
     if (message.title.isEmpty())
         message.title = QStringLiteral("Hinweis");
     QWidget* root = resolve_root(parent);
-    if (!root || is_zoomed_or_fullscreen(root) || is_zoomed_or_fullscreen(parent))
-        return show_standard(message, root);
-    recover_visibility(root);
+    if (root)
+        recover_visibility(root);
     return show_themed(message, root);
 }
 
@@ -242,13 +240,20 @@ void notify_error(const QString& title, const QString& msg, QWidget* parent)
 
 bool notify_confirm(const QString& title, const QString& msg, QWidget* parent, const ConfirmOptions& options)
 {
-    return show_message({options.kind, title, msg, {options.ok_text, options.cancel_text}}, parent) == 0;
+    const Message message{
+        options.kind, title, msg, {options.ok_text, options.cancel_text}, options.loses_data ? 1 : 0};
+    return show_message(message, parent) == 0;
 }
 
-Answer notify_question(const QString& title, const QString& msg, QWidget* parent)
+Answer notify_question(const QString& title, const QString& msg, QWidget* parent, const QuestionTexts& texts)
 {
-    const QStringList buttons{QStringLiteral("Ja"), QStringLiteral("Nein"), QStringLiteral("Abbrechen")};
+    const QStringList buttons{texts.yes, texts.no, texts.cancel};
     return static_cast<Answer>(show_message({NoticeKind::warning, title, msg, buttons}, parent));
+}
+
+Answer ask_to_save(const QString& title, const QString& msg, QWidget* parent)
+{
+    return notify_question(title, msg, parent, {.yes = "Speichern", .no = "Verwerfen"});
 }
 
 void toast(const QString& message, NoticeKind kind, QWidget* parent, int duration_ms)
@@ -282,11 +287,6 @@ void toast(const QString& message, NoticeKind kind, QWidget* parent, int duratio
 void set_notification_root(QWidget* root)
 {
     notification_root() = root;
-}
-
-bool is_zoomed_or_fullscreen(const QWidget* window)
-{
-    return window && window->window()->windowState().testAnyFlags(Qt::WindowMaximized | Qt::WindowFullScreen);
 }
 
 }

@@ -22,14 +22,23 @@ struct ConfirmOptions {
     NoticeKind kind = NoticeKind::warning;
     QString ok_text = QStringLiteral("Ja");
     QString cancel_text = QStringLiteral("Nein");
+    bool loses_data = false; // then Enter is a no as well
 };
 // True when the user chose the first button; closing the window and Escape are a no.
 bool notify_confirm(
     const QString& title, const QString& msg, QWidget* parent = nullptr, const ConfirmOptions& options = {});
 
 enum class Answer { yes, no, cancel };
-// "Ja", "Nein" and "Abbrechen"; closing the window and Escape cancel.
-Answer notify_question(const QString& title, const QString& msg, QWidget* parent = nullptr);
+struct QuestionTexts {
+    QString yes = QStringLiteral("Ja");
+    QString no = QStringLiteral("Nein");
+    QString cancel = QStringLiteral("Abbrechen");
+};
+// Enter takes the first answer, which must lose nothing; closing the window and Escape cancel.
+Answer notify_question(
+    const QString& title, const QString& msg, QWidget* parent = nullptr, const QuestionTexts& texts = {});
+// Before unsaved work would go: "Speichern", "Verwerfen" and "Abbrechen".
+Answer ask_to_save(const QString& title, const QString& msg, QWidget* parent = nullptr);
 
 // A short notice at the top right of the window that goes by itself.
 void toast(const QString& message, NoticeKind kind = NoticeKind::info, QWidget* parent = nullptr,
@@ -37,8 +46,5 @@ void toast(const QString& message, NoticeKind kind = NoticeKind::info, QWidget* 
 
 // The main window: messages without a parent belong to it.
 void set_notification_root(QWidget* root);
-
-// True while the window fills the screen.
-bool is_zoomed_or_fullscreen(const QWidget* window);
 
 }

@@ -3,10 +3,12 @@
 #include "foundation/time.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
 
 #include <QBoxLayout>
 #include <QComboBox>
 #include <QDialog>
+#include <QLineEdit>
 #include <QPushButton>
 #include <algorithm>
 
@@ -115,6 +117,41 @@ private:
     QString result_text_;
 };
 
+// The frame of a dialog that asks for one value: the question above its field, the buttons below.
+void add_question(QDialog& dialog, const QString& prompt, QWidget* field)
+{
+    auto* column = new QVBoxLayout(&dialog);
+    column->setContentsMargins(GAP_PAGE, GAP_PAGE, GAP_PAGE, GAP_PAGE);
+    column->setSpacing(GAP);
+    column->setSizeConstraint(QLayout::SetFixedSize);
+    auto* label = make_label(prompt);
+    label->setTextFormat(Qt::PlainText);
+    label->setBuddy(field);
+    field->setAccessibleName(QString(prompt).remove(':').trimmed());
+    field->setMinimumWidth(280);
+    column->addWidget(label);
+    column->addWidget(field);
+}
+
+template <class Confirm>
+void add_answers(QDialog& dialog, Confirm confirm)
+{
+    auto* ok = make_button("ok", QStringLiteral("OK"), Tone::info, Emphasis::filled, Place::dialog);
+    auto* cancel
+        = make_button("cancel", QStringLiteral("Abbrechen"), Tone::quiet, Emphasis::soft, Place::dialog);
+    ok->setDefault(true);
+    QObject::connect(ok, &QPushButton::clicked, &dialog, confirm);
+    QObject::connect(cancel, &QPushButton::clicked, &dialog, &QDialog::reject);
+    auto* buttons = new QHBoxLayout;
+    buttons->setSpacing(GAP_ROW);
+    buttons->addStretch();
+    buttons->addWidget(ok);
+    buttons->addWidget(cancel);
+    auto* column = static_cast<QVBoxLayout*>(dialog.layout());
+    column->addSpacing(GAP);
+    column->addLayout(buttons);
+}
+
 }
 
 std::optional<QString> pick_date(
@@ -122,7 +159,7 @@ std::optional<QString> pick_date(
 {
     const Date date = parse_date(from_qt(initial_value.trimmed())).value_or(today());
     DatePickerDialog dialog(parent ? parent->window() : nullptr,
-        title.isEmpty() ? QStringLiteral("Datum waehlen") : title, date, allow_clear);
+        title.isEmpty() ? QStringLiteral("Datum wählen") : title, date, allow_clear);
     if (dialog.exec() != QDialog::Accepted)
         return {};
     return dialog.result_text();
@@ -142,34 +179,47 @@ std::optional<QString> ask_option_dialog(QWidget* parent, const OptionQuestion& 
     dialog.setObjectName(QStringLiteral("option_picker"));
     dialog.setWindowTitle(question.title.isEmpty() ? QStringLiteral("Auswahl") : question.title);
     auto* choice = named(new QComboBox, "option");
-    choice->setMinimumWidth(280);
     choice->addItems(options);
     choice->setCurrentIndex(std::max<int>(0, static_cast<int>(options.indexOf(question.initial.trimmed()))));
-    auto* ok = make_button("ok", QStringLiteral("OK"), Tone::info, Emphasis::filled, Place::dialog);
-    auto* cancel
-        = make_button("cancel", QStringLiteral("Abbrechen"), Tone::quiet, Emphasis::soft, Place::dialog);
-    ok->setDefault(true);
-    QObject::connect(ok, &QPushButton::clicked, &dialog, &QDialog::accept);
-    QObject::connect(cancel, &QPushButton::clicked, &dialog, &QDialog::reject);
-
-    auto* buttons = new QHBoxLayout;
-    buttons->setSpacing(GAP_ROW);
-    buttons->addStretch();
-    buttons->addWidget(ok);
-    buttons->addWidget(cancel);
-    auto* column = new QVBoxLayout(&dialog);
-    column->setContentsMargins(GAP_PAGE, GAP_PAGE, GAP_PAGE, GAP_PAGE);
-    column->setSpacing(GAP);
-    column->setSizeConstraint(QLayout::SetFixedSize);
-    column->addWidget(
-        make_label(question.prompt.isEmpty() ? QStringLiteral("Bitte auswählen:") : question.prompt));
-    column->addWidget(choice);
-    column->addSpacing(GAP);
-    column->addLayout(buttons);
+    add_question(
+        dialog, question.prompt.isEmpty() ? QStringLiteral("Bitte auswählen:") : question.prompt, choice);
+    add_answers(dialog, [&dialog] { dialog.accept(); });
     choice->setFocus();
     if (dialog.exec() != QDialog::Accepted)
         return {};
     return choice->currentText();
+}
+
+std::optional<QString> ask_text(QWidget* parent, const TextQuestion& question)
+{
+    QDialog dialog(parent ? parent->window() : nullptr);
+    dialog.setObjectName(QStringLiteral("text_prompt"));
+    dialog.setWindowTitle(question.title);
+    auto* field = named(new QLineEdit(question.initial), "answer");
+    if (question.is_secret)
+        field->setEchoMode(QLineEdit::Password);
+    field->selectAll();
+    auto* problem = named(make_label({}, TextRole::caption), "problem");
+    problem->setTextFormat(Qt::PlainText);
+    problem->setWordWrap(true);
+    problem->hide();
+    const auto answer = [&] { return question.is_secret ? field->text() : field->text().trimmed(); };
+
+    add_question(dialog, question.prompt, field);
+    dialog.layout()->addWidget(problem);
+    add_answers(dialog, guarded("text_prompt", [&] {
+        const auto text = answer().isEmpty() ? QStringLiteral("Bitte eine Eingabe machen.")
+            : question.problem               ? question.problem(answer())
+                                             : QString();
+        if (text.isEmpty())
+            return dialog.accept();
+        problem->setText(text);
+        problem->show();
+        set_invalid(field, true);
+        field->setFocus();
+    }));
+    field->setFocus();
+    return dialog.exec() == QDialog::Accepted ? std::optional(answer()) : std::nullopt;
 }
 
 }

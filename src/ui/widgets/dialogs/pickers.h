@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QStringList>
+#include <functional>
 #include <optional>
 
 class QWidget;
@@ -9,7 +10,7 @@ namespace orvedo::ui {
 
 // A date as "2026-01-31", an empty text when the user cleared it, nothing when he cancelled.
 std::optional<QString> pick_date(QWidget* parent, const QString& initial_value = {},
-    const QString& title = QStringLiteral("Datum waehlen"), bool allow_clear = true);
+    const QString& title = QStringLiteral("Datum wählen"), bool allow_clear = true);
 
 struct OptionQuestion {
     QString title;
@@ -20,5 +21,16 @@ struct OptionQuestion {
 };
 // One of the options; nothing when the user cancels. Without a choice to make it answers at once.
 std::optional<QString> ask_option_dialog(QWidget* parent, const OptionQuestion& question);
+
+struct TextQuestion {
+    QString title;
+    QString prompt;
+    QString initial;
+    // What is wrong with the answer, shown below the field; it keeps the dialog open. Empty when all is well.
+    std::function<QString(const QString& answer)> problem = {};
+    bool is_secret = false; // shown as dots and taken as it was typed
+};
+// The trimmed answer, which is never empty; nothing when the user cancels.
+std::optional<QString> ask_text(QWidget* parent, const TextQuestion& question);
 
 }

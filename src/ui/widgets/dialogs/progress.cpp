@@ -1,15 +1,19 @@
 #include "ui/widgets/dialogs/progress.h"
 
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
 
 #include <QBoxLayout>
-#include <QCloseEvent>
 #include <QDialog>
 #include <QProgressBar>
+#include <QPushButton>
 #include <QTimer>
 
+#include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <future>
+#include <mutex>
 
 namespace orvedo::ui {
 
@@ -18,44 +22,138 @@ namespace {
 constexpr std::chrono::milliseconds BLINK(150);
 constexpr int POLL_MS = 30;
 constexpr int WIDTH = 360;
+constexpr int BAR_STEPS = 1000;
 
-// It cannot be closed: the work goes on until it is done.
+}
+
+struct Progress::State {
+    std::atomic<bool> cancelled = false;
+    std::mutex mutex;
+    std::string text;
+    double share_done = -1; // below 0: nobody knows
+};
+
+Progress::Progress() : state_(std::make_shared<State>()) { }
+
+void Progress::report(const std::string& text) const
+{
+    const std::lock_guard lock(state_->mutex);
+    state_->text = text;
+}
+
+void Progress::report(double share_done) const
+{
+    const std::lock_guard lock(state_->mutex);
+    state_->share_done = std::clamp(share_done, 0.0, 1.0);
+}
+
+void Progress::report(const std::string& text, double share_done) const
+{
+    report(text);
+    report(share_done);
+}
+
+bool Progress::is_cancelled() const
+{
+    return state_->cancelled;
+}
+
+// Closing it means "Abbrechen"; it stays until the work has ended.
 class ProgressDialog final : public QDialog {
 public:
-    ProgressDialog(QWidget* parent, const QString& title) : QDialog(parent)
+    ProgressDialog(QWidget* parent, const QString& title, const Progress& progress, bool can_cancel)
+        : QDialog(parent), progress_(progress), text_(make_label({}, TextRole::muted)), bar_(new QProgressBar)
     {
         setObjectName("progress");
         setWindowTitle(title);
         setWindowModality(Qt::ApplicationModal);
-        setMinimumWidth(WIDTH);
+        setFixedWidth(WIDTH);
         auto* column = new QVBoxLayout(this);
         column->setContentsMargins(GAP_PAGE, GAP_PAGE, GAP_PAGE, GAP_PAGE);
         column->setSpacing(GAP_CARD);
-        column->addWidget(make_label(title, TextRole::card_title));
-        auto* bar = new QProgressBar;
-        bar->setRange(0, 0);
-        column->addWidget(bar);
+        auto* heading = make_label(title, TextRole::card_title);
+        heading->setWordWrap(true);
+        column->addWidget(heading);
+        bar_->setRange(0, 0);
+        bar_->setTextVisible(false);
+        column->addWidget(bar_);
+        text_->setTextFormat(Qt::PlainText);
+        if (!can_cancel) {
+            text_->hide();
+            return;
+        }
+        column->addWidget(text_);
+        cancel_ = make_button("cancel", "Abbrechen", Tone::quiet, Emphasis::soft, Place::dialog);
+        connect(cancel_, &QPushButton::clicked, this, [this] { reject(); });
+        column->addWidget(cancel_, 0, Qt::AlignRight);
+        refresh();
     }
 
-    void reject() override { }
+    void refresh()
+    {
+        const std::lock_guard lock(progress_.state_->mutex);
+        const auto& state = *progress_.state_;
+        const auto width = WIDTH - 2 * GAP_PAGE;
+        text_->setText(text_->fontMetrics().elidedText(to_qt(state.text), Qt::ElideMiddle, width));
+        if (state.share_done >= 0) {
+            bar_->setRange(0, BAR_STEPS);
+            bar_->setValue(int(state.share_done * BAR_STEPS));
+        }
+    }
+
+    void reject() override
+    {
+        if (!cancel_)
+            return;
+        progress_.state_->cancelled = true;
+        cancel_->setEnabled(false);
+        cancel_->setText("Wird abgebrochen …");
+    }
+
+private:
+    Progress progress_;
+    QLabel* text_;
+    QProgressBar* bar_;
+    QPushButton* cancel_ = nullptr;
 };
+
+namespace {
+
+void wait_for(std::future<void>& running, QWidget* parent, const QString& title, const Progress& progress,
+    bool can_cancel)
+{
+    const auto is_done
+        = [&] { return running.wait_for(std::chrono::seconds(0)) == std::future_status::ready; };
+    if (running.wait_for(BLINK) != std::future_status::ready) {
+        ProgressDialog dialog(parent, title, progress, can_cancel);
+        QTimer poll;
+        QObject::connect(&poll, &QTimer::timeout, &dialog, [&] {
+            if (is_done())
+                dialog.accept();
+            else
+                dialog.refresh();
+        });
+        poll.start(POLL_MS);
+        dialog.exec();
+    }
+    running.get();
+}
 
 }
 
 void run_with_progress(QWidget* parent, const QString& title, const std::function<void()>& work)
 {
     auto running = std::async(std::launch::async, work);
-    if (running.wait_for(BLINK) != std::future_status::ready) {
-        ProgressDialog dialog(parent, title);
-        QTimer poll;
-        QObject::connect(&poll, &QTimer::timeout, &dialog, [&] {
-            if (running.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
-                dialog.accept();
-        });
-        poll.start(POLL_MS);
-        dialog.exec();
-    }
-    running.get();
+    wait_for(running, parent, title, Progress(), false);
+}
+
+bool run_with_progress(
+    QWidget* parent, const QString& title, const std::function<void(const Progress&)>& work)
+{
+    const Progress progress;
+    auto running = std::async(std::launch::async, work, progress);
+    wait_for(running, parent, title, progress, true);
+    return !progress.is_cancelled();
 }
 
 }

@@ -9,6 +9,7 @@
 #include <QPushButton>
 #include <QStyle>
 #include <QTabBar>
+#include <map>
 
 namespace orvedo::ui {
 
@@ -41,6 +42,13 @@ void set_style_property(QWidget* widget, const char* property, const QVariant& v
 void set_role(QWidget* widget, const char* role)
 {
     widget->setProperty("role", QLatin1String(role));
+}
+
+// Which cards are open, by their names.
+std::map<QString, bool>& card_states()
+{
+    static std::map<QString, bool> cards;
+    return cards;
 }
 
 template <class Layout>
@@ -144,6 +152,38 @@ void Card::set_title(const QString& title)
 {
     title_->setText(title);
     head_line_->setVisible(!title.isEmpty());
+    if (fold_)
+        fold_->setText(QString(title).replace('&', "&&"));
+}
+
+void Card::make_foldable(const QString& name, bool open)
+{
+    fold_name_ = name;
+    fold_ = named(new QPushButton, "fold");
+    fold_->setProperty("fold", true);
+    fold_->setAutoDefault(false);
+    fold_->setIconSize({16, 16});
+    fold_->setText(QString(title_->text()).replace('&', "&&"));
+    connect(fold_, &QPushButton::clicked, this, [this] { set_open(!is_open()); });
+    title_->hide();
+    head_->insertWidget(0, fold_);
+    const auto former = card_states().find(name);
+    set_open(former == card_states().end() ? open : former->second);
+}
+
+void Card::set_open(bool open)
+{
+    body_->parentWidget()->setVisible(open);
+    if (!fold_)
+        return;
+    card_states()[fold_name_] = open;
+    fold_->setIcon(symbol_icon(open ? "▼" : "►"));
+    fold_->setAccessibleDescription(open ? "aufgeklappt" : "zugeklappt");
+}
+
+bool Card::is_open() const
+{
+    return !body_->parentWidget()->isHidden();
 }
 
 Section::Section(const QString& title, QWidget* parent) : QFrame(parent), body_(new QVBoxLayout(this))

@@ -58,11 +58,19 @@ public:
     QHBoxLayout* head() { return head_; }
     QVBoxLayout* body() { return body_; }
 
+    // A click on the title folds the card down to its head line. The name stands for the card until the
+    // program ends: one that is built anew is folded as the former was left.
+    void make_foldable(const QString& name, bool open = true);
+    void set_open(bool open);
+    bool is_open() const;
+
 private:
     QFrame* head_line_;
     QHBoxLayout* head_;
     QLabel* title_;
     QVBoxLayout* body_;
+    QPushButton* fold_ = nullptr; // stands in for the title
+    QString fold_name_;
 };
 
 // A group of fields within a card, with its small title.
