@@ -2,6 +2,7 @@
 #include "pdf/export/render_job.h"
 #include "ui/dashboard/dashboard_tab.h"
 #include "ui/editor/document_editor.h"
+#include "ui/finance/dunning/dunning_view.h"
 #include "ui/finance/payments/finance_tab.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/shell/application.h"
@@ -11,6 +12,11 @@
 using namespace orvedo;
 
 namespace {
+
+ui::FinanceTab::Areas finance_areas()
+{
+    return {.dunning = [](ui::AppContext& app) { return new ui::DunningView(app); }};
+}
 
 // What each main tab shows. A tab that is missing here stands as a page that says what it is for.
 ui::TabFactories tabs()
@@ -22,7 +28,9 @@ ui::TabFactories tabs()
         {"Stammdaten",
             [](ui::AppContext& app, QWidget* parent) { return new ui::MasterDataTab(app, parent); }},
         {"Finanzen",
-            [](ui::AppContext& app, QWidget* parent) { return new ui::FinanceTab(app, {}, parent); }},
+            [](ui::AppContext& app, QWidget* parent) {
+                return new ui::FinanceTab(app, finance_areas(), parent);
+            }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
     };
 }
