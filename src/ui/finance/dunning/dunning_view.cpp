@@ -131,9 +131,10 @@ void DunningView::enter_at(const FinanceTarget& target)
     filter_->setText(target.customer_number.empty()
             ? QString()
             : to_qt("Nur " + text_or(target.contact_name, "Kunde") + " (" + target.customer_number + ")"));
-    // The invoice need not be a candidate.
-    if (!target.invoice_id.empty() || !target.invoice_number.empty()) {
-        mode_ = finance::DunningMode::all;
+    // The invoice that is asked for need not be a candidate.
+    const bool wants_invoice = !target.invoice_id.empty() || !target.invoice_number.empty();
+    if (wants_invoice || target.filter == FinanceFilter::waiting) {
+        mode_ = wants_invoice ? finance::DunningMode::all : finance::DunningMode::candidates;
         list_->set_filter("filter_mode", dunning_mode_text(mode_));
     }
     reload();
