@@ -1,10 +1,15 @@
 #include "foundation/startup.h"
 #include "pdf/export/render_job.h"
+#include "ui/contacts/contacts_tab.h"
 #include "ui/dashboard/dashboard_tab.h"
 #include "ui/editor/document_editor.h"
+#include "ui/einvoice/einvoice_tab.h"
+#include "ui/exports/export_tab.h"
 #include "ui/finance/dunning/dunning_view.h"
+#include "ui/finance/incoming/receipts_page.h"
 #include "ui/finance/payments/finance_tab.h"
 #include "ui/masterdata/master_data_tab.h"
+#include "ui/multiuser/team_desk.h"
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
 #include "ui/workflow/workflow_tab.h"
@@ -13,9 +18,14 @@ using namespace orvedo;
 
 namespace {
 
-ui::FinanceTab::Areas finance_areas()
+ui::FinancePage* reminders(ui::AppContext& app)
 {
-    return {.dunning = [](ui::AppContext& app) { return new ui::DunningView(app); }};
+    return new ui::DunningView(app);
+}
+
+ui::FinancePage* receipts(ui::AppContext& app)
+{
+    return new ui::ReceiptsPage(app, ui::ReceiptsMode::books);
 }
 
 // What each main tab shows. A tab that is missing here stands as a page that says what it is for.
@@ -25,12 +35,16 @@ ui::TabFactories tabs()
         {"Dashboard", [](ui::AppContext& app, QWidget* parent) { return new ui::DashboardTab(app, parent); }},
         {"Dokumenteditor",
             [](ui::AppContext& app, QWidget* parent) { return new ui::DocumentEditor(app, parent); }},
+        {"Kontakte", [](ui::AppContext& app, QWidget* parent) { return new ui::ContactsTab(app, parent); }},
         {"Stammdaten",
             [](ui::AppContext& app, QWidget* parent) { return new ui::MasterDataTab(app, parent); }},
+        {"E-Rechnung",
+            [](ui::AppContext& app, QWidget* parent) { return new ui::EInvoiceTab(app, {}, parent); }},
         {"Finanzen",
             [](ui::AppContext& app, QWidget* parent) {
-                return new ui::FinanceTab(app, finance_areas(), parent);
+                return new ui::FinanceTab(app, {.dunning = reminders, .incoming = receipts}, parent);
             }},
+        {"Export", [](ui::AppContext& app, QWidget* parent) { return new ui::ExportTab(app, parent); }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
     };
 }
@@ -46,6 +60,6 @@ int main(int argc, char** argv)
         return 0;
     ui::install_error_capture();
     ui::Application application(argc, argv);
-    ui::run(tabs());
+    ui::run(tabs(), ui::install_team_desk);
     return 0;
 }

@@ -71,12 +71,6 @@ private:
     std::unordered_map<std::string, std::string> received_;
 };
 
-double signed_amount(const sales::ArchiveRow& invoice, double amount)
-{
-    return takes_revenue_back(invoice.type_code, invoice.variant) && invoice.amount > 0.0 ? 0.0 - amount
-                                                                                          : amount;
-}
-
 }
 
 std::vector<sales::ArchiveRow> invoices_in_period(const ExportJob& job)

@@ -199,6 +199,12 @@ bool takes_revenue_back(const std::string& type_code, const std::string& variant
     return type_code == "381" || variant == "CREDIT_NOTE" || variant == "CANCELLATION_INVOICE";
 }
 
+double signed_amount(const sales::ArchiveRow& invoice, double amount)
+{
+    return takes_revenue_back(invoice.type_code, invoice.variant) && invoice.amount > 0.0 ? 0.0 - amount
+                                                                                          : amount;
+}
+
 std::string vat_rate_key(const Decimal& rate)
 {
     return rate.to_fixed(1);

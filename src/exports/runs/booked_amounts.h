@@ -45,6 +45,9 @@ BookedAmounts read_booked_amounts(const Json& invoice, const std::string& name);
 // Money goes back to the customer: a credit note or a cancellation, however it is written.
 bool takes_revenue_back(const std::string& type_code, const std::string& variant);
 
+// An amount of a listed invoice with the sign that it has in the books.
+double signed_amount(const sales::ArchiveRow& invoice, double amount);
+
 // "19.0" for 19, 19.00 and "19 %".
 std::string vat_rate_key(const Decimal& rate);
 

@@ -13,6 +13,9 @@
 
 namespace orvedo::exports {
 
+// As manifests name the program.
+inline constexpr const char* EXPORT_TOOL_VERSION = "Orvedo V2.2";
+
 // The export cannot be made; the text is German and for the user.
 struct ExportError : std::runtime_error {
     using std::runtime_error::runtime_error;

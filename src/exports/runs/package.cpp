@@ -53,6 +53,8 @@ public:
     virtual void add_text(const std::string& path, std::function<std::string()> make) = 0;
     virtual fs::path finish() = 0;
 
+    size_t size() const { return files_.size(); }
+
     std::vector<PackedFile> files(const std::string& prefix) const
     {
         std::vector<std::pair<std::string, const PackedFile*>> below;
@@ -215,6 +217,11 @@ void Package::add_listing(const std::string& name, Listing make) const
     add_text(name, [make = std::move(make), prefix = prefix_, writer = writer_.get()] {
         return make(writer->files(prefix));
     });
+}
+
+size_t Package::size() const
+{
+    return writer_->size();
 }
 
 fs::path Package::finish() const

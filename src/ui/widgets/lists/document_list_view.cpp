@@ -345,6 +345,11 @@ void DocumentListView::sort_by(const std::string& column_id)
     redisplay([&] { parts_->rows.sort_by(column_id); });
 }
 
+void DocumentListView::set_sort(const std::string& column_id, SortDirection direction)
+{
+    refresh_after([&] { parts_->rows.set_sort(column_id, direction); });
+}
+
 std::vector<Json> DocumentListView::get_all_filtered() const
 {
     std::vector<Json> rows;
