@@ -3,7 +3,9 @@
 #include "ui/contacts/contacts_tab.h"
 #include "ui/dashboard/dashboard_tab.h"
 #include "ui/editor/document_editor.h"
+#include "ui/einvoice/einvoice_tab.h"
 #include "ui/exports/export_tab.h"
+#include "ui/finance/incoming/receipts_page.h"
 #include "ui/finance/payments/finance_tab.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/multiuser/team_desk.h"
@@ -15,6 +17,11 @@ using namespace orvedo;
 
 namespace {
 
+ui::FinancePage* receipts(ui::AppContext& app)
+{
+    return new ui::ReceiptsPage(app, ui::ReceiptsMode::books);
+}
+
 // What each main tab shows. A tab that is missing here stands as a page that says what it is for.
 ui::TabFactories tabs()
 {
@@ -25,8 +32,12 @@ ui::TabFactories tabs()
         {"Kontakte", [](ui::AppContext& app, QWidget* parent) { return new ui::ContactsTab(app, parent); }},
         {"Stammdaten",
             [](ui::AppContext& app, QWidget* parent) { return new ui::MasterDataTab(app, parent); }},
+        {"E-Rechnung",
+            [](ui::AppContext& app, QWidget* parent) { return new ui::EInvoiceTab(app, {}, parent); }},
         {"Finanzen",
-            [](ui::AppContext& app, QWidget* parent) { return new ui::FinanceTab(app, {}, parent); }},
+            [](ui::AppContext& app, QWidget* parent) {
+                return new ui::FinanceTab(app, {.incoming = receipts}, parent);
+            }},
         {"Export", [](ui::AppContext& app, QWidget* parent) { return new ui::ExportTab(app, parent); }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
     };

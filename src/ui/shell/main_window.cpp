@@ -10,6 +10,7 @@
 #include "ui/contracts/dispatcher.h"
 #include "ui/contracts/einvoice_access.h"
 #include "ui/contracts/shared_services.h"
+#include "ui/contracts/startup_consumer.h"
 #include "ui/contracts/team_access.h"
 #include "ui/shell/close_questions.h"
 #include "ui/shell/document_actions.h"
@@ -213,11 +214,15 @@ void App::ask_questions()
     const QPointer<App> alive(this);
     const bool accepted = ask_startup_questions(
         this, parts_->mode, parts_->settings_problem, [this](const QString& folder) { open_file(folder); });
-    if (alive && !accepted)
-        QTimer::singleShot(REFUSAL_MS, this, [this] {
+    if (!alive)
+        return;
+    if (!accepted)
+        return QTimer::singleShot(REFUSAL_MS, this, [this] {
             clean_up();
             close();
         });
+    for (auto* tab : neighbours<StartupConsumer>())
+        guarded("started", [tab] { tab->on_started(); })();
 }
 
 ModeControl& App::mode_control()
