@@ -12,6 +12,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/open_document.h"
+#include "sales/store/artifact_journal.h"
 #include "sales/store/stored_file.h"
 
 #include <algorithm>
@@ -208,22 +209,6 @@ Journal& active_journal()
     return journal;
 }
 
-std::string enter_in_journal(const ArtifactRecord& record)
-{
-    std::shared_ptr<CheckoutJournal> journal;
-    {
-        const std::lock_guard lock(active_journal().mutex);
-        journal = active_journal().journal;
-    }
-    if (!journal)
-        return {};
-    auto error = journal->journal_files({{"artifacts", "artifact", record.snapshot_id + "|" + record.kind,
-        record.rel_path, record.rel_path, "update", record.sha256, record.size_bytes.value_or(0)}});
-    if (!error.empty())
-        journal->mark_journal_inconsistency(error);
-    return error;
-}
-
 void log_registration(const ArtifactRecord& record, const ArtifactRegisterResult& result)
 {
     const Json fields
@@ -276,6 +261,22 @@ ArtifactRegisterResult store(
     return result;
 }
 
+}
+
+std::string enter_in_journal(const ArtifactRecord& record)
+{
+    std::shared_ptr<CheckoutJournal> journal;
+    {
+        const std::lock_guard lock(active_journal().mutex);
+        journal = active_journal().journal;
+    }
+    if (!journal)
+        return {};
+    auto error = journal->journal_files({{"artifacts", "artifact", record.snapshot_id + "|" + record.kind,
+        record.rel_path, record.rel_path, "update", record.sha256, record.size_bytes.value_or(0)}});
+    if (!error.empty())
+        journal->mark_journal_inconsistency(error);
+    return error;
 }
 
 std::string normalize_artifact_kind(std::string_view kind)
