@@ -5,6 +5,7 @@
 #include "ui/editor/document_editor.h"
 #include "ui/einvoice/einvoice_tab.h"
 #include "ui/exports/export_tab.h"
+#include "ui/finance/dunning/dunning_view.h"
 #include "ui/finance/incoming/receipts_page.h"
 #include "ui/finance/payments/finance_tab.h"
 #include "ui/masterdata/master_data_tab.h"
@@ -19,6 +20,11 @@
 using namespace orvedo;
 
 namespace {
+
+ui::FinancePage* reminders(ui::AppContext& app)
+{
+    return new ui::DunningView(app);
+}
 
 ui::FinancePage* receipts(ui::AppContext& app)
 {
@@ -57,7 +63,7 @@ ui::TabFactories tabs()
             }},
         {"Finanzen",
             [](ui::AppContext& app, QWidget* parent) {
-                return new ui::FinanceTab(app, {.incoming = receipts}, parent);
+                return new ui::FinanceTab(app, {.dunning = reminders, .incoming = receipts}, parent);
             }},
         {"Export", [](ui::AppContext& app, QWidget* parent) { return new ui::ExportTab(app, parent); }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
