@@ -239,7 +239,8 @@ ReceivedFile check_received(const std::shared_ptr<database::SQLiteStore>& store,
             throw Refused{"file_missing", "Die empfangene Datei ist nicht mehr vorhanden."};
         const WorkFolder work(id);
         const auto stem = from_path(to_path(text_at(*document, "source_filename")).stem());
-        const auto check = check_file(file, {work.path(), safe_segment(stem, "Rechnung"), cancelled});
+        const auto check = check_file(
+            file, {.folder = work.path(), .name = safe_segment(stem, "Rechnung"), .cancelled = cancelled});
         store_check(*store, id, check);
         return ReceivedFile{id, check.status, check.error_code, check.message};
     });
