@@ -5,6 +5,8 @@
 #include "ui/editor/document_editor.h"
 #include "ui/einvoice/einvoice_tab.h"
 #include "ui/exports/export_tab.h"
+#include "ui/finance/dunning/dunning_view.h"
+#include "ui/finance/incoming/receipts_page.h"
 #include "ui/finance/payments/finance_tab.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/multiuser/team_desk.h"
@@ -22,6 +24,8 @@ ui::EInvoicePages einvoice_pages()
 {
     using ui::EInvoiceView;
     return {
+        {EInvoiceView::inbox,
+            [](ui::AppContext& app) { return new ui::ReceiptsPage(app, ui::ReceiptsMode::inbox); }},
         {EInvoiceView::incoming_xrechnung,
             [](ui::AppContext& app) {
                 return new ui::ReceivedInvoicePage(app, ui::ReceivedKind::xrechnung);
@@ -29,6 +33,16 @@ ui::EInvoicePages einvoice_pages()
         {EInvoiceView::incoming_zugferd,
             [](ui::AppContext& app) { return new ui::ReceivedInvoicePage(app, ui::ReceivedKind::zugferd); }},
     };
+}
+
+ui::FinancePage* reminders(ui::AppContext& app)
+{
+    return new ui::DunningView(app);
+}
+
+ui::FinancePage* receipts(ui::AppContext& app)
+{
+    return new ui::ReceiptsPage(app, ui::ReceiptsMode::books);
 }
 
 // What each main tab shows. A tab that is missing here stands as a page that says what it is for.
@@ -46,7 +60,9 @@ ui::TabFactories tabs()
                 return new ui::EInvoiceTab(app, einvoice_pages(), parent);
             }},
         {"Finanzen",
-            [](ui::AppContext& app, QWidget* parent) { return new ui::FinanceTab(app, {}, parent); }},
+            [](ui::AppContext& app, QWidget* parent) {
+                return new ui::FinanceTab(app, {.dunning = reminders, .incoming = receipts}, parent);
+            }},
         {"Export", [](ui::AppContext& app, QWidget* parent) { return new ui::ExportTab(app, parent); }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
     };
