@@ -10,7 +10,9 @@
 #include "ui/finance/payments/finance_tab.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/multiuser/team_desk.h"
+#include "ui/review/kosit_page.h"
 #include "ui/review/received_page.h"
+#include "ui/review/zugferd_page.h"
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
 #include "ui/workflow/workflow_tab.h"
@@ -18,6 +20,16 @@
 using namespace orvedo;
 
 namespace {
+
+ui::FinancePage* reminders(ui::AppContext& app)
+{
+    return new ui::DunningView(app);
+}
+
+ui::FinancePage* receipts(ui::AppContext& app)
+{
+    return new ui::ReceiptsPage(app, ui::ReceiptsMode::books);
+}
 
 // The pages of the tab "E-Rechnung" that stand in a folder of their own.
 ui::EInvoicePages einvoice_pages()
@@ -32,17 +44,9 @@ ui::EInvoicePages einvoice_pages()
             }},
         {EInvoiceView::incoming_zugferd,
             [](ui::AppContext& app) { return new ui::ReceivedInvoicePage(app, ui::ReceivedKind::zugferd); }},
+        {EInvoiceView::kosit_validator, [](ui::AppContext& app) { return new ui::KositPage(app); }},
+        {EInvoiceView::zugferd_validator, [](ui::AppContext& app) { return new ui::ZugferdPage(app); }},
     };
-}
-
-ui::FinancePage* reminders(ui::AppContext& app)
-{
-    return new ui::DunningView(app);
-}
-
-ui::FinancePage* receipts(ui::AppContext& app)
-{
-    return new ui::ReceiptsPage(app, ui::ReceiptsMode::books);
 }
 
 // What each main tab shows. A tab that is missing here stands as a page that says what it is for.
