@@ -5,6 +5,7 @@
 #include "ui/editor/document_editor.h"
 #include "ui/einvoice/einvoice_tab.h"
 #include "ui/exports/export_tab.h"
+#include "ui/finance/dunning/dunning_view.h"
 #include "ui/finance/incoming/receipts_page.h"
 #include "ui/finance/payments/finance_tab.h"
 #include "ui/masterdata/master_data_tab.h"
@@ -16,6 +17,11 @@
 using namespace orvedo;
 
 namespace {
+
+ui::FinancePage* reminders(ui::AppContext& app)
+{
+    return new ui::DunningView(app);
+}
 
 ui::FinancePage* receipts(ui::AppContext& app)
 {
@@ -36,7 +42,7 @@ ui::TabFactories tabs()
             [](ui::AppContext& app, QWidget* parent) { return new ui::EInvoiceTab(app, {}, parent); }},
         {"Finanzen",
             [](ui::AppContext& app, QWidget* parent) {
-                return new ui::FinanceTab(app, {.incoming = receipts}, parent);
+                return new ui::FinanceTab(app, {.dunning = reminders, .incoming = receipts}, parent);
             }},
         {"Export", [](ui::AppContext& app, QWidget* parent) { return new ui::ExportTab(app, parent); }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
