@@ -5,10 +5,14 @@
 #include "ui/editor/document_editor.h"
 #include "ui/einvoice/einvoice_tab.h"
 #include "ui/exports/export_tab.h"
+#include "ui/finance/dunning/dunning_view.h"
 #include "ui/finance/incoming/receipts_page.h"
 #include "ui/finance/payments/finance_tab.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/multiuser/team_desk.h"
+#include "ui/review/kosit_page.h"
+#include "ui/review/received_page.h"
+#include "ui/review/zugferd_page.h"
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
 #include "ui/workflow/workflow_tab.h"
@@ -17,16 +21,32 @@ using namespace orvedo;
 
 namespace {
 
-template <ui::ReceiptsMode mode>
-ui::ReceiptsPage* receipts(ui::AppContext& app)
+ui::FinancePage* reminders(ui::AppContext& app)
 {
-    return new ui::ReceiptsPage(app, mode);
+    return new ui::DunningView(app);
 }
 
-// The pages of the tab "E-Rechnung" that other folders build.
+ui::FinancePage* receipts(ui::AppContext& app)
+{
+    return new ui::ReceiptsPage(app, ui::ReceiptsMode::books);
+}
+
+// The pages of the tab "E-Rechnung" that stand in a folder of their own.
 ui::EInvoicePages einvoice_pages()
 {
-    return {{ui::EInvoiceView::inbox, receipts<ui::ReceiptsMode::inbox>}};
+    using ui::EInvoiceView;
+    return {
+        {EInvoiceView::inbox,
+            [](ui::AppContext& app) { return new ui::ReceiptsPage(app, ui::ReceiptsMode::inbox); }},
+        {EInvoiceView::incoming_xrechnung,
+            [](ui::AppContext& app) {
+                return new ui::ReceivedInvoicePage(app, ui::ReceivedKind::xrechnung);
+            }},
+        {EInvoiceView::incoming_zugferd,
+            [](ui::AppContext& app) { return new ui::ReceivedInvoicePage(app, ui::ReceivedKind::zugferd); }},
+        {EInvoiceView::kosit_validator, [](ui::AppContext& app) { return new ui::KositPage(app); }},
+        {EInvoiceView::zugferd_validator, [](ui::AppContext& app) { return new ui::ZugferdPage(app); }},
+    };
 }
 
 // What each main tab shows. A tab that is missing here stands as a page that says what it is for.
@@ -45,7 +65,7 @@ ui::TabFactories tabs()
             }},
         {"Finanzen",
             [](ui::AppContext& app, QWidget* parent) {
-                return new ui::FinanceTab(app, {.incoming = receipts<ui::ReceiptsMode::books>}, parent);
+                return new ui::FinanceTab(app, {.dunning = reminders, .incoming = receipts}, parent);
             }},
         {"Export", [](ui::AppContext& app, QWidget* parent) { return new ui::ExportTab(app, parent); }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
