@@ -120,7 +120,8 @@ void import_einvoices(AppContext& app, QWidget* parent)
             if (received.error_code.empty())
                 ++(content.source_type == "EINV_XML" ? outcome.xml : outcome.pdf);
             else
-                outcome.fail(text_or(received.message, received.error_code));
+                outcome.fail((received.id.empty() ? "" : "Gespeichert, aber nicht geprüft: ")
+                    + text_or(received.message, received.error_code));
         }
     });
     if (!last_id.empty())
