@@ -166,7 +166,7 @@ VerapdfCommand resolve_verapdf_command()
     }
 
     SettingsStore settings(get_config_path());
-    if (auto tokens = parse_command(as_text(settings.get_setting("tools.verapdf.cmd"))); !tokens.empty()) {
+    if (auto tokens = parse_command(settings.get(settings::VERAPDF_COMMAND)); !tokens.empty()) {
         checked.push_back("settings:" + preview(tokens));
         return found(std::move(tokens), "settings");
     }

@@ -417,7 +417,7 @@ QString App::resolve_default_export_dir(const QString& fallback)
 {
     std::vector<QString> candidates;
     if (const auto repo = repositories().repo())
-        candidates.push_back(to_qt(repo->get_setting("default_export_dir")));
+        candidates.push_back(to_qt(repo->get(settings::EXPORT_FOLDER)));
     if (const auto* editor = document_editor())
         candidates.push_back(editor->last_save_dir());
     return first_usable_folder(candidates, fallback);
