@@ -6,6 +6,7 @@
 #include "foundation/settings_store.h"
 #include "foundation/text.h"
 #include "ui/contracts/app_context.h"
+#include "ui/contracts/stored_folder.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <algorithm>
@@ -39,7 +40,7 @@ Json document_settings(AppContext& app)
         = [&](const auto& setting) { return repo ? repo->get(setting) : setting.read(nullptr); };
     const auto choices = default_choices(app);
     const auto& pdf = app.pdf_choices();
-    const auto folder = trimmed(stored(settings::EXPORT_FOLDER));
+    const auto folder = stored_export_folder(app);
     const auto theme = store.get(settings::THEME_ID);
     return {
         {"pdf_lang", from_qt(app.pdf_language())},
