@@ -3,6 +3,7 @@
 #include "database/bootstrap.h"
 #include "database/connection.h"
 #include "database/schema_gate.h"
+#include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/log.h"
@@ -84,23 +85,61 @@ DbAdminResult check_content(const fs::path& path)
     return result;
 }
 
-void queue_restore(const fs::path& source, DbAdminResult& result)
+// A copy beside the database, brought up to date: what takes the database's place has passed every step
+// that could fail.
+class PreparedCopy {
+public:
+    explicit PreparedCopy(const fs::path& source) : path_(get_db_path())
+    {
+        path_.replace_extension(".restore-" + random_uuid().substr(0, 8));
+        try {
+            copy_database(source, path_);
+            damage_ = find_damage(path_);
+            if (damage_.empty())
+                ensure_schema(path_);
+        } catch (const SQLite::Exception& error) {
+            if (!is_damage(error))
+                throw;
+            damage_ = error.what();
+        }
+    }
+    ~PreparedCopy()
+    {
+        std::error_code ignored;
+        for (const char* ending : {"", "-wal", "-shm", "-journal"}) {
+            auto file = path_;
+            fs::remove(file += ending, ignored);
+        }
+    }
+    PreparedCopy(const PreparedCopy&) = delete;
+    PreparedCopy& operator=(const PreparedCopy&) = delete;
+
+    const fs::path& path() const { return path_; }
+    const std::string& damage() const { return damage_; }
+
+private:
+    fs::path path_;
+    std::string damage_;
+};
+
+void queue_restore(const PreparedCopy& copy, const fs::path& source, DbAdminResult& result)
 {
     result.staged_path = get_migrations_dir() / ("pending_restore_" + file_stamp() + ".db");
     result.queued_marker = get_migrations_dir() / PENDING_RESTORE_MARKER;
-    copy_database(source, result.staged_path);
+    copy_database(copy.path(), result.staged_path);
     platform::write_file_atomic(result.queued_marker,
         to_json_line({{"staged_path", from_path(result.staged_path)}, {"source_path", from_path(source)},
-            {"created_at", local_now_iso()}}));
+            {"created_at", local_now_iso()}, {"damage_accepted", !copy.damage().empty()}}));
     result.restart_required = true;
 }
 
-void replace_now(const fs::path& source, const fs::path& db_path, DbAdminResult& result)
+// Others may hold the database for a moment: a list that is being read.
+bool is_free(const fs::path& db_path)
 {
-    replace_database(source, db_path);
-    result.restored_to = db_path;
-    // Open stores believe that the schema is checked: an older backup must have it before they go on.
-    ensure_schema(db_path);
+    for (int attempts = 3; attempts > 0; --attempts)
+        if (check_db_lock(db_path).ok)
+            return true;
+    return false;
 }
 
 }
@@ -176,7 +215,7 @@ DbAdminResult check_db_lock(const fs::path& db_path)
     return {.ok = true};
 }
 
-DbAdminResult restore_db(const fs::path& source)
+DbAdminResult restore_db(const fs::path& source, DamagedCopy damaged)
 {
     if (!fs::exists(source))
         return failure("Quelle nicht gefunden: " + from_path(source));
@@ -190,16 +229,24 @@ DbAdminResult restore_db(const fs::path& source)
     if (!result.ok)
         return result;
     try {
-        if (!check_db_lock(db_path).ok) {
-            queue_restore(source, result);
+        const PreparedCopy copy(source);
+        if (!copy.damage().empty() && damaged == DamagedCopy::refuse) {
+            result.ok = false;
+            result.error = "Die Datei ist beschädigt und wurde nicht übernommen: " + copy.damage();
+            result.damage_may_be_accepted = !fs::exists(db_path) || !find_damage(db_path).empty();
+            return result;
+        }
+        if (!is_free(db_path)) {
+            queue_restore(copy, source, result);
             return result;
         }
         try {
-            replace_now(source, db_path, result);
+            replace_database(copy.path(), db_path);
+            result.restored_to = db_path;
         } catch (const SQLite::Exception& error) {
             if (!is_busy(error))
                 throw;
-            queue_restore(source, result);
+            queue_restore(copy, source, result);
         }
     } catch (const std::exception& error) {
         LOG.warning("Restore failed: {}", error.what());
@@ -207,6 +254,11 @@ DbAdminResult restore_db(const fs::path& source)
         result.error = error.what();
     }
     return result;
+}
+
+bool restore_is_pending()
+{
+    return fs::exists(get_migrations_dir() / PENDING_RESTORE_MARKER);
 }
 
 }

@@ -26,6 +26,8 @@ struct DbAdminResult {
     // Another connection holds the database: the restore waits for the next start.
     bool restart_required = false;
     std::filesystem::path queued_marker;
+    // Only a damaged copy is at hand and the present database is no better: ask the user.
+    bool damage_may_be_accepted = false;
     std::filesystem::path staged_path;
 };
 
@@ -40,8 +42,14 @@ DbAdminResult validate_db_file(const std::filesystem::path& path);
 // Whether the database, the local one unless a path is given, could be replaced now.
 DbAdminResult check_db_lock(const std::filesystem::path& db_path = {});
 
-// Replaces the local database after backing it up. Nothing is touched when that backup fails. The program
-// should be started anew afterwards.
-DbAdminResult restore_db(const std::filesystem::path& source);
+enum class DamagedCopy { refuse, accept };
+
+// Replaces the local database by a checked copy of the file, after backing it up. Nothing is touched when
+// either fails. A damaged file is refused; only when the database is damaged or missing too can the caller
+// accept it. Bind the database anew afterwards.
+DbAdminResult restore_db(const std::filesystem::path& source, DamagedCopy damaged = DamagedCopy::refuse);
+
+// True while a restore waits for the next start: what is written until then would be lost.
+bool restore_is_pending();
 
 }

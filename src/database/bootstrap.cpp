@@ -83,6 +83,9 @@ public:
                 note("pending_restore_missing", staged_path);
                 return;
             }
+            const bool accepted = flag_at(content.value, "damage_accepted");
+            if (const auto damage = accepted ? std::string() : find_damage(staged); !damage.empty())
+                throw std::runtime_error("Die vorgemerkte Sicherung ist beschädigt: " + damage);
             if (fs::exists(db_path_))
                 back_up_database(db_path_, former_database());
             replace_database(staged, db_path_);
@@ -218,6 +221,17 @@ private:
     fs::path legacy_db_;
 };
 
+}
+
+std::string find_damage(const fs::path& path)
+{
+    try {
+        auto db = open_foreign_database(path);
+        const auto answer = as_text(query_value(db, "PRAGMA integrity_check"));
+        return answer == "ok" ? std::string() : answer;
+    } catch (const SQLite::Exception& error) {
+        return error.what();
+    }
 }
 
 StartupActions bootstrap_appdata(const StartupOptions& options)

@@ -27,6 +27,9 @@ struct StartupOptions {
     bool force_migration = false;
 };
 
+// What a full check finds wrong; empty for a sound database.
+std::string find_damage(const std::filesystem::path& path);
+
 // Brings the user's folder into a usable state before anything opens the database: folders, a restore that
 // waited for this start, the database with its schema, the first master-data files and presets, and once the
 // data of a database beside the program. Safe at every start; nothing of the user's is overwritten.

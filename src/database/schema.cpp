@@ -639,6 +639,13 @@ CREATE INDEX idx_offers_version ON offers
     (CASE WHEN json_valid(snapshot_json) THEN json_extract(snapshot_json, '$.meta.snapshot_id') END);
 CREATE INDEX idx_order_confirmations_version ON order_confirmations
     (CASE WHEN json_valid(snapshot_json) THEN json_extract(snapshot_json, '$.meta.snapshot_id') END);
+
+-- What the e-invoice of a final invoice needs beside the document, by its paths there.
+CREATE TABLE einvoice_additions (
+    document_number TEXT PRIMARY KEY,
+    values_json TEXT NOT NULL,
+    updated_at TEXT NOT NULL
+);
 )sql";
 
 }

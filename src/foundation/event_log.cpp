@@ -4,10 +4,10 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
+#include "foundation/private_text.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "platform/identity.h"
 
 #include <algorithm>
 #include <cmath>
@@ -57,19 +57,6 @@ std::string masked(std::string_view text, std::initializer_list<const Mask*> mas
     std::string result;
     unicode.toUTF8String(result);
     return result;
-}
-
-// The data folder lies in the user's profile, so the order matters.
-std::string mask_folders(std::string text)
-{
-    const std::pair<std::string, const char*> folders[]
-        = {{platform::environment(APPDATA_ENV), "<LOCALAPPDATA>"},
-            {platform::environment("USERPROFILE"), "<USERPROFILE>"},
-            {from_path(platform::home_folder()), "<HOME>"}};
-    for (const auto& [folder, name] : folders)
-        if (folder.size() > 1)
-            text = replace_all(std::move(text), folder, name);
-    return text;
 }
 
 std::string redact_event_text(std::string_view text)
@@ -184,13 +171,6 @@ void append_line(const std::filesystem::path& path, const Json& record)
         throw std::system_error(std::make_error_code(std::errc::io_error), from_path(path));
 }
 
-}
-
-std::string mask_private_text(std::string_view text)
-{
-    static const Mask EMAIL(R"([A-Za-z0-9._%+\-]+@[A-Za-z0-9.\-]+\.[A-Za-z]{2,})", "<EMAIL>");
-    static const Mask IBAN(R"(\b[A-Z]{2}\d{2}(?: ?\d{4}){4} ?\d{2}\b)", "<IBAN>");
-    return masked(mask_folders(std::string(text)), {&EMAIL, &IBAN});
 }
 
 void log_safe_event(std::string_view event, const Json& fields) noexcept

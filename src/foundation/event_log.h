@@ -37,8 +37,5 @@ Json log_run_metadata(const RunRecord& run);
 std::string sanitize_command(const std::vector<std::string>& command);
 // In the logs folder, which is created.
 std::filesystem::path get_safe_log_path(std::string_view file_name = "safe_engine_runs.jsonl");
-// The user's folders as "<LOCALAPPDATA>", "<USERPROFILE>" and "<HOME>", e-mail addresses as "<EMAIL>", IBANs
-// as "<IBAN>".
-std::string mask_private_text(std::string_view text);
 
 }

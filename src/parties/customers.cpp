@@ -65,9 +65,8 @@ void read_customer(SQLite::Statement& row, Customer& customer)
 }
 
 std::vector<Customer> read_customers(
-    const SQLiteStore& store, const std::string& condition, const Values& values = {})
+    const SQLite::Database& db, const std::string& condition, const Values& values = {})
 {
-    const auto db = store.conn();
     SQLite::Statement rows(
         db, fmt::format("SELECT {} FROM customers WHERE {}", customer_columns(), condition));
     bind_values(rows, values);
@@ -75,6 +74,12 @@ std::vector<Customer> read_customers(
     while (rows.executeStep())
         read_customer(rows, customers.emplace_back());
     return customers;
+}
+
+std::vector<Customer> read_customers(
+    const SQLiteStore& store, const std::string& condition, const Values& values = {})
+{
+    return read_customers(store.conn(), condition, values);
 }
 
 Json customer_row(const Customer& customer)
@@ -86,6 +91,23 @@ Json customer_row(const Customer& customer)
     if (is_empty(row["customer_number"]))
         row["customer_number"] = nullptr;
     return row;
+}
+
+// Answers what was stored before, or null.
+Json store_customer_row(SQLite::Database& db, const Json& row)
+{
+    const auto& number = row["customer_number"];
+    auto stored = number.is_null()
+        ? query_row(db,
+            fmt::format("SELECT * FROM customers WHERE customer_number IS NULL AND name = ? AND {}", ACTIVE),
+            {row["name"]})
+        : query_row(db, "SELECT * FROM customers WHERE customer_number = ?", {number});
+    if (stored.is_null())
+        insert_row(db, "customers", row, Stamps::created_and_updated);
+    else
+        update_row(db, "customers", row, "id", stored["id"]);
+    append_journal(db, "customers", as_text(number.is_null() ? row["name"] : number));
+    return stored;
 }
 
 constexpr const char* BY_NUMBER_OR_NAME = "customer_number = ?2 OR name = ?2";
@@ -127,25 +149,23 @@ Json to_json(const Customer& customer)
     return record_to_json(customer, customer_fields());
 }
 
+std::optional<Customer> read_customer(SQLite::Database& db, const std::string& customer_number)
+{
+    return first(read_customers(db, "customer_number = ?", {customer_number}));
+}
+
+void write_customer(SQLite::Database& db, const Customer& customer)
+{
+    const auto row = customer_row(customer);
+    audit_saved_record(db, "customer", as_text(row["customer_number"]), store_customer_row(db, row), row);
+}
+
 void Customers::upsert_customer(const Customer& customer)
 {
     const auto row = customer_row(customer);
-    const auto& number = row["customer_number"];
-    const auto before = in_transaction(store_, [&](SQLite::Database& db) {
-        auto stored = number.is_null()
-            ? query_row(db,
-                fmt::format(
-                    "SELECT * FROM customers WHERE customer_number IS NULL AND name = ? AND {}", ACTIVE),
-                {row["name"]})
-            : query_row(db, "SELECT * FROM customers WHERE customer_number = ?", {number});
-        if (stored.is_null())
-            insert_row(db, "customers", row, Stamps::created_and_updated);
-        else
-            update_row(db, "customers", row, "id", stored["id"]);
-        append_journal(db, "customers", number.is_null() ? customer.name : customer.customer_number);
-        return stored;
-    });
-    audit_saved_record(store_, "customer", as_text(number), before, row);
+    const auto before
+        = in_transaction(store_, [&](SQLite::Database& db) { return store_customer_row(db, row); });
+    audit_saved_record(store_, "customer", as_text(row["customer_number"]), before, row);
 }
 
 std::optional<Customer> Customers::find_customer(const std::string& customer_number) const

@@ -53,6 +53,10 @@ struct CustomerName {
     std::string name;
 };
 
+// For many customers in one transaction of the caller: each is stored with its row in the audit trail.
+std::optional<Customer> read_customer(SQLite::Database& db, const std::string& customer_number);
+void write_customer(SQLite::Database& db, const Customer& customer);
+
 // The stored customers. Those that were deleted stay in the archive.
 class Customers {
 public:

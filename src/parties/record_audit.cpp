@@ -2,22 +2,48 @@
 
 #include "database/audit.h"
 #include "foundation/text.h"
+#include "platform/identity.h"
 
 #include <fmt/format.h>
 
 namespace orvedo::parties {
 
-void audit_saved_record(const database::SQLiteStore& store, const std::string& kind,
-    const std::string& number, const Json& before, const Json& after)
+namespace {
+
+database::AuditEvent saved_record_event(
+    const std::string& kind, const std::string& number, const Json& before, const Json& after)
 {
-    Json details
+    database::AuditEvent event;
+    event.action = fmt::format("masterdata_{}_{}", kind, before.is_null() ? "created" : "updated");
+    event.entity = kind;
+    event.entity_id = trimmed(number);
+    event.details
         = {{"entity", kind}, {"field_count", database::count_non_empty_fields(after, {kind + "_number"})}};
     const auto changed = database::diff_mapping_fields(
         before, after, {"id", "created_at", "is_deleted", "updated_at", "customer_id"});
     if (!changed.empty())
-        details["field_names"] = changed;
-    const auto action = fmt::format("masterdata_{}_{}", kind, before.is_null() ? "created" : "updated");
-    database::emit_business_audit(store.db_path(), action, kind, trimmed(number), details);
+        event.details["field_names"] = changed;
+    return event;
+}
+
+}
+
+void audit_saved_record(const database::SQLiteStore& store, const std::string& kind,
+    const std::string& number, const Json& before, const Json& after)
+{
+    const auto event = saved_record_event(kind, number, before, after);
+    database::emit_business_audit(
+        store.db_path(), event.action, event.entity, event.entity_id, event.details);
+}
+
+void audit_saved_record(SQLite::Database& db, const std::string& kind, const std::string& number,
+    const Json& before, const Json& after)
+{
+    if (trimmed(number).empty())
+        return;
+    auto event = saved_record_event(kind, number, before, after);
+    event.os_user = platform::user_name();
+    database::append_audit_event(db, event);
 }
 
 }

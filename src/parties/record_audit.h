@@ -4,8 +4,11 @@
 
 namespace orvedo::parties {
 
-// Writes the audit event of a saved record: what kind it was, and which fields changed.
+// The audit event of a saved record: what kind it was, and which fields changed.
 void audit_saved_record(const database::SQLiteStore& store, const std::string& kind,
     const std::string& number, const Json& before, const Json& after);
+// The same within the caller's transaction.
+void audit_saved_record(SQLite::Database& db, const std::string& kind, const std::string& number,
+    const Json& before, const Json& after);
 
 }

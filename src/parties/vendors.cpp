@@ -50,12 +50,11 @@ Json vendor_row(const Vendor& vendor)
 }
 
 std::vector<Vendor> read_vendors(
-    const SQLiteStore& store, const std::string& condition, const Values& values = {})
+    const SQLite::Database& db, const std::string& condition, const Values& values = {})
 {
     auto columns = std::string("id, COALESCE(is_deleted, 0)");
     for (const auto& field : vendor_fields())
         columns += fmt::format(", {}", field.name);
-    const auto db = store.conn();
     SQLite::Statement rows(db, fmt::format("SELECT {} FROM vendors WHERE {}", columns, condition));
     bind_values(rows, values);
     std::vector<Vendor> vendors;
@@ -70,6 +69,27 @@ std::vector<Vendor> read_vendors(
             vendor.country_code = vendor.country;
     }
     return vendors;
+}
+
+std::vector<Vendor> read_vendors(
+    const SQLiteStore& store, const std::string& condition, const Values& values = {})
+{
+    return read_vendors(store.conn(), condition, values);
+}
+
+// Answers what was stored before, or null.
+Json store_vendor_row(SQLite::Database& db, const Json& row)
+{
+    const auto& number = row["vendor_number"];
+    if (is_empty(number))
+        throw StoreError("vendor_number is required");
+    auto stored = query_row(db, "SELECT * FROM vendors WHERE vendor_number = ?", {number});
+    if (stored.is_null())
+        insert_row(db, "vendors", row, Stamps::created_and_updated);
+    else
+        update_row(db, "vendors", row, "vendor_number", number);
+    append_journal(db, "vendors", as_text(number));
+    return stored;
 }
 
 void set_vendor_deleted(const SQLiteStore& store, const std::string& identifier, bool deleted)
@@ -100,22 +120,23 @@ Json to_json(const Vendor& vendor)
     return json;
 }
 
+std::optional<Vendor> read_vendor(SQLite::Database& db, const std::string& vendor_number)
+{
+    return first(read_vendors(db, "vendor_number = ?", {vendor_number}));
+}
+
+void write_vendor(SQLite::Database& db, const Vendor& vendor)
+{
+    const auto row = vendor_row(vendor);
+    audit_saved_record(db, "vendor", as_text(row["vendor_number"]), store_vendor_row(db, row), row);
+}
+
 void Vendors::upsert_vendor(const Vendor& vendor)
 {
     const auto row = vendor_row(vendor);
-    const auto number = as_text(row["vendor_number"]);
-    if (number.empty())
-        throw StoreError("vendor_number is required");
-    const auto before = in_transaction(store_, [&](SQLite::Database& db) {
-        auto stored = query_row(db, "SELECT * FROM vendors WHERE vendor_number = ?", {number});
-        if (stored.is_null())
-            insert_row(db, "vendors", row, Stamps::created_and_updated);
-        else
-            update_row(db, "vendors", row, "vendor_number", number);
-        append_journal(db, "vendors", number);
-        return stored;
-    });
-    audit_saved_record(store_, "vendor", number, before, row);
+    const auto before
+        = in_transaction(store_, [&](SQLite::Database& db) { return store_vendor_row(db, row); });
+    audit_saved_record(store_, "vendor", as_text(row["vendor_number"]), before, row);
 }
 
 std::vector<Vendor> Vendors::list_vendors(Which which) const

@@ -44,6 +44,10 @@ struct Vendor {
 std::span<const TextField<Vendor>> vendor_fields();
 Json to_json(const Vendor& vendor);
 
+// For many vendors in one transaction of the caller: each is stored with its row in the audit trail.
+std::optional<Vendor> read_vendor(SQLite::Database& db, const std::string& vendor_number);
+void write_vendor(SQLite::Database& db, const Vendor& vendor);
+
 // The stored vendors.
 class Vendors {
 public:

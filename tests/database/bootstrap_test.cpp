@@ -147,6 +147,7 @@ TEST_F(Administration, QueuesARestoreWhileTheDatabaseIsInUse)
         ASSERT_TRUE(result.ok) << result.error;
         EXPECT_TRUE(result.restart_required);
     }
+    EXPECT_TRUE(restore_is_pending());
     EXPECT_THAT(offers_in(get_db_path()), ElementsAre("current"));
 
     EXPECT_EQ(steps(bootstrap_appdata(options_))[1], "pending_restore_applied");
@@ -174,6 +175,37 @@ TEST_F(Administration, ReplacesADamagedDatabaseAndKeepsItsBytes)
     ASSERT_TRUE(result.ok) << result.error;
     EXPECT_THAT(offers_in(get_db_path()), ElementsAre("restored"));
     EXPECT_EQ(test::read_text(result.backup_path), damaged);
+}
+
+TEST_F(Administration, TakesADamagedCopyOnlyForADamagedDatabase)
+{
+    const auto source = new_database("backup.db", "restored");
+    {
+        auto db = open_connection(source, Access::write);
+        for (int i = 0; i < 200; ++i)
+            execute(db, "INSERT INTO offers (offer_id, snapshot_json) VALUES (?, ?)",
+                {std::to_string(i), std::string(3000, 'x')});
+        query_value(db, "PRAGMA journal_mode=DELETE");
+    }
+    auto bytes = test::read_text(source);
+    for (size_t at = bytes.size() / 8192 * 4096; at < bytes.size(); at += 4096)
+        bytes.replace(at, 600, 600, 'z');
+    test::write_text(source, bytes);
+
+    auto result = restore_db(source);
+    EXPECT_FALSE(result.ok);
+    EXPECT_FALSE(result.damage_may_be_accepted);
+    EXPECT_THAT(result.error, StartsWith("Die Datei ist beschädigt"));
+    EXPECT_THAT(offers_in(get_db_path()), ElementsAre("current"));
+
+    test::write_text(get_db_path(), "no database");
+    result = restore_db(source);
+    EXPECT_FALSE(result.ok);
+    EXPECT_TRUE(result.damage_may_be_accepted);
+    EXPECT_TRUE(restore_db(source, DamagedCopy::accept).ok);
+    EXPECT_EQ(test::read_text(get_db_path()).size(), bytes.size());
+    for (const auto& file : std::filesystem::directory_iterator(get_db_path().parent_path()))
+        EXPECT_THAT(file.path().filename().string(), Not(testing::HasSubstr("restore-")));
 }
 
 TEST_F(Administration, JudgesAFileBeforeRestoringIt)

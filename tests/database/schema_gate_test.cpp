@@ -33,9 +33,9 @@ protected:
 TEST_F(SchemaGate, CreatesEverythingOnceAndThenChangesNothing)
 {
     const auto created = ensure_schema(path_);
-    EXPECT_EQ(created.created_tables.size(), 33u);
+    EXPECT_EQ(created.created_tables.size(), 34u);
     EXPECT_EQ(created.created_tables.front(), "schema_version");
-    EXPECT_EQ(created.created_tables.back(), "series_runs");
+    EXPECT_EQ(created.created_tables.back(), "einvoice_additions");
     EXPECT_THAT(created.altered_tables,
         ElementsAre(
             "schema_version", "app_meta", "snapshots", "offers", "order_confirmations", "series_runs"));
@@ -65,7 +65,7 @@ TEST_F(SchemaGate, LooksAgainWhenTheSchemaOrTheFileHasChanged)
 
     std::filesystem::remove(path_);
     std::filesystem::remove(path_.string() + "-wal");
-    EXPECT_EQ(ensure_schema(path_).created_tables.size(), 33u);
+    EXPECT_EQ(ensure_schema(path_).created_tables.size(), 34u);
 }
 
 TEST_F(SchemaGate, KeepsSharedFilesOutOfTheWriteAheadLog)

@@ -54,6 +54,13 @@ TEST_F(EventLogTest, MasksPrivateText)
         {data + "/Orvedo/x", "<LOCALAPPDATA>/Orvedo/x"},
         {"an eva.m@firma-x.de, 12345 Ort, 1234 und 123456", "an <EMAIL>, <ZIP> Ort, 1234 und 123456"},
         {"DE89 3704 0044 0532 0130 00 ok", "<IBAN> ok"},
+        {"at611904300234573201,NL91ABNA0417164300 und DE88370400440532013000",
+            "<IBAN>,<IBAN> und DE88370400440532013000"},
+        {R"(C:\Users\Max Müller\AppData\Local\Orvedo\a c:/Users/max/b)",
+            R"(<LOCALAPPDATA>\Orvedo\a <USERPROFILE>/b)"},
+        {R"("\\server\daten\x" https://example.org/a/b)", R"("<NETWORK>\x" https://example.org/a/b)"},
+        {R"({"db_password": "a b", "x": 1} Token=abc, fertig)",
+            R"({"db_password": <SECRET>, "x": 1} Token=<SECRET>, fertig)"},
         {"Hauptstraße 5, Straße 5, Str. 5, Str.5", "Hauptstraße 5, <ADDR> 5, Str. 5, <ADDR>5"},
     };
     for (const auto& [text, expected] : cases)

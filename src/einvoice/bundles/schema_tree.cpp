@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <fmt/format.h>
 #include <fstream>
+#include <functional>
 #include <iterator>
 #include <mutex>
 #include <set>
@@ -326,7 +327,11 @@ std::string schema_tree_name(Syntax syntax)
     return fmt::format("xsd_tree_{}.json", to_text(syntax));
 }
 
-std::shared_ptr<const SchemaOrder> SchemaOrder::load(const fs::path& artefacts, Syntax syntax)
+namespace {
+
+// Reads each file once and again when it has changed.
+std::shared_ptr<const SchemaOrder> read_once(
+    const fs::path& path, const std::function<std::shared_ptr<const SchemaOrder>()>& read)
 {
     struct Entry {
         std::uintmax_t size = 0;
@@ -336,7 +341,6 @@ std::shared_ptr<const SchemaOrder> SchemaOrder::load(const fs::path& artefacts, 
     static std::mutex mutex;
     static std::map<fs::path, Entry> known;
 
-    const auto path = artefacts / schema_tree_name(syntax);
     std::error_code error;
     const auto size = fs::file_size(path, error);
     if (error)
@@ -345,16 +349,54 @@ std::shared_ptr<const SchemaOrder> SchemaOrder::load(const fs::path& artefacts, 
 
     const std::scoped_lock lock(mutex);
     auto& entry = known[path];
-    if (!entry.order || entry.size != size || entry.time != time) {
+    if (!entry.order || entry.size != size || entry.time != time)
+        entry = {size, time, read()};
+    return entry.order;
+}
+
+}
+
+std::shared_ptr<const SchemaOrder> SchemaOrder::load(const fs::path& artefacts, Syntax syntax)
+{
+    const auto path = artefacts / schema_tree_name(syntax);
+    return read_once(path, [&] {
         const auto order = std::make_shared<SchemaOrder>();
         TreeReader reader(*order);
         std::ifstream file(path, std::ios::binary);
         Json::sax_parse(file, &reader);
         if (order->types_.empty() || order->namespaces_.empty())
             throw std::runtime_error("No schema tree: " + from_path(path));
-        entry = {size, time, order};
-    }
-    return entry.order;
+        return order;
+    });
+}
+
+std::shared_ptr<const SchemaOrder> SchemaOrder::of_cii_schema(const fs::path& xsd)
+{
+    return read_once(xsd, [&] {
+        SchemaTypes types;
+        types.load(xsd);
+        const auto order = std::make_shared<SchemaOrder>();
+        order->schema_ = xsd;
+        order->syntax_ = to_text(Syntax::CII);
+        order->root_ = {"rsm:CrossIndustryInvoice", "CrossIndustryInvoiceType"};
+        for (const auto& known : namespaces_of(Syntax::CII))
+            order->namespaces_[known.prefix] = known.uri;
+        std::vector<std::string> open{order->root_.type};
+        while (!open.empty()) {
+            const auto type = std::move(open.back());
+            open.pop_back();
+            if (!types.knows(type) || order->types_.contains(type))
+                continue;
+            auto& children = order->types_[type];
+            for (const auto& child : types.children_of(type)) {
+                children.push_back({child.ref, child.type});
+                open.push_back(child.type);
+            }
+        }
+        if (!order->types_.contains(order->root_.type))
+            throw std::runtime_error("No schema of an invoice: " + from_path(xsd));
+        return order;
+    });
 }
 
 std::span<const SchemaChild> SchemaOrder::children_of(std::string_view type) const

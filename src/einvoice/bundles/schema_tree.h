@@ -34,6 +34,8 @@ public:
     // Read once and again when the file has changed. Throws SchemaTreeMissing, and std::runtime_error for a
     // file that is no such tree.
     static std::shared_ptr<const SchemaOrder> load(const std::filesystem::path& artefacts, Syntax syntax);
+    // The same from the schema itself, which for CII takes no longer than reading a tree.
+    static std::shared_ptr<const SchemaOrder> of_cii_schema(const std::filesystem::path& xsd);
 
     const SchemaChild& root() const { return root_; }
     // Empty for an element that holds only a value.

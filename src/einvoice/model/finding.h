@@ -21,6 +21,7 @@ struct Finding {
     int line = 0; // of the XML; 0 when unknown
     int column = 0;
     std::string test; // the expression that failed, where the rule has one
+    std::string official; // the rule's own words, where the message is ours
 
     bool operator==(const Finding&) const = default;
 };

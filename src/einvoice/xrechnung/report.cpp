@@ -1,6 +1,6 @@
 #include "einvoice/xrechnung/report.h"
 
-#include "einvoice/model/terms.h"
+#include "einvoice/model/rule_texts.h"
 #include "foundation/text.h"
 #include "foundation/xml.h"
 
@@ -71,17 +71,6 @@ std::string place_of(const xmlNode* message)
     return parts.empty() ? readable_path(xml_attribute(message, "xpathLocation")) : join(parts, ", ");
 }
 
-void name_term(Finding& finding)
-{
-    static const std::regex TERM(R"(\bB[TG]-\d+\b)");
-    std::smatch term;
-    if (!std::regex_search(finding.message, term, TERM))
-        return;
-    finding.term = term.str();
-    if (const auto* known = find_term(finding.term))
-        finding.field = known->name;
-}
-
 Finding finding_of(const xmlNode* message, const xmlNode* step, const std::map<std::string, Severity>& levels)
 {
     Finding finding{.severity = severity_of(xml_attribute(message, "level")),
@@ -92,9 +81,9 @@ Finding finding_of(const xmlNode* message, const xmlNode* step, const std::map<s
         .column = std::max(0, std::atoi(xml_attribute(message, "columnNumber").c_str()))};
     if (const auto level = levels.find(finding.rule); level != levels.end())
         finding.severity = level->second;
+    explain(finding);
     if (finding.message.empty())
         finding.message = "Validierungsfehler (Step: " + text_or(xml_attribute(step, "id"), "unknown") + ")";
-    name_term(finding);
     return finding;
 }
 
@@ -115,7 +104,7 @@ Findings findings_of_assessment(const xmlNode* assessment)
                 .place = text_or(text_below(node, "location"),
                     text_or(text_below(node, "path"), text_below(node, "xpath"))),
                 .message = text_or(text_below(node, "text"), message)};
-            name_term(finding);
+            explain(finding);
             findings.push_back(std::move(finding));
         }
     }

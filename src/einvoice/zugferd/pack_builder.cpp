@@ -86,19 +86,18 @@ public:
     explicit PackageReader(const fs::path& root) : root_(root), names_(files_below(root))
     {
         if (!fs::is_directory(root / "Schema"))
-            throw PackError("infopaket_schema_dir_missing",
-                "Im Paket fehlt der Ordner \"Schema\". Bitte wählen Sie das amtliche ZUGFeRD-Infopaket.");
+            throw PackError("infopaket_schema_dir_missing");
         std::set<std::string> folders;
         for (const auto& name : names_)
             if (const auto parts = split(name, "/"); parts.size() > 2 && parts[0] == "Schema"
                 && to_lower(parts[1]).find("factur-x") != std::string::npos)
                 folders.insert(parts[1]);
         if (folders.empty())
-            throw PackError("infopaket_profile_dirs_missing", "Das Paket enthält keine Factur-X-Profile.");
+            throw PackError("infopaket_profile_dirs_missing");
         for (const auto& folder : folders)
             read_profile(folder);
         if (profiles_.empty())
-            throw PackError("infopaket_profiles_unresolved", "Die Profile des Pakets wurden nicht erkannt.");
+            throw PackError("infopaket_profiles_unresolved");
         for (const auto& name : names_)
             if (name.starts_with(COMPLETE_CII))
                 payload_.insert(name);
@@ -202,7 +201,7 @@ public:
     {
         const auto digest = sha256_file(source);
         if (!digest)
-            throw PackError("copy_plan_missing_files", "Datei des Pakets nicht lesbar: " + name, name);
+            throw PackError("copy_plan_missing_files", name);
         entries_[name]
             = {*digest, fs::file_size(source), [this, name, source] { zip_.add_file(name, source); }};
     }
@@ -304,10 +303,10 @@ PackSummary build(const fs::path& zip, const fs::path& target, const std::string
 {
     static const std::regex VERSION(R"(\d+\.\d+\.\d+([-+][A-Za-z0-9._-]+)?)");
     if (!std::regex_match(pack_version, VERSION))
-        throw PackError("invalid_pack_version", "Ungültige Version für das Profilpaket: " + pack_version);
+        throw PackError("invalid_pack_version", pack_version);
     const auto digest = is_file(zip) ? sha256_file(zip) : std::nullopt;
     if (!digest)
-        throw PackError("infopaket_zip_missing", "Die ZIP-Datei wurde nicht gefunden.");
+        throw PackError("infopaket_zip_missing");
     const PackWorkFolder work("z_");
     unpack_package(zip, work.path(), PackageKind::information_package);
     const auto publication = detect_publication(work.path(), from_path(zip.filename()), *digest);
@@ -343,9 +342,8 @@ PackSummary build_from_infopaket_zip(const fs::path& infopaket_zip, const fs::pa
         throw;
     } catch (const std::exception& error) {
         record_pack_event(
-            "zugferd_infopaket_import.failed", {{"zip_file", name}, {"error_code", "install_failed"}}, 1);
-        throw PackError(
-            "install_failed", std::string("Das Profilpaket konnte nicht erstellt werden: ") + error.what());
+            "zugferd_infopaket_import.failed", {{"zip_file", name}, {"error_code", "import_failed"}}, 1);
+        throw PackError("import_failed", error.what());
     }
 }
 

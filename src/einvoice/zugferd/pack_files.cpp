@@ -39,44 +39,100 @@ bool is_banned(const fs::path& path, PackageKind kind)
         || (kind == PackageKind::profile_pack && extension == ".jar");
 }
 
-PackError refusal(const UnzipResult& result)
+struct Explanation {
+    std::string_view code;
+    const char* message;
+};
+
+constexpr const char* LIMITS_EXCEEDED
+    = "Das ausgewählte ZIP überschreitet die erlaubten Importgrenzen.\n"
+      "Bitte ein vollständiges offizielles Infopaket ohne Zusatzdateien verwenden.";
+constexpr const char* NOT_ALLOWED = "Das ausgewählte ZIP enthält nicht erlaubte Inhalte.\n"
+                                    "Bitte das offizielle, unveränderte Infopaket verwenden.";
+constexpr const char* UNKNOWN_STRUCTURE
+    = "Die Struktur des ZIP passt nicht zum erwarteten offiziellen Infopaket.\n"
+      "Bitte Quelle und Vollständigkeit der Datei prüfen.";
+
+constexpr Explanation EXPLANATIONS[] = {
+    {"path_too_long",
+        "Interner Importpfad ist auf diesem System zu lang.\n"
+        "Bitte Orvedo aktualisieren bzw. Support kontaktieren.\nEs sind keine Admin-Änderungen "
+        "erforderlich."},
+    {"infopaket_zip_missing",
+        "Das ausgewählte ZIP wurde nicht gefunden.\nBitte Datei erneut auswählen und Import wiederholen."},
+    {"unsafe_zip_path", NOT_ALLOWED},
+    {"forbidden_extension_in_infopaket_zip", NOT_ALLOWED},
+    {"zip_file_count_limit_exceeded", LIMITS_EXCEEDED},
+    {"zip_total_size_limit_exceeded", LIMITS_EXCEEDED},
+    {"zip_single_file_size_limit_exceeded", LIMITS_EXCEEDED},
+    {"infopaket_schema_dir_missing", UNKNOWN_STRUCTURE},
+    {"infopaket_profile_dirs_missing", UNKNOWN_STRUCTURE},
+    {"infopaket_profiles_unresolved", UNKNOWN_STRUCTURE},
+    {"copy_plan_missing_files",
+        "Das ZIP ist unvollständig oder beschädigt.\n"
+        "Bitte das Infopaket erneut herunterladen und lokal erneut importieren."},
+    {"zip_missing", "ProfilePack-ZIP wurde nicht gefunden."},
+    {"forbidden_filetype", "ProfilePack enthält verbotene Dateitypen."},
+    {"pack_layout_invalid", "ProfilePack-Struktur ist ungültig."},
+    {"verify_failed", "ProfilePack-Verifikation fehlgeschlagen."},
+    {"win_copy_failed", "Pack-Commit konnte nicht abgeschlossen werden."},
+    {"install_failed", "Pack-Installation fehlgeschlagen."},
+    {"pack_not_installed", "Das Profilpaket ist nicht installiert."},
+    {"no_active_pack",
+        "Es ist kein ZUGFeRD-Profilpaket aktiv. Bitte importieren Sie das offizielle Infopaket."},
+    {"pack_verify_failed",
+        "Das ZUGFeRD-Profilpaket wurde verändert oder ist beschädigt und wird nicht benutzt. Bitte "
+        "importieren "
+        "Sie das Infopaket neu."},
+};
+
+const char* message_of(std::string_view code)
+{
+    for (const auto& explanation : EXPLANATIONS)
+        if (explanation.code == code)
+            return explanation.message;
+    return "Infopaket konnte nicht verarbeitet werden.\n"
+           "Bitte ZIP-Quelle und Integrität prüfen und Import erneut starten.";
+}
+
+const char* code_of(UnzipResult::Status status, PackageKind kind)
 {
     using Status = UnzipResult::Status;
-    switch (result.status) {
+    switch (status) {
     case Status::missing:
-        return {"infopaket_zip_missing", "Die ZIP-Datei wurde nicht gefunden."};
+        return kind == PackageKind::profile_pack ? "zip_missing" : "infopaket_zip_missing";
     case Status::too_many_entries:
-        return {"zip_file_count_limit_exceeded", "Das Paket enthält zu viele Dateien."};
+        return "zip_file_count_limit_exceeded";
     case Status::too_large:
-        return {"zip_total_size_limit_exceeded", "Das Paket ist entpackt zu groß."};
+        return "zip_total_size_limit_exceeded";
     case Status::unsafe_name:
-        return {"unsafe_zip_path", "Das Paket enthält einen unsicheren Dateinamen.", result.message};
+        return "unsafe_zip_path";
     default:
-        return {"install_failed", "Das Paket konnte nicht entpackt werden: " + result.message};
+        return kind == PackageKind::profile_pack ? "install_failed" : "copy_plan_missing_files";
     }
 }
 
 }
 
+PackError::PackError(std::string_view why, std::string details)
+    : std::runtime_error(message_of(why)), code(why), hint(std::move(details))
+{
+}
+
 void unpack_package(const fs::path& zip, const fs::path& target, PackageKind kind)
 {
     if (const auto result = safe_extract_zip(zip, target, LIMITS_OF_PACKAGE); !result)
-        throw refusal(result);
+        throw PackError(code_of(result.status, kind), result.message);
     for (const auto& name : files_below(target)) {
         const auto path = target / to_path(name);
         if (is_banned(path, kind))
             throw PackError(kind == PackageKind::profile_pack ? "forbidden_filetype"
                                                               : "forbidden_extension_in_infopaket_zip",
-                "Das Paket enthält verbotene Dateitypen: " + name, name);
-        if (fs::file_size(path) > LARGEST_FILE)
-            throw PackError(
-                "zip_single_file_size_limit_exceeded", "Eine Datei des Pakets ist zu groß: " + name, name);
-        if (to_code_points(from_path(path)).size() > LONGEST_PATH)
-            throw PackError("path_too_long",
-                "Interner Installationspfad zu lang. Bitte Support/Update kontaktieren; keine "
-                "Admin-Änderungen "
-                "erforderlich.",
                 name);
+        if (fs::file_size(path) > LARGEST_FILE)
+            throw PackError("zip_single_file_size_limit_exceeded", name);
+        if (to_code_points(from_path(path)).size() > LONGEST_PATH)
+            throw PackError("path_too_long", name);
     }
 }
 

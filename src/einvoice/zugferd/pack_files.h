@@ -11,15 +11,12 @@
 // What building and keeping profile packs share.
 namespace orvedo::einvoice {
 
-// `code` is for logs and callers that decide by it, what() the German message for the user.
+// what() is the German message for the user; it follows from the code, by which callers may decide.
 struct PackError : std::runtime_error {
-    PackError(std::string why, const std::string& message, std::string details = {})
-        : std::runtime_error(message), code(std::move(why)), hint(std::move(details))
-    {
-    }
+    explicit PackError(std::string_view why, std::string details = {});
 
     std::string code;
-    std::string hint;
+    std::string hint; // for logs: the entry or the cause
 };
 
 inline constexpr const char* PACK_DESCRIPTOR = "profilepack.json";

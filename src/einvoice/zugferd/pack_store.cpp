@@ -152,7 +152,7 @@ fs::path pack_root_in(const fs::path& folder)
     const std::vector<fs::directory_entry> entries{fs::directory_iterator(folder), fs::directory_iterator()};
     if (entries.size() == 1 && is_pack(entries[0].path()))
         return entries[0].path();
-    throw PackError("verify_failed", "ProfilePack-Struktur ist ungültig.", "pack_layout_invalid");
+    throw PackError("pack_layout_invalid");
 }
 
 }
@@ -211,7 +211,7 @@ PackInfo ZugferdPackManager::install_pack(const fs::path& zip_path)
         LOG.error("Pack not installed: {}", error.what());
         record_pack_event(
             "zugferd_pack.install.failed", {{"zip_file", name}, {"error_code", "install_failed"}}, 1);
-        throw PackError("install_failed", "Pack-Installation fehlgeschlagen.", error.what());
+        throw PackError("install_failed", error.what());
     }
 }
 
@@ -219,14 +219,13 @@ PackInfo ZugferdPackManager::install(const fs::path& zip_path)
 {
     const auto digest = is_file(zip_path) ? sha256_file(zip_path) : std::nullopt;
     if (!digest)
-        throw PackError("zip_missing", "ProfilePack-ZIP wurde nicht gefunden.");
+        throw PackError("zip_missing");
     const PackWorkFolder work("p_");
     unpack_package(zip_path, work.path(), PackageKind::profile_pack);
     const auto fresh = pack_root_in(work.path());
     if (const auto check = verify_pack(fresh); !check.ok()) {
         const auto count = static_cast<std::ptrdiff_t>(std::min(check.errors.size(), REPORTED_ERRORS));
-        throw PackError("verify_failed", "ProfilePack-Verifikation fehlgeschlagen.",
-            join({check.errors.begin(), check.errors.begin() + count}, ";"));
+        throw PackError("verify_failed", join({check.errors.begin(), check.errors.begin() + count}, ";"));
     }
     const auto descriptor = read_json_file(fresh / PACK_DESCRIPTOR).value;
     const auto id = clean_version(trimmed_at(descriptor, "pack_version")) + "__"
@@ -263,7 +262,7 @@ void ZugferdPackManager::commit(const fs::path& fresh, const fs::path& target) c
         } catch (const std::exception& left) {
             LOG.warning("Unpacked files not removed: {}", left.what());
         }
-        throw PackError("win_copy_failed", "Pack-Commit konnte nicht abgeschlossen werden.", failure.what());
+        throw PackError("win_copy_failed", failure.what());
     }
 }
 
@@ -271,10 +270,9 @@ PackInfo ZugferdPackManager::activate_pack(const std::string& pack_id)
 {
     const auto folder = dir_of(pack_id);
     if (!fs::is_directory(folder))
-        throw PackError("pack_not_installed", "Das Profilpaket ist nicht installiert.");
+        throw PackError("pack_not_installed");
     if (!verify_pack(folder).ok())
-        throw PackError("pack_verify_failed",
-            "Das Profilpaket wurde verändert oder ist beschädigt. Bitte installieren Sie es neu.");
+        throw PackError("pack_verify_failed");
     platform::write_file_atomic(
         packs_root_ / CURRENT, to_sorted_json({{"pack_id", pack_id}, {"activated_utc", utc_now_iso()}}));
     auto row = row_of(pack_id);
@@ -319,12 +317,9 @@ PackInfo ZugferdPackManager::require_active_pack() const
 {
     auto pack = get_active_pack();
     if (!pack)
-        throw PackError(
-            "no_active_pack", "Es ist kein ZUGFeRD-Profilpaket aktiv. Bitte installieren Sie das Infopaket.");
+        throw PackError("no_active_pack");
     if (!pack->verified)
-        throw PackError("pack_verify_failed",
-            "Das aktive ZUGFeRD-Profilpaket wurde verändert und wird nicht benutzt. Bitte installieren Sie "
-            "es neu.");
+        throw PackError("pack_verify_failed");
     return std::move(*pack);
 }
 

@@ -1,8 +1,10 @@
 #include "exports/runs/export_job.h"
 
 #include "foundation/binding_context.h"
+#include "foundation/json_access.h"
 #include "foundation/mode_paths.h"
 #include "foundation/paths.h"
+#include "foundation/safe_path.h"
 #include "foundation/settings_store.h"
 
 namespace orvedo::exports {
@@ -36,6 +38,19 @@ ExportSource open_export_source(std::shared_ptr<database::SQLiteStore> store,
             if (!database.empty())
                 source.artifact_roots.push_back(database.parent_path() / "artifacts");
     return source;
+}
+
+std::filesystem::path get_default_export_dir(const Json& settings)
+{
+    for (const char* setting : {"default_export_dir", "paths.output_dir", "pdf.export_path"}) {
+        const auto text = trimmed_at(settings, setting);
+        const auto folder = text.empty() ? std::filesystem::path() : expand_path(text);
+        std::error_code error;
+        // A folder of another computer's drive would be made somewhere else.
+        if (folder.is_absolute() && std::filesystem::is_directory(folder.parent_path(), error))
+            return folder;
+    }
+    return get_exports_root();
 }
 
 }

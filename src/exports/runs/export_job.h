@@ -13,6 +13,9 @@
 
 namespace orvedo::exports {
 
+// As manifests name the program.
+inline constexpr const char* EXPORT_TOOL_VERSION = "Orvedo V2.2";
+
 // The export cannot be made; the text is German and for the user.
 struct ExportError : std::runtime_error {
     using std::runtime_error::runtime_error;
@@ -58,5 +61,9 @@ struct ExportOutcome {
 // Reads the folders and the settings of the binding in force.
 ExportSource open_export_source(std::shared_ptr<database::SQLiteStore> store,
     std::shared_ptr<sales::SalesRepository> documents, bool may_write);
+
+// Where files go that nobody has chosen a place for: a folder of the settings, else the program's own. It
+// need not exist.
+std::filesystem::path get_default_export_dir(const Json& settings);
 
 }

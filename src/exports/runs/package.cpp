@@ -53,6 +53,8 @@ public:
     virtual void add_text(const std::string& path, std::function<std::string()> make) = 0;
     virtual fs::path finish() = 0;
 
+    size_t size() const { return files_.size(); }
+
     std::vector<PackedFile> files(const std::string& prefix) const
     {
         std::vector<std::pair<std::string, const PackedFile*>> below;
@@ -217,6 +219,11 @@ void Package::add_listing(const std::string& name, Listing make) const
     });
 }
 
+size_t Package::size() const
+{
+    return writer_->size();
+}
+
 fs::path Package::finish() const
 {
     return writer_->finish();
@@ -228,6 +235,23 @@ std::string render_checksums(const std::vector<PackedFile>& files)
     for (const auto& file : files)
         text += file.sha256 + " *" + file.path + "\n";
     return text;
+}
+
+std::string manifest_text(const Json& manifest, const std::vector<PackedFile>& files,
+    const std::function<Json(const PackedFile&)>& entry)
+{
+    constexpr std::string_view KEY = "\n  \"files\": "; // only a key of the first level stands there
+    auto head = manifest;
+    head["files"] = nullptr;
+    auto text = to_pretty_json(head);
+    const auto place = text.find(KEY) + KEY.size();
+    std::string list = "[";
+    for (const auto& file : files) {
+        list += list.size() == 1 ? "\n    " : ",\n    ";
+        list += replace_all(to_pretty_json(entry(file)), "\n", "\n    ");
+    }
+    list += files.empty() ? "]" : "\n  ]";
+    return text.replace(place, std::string_view("null").size(), list);
 }
 
 }

@@ -40,6 +40,9 @@ public:
     using Listing = std::function<std::string(const std::vector<PackedFile>& files)>;
     void add_listing(const std::string& name, Listing make) const;
 
+    // How many files were added so far, in all folders.
+    size_t size() const;
+
     // Answers where the package stands: a folder whose name was taken has got a number.
     std::filesystem::path finish() const;
 
@@ -54,7 +57,12 @@ private:
     std::string prefix_; // empty or ending in "/"
 };
 
-// One line "<digest> *<path>" for each file, as `sha256sum -c` reads it.
+// One line for each file, as `sha256sum -c` reads it.
 std::string render_checksums(const std::vector<PackedFile>& files);
+
+// A manifest with one entry for each file under its key "files", which must be there. Written entry by entry:
+// a package may hold a hundred thousand.
+std::string manifest_text(const Json& manifest, const std::vector<PackedFile>& files,
+    const std::function<Json(const PackedFile&)>& entry);
 
 }

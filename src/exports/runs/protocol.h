@@ -23,6 +23,12 @@ struct ExportReport {
     std::string error_details;
 };
 
+// An export that was written into a larger package: to be recorded when that stands.
+struct ExportPart {
+    ExportReport report;
+    ExportOutcome outcome; // without a path
+};
+
 struct ProtocolFiles {
     std::string export_id;
     std::filesystem::path json_path;

@@ -119,6 +119,15 @@ Records BankLinks::get_links_for_bank_tx(long long tx_id) const
         db, "SELECT * FROM bank_tx_links WHERE bank_transaction_id = ? ORDER BY created_at, id", {tx_id}));
 }
 
+std::map<long long, Records> BankLinks::get_links_by_bank_tx() const
+{
+    auto db = store_.conn();
+    std::map<long long, Records> links;
+    for (auto& link : with_target_type(query(db, "SELECT * FROM bank_tx_links ORDER BY created_at, id")))
+        links[link["bank_transaction_id"].get<long long>()].push_back(std::move(link));
+    return links;
+}
+
 Records BankLinks::get_bank_tx_links_for_target(
     const std::string& target_type, const std::string& target_id) const
 {

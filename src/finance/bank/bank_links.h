@@ -26,6 +26,8 @@ public:
     database::Records list_bank_transactions_for_target(
         const std::string& target_type, const std::string& target_id) const;
     database::Records get_links_for_bank_tx(long long tx_id) const;
+    // The same for all transactions at once, by their id.
+    std::map<long long, database::Records> get_links_by_bank_tx() const;
     database::Records get_bank_tx_links_for_target(
         const std::string& target_type, const std::string& target_id) const;
     int count_bank_tx_links_for_target(const std::string& target_type, const std::string& target_id) const;

@@ -42,6 +42,12 @@ bool BankTransactions::upsert_bank_transaction(const Json& transaction)
     }
 }
 
+std::optional<Json> BankTransactions::get_bank_transaction(long long id) const
+{
+    auto db = store_.conn();
+    return first(with_direction(query(db, "SELECT * FROM bank_transactions WHERE id = ?", {id})));
+}
+
 Records BankTransactions::list_bank_transactions(long long profile_id) const
 {
     auto db = store_.conn();

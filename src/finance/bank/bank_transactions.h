@@ -11,6 +11,7 @@ public:
 
     // False for a transaction that is stored already.
     bool upsert_bank_transaction(const Json& transaction);
+    std::optional<Json> get_bank_transaction(long long id) const;
     // Of all accounts when the profile is 0.
     database::Records list_bank_transactions(long long profile_id = 0) const;
     database::Records list_unmatched_bank_transactions(long long profile_id) const;

@@ -3,6 +3,7 @@
 #include "finance/bank/allocations.h"
 #include "finance/bank/bank_links.h"
 #include "foundation/text.h"
+#include "sales/document/document_list.h"
 #include "sales/document/lifecycle.h"
 
 #include <algorithm>
@@ -19,11 +20,7 @@ constexpr std::array CODES = {"OPEN", "PARTIAL", "PAID", "OVERDUE"};
 // A cent may be missing or too much: 99.99 of 100.00 is paid.
 constexpr long long TOLERANCE = 1;
 
-// A credit note or cancellation: money for the customer.
-bool is_refund(const sales::ArchiveRow& row)
-{
-    return row.type_code == "381" || row.variant == "CREDIT_NOTE" || row.variant == "CANCELLATION_INVOICE";
-}
+using sales::is_refund;
 
 long long due_cents(const sales::ArchiveRow& row)
 {

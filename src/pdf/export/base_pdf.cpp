@@ -138,7 +138,7 @@ BasePdfResult register_base(const BasePdfRequest& request, const std::string& do
         return failed("base_pdf_not_resolved",
             "Registriertes PDF-Artefakt konnte nicht als Datei aufgelöst werden.",
             {{"resolved_path", from_path(*path)}, {"output_path", from_path(file)}});
-    return {true, {}};
+    return {true, {}, *path};
 }
 
 }
@@ -153,8 +153,9 @@ BasePdfResult ensure_base_pdf(
     auto doc_type = to_upper(trimmed(request.doc_type));
     if (doc_type.empty())
         doc_type = "INVOICE";
-    if (!request.force_refresh && usable_artifact(request.snapshot_id))
-        return {true, {}};
+    if (!request.force_refresh)
+        if (auto file = usable_artifact(request.snapshot_id))
+            return {true, {}, std::move(*file)};
 
     auto snapshot = load_snapshot(
         request, doc_type, request.workspace.repository ? *request.workspace.repository : repository);

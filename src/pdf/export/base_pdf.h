@@ -3,6 +3,7 @@
 #include "pdf/export/pdf_bridge.h"
 #include "sales/store/save_coordinator.h"
 
+#include <filesystem>
 #include <string>
 
 namespace orvedo::pdf {
@@ -21,6 +22,7 @@ struct BasePdfRequest {
 struct BasePdfResult {
     bool ok = false;
     sales::SaveIssue issue; // why there is none
+    std::filesystem::path file = {}; // the artifact that has passed the check
 };
 
 // Makes sure that a stored snapshot has a PDF/A-3b file that can carry an e-invoice: an earlier one that

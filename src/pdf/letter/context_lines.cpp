@@ -5,6 +5,7 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/document/stored_number.h"
 
 #include <fmt/format.h>
 
@@ -46,27 +47,12 @@ double number(const Json& line, std::initializer_list<std::string_view> keys)
         const auto& value = get(line, key);
         if (is_unset(value))
             continue;
-        if (value.is_number())
-            return value.get<double>();
-        const auto parsed = parse_number(trimmed(as_text(value)));
-        if (!parsed)
+        const auto number = sales::stored_number(value);
+        if (!number)
             throw sales::MalformedSnapshot(fmt::format("{} ist keine Zahl", key));
-        return *parsed;
+        return number->to_double();
     }
     return 0.0;
-}
-
-double tax_rate(const Json& line, const std::string& line_no)
-{
-    const auto& value = get(line, "tax_rate");
-    if (!value.is_string())
-        return as_number(value);
-    const auto& text = value.get_ref<const std::string&>();
-    LOG.error("Line {}: tax_rate ist String '{}' - muss numeric sein!", line_no, text);
-    const auto rate = parse_number(trimmed(replace_all(replace_all(text, "%", ""), ",", ".")));
-    if (!rate)
-        LOG.error("Line {}: tax_rate Konvertierung fehlgeschlagen - verwende 0", line_no);
-    return rate.value_or(0.0);
 }
 
 Json first_set(const Json& line, std::initializer_list<std::string_view> keys, Json otherwise)
@@ -90,7 +76,7 @@ Json map_line(const Json& line, size_t position)
     if (!line.is_object())
         throw sales::MalformedSnapshot("eine Position ist kein Datensatz");
     const auto line_no = first_set(line, {"line_no"}, position);
-    const double rate = tax_rate(line, as_text(line_no));
+    const double rate = number(line, {"tax_rate"});
     const double quantity = number(line, {"quantity"});
     const double unit_price = number(line, {"unit_price"});
     double net = number(line, {"net_amount", "amount_net"});

@@ -8,6 +8,7 @@
 #include "pdf/letter/context_lines.h"
 #include "pdf/letter/logo.h"
 #include "pdf/letter/payment_context.h"
+#include "pdf/letter/render_context.h"
 #include "platform/file.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/snapshot_model.h"
@@ -219,13 +220,6 @@ void add_oc_keys(Json& context, const Json& snapshot)
     copy_texts(context, snapshot, OC_TEXTS);
 }
 
-bool has_delivery_address(const Json& delivery, const Json& buyer)
-{
-    const auto differs = [&](const char* key) { return text_at(delivery, key) != text_at(buyer, key); };
-    return (flag_at(delivery, "name") || flag_at(delivery, "street"))
-        && (differs("name") || differs("street"));
-}
-
 void add_logo_and_flags(Json& context, const Json& snapshot)
 {
     const auto logo = resolve_logo_uri(snapshot);
@@ -233,7 +227,7 @@ void add_logo_and_flags(Json& context, const Json& snapshot)
     context["paths"] = object_at(snapshot, "paths");
     context["paths"]["logo"] = logo;
     context["has_logo"] = !logo.empty();
-    context["has_delivery_address"] = has_delivery_address(context["delivery"], context["buyer"]);
+    context["has_delivery_address"] = has_delivery_address(snapshot);
     context["has_attachments"] = !context["attachments"].empty();
     context["has_service_period"]
         = flag_at(context, "service_period_start") && flag_at(context, "service_period_end");

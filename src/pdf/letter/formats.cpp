@@ -4,6 +4,7 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/document/stored_number.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -57,9 +58,10 @@ std::string date_text(Date date, std::string_view language)
 
 std::optional<double> to_number(const Json& value)
 {
-    if (value.is_string())
-        return parse_number(trimmed(value.get_ref<const std::string&>()));
-    return value.is_structured() ? std::nullopt : std::optional(as_number(value));
+    if (value.is_boolean() || value.is_null())
+        return as_number(value);
+    const auto number = sales::stored_number(value);
+    return number ? std::optional(number->to_double()) : std::nullopt;
 }
 
 }

@@ -6,7 +6,10 @@
 #include "pdf/letter/context_mapper.h"
 #include "pdf/letter/logo.h"
 #include "pdf/letter/payment_context.h"
+#include "sales/document/errors.h"
+#include "sales/document/normalized.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/document/stored_number.h"
 
 namespace orvedo::pdf {
 
@@ -21,13 +24,6 @@ bool looks_like_unit_code(const std::string& unit)
         && code.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789") == std::string::npos;
 }
 
-std::optional<double> plain_number(const Json& value)
-{
-    if (value.is_string())
-        return parse_number(trimmed(value.get_ref<const std::string&>()));
-    return value.is_number() ? std::optional(value.get<double>()) : std::nullopt;
-}
-
 void take_price(Json& line, const Json& mapped, const char* key)
 {
     const auto is_given = [](const Json& value) { return !value.is_null() && value != ""; };
@@ -35,8 +31,10 @@ void take_price(Json& line, const Json& mapped, const char* key)
     if (!is_given(better))
         return;
     const auto& own = get(line, key);
-    const auto own_price = plain_number(own);
-    if (!is_given(own) || (own_price && *own_price <= 0 && plain_number(better).value_or(0) > 0))
+    const auto own_price = sales::stored_number(own);
+    if (!is_given(own)
+        || (own_price && *own_price <= Decimal()
+            && sales::stored_number(better).value_or(Decimal()) > Decimal()))
         line[key] = better;
 }
 
@@ -115,7 +113,10 @@ Json build_render_snapshot(const Json& snapshot, const Json& mapped_context, con
 
 Json prepare_for_rendering(const Json& snapshot, const std::string& doc_type)
 {
-    auto normalized = snapshot;
+    auto normalized = sales::normalized(snapshot);
+    // A wrong sum on paper is worse than none.
+    if (const auto problems = sales::unreadable_numbers(normalized); !problems.empty())
+        throw sales::InvalidDocument(join(problems, "\n"));
     sales::normalize_snapshot_schema(normalized);
     const bool is_invoice = to_upper(doc_type) == "INVOICE";
     if (!is_invoice)

@@ -9,6 +9,7 @@
 #include "pdf/letter/letter_parts.h"
 #include "pdf/letter/logo.h"
 #include "pdf/render/drawing_canvas.h"
+#include "sales/document/stored_number.h"
 
 #include <fmt/format.h>
 
@@ -56,12 +57,10 @@ double number_or(const Json& item, std::initializer_list<std::string_view> keys,
         const auto& value = get(item, key);
         if (value.is_null() || value == "")
             continue;
-        if (value.is_number())
-            return value.get<double>();
-        const auto number = parse_number(trimmed(as_text(value)));
+        const auto number = sales::stored_number(value);
         if (!number)
             throw std::runtime_error(fmt::format("{} ist keine Zahl: {}", key, as_text(value)));
-        return *number;
+        return number->to_double();
     }
     return otherwise;
 }

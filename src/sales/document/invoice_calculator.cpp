@@ -2,7 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
-#include "foundation/text.h"
+#include "sales/document/stored_number.h"
 
 #include <stdexcept>
 
@@ -13,31 +13,6 @@ namespace {
 using Keys = std::initializer_list<const char*>;
 
 constexpr const char* STANDARD_CATEGORY = "S";
-
-// A text must be a plain decimal with a point: 12,50 is no number here.
-std::optional<Decimal> to_decimal(const Json& value)
-{
-    if (value.is_number_integer())
-        return Decimal(value.get<long long>());
-    if (value.is_number())
-        return Decimal::from_double(value.get<double>());
-    if (value.is_string())
-        return Decimal::parse(trimmed(value.get_ref<const std::string&>()));
-    return std::nullopt;
-}
-
-Decimal decimal_or_zero(const Json& value)
-{
-    return to_decimal(value).value_or(Decimal());
-}
-
-Decimal first_decimal(const Json& record, Keys keys)
-{
-    for (const auto* key : keys)
-        if (const auto number = to_decimal(get(record, key)))
-            return *number;
-    return {};
-}
 
 std::string first_set_text(const Json& record, Keys keys, const char* fallback = "")
 {
@@ -83,7 +58,7 @@ public:
     {
         auto& group = at(first_set_text(line, {"tax_category_code", "vat_category_code", "tax_category"},
                              STANDARD_CATEGORY),
-            first_decimal(line, {"tax_rate", "vatrate", "vat_rate"}));
+            first_number(line, {"tax_rate", "vatrate", "vat_rate"}));
         group.taxable += net;
         if (group.reason_text.empty())
             group.reason_text = first_set_text(
@@ -104,25 +79,6 @@ double cents(const Decimal& amount)
     return amount.rounded().to_double();
 }
 
-double rate_of(const Json& line)
-{
-    for (const auto* key : {"tax_rate", "vatrate", "vat_rate", "tax_percent"}) {
-        const auto& value = get(line, key);
-        if (is_unset(value))
-            continue;
-        return value.is_string() ? as_number(replace_all(replace_all(as_text(value), "%", ""), ",", "."))
-                                 : as_number(value);
-    }
-    return 0.0;
-}
-
-// `percentage` is a mere flag in some items.
-double percent_of(const Json& item)
-{
-    const auto& percent = get(item, is_unset(get(item, "percent")) ? "percentage" : "percent");
-    return percent.is_boolean() ? 0.0 : as_number(percent);
-}
-
 // The items with their amounts; those that have only a percentage get theirs from the line total.
 Json priced_items(const Json& value, double line_total, double& sum)
 {
@@ -131,8 +87,8 @@ Json priced_items(const Json& value, double line_total, double& sum)
         if (!item.is_object())
             continue;
         auto priced = item;
-        double amount = as_number(get(item, "amount"));
-        const double percent = percent_of(item);
+        double amount = number_or(get(item, "amount"));
+        const double percent = first_number(item, {"percent", "percentage"}).to_double();
         if (percent != 0.0 && line_total > 0.0) {
             const double share = round2_half_even(line_total * (percent / 100.0));
             if (amount == 0.0)
@@ -151,9 +107,9 @@ Json priced_items(const Json& value, double line_total, double& sum)
 LineAmounts InvoiceCalculator::line_amounts(const Json& line)
 {
     LineAmounts amounts;
-    amounts.quantity = as_number(get(line, "quantity"), 1.0);
-    amounts.unit_price = as_number(get(line, "unit_price"));
-    amounts.tax_rate = rate_of(line);
+    amounts.quantity = number_or(get(line, "quantity"), 1.0);
+    amounts.unit_price = number_or(get(line, "unit_price"));
+    amounts.tax_rate = first_number(line, {"tax_rate", "vatrate", "vat_rate", "tax_percent"}).to_double();
     amounts.tax_category = first_set_text(
         line, {"tax_category_code", "vat_category_code", "tax_category", "vat_category"}, STANDARD_CATEGORY);
     amounts.line_total = round2_half_even(amounts.quantity * amounts.unit_price);
@@ -172,9 +128,9 @@ NormalizedAllowanceCharge InvoiceCalculator::normalize_ac(
     const Json& item, const std::string& item_type, const Decimal& base_amount)
 {
     NormalizedAllowanceCharge result;
-    result.amount = decimal_or_zero(get(item, "amount"));
-    result.percent = decimal_or_zero(member_or(item, "percent", "percentage"));
-    const auto stored_base = to_decimal(get(item, "base_amount"));
+    result.amount = first_number(item, {"amount"});
+    result.percent = first_number(item, {"percent", "percentage"});
+    const auto stored_base = stored_number(get(item, "base_amount"));
     if (result.percent.is_zero()) {
         result.base_amount = stored_base;
     } else {
@@ -186,7 +142,7 @@ NormalizedAllowanceCharge InvoiceCalculator::normalize_ac(
             result.amount = share.rounded();
         result.base_amount = base_amount;
     }
-    result.tax_rate = decimal_or_zero(member_or(item, "tax_rate", "vatrate"));
+    result.tax_rate = first_number(item, {"tax_rate", "vatrate"});
     result.reason = as_text(member_or(item, "reason", "reason_text"));
     result.reason_code = as_text(get(item, "reason_code"));
     result.tax_category_code = as_text(member_or(item, "tax_category_code", "tax_category"));
@@ -206,7 +162,7 @@ CalculatorTotals InvoiceCalculator::calculate_totals(
     Decimal line_net;
     VatGroups groups;
     for (const auto& line : lines) {
-        const auto net = first_decimal(line,
+        const auto net = first_number(line,
             {"net_amount", "amount_net", "total_net", "line_net", "line_total", "line_extension_amount"});
         line_net += net;
         groups.add_line(line, net);

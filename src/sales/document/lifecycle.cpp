@@ -135,6 +135,27 @@ const WorkflowRule* find_rule(const std::string& type, const std::string& status
     return nullptr;
 }
 
+// The status as lists show it, without its sign.
+std::string words(const std::string& status)
+{
+    const auto* info = find_status(status);
+    return info ? trimmed(info->display_name.substr(info->display_name.find(' '))) : status;
+}
+
+const char* plural(const std::string& type)
+{
+    if (type == Type::OFFER)
+        return "Angebote";
+    return type == Type::OC ? "Auftragsbestätigungen" : "Rechnungen";
+}
+
+const char* way_out(const std::string& type, const std::string& status)
+{
+    return type == Type::INVOICE && status == Status::FINAL
+        ? " Eine finale Rechnung wird durch eine Stornorechnung oder Korrekturrechnung geändert."
+        : "";
+}
+
 LifecycleCheckResult refused(std::string reason)
 {
     return {false, std::move(reason), {}, {}};
@@ -273,9 +294,10 @@ LifecycleCheckResult DocumentLifecycleManager::validate_status_transition(
     if (!contains(get_all_document_types(), type))
         return refused(fmt::format("Unbekannter Dokumenttyp: {}", doc_type));
     if (!contains(get_allowed_status_values(type), target))
-        return refused(fmt::format("Status '{}' ist fuer {} nicht erlaubt", target, type));
+        return refused(fmt::format("Den Status „{}“ gibt es für {} nicht.", words(target), plural(type)));
     if (!contains(get_allowed_target_statuses(type, current), target))
-        return refused(fmt::format("Transition {} -> {} ist fuer {} nicht erlaubt", current, target, type));
+        return refused(fmt::format("{} mit dem Status „{}“ können nicht auf „{}“ gesetzt werden.{}",
+            plural(type), words(current), words(target), way_out(type, current)));
     return {true, fmt::format("Transition {} -> {} erlaubt", current, target), {}, {}};
 }
 

@@ -77,11 +77,19 @@ Date issue_date(const NumberingContext& context)
     return date.value_or(today());
 }
 
+// Without a tool of its own, an order confirmation takes that of its offer.
+std::string tool_of(const NumberingContext& context)
+{
+    const auto offer
+        = context.tool_number.empty() ? extract_fields_from_number(context.source_offer) : std::nullopt;
+    return offer ? offer->tool : context.tool_number;
+}
+
 std::string counter_key(const NumberingContext& context)
 {
     return join({context.doc_type, to_iso(issue_date(context)).substr(0, 4),
                     text_or(reduced(context.customer_number), "NOCUST"),
-                    text_or(reduced(context.tool_number), "NOTOOL")},
+                    text_or(reduced(tool_of(context)), "NOTOOL")},
         "-");
 }
 
@@ -95,26 +103,51 @@ std::map<std::string, std::string> placeholder_values(const NumberingContext& co
     };
     return {{"PREFIX", type ? type->prefix : "DOC"}, {"YYYY", date.substr(0, 4)}, {"YY", date.substr(2, 2)},
         {"MM", date.substr(5, 2)}, {"DD", date.substr(8, 2)}, {"CUSTOMER", reduced(context.customer_number)},
-        {"TOOL", reduced(context.tool_number)}, {"PROJECT", reduced(context.project_number)},
+        {"TOOL", reduced(tool_of(context))}, {"PROJECT", reduced(context.project_number)},
         {"COUNTER", std::to_string(counter)}, {"STAGE", reduced(context.stage)}, {"CUSTOM1", custom(0)},
         {"CUSTOM2", custom(1)}};
 }
 
-std::string resolve(const std::string& text, const NumberingContext& context, long long counter)
+using Values = std::map<std::string, std::string>;
+
+// One part of a number, up to the next separator.
+struct Part {
+    std::string text;
+    bool has_placeholder = false;
+    bool has_value = false;
+};
+
+// A part whose placeholders are all empty goes with its separator: without a customer, RE-2026-{CUSTOMER}-01
+// is RE-2026-01.
+std::string resolve(const std::string& text, const Values& values)
 {
-    const auto values = placeholder_values(context, counter);
+    constexpr std::string_view SEPARATORS = "-/_. ";
     std::string number;
+    std::string separator;
+    Part part;
+    const auto finish = [&](const std::string& next_separator) {
+        if (!part.has_placeholder || part.has_value) {
+            number += separator + part.text;
+            separator = next_separator;
+        }
+        part = {};
+    };
     for (size_t i = 0; i < text.size();) {
         const auto end = text[i] == '{' ? text.find('}', i) : std::string::npos;
         const auto value
             = end == std::string::npos ? values.end() : values.find(text.substr(i + 1, end - i - 1));
-        if (value == values.end()) {
-            number += text[i++];
-        } else {
-            number += value->second;
+        if (value != values.end()) {
+            part.text += value->second;
+            part.has_placeholder = true;
+            part.has_value |= !value->second.empty();
             i = end + 1;
+        } else if (SEPARATORS.find(text[i]) != SEPARATORS.npos) {
+            finish(std::string(1, text[i++]));
+        } else {
+            part.text += text[i++];
         }
     }
+    finish({});
     return number;
 }
 
@@ -138,27 +171,19 @@ bool make_way(const std::filesystem::path& path, const std::string& error)
     }
 }
 
-std::unique_ptr<AdvancedSalesNumbering> shared_numbering;
-
-AdvancedSalesNumbering& get_numbering()
-{
-    if (!shared_numbering)
-        shared_numbering = std::make_unique<AdvancedSalesNumbering>();
-    return *shared_numbering;
-}
+std::unique_ptr<Numbering> instance;
 
 }
 
-AdvancedSalesNumbering::AdvancedSalesNumbering() : AdvancedSalesNumbering(get_data_dir()) { }
+Numbering::Numbering() : Numbering(get_data_dir()) { }
 
-AdvancedSalesNumbering::AdvancedSalesNumbering(std::filesystem::path data_folder)
-    : folder_(std::move(data_folder))
+Numbering::Numbering(std::filesystem::path data_folder) : folder_(std::move(data_folder))
 {
     load_counters();
     load_config();
 }
 
-void AdvancedSalesNumbering::load_config()
+void Numbering::load_config()
 {
     config_ = default_config();
     auto file = read_json_file(folder_ / CONFIG_FILE);
@@ -181,7 +206,7 @@ void AdvancedSalesNumbering::load_config()
     }
 }
 
-void AdvancedSalesNumbering::load_counters()
+void Numbering::load_counters()
 {
     const auto file = read_json_file(folder_ / COUNTER_FILE);
     if (file.status == JsonFile::Status::missing)
@@ -194,7 +219,7 @@ void AdvancedSalesNumbering::load_counters()
         counters_[key] = as_int(value);
 }
 
-void AdvancedSalesNumbering::save(const char* name, const Json& content, bool writable)
+void Numbering::save(const char* name, const Json& content, bool writable)
 {
     if (!writable) {
         LOG.error("{} wird nicht überschrieben, weil die alte Datei nicht lesbar ist", name);
@@ -207,12 +232,12 @@ void AdvancedSalesNumbering::save(const char* name, const Json& content, bool wr
     }
 }
 
-void AdvancedSalesNumbering::save_config()
+void Numbering::save_config()
 {
     save(CONFIG_FILE, config_, config_writable_);
 }
 
-void AdvancedSalesNumbering::save_counters()
+void Numbering::save_counters()
 {
     auto content = Json::object();
     for (const auto& [key, value] : counters_)
@@ -220,50 +245,43 @@ void AdvancedSalesNumbering::save_counters()
     save(COUNTER_FILE, content, counters_writable_);
 }
 
-std::string AdvancedSalesNumbering::generate_number(const NumberingContext& context)
+std::string Numbering::generate_number(const NumberingContext& context)
 {
-    const auto counter = ++counters_[counter_key(context)];
+    auto& counter = counters_[counter_key(context)];
+    counter = std::max(counter + 1, context.at_least);
     save_counters();
-    return resolve(get_template(context.doc_type), context, counter);
+    return resolve(get_template(context.doc_type), placeholder_values(context, counter));
 }
 
-std::string AdvancedSalesNumbering::generate_invoice_number(const std::string& customer_number,
-    const std::string& tool_number, const std::string& project_number, const std::string& stage,
-    const std::string& date_issue)
+NumberFrame Numbering::frame(const NumberingContext& context) const
 {
-    return generate_number({"invoice", customer_number, tool_number, project_number, date_issue, stage, {}});
+    constexpr char RUNNING_PART = '\x01';
+    const auto text = get_template(context.doc_type);
+    NumberFrame result;
+    result.counts_stages = text.find("{COUNTER}") == std::string::npos;
+    auto values = placeholder_values(context, 0);
+    values[result.counts_stages ? "STAGE" : "COUNTER"] = RUNNING_PART;
+    const auto number = resolve(text, values);
+    const auto place = number.find(RUNNING_PART);
+    result.is_counted = place != std::string::npos;
+    result.before = number.substr(0, place);
+    if (result.is_counted)
+        result.after = number.substr(place + 1);
+    return result;
 }
 
-std::string AdvancedSalesNumbering::generate_offer_number(const std::string& customer_number,
-    const std::string& tool_number, const std::string& project_number, const std::string& date_issue)
-{
-    return generate_number({"offer", customer_number, tool_number, project_number, date_issue, {}, {}});
-}
-
-std::string AdvancedSalesNumbering::generate_oc_number(const std::string& customer_number,
-    const std::string& tool_number, const std::string& project_number, const std::string& date_issue,
-    const std::string& source_offer_id)
-{
-    auto tool = tool_number;
-    if (tool.empty())
-        if (const auto offer = extract_fields_from_number(source_offer_id))
-            tool = offer->tool;
-    return generate_number({"oc", customer_number, tool, project_number, date_issue, {}, {}});
-}
-
-std::string AdvancedSalesNumbering::get_next_counter_preview(const NumberingContext& context) const
+std::string Numbering::get_next_counter_preview(const NumberingContext& context) const
 {
     return preview_template(get_template(context.doc_type), context);
 }
 
-std::string AdvancedSalesNumbering::preview_template(
-    const std::string& text, const NumberingContext& context) const
+std::string Numbering::preview_template(const std::string& text, const NumberingContext& context) const
 {
     const auto counter = counters_.find(counter_key(context));
-    return resolve(text, context, counter == counters_.end() ? 1 : counter->second + 1);
+    return resolve(text, placeholder_values(context, counter == counters_.end() ? 1 : counter->second + 1));
 }
 
-std::string AdvancedSalesNumbering::get_template(const std::string& doc_type) const
+std::string Numbering::get_template(const std::string& doc_type) const
 {
     const auto& templates = get(config_, "templates");
     if (!is_missing(templates, doc_type))
@@ -272,7 +290,7 @@ std::string AdvancedSalesNumbering::get_template(const std::string& doc_type) co
     return type ? type->default_template : "";
 }
 
-bool AdvancedSalesNumbering::set_template(const std::string& doc_type, const std::string& text)
+bool Numbering::set_template(const std::string& doc_type, const std::string& text)
 {
     if (!is_valid_template(text))
         return false;
@@ -281,7 +299,7 @@ bool AdvancedSalesNumbering::set_template(const std::string& doc_type, const std
     return true;
 }
 
-std::map<std::string, std::string> AdvancedSalesNumbering::get_all_templates() const
+std::map<std::string, std::string> Numbering::get_all_templates() const
 {
     std::map<std::string, std::string> templates;
     for (const auto& [doc_type, text] : object_at(config_, "templates").items())
@@ -289,18 +307,18 @@ std::map<std::string, std::string> AdvancedSalesNumbering::get_all_templates() c
     return templates;
 }
 
-void AdvancedSalesNumbering::reset_to_defaults()
+void Numbering::reset_to_defaults()
 {
     config_["templates"] = default_templates();
     save_config();
 }
 
-std::string AdvancedSalesNumbering::export_config() const
+std::string Numbering::export_config() const
 {
     return to_pretty_json(config_);
 }
 
-bool AdvancedSalesNumbering::import_config(const std::string& config_json)
+bool Numbering::import_config(const std::string& config_json)
 {
     auto config = parse_json(config_json);
     if (!config || !config->is_object())
@@ -312,7 +330,7 @@ bool AdvancedSalesNumbering::import_config(const std::string& config_json)
     return true;
 }
 
-CounterStatistics AdvancedSalesNumbering::get_counter_statistics() const
+CounterStatistics Numbering::get_counter_statistics() const
 {
     CounterStatistics statistics;
     statistics.total_counters = counters_.size();
@@ -328,7 +346,7 @@ CounterStatistics AdvancedSalesNumbering::get_counter_statistics() const
     return statistics;
 }
 
-void AdvancedSalesNumbering::reset_counters()
+void Numbering::reset_counters()
 {
     counters_.clear();
     save_counters();
@@ -390,29 +408,16 @@ const std::vector<TemplateSet>& get_template_sets()
     return SETS;
 }
 
-std::string generate_invoice_number(const std::string& customer_number, const std::string& tool_number,
-    const std::string& project_number, const std::string& stage, const std::string& date_issue)
+Numbering& shared_numbering()
 {
-    return get_numbering().generate_invoice_number(
-        customer_number, tool_number, project_number, stage, date_issue);
-}
-
-std::string generate_offer_number(const std::string& customer_number, const std::string& tool_number,
-    const std::string& project_number, const std::string& date_issue)
-{
-    return get_numbering().generate_offer_number(customer_number, tool_number, project_number, date_issue);
-}
-
-std::string generate_oc_number(const std::string& customer_number, const std::string& tool_number,
-    const std::string& project_number, const std::string& date_issue, const std::string& source_offer_id)
-{
-    return get_numbering().generate_oc_number(
-        customer_number, tool_number, project_number, date_issue, source_offer_id);
+    if (!instance)
+        instance = std::make_unique<Numbering>();
+    return *instance;
 }
 
 void reset_numbering_cache()
 {
-    shared_numbering.reset();
+    instance.reset();
 }
 
 }

@@ -22,6 +22,16 @@ struct NumberingContext {
     std::string date_issue; // 2026-01-31; today for any other text
     std::string stage;
     std::vector<std::pair<std::string, std::string>> custom_fields; // the first two feed CUSTOM1 and CUSTOM2
+    std::string source_offer; // its number gives the tool when none is named
+    long long at_least = 1; // where the counter begins when it lags behind the stored documents
+};
+
+// A number without its running part.
+struct NumberFrame {
+    std::string before;
+    std::string after;
+    bool is_counted = false; // false: the template gives one number only
+    bool counts_stages = false; // the running part is the context's stage, not the counter
 };
 
 struct NumberFields {
@@ -49,23 +59,14 @@ struct TemplateSet {
 
 // Templates and counters of this user and workstation. Numbers are proposals: the caller tests them against
 // the stored documents, and a rejected one leaves a gap.
-class AdvancedSalesNumbering {
+class Numbering {
 public:
     // Reads both files of the data folder once.
-    AdvancedSalesNumbering();
-    explicit AdvancedSalesNumbering(std::filesystem::path data_folder);
+    Numbering();
+    explicit Numbering(std::filesystem::path data_folder);
 
     std::string generate_number(const NumberingContext& context);
-    std::string generate_invoice_number(const std::string& customer_number = {},
-        const std::string& tool_number = {}, const std::string& project_number = {},
-        const std::string& stage = "01", const std::string& date_issue = {});
-    std::string generate_offer_number(const std::string& customer_number = {},
-        const std::string& tool_number = {}, const std::string& project_number = {},
-        const std::string& date_issue = {});
-    // Without a tool number, that of the source offer's number is taken.
-    std::string generate_oc_number(const std::string& customer_number = {},
-        const std::string& tool_number = {}, const std::string& project_number = {},
-        const std::string& date_issue = {}, const std::string& source_offer_id = {});
+    NumberFrame frame(const NumberingContext& context) const;
     // What the next number would be; nothing is counted.
     std::string get_next_counter_preview(const NumberingContext& context) const;
     // The same with a template that is not stored.
@@ -109,16 +110,8 @@ std::optional<NumberFields> extract_fields_from_number(const std::string& number
 // The ready-made sets that the configuration offers.
 const std::vector<TemplateSet>& get_template_sets();
 
-// The same on the instance that the whole process shares.
-std::string generate_invoice_number(const std::string& customer_number = {},
-    const std::string& tool_number = {}, const std::string& project_number = {},
-    const std::string& stage = "01", const std::string& date_issue = {});
-std::string generate_offer_number(const std::string& customer_number = {},
-    const std::string& tool_number = {}, const std::string& project_number = {},
-    const std::string& date_issue = {});
-std::string generate_oc_number(const std::string& customer_number = {}, const std::string& tool_number = {},
-    const std::string& project_number = {}, const std::string& date_issue = {},
-    const std::string& source_offer_id = {});
+// The instance that the whole process shares.
+Numbering& shared_numbering();
 // The next number reads templates and counters anew.
 void reset_numbering_cache();
 

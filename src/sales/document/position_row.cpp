@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
+#include "sales/document/stored_number.h"
 
 #include <algorithm>
 #include <cmath>
@@ -47,25 +48,8 @@ double sum_of_amounts(const Json& items)
 {
     double sum = 0.0;
     for (const auto& item : items)
-        sum += number_at(item, "amount");
+        sum += number_or(get(item, "amount"));
     return sum;
-}
-
-std::optional<double> number_of(const Json& value)
-{
-    if (value.is_string())
-        return parse_amount(value.get_ref<const std::string&>());
-    return value.is_number() ? std::optional(value.get<double>()) : std::nullopt;
-}
-
-double required_number(const Json& line, const char* key, double fallback)
-{
-    const auto& value = get(line, key);
-    if (is_empty(value))
-        return fallback;
-    if (const auto number = number_of(value))
-        return *number;
-    throw std::invalid_argument(fmt::format("„{}“ ist keine Zahl", as_text(value, value.dump())));
 }
 
 void copy_details(PositionRow& row, const Json& record)
@@ -83,8 +67,8 @@ void copy_details(PositionRow& row, const Json& record)
 void materialize(Json& items, double base)
 {
     for (auto& item : items) {
-        const double percent = as_number(get(item, is_missing(item, "percent") ? "percentage" : "percent"));
-        if (number_at(item, "amount") == 0.0 && percent != 0.0)
+        const double percent = number_or(get(item, is_missing(item, "percent") ? "percentage" : "percent"));
+        if (number_or(get(item, "amount")) == 0.0 && percent != 0.0)
             item["amount"] = round2_half_even(base * percent / 100.0);
     }
 }
@@ -94,9 +78,10 @@ std::string adjustment_summary(const Json& items, const char* sign)
     if (items.empty())
         return {};
     const auto& item = items.front();
-    auto text = fmt::format("{}{:.2f}€", sign, number_at(item, "amount"));
-    const double percentage = number_at(item, "percentage");
-    if (const double percent = percentage == 0.0 ? number_at(item, "percent") : percentage; percent > 0.0)
+    auto text = fmt::format("{}{:.2f}€", sign, number_or(get(item, "amount")));
+    const double percentage = number_or(get(item, "percentage"));
+    if (const double percent = percentage == 0.0 ? number_or(get(item, "percent")) : percentage;
+        percent > 0.0)
         text += fmt::format(" ({:.1f}%)", percent);
     return text;
 }
@@ -138,9 +123,10 @@ PositionRow position_from_record(const Json& record)
         row.unit_code = unit_code_of(unit);
     row.unit = unit_display(unit, row.unit_code);
     row.description = text_at(record, "description");
-    row.unit_price = number_of(get(record, "unit_price")).value_or(0.0);
-    row.quantity = is_missing(record, "quantity") ? 1.0 : number_of(get(record, "quantity")).value_or(0.0);
-    row.tax_rate = number_of(get(record, "tax_rate"));
+    row.unit_price = number_or(get(record, "unit_price"));
+    row.quantity = number_or(get(record, "quantity"), is_missing(record, "quantity") ? 1.0 : 0.0);
+    if (!is_empty(get(record, "tax_rate")))
+        row.tax_rate = number_or(get(record, "tax_rate"));
     row.vat_category = text_at(record, "vat_category", "S");
     row.exempt_reason = text_at(record, "exempt_reason");
     row.exempt_code = text_at(record, "exempt_code");
@@ -166,11 +152,11 @@ PositionRow position_from_line(const Json& line)
         row.unit_code = code;
     row.unit = unit_display(text_at(line, "unit"), row.unit_code);
     row.description = text_at(line, is_missing(line, "name") ? "description" : "name");
-    row.unit_price = required_number(line, "line_extension_amount_per_unit", 0.0);
-    row.quantity = required_number(line, "invoiced_quantity", 1.0);
+    row.unit_price = number_or(get(line, "line_extension_amount_per_unit"));
+    row.quantity = number_or(get(line, "invoiced_quantity"), 1.0);
     if (const auto* rate = is_empty(get(line, "tax_percent")) ? "tax_rate" : "tax_percent";
         !is_empty(get(line, rate)))
-        row.tax_rate = required_number(line, rate, 0.0);
+        row.tax_rate = number_or(get(line, rate));
     row.vat_category = text_at(line, "vat_category", "S");
     row.exempt_reason = text_at(line, "vat_exempt_reason_text");
     row.exempt_code = text_at(line, "vat_exempt_reason_code");

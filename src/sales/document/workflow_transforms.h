@@ -1,12 +1,16 @@
 #pragma once
 
 #include "foundation/json.h"
+#include "foundation/time.h"
 
 // A follow-up document from the one before it. The source stays as it is; the new document is a draft of
-// today and still carries the source's number: the caller renumbers it.
+// today without a number.
 namespace orvedo::sales {
 
 Json transform_offer_to_oc(const Json& offer_snapshot);
 Json transform_oc_to_invoice(const Json& oc_snapshot);
+
+// Dates the payment by the document's own terms, else two weeks later, and answers the days.
+int set_due_by_terms(Json& invoice, Date issued);
 
 }

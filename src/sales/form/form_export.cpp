@@ -6,6 +6,7 @@
 #include "foundation/time.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/stored_number.h"
 #include "sales/form/form_fields.h"
 #include "sales/form/form_load.h"
 #include "sales/form/prepayments.h"
@@ -121,11 +122,6 @@ void add_attachments(Json& data, const EditorForm& form)
     data["attachment_refs"] = std::move(references);
 }
 
-double number_of(const Json& value)
-{
-    return value.is_string() ? parse_amount(as_text(value)).value_or(0.0) : as_number(value);
-}
-
 Json allowance_charge_items(const Json& items, const char* type)
 {
     auto result = Json::array();
@@ -135,11 +131,11 @@ Json allowance_charge_items(const Json& items, const char* type)
         };
         const auto& percent = either("percent", "percentage");
         Json entry = {{"reason_code", text_at(item, "reason_code")},
-            {"reason", as_text(either("reason", "reason_text"))}, {"amount", number_of(get(item, "amount"))},
-            {"percent", percent.is_boolean() ? 0.0 : number_of(percent)},
+            {"reason", as_text(either("reason", "reason_text"))}, {"amount", number_or(get(item, "amount"))},
+            {"percent", number_or(percent)},
             {"tax_category_code", as_text(either("tax_category_code", "tax_category"))},
-            {"tax_rate", number_of(either("tax_rate", "vatrate"))}, {"type", type}};
-        if (const double base = number_of(get(item, "base_amount")); base != 0.0)
+            {"tax_rate", number_or(either("tax_rate", "vatrate"))}, {"type", type}};
+        if (const double base = number_or(get(item, "base_amount")); base != 0.0)
             entry["base_amount"] = base;
         result.push_back(std::move(entry));
     }

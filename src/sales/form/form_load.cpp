@@ -1,14 +1,13 @@
 #include "sales/form/form_load.h"
 
-#include "foundation/decimal.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
-#include "foundation/numbers.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/stored_number.h"
 #include "sales/form/form_fields.h"
 #include "sales/form/prepayments.h"
 
@@ -124,10 +123,9 @@ Json price_per_unit(const Json& line)
         return 0.0;
     if (const auto& price = get(line, "unit_price"); !is_empty(price))
         return price;
-    const double quantity
-        = as_number(get(line, is_empty(get(line, "quantity")) ? "invoiced_quantity" : "quantity"));
-    const auto net = first_text(line, {"line_extension_amount", "net_amount", "amount_net"});
-    return quantity > 0.0 ? parse_number(net).value_or(0.0) / quantity : 0.0;
+    const double quantity = first_number(line, {"quantity", "invoiced_quantity"}).to_double();
+    const double net = first_number(line, {"line_extension_amount", "net_amount", "amount_net"}).to_double();
+    return quantity > 0.0 ? net / quantity : 0.0;
 }
 
 // Lines of other origins under the keys that the positions table reads.
@@ -172,17 +170,15 @@ Json load_allowances_charges(const Json& snapshot, const char* key, const char* 
         is_missing(snapshot, older_key) ? list_at(snapshot, key) : list_at(snapshot, older_key)) {
         if (!given.is_object())
             continue;
-        const double percent = number_at(given, "percent");
-        const double amount = number_at(given, "amount");
-        const auto share
-            = Decimal::from_double(number_at(given, "base_amount")).percent(Decimal::from_double(percent));
-        const bool follows = percent != 0.0 && share.rounded() == Decimal::from_double(amount);
+        const auto percent = first_number(given, {"percent"});
+        const auto amount = first_number(given, {"amount"});
+        const bool follows
+            = !percent.is_zero() && first_number(given, {"base_amount"}).percent(percent).rounded() == amount;
         items.push_back({{"reason_code", text_at(given, "reason_code")},
-            {"reason", first_text(given, {"reason", "reason_text"})}, {"amount", follows ? 0.0 : amount},
-            {"percent", percent},
+            {"reason", first_text(given, {"reason", "reason_text"})},
+            {"amount", follows ? 0.0 : amount.to_double()}, {"percent", percent.to_double()},
             {"tax_category_code", first_text(given, {"tax_category_code", "tax_category"})},
-            {"tax_rate", as_number(get(given, is_missing(given, "tax_rate") ? "vatrate" : "tax_rate"))},
-            {"type", type}});
+            {"tax_rate", first_number(given, {"tax_rate", "vatrate"}).to_double()}, {"type", type}});
     }
     return items;
 }

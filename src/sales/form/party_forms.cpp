@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/stored_number.h"
 
 #include <algorithm>
 
@@ -41,14 +42,6 @@ Form read_party(const Json& record, const std::array<PartyField<Form>, COUNT>& f
     return form;
 }
 
-bool is_yes(const Json& value)
-{
-    if (!value.is_string())
-        return as_flag(value);
-    constexpr std::string_view YES[] = {"true", "1", "yes", "ja"};
-    return std::ranges::count(YES, to_lower(trimmed(as_text(value)))) > 0;
-}
-
 }
 
 Json export_masterdata(const PartyForms& forms)
@@ -77,7 +70,7 @@ BuyerForm buyer_from_snapshot(const Json& buyer)
 CompanyForm company_from_snapshot(const Json& seller)
 {
     auto company = read_party(seller, COMPANY_FIELDS);
-    company.small_business = is_yes(get(seller, "small_business"));
+    company.small_business = stored_flag(get(seller, "small_business"));
     return company;
 }
 

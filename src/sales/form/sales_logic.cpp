@@ -2,12 +2,12 @@
 
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
-#include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/lay_over.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/document/stored_number.h"
 
 #include <stdexcept>
 
@@ -267,38 +267,23 @@ Json tax_representative_block(const Json& ui)
     return block;
 }
 
-double lenient_number(const Json& value)
-{
-    if (value.is_boolean())
-        return 0.0;
-    return value.is_string() ? parse_amount(as_text(value)).value_or(0.0) : as_number(value);
-}
-
-double percent_of(const Json& item)
-{
-    for (const auto* key : {"percent", "percentage_value"})
-        if (const auto& value = get(item, key); !is_empty(value))
-            return lenient_number(value);
-    return lenient_number(get(item, "percentage"));
-}
-
 Json raw_allowances_charges(const Json& ui, const char* key)
 {
     auto items = Json::array();
     for (const auto& given : list_at(ui, key)) {
         if (!given.is_object())
             throw std::invalid_argument("an allowance or charge is no record");
-        const double percent = percent_of(given);
+        const double percent = first_number(given, {"percent", "percentage_value", "percentage"}).to_double();
         const auto& flag = get(given, "percentage");
         Json item;
         copy_values(item, given, {"reason_code", "reason_text"});
         item["reason"] = set_or(given, "reason", item["reason_text"]);
-        item["amount"] = lenient_number(get(given, "amount"));
+        item["amount"] = number_or(get(given, "amount"));
         item["percent"] = percent;
         item["percentage"] = flag.is_boolean() ? flag.get<bool>() : percent != 0.0;
-        item["base_amount"] = lenient_number(get(given, "base_amount"));
+        item["base_amount"] = number_or(get(given, "base_amount"));
         item["tax_category_code"] = value_or(given, "tax_category_code", "S");
-        item["tax_rate"] = lenient_number(get(given, "tax_rate"));
+        item["tax_rate"] = number_or(get(given, "tax_rate"));
         items.push_back(std::move(item));
     }
     return items;

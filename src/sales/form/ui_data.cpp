@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/stored_number.h"
 #include "sales/form/party_forms.h"
 
 namespace orvedo::sales {
@@ -85,11 +86,11 @@ void flatten_line_items(Json& data, const char* key, const char* type)
                 return is_missing(item, name) ? get(item, older) : get(item, name);
             };
             const auto line_no = as_int(get(line, "line_no"), as_int(get(line, "line_number"), position));
-            flat.push_back({{"line_index", line_no}, {"amount", number_at(item, "amount")},
-                {"percent", as_number(either("percent", "percentage"))},
+            flat.push_back({{"line_index", line_no}, {"amount", number_or(get(item, "amount"))},
+                {"percent", number_or(either("percent", "percentage"))},
                 {"reason", as_text(either("reason", "reason_text"))},
                 {"tax_category_code", as_text(either("tax_category_code", "tax_category"))},
-                {"tax_rate", as_number(either("tax_rate", "vatrate"))}, {"type", type}});
+                {"tax_rate", number_or(either("tax_rate", "vatrate"))}, {"type", type}});
         }
     }
 }

@@ -12,6 +12,7 @@
 #include "platform/open_document.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
+#include "sales/store/document_reader.h"
 #include "sales/store/stored_file.h"
 
 #include <fmt/format.h>
@@ -44,7 +45,7 @@ std::string stored_stem(const std::filesystem::path& source)
     return first_characters(from_code_points(collapsed.substr(begin, end + 1 - begin)), 120);
 }
 
-DocumentAttachment attachment_from(const Json& record)
+DocumentAttachment attachment_from(const Json& record, const std::filesystem::path& root)
 {
     DocumentAttachment attachment;
     attachment.attachment_id = text_at(record, "attachment_id");
@@ -60,7 +61,7 @@ DocumentAttachment attachment_from(const Json& record)
     attachment.created_at = text_at(record, "created_at");
     attachment.updated_at = text_at(record, "updated_at");
     const auto relative = replace_all(trimmed(attachment.rel_path), "\\", "/");
-    if (const auto path = resolve_inside(get_document_attachments_root(), relative)) {
+    if (const auto path = resolve_inside(root, relative)) {
         attachment.abs_path = *path;
         attachment.exists = std::filesystem::is_regular_file(*path);
     }
@@ -174,11 +175,12 @@ std::vector<DocumentAttachment> SalesRepository::list_document_attachments(
     std::vector<DocumentAttachment> attachments;
     if (!use_db_ || trimmed(doc_id).empty())
         return attachments;
+    const auto root = get_document_attachments_root();
     auto db = connect(database::Access::read);
     for (const Json& record :
         database::query(db, fmt::format("SELECT * {} ORDER BY created_at DESC, attachment_id DESC", OWNED),
             {normalize_doc_type(doc_type), trimmed(doc_id)}))
-        attachments.push_back(attachment_from(record));
+        attachments.push_back(attachment_from(record, root));
     return attachments;
 }
 
@@ -199,13 +201,27 @@ std::optional<DocumentAttachment> SalesRepository::resolve_document_attachment(
     auto db = connect(database::Access::read);
     const auto record = database::query_row(
         db, "SELECT * FROM document_attachments WHERE attachment_id = ? AND is_active = 1", {attachment_id});
-    return record.is_null() ? std::nullopt : std::optional(attachment_from(record));
+    return record.is_null() ? std::nullopt
+                            : std::optional(attachment_from(record, get_document_attachments_root()));
 }
 
 bool SalesRepository::open_document_attachment(const std::string& attachment_id) const
 {
     const auto attachment = resolve_document_attachment(attachment_id);
     return attachment && attachment->exists && platform::open_document(attachment->abs_path);
+}
+
+std::map<std::string, std::vector<DocumentAttachment>> read_attachments(
+    const SalesRepository& repository, const std::string& doc_type, const std::filesystem::path& root)
+{
+    auto db = database::open_connection(repository.db_path(), database::Access::read);
+    std::map<std::string, std::vector<DocumentAttachment>> attachments;
+    for (const Json& record : database::query(db,
+             "SELECT * FROM document_attachments WHERE owner_doc_type = ? AND is_active = 1"
+             " ORDER BY created_at, attachment_id",
+             {normalize_doc_type(doc_type)}))
+        attachments[text_at(record, "owner_doc_id")].push_back(attachment_from(record, root));
+    return attachments;
 }
 
 }

@@ -9,6 +9,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/document_ids.h"
+#include "sales/document/normalized.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -94,7 +95,8 @@ bool DocumentFiles::exists(const std::string& doc_type, const std::string& doc_i
 
 std::optional<Json> DocumentFiles::read(const std::string& doc_type, const std::string& doc_id) const
 {
-    return read_record(file(doc_type, doc_id));
+    auto record = read_record(file(doc_type, doc_id));
+    return record ? std::optional(normalized(std::move(*record))) : std::nullopt;
 }
 
 std::optional<Json> DocumentFiles::find(const std::string& doc_type, const std::string& doc_id) const
@@ -103,7 +105,7 @@ std::optional<Json> DocumentFiles::find(const std::string& doc_type, const std::
         return exact;
     for (const auto& path : json_files(folder(doc_type)))
         if (auto record = read_record(path); record && snapshot_matches_doc_id(*record, doc_id))
-            return record;
+            return normalized(std::move(*record));
     return std::nullopt;
 }
 
@@ -112,7 +114,7 @@ std::vector<Json> DocumentFiles::read_all(const std::string& doc_type) const
     std::vector<Json> records;
     for (const auto& path : json_files(folder(doc_type)))
         if (auto record = read_record(path))
-            records.push_back(std::move(*record));
+            records.push_back(normalized(std::move(*record)));
     return records;
 }
 

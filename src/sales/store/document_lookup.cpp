@@ -7,7 +7,9 @@
 #include "foundation/time.h"
 #include "sales/document/document_identity.h"
 #include "sales/document/document_ids.h"
+#include "sales/document/draft.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/normalized.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/store/document_table.h"
 
@@ -24,34 +26,6 @@ std::string random_id(std::string_view prefix)
     return std::string(prefix) + random_uuid().substr(0, 8);
 }
 
-// A new draft under that id: nothing in it may still name the document it was copied from.
-Json as_new_draft(Json snapshot, const std::string& id, const std::string& number)
-{
-    const auto now = local_now_iso();
-    const auto doc_type = normalize_doc_type(text_at(snapshot, "meta.doc_type"));
-    Json& meta = ensure_object(snapshot, "meta");
-    meta["snapshot_id"] = random_uuid();
-    meta["status"] = DocumentStatus::DRAFT;
-    meta["created_at"] = now;
-    meta["updated_at"] = now;
-    Json& doc = ensure_object(snapshot, "doc");
-    doc["document_id"] = id;
-    doc["id"] = number;
-    doc["document_number"] = number;
-    doc["status"] = DocumentStatus::DRAFT;
-    for (const char* key : {"doc_id", "document_number"})
-        snapshot[key] = number;
-    // Only its source was made from another document.
-    if (get_path(snapshot, "meta.workflow_link_context").is_object())
-        snapshot["meta"]["workflow_link_context"]["auto_link_enabled"] = false;
-    if (!is_missing(snapshot, "status"))
-        snapshot["status"] = DocumentStatus::DRAFT;
-    write_type_number(snapshot, doc_type, number);
-    if (const std::string block(type_block_key(doc_type)); get(snapshot, block).is_object())
-        snapshot[block]["status"] = DocumentStatus::DRAFT;
-    return snapshot;
-}
-
 }
 
 std::optional<Json> SalesRepository::find_in_database(
@@ -64,7 +38,7 @@ std::optional<Json> SalesRepository::find_in_database(
             return std::move(document->snapshot);
     // Older versions kept offers and order confirmations beside the invoices.
     if (id.empty() && !is_document_known(db, type, doc_id))
-        if (auto older = parse_json(as_text(database::query_value(
+        if (auto older = parse_document(as_text(database::query_value(
                 db, "SELECT payload_json FROM snapshots WHERE doc_type = ? AND doc_id = ?", {type, doc_id}))))
             return older;
     // A deleted document must not come back from its copy.
@@ -155,6 +129,21 @@ std::optional<std::string> SalesRepository::first_free_number(
     return std::nullopt;
 }
 
+std::vector<std::string> SalesRepository::ids_with_prefix(
+    const std::string& doc_type, const std::string& prefix) const
+{
+    const auto type = normalize_doc_type(doc_type);
+    if (use_db_) {
+        auto db = connect(database::Access::read);
+        return document_ids_with_prefix(db, type, prefix);
+    }
+    std::vector<std::string> ids;
+    for (const Json& document : files_.read_all(type))
+        if (auto id = snapshot_primary_id(document); id.starts_with(prefix))
+            ids.push_back(std::move(id));
+    return ids;
+}
+
 bool SalesRepository::can_edit_document(const std::string& doc_id) const
 {
     const auto snapshot = get_document_snapshot(DocumentType::INVOICE, doc_id);
@@ -176,7 +165,9 @@ std::optional<std::string> SalesRepository::duplicate_document(const std::string
     }
     try {
         const auto id = random_id("DUP-");
-        auto copy = as_new_draft(*source, id, id);
+        auto copy = *source;
+        begin_draft(copy);
+        set_document_number(copy, id);
         return save_document_snapshot(copy, {{}, ""}).doc_id;
     } catch (const std::exception& error) {
         LOG.error("duplicate_document fehlgeschlagen: {}", error.what());
@@ -186,12 +177,8 @@ std::optional<std::string> SalesRepository::duplicate_document(const std::string
 
 Json SalesRepository::build_template_from_snapshot(const Json& snapshot)
 {
-    auto copy = as_new_draft(snapshot, random_id(TEMPLATE_ID_PREFIX), "");
-    copy["doc"]["document_date"] = "";
-    for (const char* date : {"invoice.issue_date", "invoice.due_date", "offer.offer_date",
-             "offer.valid_until", "oc.oc_date", "oc.delivery_date"})
-        if (!get_path(copy, date).is_null())
-            set_path(copy, date, "");
+    auto copy = snapshot;
+    begin_draft(copy);
     return copy;
 }
 

@@ -11,6 +11,7 @@
 #include "sales/document/document_ids.h"
 #include "sales/document/invoice_audit.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/normalized.h"
 #include "sales/store/artifact_store.h"
 #include "sales/store/document_table.h"
 
@@ -115,6 +116,7 @@ SnapshotSaveReceipt SalesRepository::save(Json& snapshot, const SaveOptions& opt
 {
     if (!snapshot.is_object())
         throw InvalidDocument("Das Dokument ist leer und wurde nicht gespeichert.");
+    snapshot = normalized(std::move(snapshot));
     const auto identity = write_identity(snapshot, options.doc_type);
     const bool in_database = use_db_;
     const auto previous

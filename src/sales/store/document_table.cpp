@@ -1,6 +1,7 @@
 #include "sales/store/document_table.h"
 
 #include "sales/document/document_ids.h"
+#include "sales/document/normalized.h"
 #include "sales/store/offer_store.h"
 #include "sales/store/snapshot_store.h"
 
@@ -9,6 +10,8 @@
 namespace orvedo::sales {
 
 namespace {
+
+constexpr const char* LAST_CODE_POINT = "\xF4\x8F\xBF\xBF";
 
 struct Place {
     std::string_view key;
@@ -61,7 +64,6 @@ std::string pattern_of(const std::string& safe_form)
 std::string id_with_safe_form(SQLite::Database& db, const Place& place, const std::string& prefix,
     const std::string& pattern, const std::string& safe_form)
 {
-    constexpr const char* LAST_CODE_POINT = "\xF4\x8F\xBF\xBF";
     SQLite::Statement ids(db,
         fmt::format("SELECT {0} FROM {1} AND {0} >= ? AND {0} < ? AND {0} GLOB ?", place.key, place.live));
     database::bind_values(ids, with(place.values, {prefix, prefix + LAST_CODE_POINT, pattern}));
@@ -83,8 +85,7 @@ std::optional<StoredDocument> read_document(
     if (!row.executeStep())
         return std::nullopt;
     StoredDocument document{id, row.getColumn(0), {}, row.getColumn(1)};
-    if (auto snapshot = parse_json(document.payload); snapshot && snapshot->is_object())
-        document.snapshot = std::move(*snapshot);
+    document.snapshot = parse_document(document.payload).value_or(Json());
     return document;
 }
 
@@ -102,6 +103,19 @@ std::string find_document_id(SQLite::Database& db, const std::string& type, cons
     const auto prefix = safe_form.substr(0, safe_form.find('_'));
     const auto id = id_with_safe_form(db, place, prefix, pattern_of(safe_form), safe_form);
     return id.empty() ? id_with_safe_form(db, place, ".", "*", safe_form) : id;
+}
+
+std::vector<std::string> document_ids_with_prefix(
+    SQLite::Database& db, const std::string& type, const std::string& prefix)
+{
+    const auto place = place_of(type);
+    SQLite::Statement ids(
+        db, fmt::format("SELECT {0} FROM {1} AND {0} >= ? AND {0} < ?", place.key, place.live));
+    database::bind_values(ids, with(place.values, {prefix, prefix + LAST_CODE_POINT}));
+    std::vector<std::string> result;
+    while (ids.executeStep())
+        result.emplace_back(ids.getColumn(0).getString());
+    return result;
 }
 
 bool is_document_known(SQLite::Database& db, const std::string& type, const std::string& id)

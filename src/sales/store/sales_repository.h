@@ -124,6 +124,8 @@ public:
     // Asks for one number after the other until it gets one that no document has; at most 50 times.
     std::optional<std::string> first_free_number(
         const std::string& doc_type, const std::function<std::string()>& next_number) const;
+    // The ids of living documents that begin so, read from the index.
+    std::vector<std::string> ids_with_prefix(const std::string& doc_type, const std::string& prefix) const;
     bool can_edit_document(const std::string& doc_id) const;
     bool can_delete_document(const std::string& doc_id) const;
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "sales/form/editor_form.h"
+#include "sales/form/snapshot_builder.h"
 #include "ui/contracts/party_access.h"
 
 #include <functional>
@@ -22,6 +23,9 @@ public:
         const std::function<void(sales::EditorForm&)>& change, ChangedBy by = ChangedBy::user)
         = 0;
     virtual void set_parties(const sales::PartyForms& parties, ChangedBy by = ChangedBy::user) = 0;
+
+    // The document as it would be stored now.
+    virtual sales::SnapshotBuild build_document() const = 0;
 
     // The stored document is exactly what the form shows.
     virtual bool is_saved() const = 0;

@@ -35,7 +35,7 @@ public:
     const sales::EditorForm& form() const override;
     sales::PartyForms parties() const override;
     // The document as it stands in the form. Every build is a new version.
-    sales::SnapshotBuild build_document() const;
+    sales::SnapshotBuild build_document() const override;
     const sales::EditorState& state() const;
 
     // The one way to change the form other than by typing: shows the result. The user's changes (a preset, a

@@ -1,6 +1,7 @@
 #include "ui/editor/load.h"
 
 #include "foundation/doc_texts.h"
+#include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/form/form_rules.h"
 #include "sales/form/form_texts.h"
@@ -29,17 +30,20 @@ bool show_draft(DocumentEditor& editor, const Json& snapshot)
     if (!editor.open_snapshot(snapshot))
         return false;
     take_current_seller(editor);
+    // The texts of an offer do not fit its invoice; those of a template are what it was made for.
+    const bool is_follow_up = flag_at(snapshot, "meta.workflow_link_context.auto_link_enabled");
     editor.change_form(
         [&](sales::EditorForm& form) {
             form.edit_mode = false;
             sales::sync_payment_from_company(form, editor.parties().company);
-            sales::apply_text_policy(form, *current_doc_texts(), default_choices(editor.app()).any());
+            if (is_follow_up)
+                sales::apply_text_policy(form, *current_doc_texts(), default_choices(editor.app()).any());
         },
         ChangedBy::program);
     if (trimmed(editor.form().doc_number).empty())
         generate_number(editor);
-    // Nothing of it is the user's work yet.
-    editor.show_document(editor.form(), editor.parties());
+    // It is stored nowhere: closing it asks first.
+    editor.mark_dirty();
     return true;
 }
 

@@ -459,7 +459,7 @@ void NumberingConfigDialog::save()
 bool NumberingConfigDialog::check_stored(const std::string& action)
 {
     sales::reset_numbering_cache();
-    sales::AdvancedSalesNumbering stored;
+    sales::Numbering stored;
     const auto counters
         = [](const auto& numbering) { return numbering.get_counter_statistics().total_counters; };
     if (stored.export_config() == numbering_.export_config() && counters(stored) == counters(numbering_)) {

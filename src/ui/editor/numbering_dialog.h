@@ -53,7 +53,7 @@ private:
     // Reads the files anew and tells when they do not hold what was to be stored.
     bool check_stored(const std::string& action);
 
-    sales::AdvancedSalesNumbering numbering_;
+    sales::Numbering numbering_;
     QTabBar* tabs_;
     QStackedWidget* pages_;
     std::map<std::string, QLineEdit*> template_fields_;

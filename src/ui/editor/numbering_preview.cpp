@@ -41,8 +41,8 @@ std::string numbered_type_label(const std::string& doc_type)
     return ui_texts::t("dialog_numbering.label_" + doc_type);
 }
 
-std::string template_preview(const sales::AdvancedSalesNumbering& numbering, const std::string& text,
-    const sales::NumberingContext& samples)
+std::string template_preview(
+    const sales::Numbering& numbering, const std::string& text, const sales::NumberingContext& samples)
 {
     if (text.empty())
         return {};
@@ -56,7 +56,7 @@ std::string template_preview(const sales::AdvancedSalesNumbering& numbering, con
     return preview;
 }
 
-std::string next_numbers(const sales::AdvancedSalesNumbering& numbering, const NumberTemplates& templates,
+std::string next_numbers(const sales::Numbering& numbering, const NumberTemplates& templates,
     const sales::NumberingContext& samples)
 {
     auto text = fmt::format("🔢 Generierte Nummern mit aktuellen Templates:\n{:=<50}\n\n", "");

@@ -17,10 +17,10 @@ using NumberTemplates = std::map<std::string, std::string>;
 std::string numbered_type_label(const std::string& doc_type);
 
 // The number a new template would give, and the values that it can name.
-std::string template_preview(const sales::AdvancedSalesNumbering& numbering, const std::string& text,
-    const sales::NumberingContext& samples);
+std::string template_preview(
+    const sales::Numbering& numbering, const std::string& text, const sales::NumberingContext& samples);
 // The next number of each type that has a template.
-std::string next_numbers(const sales::AdvancedSalesNumbering& numbering, const NumberTemplates& templates,
+std::string next_numbers(const sales::Numbering& numbering, const NumberTemplates& templates,
     const sales::NumberingContext& samples);
 std::string counter_report(const sales::CounterStatistics& statistics);
 

@@ -2,7 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/log.h"
-#include "foundation/time.h"
+#include "sales/document/snapshot_model.h"
 #include "sales/store/sales_repository.h"
 #include "ui/shell/header_status.h"
 #include "ui/widgets/dialogs/notifications.h"
@@ -91,7 +91,7 @@ bool DocumentActions::open(const QString& doc_type, const QString& doc_id, Json 
         }
     }
     if (snapshot.is_null())
-        snapshot = create_empty_snapshot(from_qt(doc_type));
+        snapshot = sales::create_empty_snapshot(from_qt(doc_type));
     if (!load_snapshot(snapshot)) {
         app_.notify("Fehler beim Laden: Das Dokument konnte nicht geöffnet werden.", Notice::error);
         return false;
@@ -114,25 +114,6 @@ void DocumentActions::make_pdf()
         editor->generate_pdf();
     else
         app_.notify("Kein Dokument geöffnet", Notice::warning);
-}
-
-Json create_empty_snapshot(const std::string& doc_type)
-{
-    return {
-        {"meta",
-            {{"doc_type", doc_type}, {"created_at", local_now_iso()}, {"status", "draft"},
-                {"source", "NEW"}}},
-        {"doc", {{"document_id", ""}, {"document_date", ""}, {"status", "draft"}}},
-        {"invoice", {{"number", ""}, {"issue_date", ""}, {"due_date", ""}}},
-        {"seller", Json::object()},
-        {"buyer", Json::object()},
-        {"lines", Json::array()},
-        {"allowances", Json::array()},
-        {"charges", Json::array()},
-        {"texts", {{"intro", ""}, {"payment", ""}, {"footer", ""}}},
-        {"totals", {{"amount_net", 0.0}, {"amount_tax", 0.0}, {"amount_gross", 0.0}}},
-        {"settings", Json::object()},
-    };
 }
 
 }

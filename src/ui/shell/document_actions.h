@@ -25,6 +25,4 @@ private:
     QWidget* window_;
 };
 
-Json create_empty_snapshot(const std::string& doc_type);
-
 }

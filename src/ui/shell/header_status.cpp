@@ -1,18 +1,15 @@
 #include "ui/shell/header_status.h"
 
-#include "foundation/doc_texts.h"
 #include "foundation/text.h"
+#include "sales/document/doc_vocabulary.h"
 
 namespace orvedo::ui {
 
 std::string doc_type_label(std::string_view doc_type)
 {
     const auto type = to_upper(trimmed(doc_type));
-    if (type == DOC_TYPE_INVOICE)
-        return "Rechnung";
-    if (type == DOC_TYPE_OFFER)
-        return "Angebot";
-    return type == DOC_TYPE_OC ? "Auftragsbestätigung" : "Dokument";
+    const auto label = sales::get_doc_type_label(type);
+    return label == type ? "Dokument" : label;
 }
 
 HeaderStatus describe_document(std::string_view doc_type, std::string_view number, bool unsaved)

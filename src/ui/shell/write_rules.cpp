@@ -1,5 +1,6 @@
 #include "ui/shell/write_rules.h"
 
+#include "database/admin.h"
 #include "database/repository_provider.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
@@ -41,6 +42,10 @@ WriteRefusal startup_refusal(const RuntimeMode& state, const std::string& label)
 
 std::optional<WriteRefusal> refuse_write(const RuntimeMode& state, const std::string& label)
 {
+    if (!state.shared_db_enabled && database::restore_is_pending())
+        return WriteRefusal{"Neustart erforderlich",
+            paragraphs({label + " ist blockiert, weil eine Sicherung auf ihre Wiederherstellung wartet.",
+                "Sie ersetzt beim nächsten Start die Datenbank. Bitte starten Sie das Programm neu."})};
     const bool checkout = current_operating_mode(state) == TEAM_CHECKOUT_MODE;
     if (checkout && !database::is_checkout_write_ready(state.team_checkout_summary))
         return checkout_refusal(state.team_checkout_summary, label);

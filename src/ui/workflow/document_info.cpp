@@ -30,14 +30,6 @@ std::string source_offer(const Json& document, const std::string& type)
     return trimmed_at(document, type == DocumentType::OC ? "oc.offer_number" : "invoice.offer_number");
 }
 
-// Of an invoice, the preceding number names the order confirmation.
-std::string source_confirmation(const Json& document, const std::string& type)
-{
-    const auto number = trimmed_at(document, "reference.source_oc_id");
-    return number.empty() && type == DocumentType::INVOICE ? trimmed_at(document, "invoice.preceding_number")
-                                                           : number;
-}
-
 std::string describe_links(const std::vector<sales::LinkedDocument>& links)
 {
     std::string text;
@@ -73,7 +65,7 @@ DocumentInfo read_document_info(const sales::SalesRepository& repository, const 
         {"Datum:", text_at(row, "date")},
         {"Betrag:", text_at(row, "amount")},
         {"Quelle Angebot:", or_nothing(source_offer(document, type))},
-        {"Quelle AB:", or_nothing(source_confirmation(document, type))},
+        {"Quelle AB:", or_nothing(trimmed_at(document, "reference.source_oc_id"))},
         {"Quelle Rechnung:", or_nothing(trimmed_at(document, "reference.source_invoice_id"))},
         {"Verknüpfungen:", or_nothing(describe_links(repository.list_document_links(type, id)))},
     };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/json.h"
+#include "ui/widgets/look/info_line.h"
 
 #include <filesystem>
 #include <string>
@@ -11,12 +12,6 @@ class SalesRepository;
 }
 
 namespace orvedo::ui {
-
-struct InfoLine {
-    std::string caption;
-    std::string value;
-    bool operator==(const InfoLine&) const = default;
-};
 
 // What is known of the selected document beyond its row in the list. Paths are empty without a file.
 struct DocumentInfo {

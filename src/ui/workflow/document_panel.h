@@ -4,13 +4,12 @@
 
 #include <QFrame>
 
-class QGridLayout;
 class QHBoxLayout;
-class QLabel;
 
 namespace orvedo::ui {
 
 class ArtifactPreviewPanel;
+class InfoGrid;
 
 // Beside the list: what can be done with the selected document, what is known of it and its papers.
 class DocumentPanel final : public QFrame {
@@ -26,7 +25,7 @@ public:
 private:
     QHBoxLayout* commands_;
     ArtifactPreviewPanel* preview_;
-    QGridLayout* details_;
+    InfoGrid* details_;
 };
 
 }

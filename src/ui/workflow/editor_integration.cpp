@@ -3,11 +3,11 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "sales/document/lifecycle.h"
+#include "sales/steps/follow_up.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
-#include "ui/workflow/follow_up.h"
 
 namespace orvedo::ui {
 
@@ -15,7 +15,7 @@ namespace {
 
 const Logger LOG("editor_integration");
 
-std::optional<Json> load_source(AppContext& app, const FollowUp& follow_up)
+std::optional<Json> load_source(AppContext& app, const sales::FollowUp& follow_up)
 {
     const auto repository = app.repositories().sales_repo();
     return repository ? repository->load_document(follow_up.source_type, follow_up.source_id) : std::nullopt;
@@ -34,7 +34,7 @@ bool DocumentEditorIntegration::open_new_document(const QString& doc_type)
 bool DocumentEditorIntegration::create_from_template_with_status_validation(
     const QString& source_type, const QString& source_id, const QString& target_type)
 {
-    const FollowUp follow_up{from_qt(source_type), from_qt(source_id), from_qt(target_type)};
+    const sales::FollowUp follow_up{from_qt(source_type), from_qt(source_id), from_qt(target_type)};
     try {
         const auto source = load_source(app_, follow_up);
         if (!source) {
@@ -46,14 +46,14 @@ bool DocumentEditorIntegration::create_from_template_with_status_validation(
             return false;
         }
         const auto status = text_at(*source, "meta.status", sales::DocumentStatus::DRAFT);
-        if (const auto refusal = conversion_refusal(follow_up, status)) {
+        if (const auto refusal = sales::conversion_refusal(follow_up, status)) {
             notify_error("Transformation nicht möglich", to_qt(*refusal));
             return false;
         }
         auto* editor = app_.document_editor();
         if (!editor || !app_.confirm_discard_if_needed("Dokument umwandeln"))
             return false;
-        if (!editor->open_draft(build_follow_up(*source, follow_up)))
+        if (!editor->open_draft(sales::build_follow_up(*source, follow_up)))
             return false;
         LOG.info(
             "Workflow-Dokument {} aus {} im Editor geöffnet", follow_up.target_type, follow_up.source_type);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <string>
+#include "sales/steps/change_status.h"
 
 class QWidget;
 
@@ -8,15 +8,8 @@ namespace orvedo::ui {
 
 class AppContext;
 
-struct StatusChange {
-    std::string doc_type;
-    std::string doc_id;
-    std::string from;
-    std::string to;
-};
-
-// Moves a stored document to another status, when its lifecycle and the user's rights allow it. True when it
-// is stored with that status; otherwise the user has been told why not.
-bool change_status(AppContext& app, const StatusChange& change, QWidget* window);
+// Moves a stored document to another status, when its lifecycle, its contents and the user's rights allow it.
+// True when it has that status now; the user is told either way.
+bool change_status(AppContext& app, const sales::StatusChange& change, QWidget* window);
 
 }

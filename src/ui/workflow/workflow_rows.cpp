@@ -2,12 +2,12 @@
 
 #include "foundation/time.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/document_list.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/sales_repository.h"
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <tuple>
 
 namespace orvedo::ui {
 
@@ -43,11 +43,6 @@ bool is_within(const ArchiveRow& row, const WorkflowFilter& filter)
         && (filter.date_to.empty() || (!day.empty() && day <= filter.date_to))
         && (!filter.amount_from || row.amount >= *filter.amount_from)
         && (!filter.amount_to || row.amount <= *filter.amount_to);
-}
-
-auto last_change(const ArchiveRow& row)
-{
-    return std::tie(row.updated_at, row.created_at, row.date, row.number.empty() ? row.id : row.number);
 }
 
 int dunning_order(const ArchiveRow& document, const sales::DocumentMarks& marks)
@@ -112,8 +107,7 @@ std::vector<ArchiveRow> read_documents(const sales::SalesRepository& repository,
         std::ranges::move(rows, std::back_inserter(documents));
     }
     std::erase_if(documents, [&](const ArchiveRow& row) { return !is_within(row, filter); });
-    std::ranges::stable_sort(
-        documents, [](const ArchiveRow& a, const ArchiveRow& b) { return last_change(a) > last_change(b); });
+    sales::sort_by_last_change(documents);
     return documents;
 }
 

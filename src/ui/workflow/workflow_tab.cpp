@@ -9,9 +9,9 @@
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/list_panes.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
-#include "ui/widgets/look/widget_habits.h"
 #include "ui/workflow/document_filter.h"
 #include "ui/workflow/document_panel.h"
 #include "ui/workflow/status_change.h"
@@ -21,7 +21,6 @@
 #include <QComboBox>
 #include <QMenu>
 #include <QPushButton>
-#include <QSplitter>
 #include <QTime>
 
 namespace orvedo::ui {
@@ -107,14 +106,7 @@ QWidget* WorkflowTab::build_title_row()
 
 QWidget* WorkflowTab::build_content()
 {
-    auto* panes = named(new QSplitter, "panes");
-    panes->setHandleWidth(GAP_CARD);
-    panes->setChildrenCollapsible(false);
-    panes->addWidget(build_list());
-    panes->addWidget(build_panel());
-    panes->setSizes({2000, 1000}); // shares, not pixels
-    install_sash_throttle(panes);
-    return panes;
+    return new ListPanes(build_list(), build_panel());
 }
 
 QWidget* WorkflowTab::build_list()
@@ -344,7 +336,7 @@ bool WorkflowTab::change_status_for_document(
     const QString& doc_type, const QString& doc_id, const QString& current, const QString& target)
 {
     const auto code = [](const QString& text) { return to_upper(trimmed(from_qt(text))); };
-    const StatusChange change{code(doc_type), trimmed(from_qt(doc_id)),
+    const sales::StatusChange change{code(doc_type), trimmed(from_qt(doc_id)),
         current.trimmed().isEmpty() ? sales::DocumentStatus::DRAFT : code(current), code(target)};
     if (!change_status(app_, change, this))
         return false;

@@ -5,6 +5,7 @@
 #include "pdf/letter/render_snapshot.h"
 #include "pdf/render/html_renderer.h"
 #include "platform/identity.h"
+#include "sales/document/errors.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_texts.h"
@@ -359,7 +360,7 @@ TEST_F(LetterKinds, AnUnreadableAmountIsNamedAndNotPrintedAsZero)
         try {
             letter_of(document);
             ADD_FAILURE() << path;
-        } catch (const sales::MalformedSnapshot& error) {
+        } catch (const sales::InvalidDocument& error) {
             EXPECT_THAT(error.what(), HasSubstr(label));
             EXPECT_THAT(error.what(), HasSubstr("zwölf"));
         }

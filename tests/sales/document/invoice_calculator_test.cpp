@@ -78,7 +78,7 @@ TEST(InvoiceTotals, ReadLinesOfEveryOrigin)
         {{"net_amount", "12,50"}, {"tax_rate", nullptr}, {"vat_rate", 7}},
         {{"net_amount", 0}, {"line_total", 99}, {"tax_rate", 7}}};
     EXPECT_EQ(shown(InvoiceCalculator().calculate_totals(lines)),
-        "30.00 -0.00 +0.00 = 30.00, 5.70, 35.70 | S 19%: 30.00/5.70 S 7%: 0.00/0.00");
+        "42.50 -0.00 +0.00 = 42.50, 6.58, 49.08 | S 19%: 30.00/5.70 S 7%: 12.50/0.88");
     EXPECT_THROW(InvoiceCalculator().calculate_totals({"no record"}), std::invalid_argument);
 }
 
@@ -114,7 +114,7 @@ TEST(LineAmounts, AreRoundedFromTheExactDouble)
     } cases[] = {
         {{{"quantity", 3}, {"unit_price", 0.835}}, 2.5, 2.5, 2.5},
         {{{"quantity", 1}, {"unit_price", 0.125}}, 0.12, 0.12, 0.12},
-        {{{"quantity", "2,5"}, {"unit_price", 4.0}}, 4.0, 4.0, 4.0},
+        {{{"quantity", "2,5"}, {"unit_price", 4.0}}, 10.0, 10.0, 10.0},
         {{{"quantity", 2}, {"unit_price", 50.0}, {"tax_rate", "19 %"},
              {"line_allowances", {{{"percent", 10}}}}, {"line_charges", {{"amount", 5.0}}}},
             100.0, 95.0, 113.05},

@@ -40,7 +40,9 @@ TEST(Lifecycle, AllowsOnlyTheStatusChangesOfTheType)
     EXPECT_EQ(Manager::validate_status_transition("dunning", "DRAFT", "FINAL").reason,
         "Unbekannter Dokumenttyp: dunning");
     EXPECT_EQ(Manager::validate_status_transition("INVOICE", "FINAL", "DRAFT").reason,
-        "Transition FINAL -> DRAFT ist fuer INVOICE nicht erlaubt");
+        "Rechnungen mit dem Status „Final“ können nicht auf „Entwurf“ gesetzt werden. Eine finale Rechnung "
+        "wird "
+        "durch eine Stornorechnung oder Korrekturrechnung geändert.");
 }
 
 TEST(Lifecycle, MakesFollowUpDocumentsOnlyFromFinishedOnes)

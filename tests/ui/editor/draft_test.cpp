@@ -18,10 +18,11 @@ protected:
 
 TEST_F(Draft, OpensNumberedAndUnsavedWithTheTextsOfItsType)
 {
-    const Json snapshot = {{"meta", {{"doc_type", "OC"}}}, {"doc", {{"document_number", ""}}},
-        {"buyer", {{"name", "Sandkamp"}, {"customer_number", "K7"}}},
-        {"texts", {{"intro_text", "Unser Angebot:"}}},
-        {"lines", {{{"description", "Anstrich"}, {"quantity", 2}, {"unit_price", 10}}}}};
+    const Json snapshot
+        = {{"meta", {{"doc_type", "OC"}, {"workflow_link_context", {{"auto_link_enabled", true}}}}},
+            {"doc", {{"document_number", ""}}}, {"buyer", {{"name", "Sandkamp"}, {"customer_number", "K7"}}},
+            {"texts", {{"intro_text", "Unser Angebot:"}}},
+            {"lines", {{{"description", "Anstrich"}, {"quantity", 2}, {"unit_price", 10}}}}};
     ASSERT_TRUE(editor_.open_draft(snapshot));
     const auto& form = editor_.form();
     EXPECT_TRUE(form.doc_number.starts_with("CO-") && form.doc_number.find("-K7-") != std::string::npos)
@@ -30,6 +31,6 @@ TEST_F(Draft, OpensNumberedAndUnsavedWithTheTextsOfItsType)
     EXPECT_EQ(form.positions.size(), 1);
     EXPECT_EQ(form.current_doc_id, "");
     EXPECT_TRUE(editor_.has_active_document());
-    EXPECT_FALSE(editor_.has_unsaved_changes());
+    EXPECT_TRUE(editor_.has_unsaved_changes()) << "it is stored nowhere";
     EXPECT_FALSE(editor_.is_saved());
 }

@@ -24,10 +24,7 @@ protected:
         return ui::test::accept_messages([&] { child<QPushButton>(dialog, button)->click(); });
     }
 
-    static std::string stored(const char* doc_type)
-    {
-        return sales::AdvancedSalesNumbering().get_template(doc_type);
-    }
+    static std::string stored(const char* doc_type) { return sales::Numbering().get_template(doc_type); }
 };
 
 }
@@ -67,12 +64,12 @@ TEST_F(NumberingDialog, ShowsTheNextNumbersOfTheOpenDocument)
     NumberingConfigDialog dialog(samples);
     child<QLineEdit>(dialog, "tool_number")->clear();
     const auto numbers = child<QPlainTextEdit>(dialog, "numbers")->toPlainText().toStdString();
-    EXPECT_THAT(numbers, HasSubstr("Resultat: AN-2025-K7-T-5"));
-    EXPECT_THAT(numbers, HasSubstr("Resultat: RE-2025-K7-T-01"));
+    EXPECT_THAT(numbers, HasSubstr("Resultat: AN-2025-K7-5"));
+    EXPECT_THAT(numbers, HasSubstr("Resultat: RE-2025-K7-01"));
     EXPECT_THAT(child<QPlainTextEdit>(dialog, "statistics")->toPlainText().toStdString(),
         testing::AllOf(HasSubstr("K7: 4"), Not(HasSubstr("NOTOOL"))));
 
     press(dialog, "reset_counters");
     EXPECT_THAT(child<QPlainTextEdit>(dialog, "numbers")->toPlainText().toStdString(),
-        HasSubstr("Resultat: AN-2025-K7-T-1"));
+        HasSubstr("Resultat: AN-2025-K7-1"));
 }

@@ -7,11 +7,11 @@
 #include "sales/form/form_export.h"
 #include "sales/form/form_load.h"
 #include "sales/form/snapshot_builder.h"
+#include "sales/steps/follow_up.h"
 #include "sales/store/artifact_store.h"
 #include "sales/store/sales_repository.h"
 #include "sales/store/series.h"
 #include "support/app_data.h"
-#include "ui/workflow/follow_up.h"
 
 #include <gmock/gmock.h>
 
@@ -79,11 +79,11 @@ protected:
         return save(form);
     }
 
-    EditorForm converted(const FollowUp& follow_up) const
+    EditorForm converted(const sales::FollowUp& follow_up) const
     {
         const auto source = stored(follow_up.source_type, follow_up.source_id);
-        EXPECT_EQ(conversion_refusal(follow_up, text_at(source, "meta.status")), std::nullopt);
-        auto form = opened(build_follow_up(source, follow_up));
+        EXPECT_EQ(sales::conversion_refusal(follow_up, text_at(source, "meta.status")), std::nullopt);
+        auto form = opened(sales::build_follow_up(source, follow_up));
         EXPECT_EQ(form.doc_number, "");
         EXPECT_EQ(form.status, "DRAFT");
         return form;

@@ -1,7 +1,9 @@
 #include "ui/widgets/application.h"
 
 #include "foundation/json_access.h"
+#include "sales/document/draft.h"
 #include "sales/store/sales_repository.h"
+#include "support/sample_documents.h"
 #include "ui/shell/eula_store.h"
 #include "ui/shell/main_window.h"
 #include "ui/widgets/lists/document_list_view.h"
@@ -61,9 +63,10 @@ protected:
 
     void save(const char* type, const char* number, const char* status)
     {
-        Json document = {{"meta", {{"doc_type", type}, {"status", status}}},
-            {"doc", {{"document_number", number}, {"status", status}}}, {"status", status},
-            {"buyer", {{"name", "Sandkamp"}}}};
+        auto document = orvedo::test::sample_invoice();
+        document["meta"]["doc_type"] = document["doc"]["type"] = type;
+        document["doc"]["document_number"] = document["invoice"]["number"] = number;
+        sales::set_status(document, status);
         repository().save_document_snapshot(document);
     }
 
@@ -146,7 +149,7 @@ TEST_F(Workflow, ADocumentThatIsNoDraftIsATemplateOnly)
 TEST_F(Workflow, AChangedStatusIsStoredAndTheDocumentStaysSelected)
 {
     select("AN-1");
-    answer({{"message_ok", "FINAL → SENT"}});
+    answer({{"message_ok", "Final → Versendet"}});
     choose_status("SENT");
     EXPECT_EQ(stored_status("OFFER", "AN-1"), "SENT");
     EXPECT_TRUE(QTest::qWaitFor([&] {
@@ -159,7 +162,7 @@ TEST_F(Workflow, RefusesAStatusThatTheDocumentCannotTake)
 {
     auto& workflow = dynamic_cast<WorkflowAccess&>(tab_);
     save("OFFER", "AN-1", "ARCHIVED");
-    answer({{"message_ok", "Transition nicht erlaubt"}}); // the list still shows it as final
+    answer({{"message_ok", "können nicht auf „Entwurf“ gesetzt werden"}}); // the list still shows it as final
     EXPECT_FALSE(workflow.change_status_for_document("OFFER", "AN-1", "FINAL", "DRAFT"));
     EXPECT_EQ(stored_status("OFFER", "AN-1"), "ARCHIVED");
 }
@@ -174,7 +177,7 @@ TEST_F(Workflow, ADocumentThatIsOpenInTheEditorKeepsUpWithItsStatus)
     EXPECT_EQ(stored_status("INVOICE", "RE-1"), "DRAFT");
 
     editor_.unsaved = false;
-    answer({{"message_ok", "DRAFT → FINAL"}});
+    answer({{"message_ok", "Entwurf → Final"}});
     choose_status("FINAL");
     EXPECT_EQ(text_at(editor_.opened, "meta.status"), "FINAL");
 }

@@ -1,5 +1,6 @@
 #include "ui/widgets/lists/document_list_view.h"
 
+#include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "ui/widgets/lists/column_dialog.h"
 #include "ui/widgets/lists/filter_bar.h"
@@ -139,8 +140,11 @@ void DocumentListView::build(const ListOptions& options)
         auto* row = inline_search ? title_row : new QHBoxLayout;
         row->setSpacing(GAP_SMALL);
         add_search(row, options);
-        if (!inline_search)
+        if (!inline_search) {
+            if (options.search_width > 0)
+                row->addStretch();
             add_row(row);
+        }
     }
     if (!options.filter_defs.empty()) {
         parts_->filters = new FilterBar(options.filter_defs);
@@ -172,8 +176,6 @@ void DocumentListView::add_search(QHBoxLayout* row, const ListOptions& options)
     auto* clear = make_icon_button("clear_search", QStringLiteral("✖"), QStringLiteral("Suche leeren"));
     row->addWidget(parts_->search);
     row->addWidget(clear);
-    if (options.search_width > 0)
-        row->addStretch();
     connect(parts_->search, &QLineEdit::textEdited, this, [this] { parts_->search_timer.start(); });
     connect(
         clear, &QPushButton::clicked, this, guarded("list.clear_search", [this] { set_search_text({}); }));
@@ -306,6 +308,15 @@ void DocumentListView::refresh()
     refresh_after([] {});
 }
 
+void DocumentListView::show_rows(std::vector<Json> rows)
+{
+    const auto selected = get_selected();
+    set_data(std::move(rows));
+    refresh();
+    if (!selected.empty())
+        select_where([&](const Json& row) { return get(row, "id") == get(selected.front(), "id"); });
+}
+
 void DocumentListView::refresh_after(const std::function<void()>& change)
 {
     parts_->search_timer.stop();
@@ -365,6 +376,16 @@ bool DocumentListView::select_where(const std::function<bool(const Json& row)>& 
         }
     }
     return false;
+}
+
+bool DocumentListView::reveal(const std::function<bool(const Json& row)>& fits)
+{
+    if (select_where(fits))
+        return true;
+    for (const auto& [id, value] : get_filters())
+        set_filter(id, value.is_boolean() ? Json(false) : Json(""));
+    set_search_text({});
+    return select_where(fits);
 }
 
 void DocumentListView::clear_selection()

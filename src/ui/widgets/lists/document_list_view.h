@@ -55,6 +55,8 @@ public:
     // Rows come from there, one page at each refresh. It is called on this thread and must be quick.
     void set_data_provider(FetchPage fetch_page, int page_size = 200);
     void refresh();
+    // Shows other rows at once; the selected one stays selected, found by its member `id`.
+    void show_rows(std::vector<Json> rows);
 
     // As a click on that heading: ascending, descending, unsorted.
     void sort_by(const std::string& column_id);
@@ -66,6 +68,8 @@ public:
     void select_by_index(int index);
     // The same with the first shown row that fits; false when none does.
     bool select_where(const std::function<bool(const Json& row)>& fits);
+    // The same with a row that the user's search and filters may hide: they are then given up.
+    bool reveal(const std::function<bool(const Json& row)>& fits);
     void clear_selection();
 
     FilterState get_filters() const;

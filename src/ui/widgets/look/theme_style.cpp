@@ -50,6 +50,8 @@ QFrame[role="card_head"] { background: @content_bg; border: none; border-bottom:
     border-top-left-radius: 9px; border-top-right-radius: 9px; }
 QFrame[role="bar"] { background: @toolbar_bg; border: none; border-radius: @radius; }
 QFrame[role="inset"] { background: @summary_bg; border: 1px solid @border; border-radius: 8px; }
+QLabel[role="icon_tile"] { background: @info_tile; border-radius: 8px; }
+QLabel[mark="success"] { color: @success_text; }
 QFrame[role="section"] { background: @card; border: 1px solid @border; border-radius: 8px; }
 QFrame[role="section"][tone="success"] { border-color: @success; }
 QFrame[role="section"][tone="warning"] { border-color: @warning; }
@@ -67,6 +69,10 @@ QPushButton[place="dialog"] { min-height: 28px; max-height: 28px; min-width: 84p
 QPushButton[square="true"] { padding: 0; min-width: @button_inner; max-width: @button_inner; }
 QPushButton[square="true"][place="bar"] { min-width: 30px; max-width: 30px; }
 QPushButton::menu-indicator { image: none; width: 0; }
+QPushButton[leading="true"] { text-align: left; }
+QPushButton[role="row"] { background: @summary_bg; border: 1px solid transparent; border-radius: 6px; }
+QPushButton[role="row"]:hover { background: @hover_row; }
+QPushButton[role="row"]:focus { border-color: @focus; }
 
 QLineEdit, QComboBox, QAbstractSpinBox, QPlainTextEdit, QTextEdit { background: @field; color: @text;
     border: 1px solid @border_strong; border-radius: 6px; selection-background-color: @selection;
@@ -315,7 +321,9 @@ std::map<QString, QString> style_values(const Theme& theme)
         {"accent_text", readable_on(theme.color("primary"), card, dark)},
         {"error_text", readable_on(theme.color("error"), card, dark)},
         {"info_label", chip_colors(theme, Tone::info).label},
+        {"info_tile", mix(card, theme.color("info_bg"), 0.55)},
         {"info_hover", mix(theme.color("info_bg"), theme.color("info"), 0.2)},
+        {"success_text", readable_on(theme.color("success"), card, dark)},
         {"warning_text", readable_on(theme.color("warning"), card, dark)},
         {"hover_row", mix(card, selected, dark ? 0.22 : 0.07)},
         {"selected_row", mix(card, selected, dark ? 0.45 : 0.16)},

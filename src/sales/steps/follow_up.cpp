@@ -1,32 +1,19 @@
-#include "ui/workflow/follow_up.h"
+#include "sales/steps/follow_up.h"
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/workflow_transforms.h"
 
 #include <fmt/format.h>
 #include <stdexcept>
-#include <vector>
 
-namespace orvedo::ui {
+namespace orvedo::sales {
 
 namespace {
 
-using sales::DocumentStatus;
-using sales::DocumentType;
-
 constexpr const char* ORIGIN = "meta.workflow_link_context";
-
-std::string type_name(const std::string& doc_type)
-{
-    constexpr std::pair<const char*, const char*> NAMES[] = {{DocumentType::OFFER, "Angebot"},
-        {DocumentType::OC, "Auftragsbestätigung"}, {DocumentType::INVOICE, "Rechnung"}};
-    for (const auto& [type, name] : NAMES)
-        if (doc_type == type)
-            return name;
-    return doc_type;
-}
 
 // The status that the user should give the source first.
 std::string required_status(const FollowUp& follow_up)
@@ -49,32 +36,13 @@ Json converted(const Json& source, const std::string& target_type)
 {
     const auto source_type = text_at(source, "meta.doc_type");
     if (source_type == DocumentType::OFFER && target_type == DocumentType::OC)
-        return sales::transform_offer_to_oc(source);
+        return transform_offer_to_oc(source);
     if (source_type == DocumentType::OC && target_type == DocumentType::INVOICE)
-        return sales::transform_oc_to_invoice(source);
+        return transform_oc_to_invoice(source);
     if (source_type == DocumentType::OFFER && target_type == DocumentType::INVOICE)
-        return sales::transform_oc_to_invoice(sales::transform_offer_to_oc(source));
+        return transform_oc_to_invoice(transform_offer_to_oc(source));
     throw std::invalid_argument(
         fmt::format("Workflow-Transformation {} → {} nicht unterstützt", source_type, target_type));
-}
-
-void make_new_draft(Json& snapshot, const std::string& doc_type)
-{
-    auto& meta = ensure_object(snapshot, "meta");
-    meta["status"] = DocumentStatus::DRAFT;
-    meta["doc_type"] = doc_type;
-    auto& doc = ensure_object(snapshot, "doc");
-    doc["type"] = doc_type;
-    doc["doc_type"] = doc_type;
-    doc["status"] = DocumentStatus::DRAFT;
-    doc["document_id"] = "";
-    doc["document_number"] = "";
-    snapshot["status"] = DocumentStatus::DRAFT;
-    snapshot["doc_id"] = "";
-    for (const auto* id : {"snapshot_id", "thread_id"})
-        meta.erase(id);
-    doc.erase("id");
-    snapshot.erase("snapshot_id");
 }
 
 std::string seller_profile_of(const Json& source)
@@ -124,8 +92,6 @@ void record_origin(Json& snapshot, const Json& source, const FollowUp& follow_up
         context["source_oc_doc_number"] = number;
         set_path(snapshot, "reference.source_oc_id", number);
         inherit_offer(context, snapshot, source);
-        if (follow_up.target_type == DocumentType::INVOICE)
-            set_path_if_empty(snapshot, "invoice.preceding_number", number);
     }
     set_path(snapshot, ORIGIN, std::move(context));
 }
@@ -134,7 +100,7 @@ void record_origin(Json& snapshot, const Json& source, const FollowUp& follow_up
 
 std::optional<std::string> conversion_refusal(const FollowUp& follow_up, const std::string& source_status)
 {
-    const auto check = sales::DocumentLifecycleManager::validate_workflow_transformation(
+    const auto check = DocumentLifecycleManager::validate_workflow_transformation(
         follow_up.source_type, source_status, follow_up.target_type);
     if (check.allowed)
         return std::nullopt;
@@ -145,14 +111,13 @@ std::optional<std::string> conversion_refusal(const FollowUp& follow_up, const s
                        "2. Klicken Sie auf 'Status ändern'\n"
                        "3. Wählen Sie '{3}'\n"
                        "4. Versuchen Sie die Transformation erneut",
-        type_name(follow_up.source_type), source_status, type_name(follow_up.target_type),
+        get_doc_type_label(follow_up.source_type), source_status, get_doc_type_label(follow_up.target_type),
         required_status(follow_up));
 }
 
 Json build_follow_up(const Json& source, const FollowUp& follow_up)
 {
     auto snapshot = converted(source, follow_up.target_type);
-    make_new_draft(snapshot, follow_up.target_type);
     record_origin(snapshot, source, follow_up);
     return snapshot;
 }

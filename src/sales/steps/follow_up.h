@@ -6,7 +6,7 @@
 #include <string>
 
 // An order confirmation from an offer, an invoice from either.
-namespace orvedo::ui {
+namespace orvedo::sales {
 
 struct FollowUp {
     std::string source_type;

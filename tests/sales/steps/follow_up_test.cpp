@@ -1,10 +1,10 @@
-#include "ui/workflow/follow_up.h"
+#include "sales/steps/follow_up.h"
 
 #include "foundation/json_access.h"
 
 #include <gmock/gmock.h>
 
-namespace orvedo::ui {
+namespace orvedo::sales {
 
 using testing::HasSubstr;
 
@@ -45,7 +45,17 @@ TEST(FollowUp, InvoiceNamesTheOfferBehindItsOrderConfirmation)
     EXPECT_EQ(text_at(origin, "source_offer_doc_id"), "AN-7");
     EXPECT_EQ(text_at(invoice, "reference.source_offer_id"), "AN-7");
     EXPECT_EQ(text_at(invoice, "reference.source_oc_id"), "CO-3");
-    EXPECT_EQ(text_at(invoice, "invoice.preceding_number"), "CO-3");
+    EXPECT_EQ(text_at(invoice, "invoice.preceding_number"), "") << "there is no invoice before it";
+}
+
+TEST(FollowUp, APlannedPaymentIsNoneReceived)
+{
+    auto source = offer();
+    source["prepayments"] = {{{"amount", 500}}};
+    set_path(source, "doc.service_date", "2026-01-01");
+    const auto invoice = build_follow_up(source, {"OFFER", "AN-7", "INVOICE"});
+    EXPECT_TRUE(list_at(invoice, "prepayments").empty());
+    EXPECT_EQ(invoice.dump().find("2026-01-01"), std::string::npos);
 }
 
 TEST(FollowUp, RefusalNamesTheStatusThatIsNeeded)

@@ -1,0 +1,90 @@
+#include "database/store_sql.h"
+#include "foundation/csv.h"
+#include "foundation/paths.h"
+#include "parties/contact_import.h"
+#include "platform/file.h"
+
+#include <benchmark/benchmark.h>
+#include <cstdlib>
+#include <fmt/format.h>
+
+namespace {
+
+using namespace orvedo;
+using namespace orvedo::parties;
+
+constexpr int CONTACTS = 10'000;
+
+struct EmptyStore {
+    EmptyStore()
+    {
+        folder = std::filesystem::temp_directory_path() / "orvedo-bench-parties";
+        std::filesystem::remove_all(folder);
+        store = std::make_shared<database::SQLiteStore>(folder / "orvedo.db");
+    }
+    ~EmptyStore() { std::filesystem::remove_all(folder); }
+
+    std::filesystem::path folder;
+    std::shared_ptr<database::SQLiteStore> store;
+};
+
+Customer customer(int number)
+{
+    return {.customer_number = fmt::format("K-{}", number),
+        .name = fmt::format("Müller & Söhne {} GmbH", number),
+        .street = "Gänsweg 3",
+        .zip = "01067",
+        .postcode = "01067",
+        .city = "Dresden",
+        .email = fmt::format("info{}@mueller.de", number),
+        .phone = "0351 123"};
+}
+
+// What the database needs for the rows alone.
+void write_bare_rows(benchmark::State& state)
+{
+    for (auto _ : state) {
+        state.PauseTiming();
+        const EmptyStore empty;
+        state.ResumeTiming();
+        database::in_transaction(*empty.store, [](SQLite::Database& db) {
+            SQLite::Statement insert(db,
+                "INSERT INTO customers (customer_number, name, street, zip, postcode, city, country,"
+                " country_code, email, phone) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)");
+            for (int number = 0; number < CONTACTS; ++number) {
+                const auto row = customer(number);
+                database::bind_values(insert,
+                    {row.customer_number, row.name, row.street, row.zip, row.postcode, row.city, row.country,
+                        row.country_code, row.email, row.phone});
+                insert.exec();
+                insert.reset();
+            }
+        });
+    }
+}
+BENCHMARK(write_bare_rows)->Unit(benchmark::kMillisecond);
+
+void import_contacts(benchmark::State& state)
+{
+    std::string csv = "Kundennummer;Name;Straße;PLZ;Ort;Land;USt-ID;Steuernummer;E-Mail;Telefon\r\n";
+    for (int number = 0; number < CONTACTS; ++number) {
+        const auto row = customer(number);
+        append_csv_row(csv,
+            {row.customer_number, row.name, row.street, row.zip, row.city, row.country, "", "", row.email,
+                row.phone});
+    }
+    for (auto _ : state) {
+        state.PauseTiming();
+        const EmptyStore empty;
+        const auto path = empty.folder / "kunden.csv";
+        platform::write_file_atomic(path, csv);
+        const ContactsImportService service(empty.store);
+        state.ResumeTiming();
+        auto preview = service.build_preview({.file_path = path.string()});
+        if (service.execute_import(preview, DuplicateStrategy::skip).created != CONTACTS)
+            std::abort();
+    }
+}
+BENCHMARK(import_contacts)->Unit(benchmark::kMillisecond);
+
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "einvoice/bundles/syntax.h"
+#include "einvoice/model/einvoice.h"
+#include "foundation/xml.h"
+
+namespace orvedo::einvoice {
+
+// What a received file says, whether or not it is valid.
+struct ReceivedInvoice {
+    EInvoice invoice; // embedded files are named but not unpacked
+    Syntax syntax = Syntax::CII;
+    bool gives_back = false; // a credit note: its positive amounts are paid back
+
+    // As the books see it: below zero when money comes back.
+    Number booked(const Number& amount) const;
+};
+
+// Walks the table of terms the other way. Values that make no sense, such as a date of no calendar, stay
+// empty. Throws XmlError for XML that is no invoice.
+ReceivedInvoice read_invoice(const XmlDocument& document);
+// The same for a file from outside; throws ForeignXmlError with the German message.
+ReceivedInvoice read_invoice_file(const std::filesystem::path& path);
+
+}

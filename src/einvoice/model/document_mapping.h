@@ -1,0 +1,21 @@
+#pragma once
+
+#include "einvoice/model/einvoice.h"
+
+#include <filesystem>
+#include <functional>
+
+namespace orvedo::einvoice {
+
+// Marks an attachment of the document that the XML shall contain; all others are only named in it.
+inline constexpr const char* EMBED_IN_XML = "embed_in_xml";
+
+// Where the file of an attachment item lies.
+using AttachmentFinder = std::function<std::filesystem::path(const Json& item)>;
+
+// A stored document as e-invoice. Its amounts are those of the printed letter. What the document leaves open
+// and the business rules can settle is settled: one group of payment details, a reason for each exemption,
+// the address of a delivery. Nothing else is invented: what is missing stays empty, and the checks name it.
+EInvoice map_document(const Json& snapshot, const AttachmentFinder& find_file = {});
+
+}

@@ -1,0 +1,131 @@
+#include "einvoice/xrechnung/generator.h"
+
+#include "einvoice/bundles/contract.h"
+#include "einvoice/bundles/pipeline.h"
+#include "einvoice/bundles/reference.h"
+#include "einvoice/bundles/schema_tree.h"
+#include "einvoice/model/checks.h"
+#include "einvoice/model/terms.h"
+#include "einvoice/xrechnung/cii_writer.h"
+#include "einvoice/xrechnung/ubl_writer.h"
+#include "foundation/json_file.h"
+#include "foundation/log.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "foundation/xml_schema.h"
+
+#include <fmt/format.h>
+#include <stdexcept>
+
+namespace orvedo::einvoice {
+
+namespace {
+
+const Logger LOG("xrechnung_generator");
+
+Finding refusal(const char* rule, std::string message, const char* term = "")
+{
+    return {.rule = rule, .term = term, .field = *term ? term_name(term) : "", .message = std::move(message)};
+}
+
+// The official rules know credit notes in UBL only as a document of their own.
+bool is_credit_note_in_ubl(const EInvoice& invoice, Syntax syntax)
+{
+    return syntax == Syntax::UBL && invoice.type_code == "381";
+}
+
+std::shared_ptr<const SchemaOrder> load_order(const std::filesystem::path& bundle, Syntax syntax)
+{
+    const auto artefacts = get_artefacts_dir(bundle);
+    const auto order = SchemaOrder::load(artefacts, syntax);
+    if (order->bundle_id() != from_path(bundle.filename()))
+        throw SchemaTreeMissing(fmt::format(
+            "the tree belongs to {}, not to {}", order->bundle_id(), from_path(bundle.filename())));
+    if (syntax == Syntax::CII)
+        verify_cii_xsd_tree_contract(artefacts);
+    return order;
+}
+
+void check_schema(GeneratedXml& result, const SchemaOrder& order)
+{
+    for (const auto& finding : XmlSchema::load(order.schema())->check(parse_xml(result.xml)))
+        result.findings.push_back({.rule = "XSD-ERROR",
+            .message = finding.message,
+            .line = finding.line,
+            .column = finding.column});
+}
+
+template <class Group>
+void add_filled(Json& names, const Group& group, const TermGroup<Group>& terms)
+{
+    for (const auto& term : terms.terms)
+        if (*term.number && has_value(group, term))
+            names.push_back(term.number);
+}
+
+// For support: what the last XML was made from. It names the terms that were filled in, never their values.
+void record_for_support(const EInvoice& invoice, Syntax syntax, const std::filesystem::path& bundle)
+{
+    auto filled = Json::array();
+    add_filled(filled, invoice, INVOICE_TERMS);
+    add_filled(filled, invoice.seller, SELLER_TERMS);
+    add_filled(filled, invoice.buyer, BUYER_TERMS);
+    add_filled(filled, invoice.delivery, DELIVERY_TERMS);
+    add_filled(filled, invoice.payment, PAYMENT_TERMS);
+    add_filled(filled, invoice.totals, TOTALS_TERMS);
+    try {
+        write_json_file(get_logs_root() / "xml_generation_debug.json",
+            {{"timestamp", utc_now_iso()}, {"syntax", to_text(syntax)},
+                {"bundle_current", from_path(bundle.filename())},
+                {"xsd_tree_used", from_path(get_artefacts_dir(bundle) / schema_tree_name(syntax))},
+                {"lines", invoice.lines.size()}, {"filled_terms", std::move(filled)}});
+    } catch (const std::exception& error) {
+        LOG.debug("Aufzeichnung nicht geschrieben: {}", error.what());
+    }
+}
+
+}
+
+XRechnungGenerator::XRechnungGenerator(std::filesystem::path bundle_root)
+    : bundle_root_(bundle_root.empty() ? find_active_bundle() : std::move(bundle_root))
+{
+}
+
+GeneratedXml XRechnungGenerator::generate(const EInvoice& invoice, Syntax syntax, Recipient recipient) const
+{
+    GeneratedXml result{.findings = check_invoice(invoice, recipient)};
+    if (is_credit_note_in_ubl(invoice, syntax))
+        result.findings.push_back(refusal("BR-CL-01",
+            "Gutschriften (381) können nur in der Syntax CII geschrieben werden. Bitte CII wählen.", "BT-3"));
+    if (has_errors(result.findings))
+        return result;
+    try {
+        const auto order = load_order(bundle_root_, syntax);
+        result.xml = syntax == Syntax::UBL ? write_ubl(invoice, *order) : write_cii(invoice, *order);
+        check_schema(result, *order);
+        record_for_support(invoice, syntax, bundle_root_);
+    } catch (const SchemaTreeMissing& error) {
+        LOG.error("GEN-NO-XSDTREE: {}", error.what());
+        result.findings.push_back(refusal("GEN-NO-XSDTREE",
+            "Das aktive XRechnung-Bundle ist noch nicht vorbereitet. Bitte das Bundle erneut aktivieren."));
+    } catch (const std::exception& error) {
+        LOG.error("XML nicht erzeugt: {}", error.what());
+        result.xml.clear();
+        result.findings.push_back(refusal(
+            "GEN-FAILED", fmt::format("Die XML-Datei konnte nicht erzeugt werden: {}", error.what())));
+    }
+    return result;
+}
+
+Syntax parse_syntax(std::string_view text)
+{
+    const auto name = to_upper(trimmed(text));
+    for (const auto syntax : SYNTAXES)
+        if (name == to_text(syntax))
+            return syntax;
+    throw std::invalid_argument(fmt::format("Unsupported syntax: '{}'. Allowed: UBL, CII", text));
+}
+
+}

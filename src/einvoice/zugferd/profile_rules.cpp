@@ -1,0 +1,335 @@
+#include "einvoice/zugferd/profile_rules.h"
+
+#include "einvoice/xrechnung/svrl_reader.h"
+#include "einvoice/zugferd/profiles.h"
+#include "einvoice/zugferd/saxon.h"
+#include "foundation/event_log.h"
+#include "foundation/hash.h"
+#include "foundation/log.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "foundation/xml_schema.h"
+#include "foundation/xml_writer.h"
+#include "platform/file.h"
+
+#include <algorithm>
+
+namespace orvedo::einvoice {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+const Logger LOG("zugferd_validator");
+
+struct Wording {
+    std::string_view code;
+    const char* message;
+};
+
+constexpr Wording WORDINGS[] = {
+    {"xml_not_found", "Die XML-Datei wurde nicht gefunden."},
+    {"no_active_pack", "Es ist kein ZUGFeRD-Profilpaket aktiv."},
+    {"pack_verify_failed", "Das aktive ZUGFeRD-Profilpaket wurde verändert. Bitte erneut installieren."},
+    {"profile_not_found", "Das aktive Profilpaket enthält dieses Profil nicht."},
+    {"guideline_id_not_found", "Die Datei nennt kein Profil, das das aktive Profilpaket kennt."},
+    {"xsd_entry_missing", "Im Profilpaket fehlt das Schema des Profils."},
+    {"xsd_schema_parse_error", "Das Schema des Profils ist nicht lesbar."},
+    {"xml_syntax_error", "Die XML-Datei ist beschädigt."},
+    {"saxon_unavailable", "Für die Prüfung der Regeln fehlt Java oder Saxon."},
+    {"schematron_compiled_xslt_missing", "Im Profilpaket fehlen die Regeln des Profils."},
+    {"schematron_engine_failed", "Die Prüfung der Regeln ist abgebrochen."},
+    {"svrl_output_missing", "Die Prüfung der Regeln hat keinen Bericht geschrieben."},
+    {"svrl_invalid_root", "Der Bericht der Regelprüfung ist nicht lesbar."},
+    {"schematron_failed_asserts", "Die Rechnung verletzt Regeln ihres Profils."},
+    {"cancelled", "Die Prüfung wurde abgebrochen."},
+    {"validator_unhandled_exception", "Bei der Prüfung ist ein unerwarteter Fehler aufgetreten."},
+};
+
+std::string message_of(const std::string& code)
+{
+    const auto wording = std::ranges::find(WORDINGS, code, &Wording::code);
+    return wording == std::end(WORDINGS) ? code : wording->message;
+}
+
+std::string guideline_of(const xmlDoc* document)
+{
+    const auto* root = xmlDocGetRootElement(document);
+    bool inside = false;
+    for (const auto* node = root ? xml_next(root, root) : nullptr; node; node = xml_next(node, root)) {
+        if (xml_name(node) == "GuidelineSpecifiedDocumentContextParameter")
+            inside = true;
+        else if (inside && xml_name(node) == "ID")
+            return xml_own_text(node);
+        else if (xml_name(node) == "SupplyChainTradeTransaction")
+            break;
+    }
+    return {};
+}
+
+// Factur-X counts its tests and names the rule in the text: "[BR-CO-16]-Amount due …".
+Finding to_finding(const SvrlIssue& issue)
+{
+    Finding finding{.severity = issue.severity == "warning" ? Severity::warning : Severity::error,
+        .rule = issue.rule_id,
+        .place = issue.location,
+        .message = issue.message,
+        .test = issue.test};
+    const auto bracket = issue.message.find(']');
+    if (issue.message.starts_with('[') && bracket != std::string::npos) {
+        finding.rule = issue.message.substr(1, bracket - 1);
+        const auto text = issue.message.find_first_not_of("- ", bracket + 1);
+        finding.message = text == std::string::npos ? issue.message : issue.message.substr(text);
+    }
+    return finding;
+}
+
+// Two runs at the same time must not read each other's report.
+std::string file_stem(const std::string& profile)
+{
+    return file_stamp() + "_" + to_hex(random_bytes(4)) + "_"
+        + safe_segment(replace_all(profile, " ", "_"), "unknown");
+}
+
+class Validation {
+public:
+    Validation(const fs::path& xml_path, const ZugferdValidationOptions& options)
+        : xml_path_(xml_path), options_(options)
+    {
+    }
+
+    ZugferdValidationResult run()
+    {
+        try {
+            check();
+        } catch (const PackError& error) {
+            fail(error.code);
+        } catch (const std::exception& error) {
+            LOG.error("Prüfung abgebrochen: {}", error.what());
+            fail("validator_unhandled_exception");
+        }
+        result_.ok = result_.xsd_ok && result_.schematron_ok && result_.error_code.empty();
+        if (!result_.error_code.empty())
+            result_.message = message_of(result_.error_code);
+        else if (!result_.xsd_ok)
+            result_.message = "Die Datei entspricht nicht dem Schema ihres Profils.";
+        write_summary();
+        record();
+        return std::move(result_);
+    }
+
+private:
+    // The first cause stays.
+    void fail(const std::string& code)
+    {
+        if (result_.error_code.empty())
+            result_.error_code = code;
+    }
+
+    void check()
+    {
+        if (!is_file(xml_path_))
+            return fail("xml_not_found");
+        pack_ = ZugferdPackManager().require_active_pack();
+        XmlDocument document;
+        try {
+            document = parse_foreign_xml_file(xml_path_);
+        } catch (const ForeignXmlError& error) {
+            result_.findings.push_back({.message = error.what(), .line = error.line});
+            return fail("xml_syntax_error");
+        }
+        result_.guideline_id = guideline_of(document.get());
+        const auto profile = options_.profile_name.empty()
+            ? profile_of_guideline(*pack_, result_.guideline_id)
+            : select_profile(*pack_, options_.profile_name);
+        if (!profile)
+            return fail(options_.profile_name.empty() ? "guideline_id_not_found" : "profile_not_found");
+        result_.profile = profile->name;
+        check_schema(document, *profile);
+        check_rules(*profile);
+    }
+
+    void check_schema(const XmlDocument& document, const ZugferdProfile& profile)
+    {
+        if (!is_file(profile.schema))
+            return fail("xsd_entry_missing");
+        try {
+            for (auto& finding : XmlSchema::load(profile.schema)->check(document))
+                result_.findings.push_back({.rule = "XSD-ERROR",
+                    .message = finding.message,
+                    .line = finding.line,
+                    .column = finding.column});
+            result_.xsd_ok = result_.findings.empty();
+        } catch (const XmlError& error) {
+            LOG.error("Schema: {}", error.what());
+            fail("xsd_schema_parse_error");
+        }
+    }
+
+    void check_rules(const ZugferdProfile& profile)
+    {
+        if (!is_file(profile.rules))
+            return fail("schematron_compiled_xslt_missing");
+        const auto svrl
+            = get_logs_root() / "zugferd" / "svrl" / to_path(file_stem(profile.name) + ".svrl.xml");
+        const auto run = run_xslt2({.xml = xml_path_,
+            .style_sheet = profile.rules,
+            .output = svrl,
+            .cancelled = options_.cancelled});
+        if (run.error == SAXON_MISSING || run.error == JAVA_MISSING)
+            return fail("saxon_unavailable");
+        if (is_file(svrl))
+            result_.svrl_path = svrl;
+        if (run.canceled)
+            return fail("cancelled");
+        if (!run.succeeded())
+            return fail("schematron_engine_failed");
+        if (result_.svrl_path.empty() || fs::file_size(svrl) == 0)
+            return fail("svrl_output_missing");
+        read_svrl();
+    }
+
+    void read_svrl()
+    {
+        try {
+            const auto document = parse_xml(platform::read_file(result_.svrl_path).text);
+            const auto* root = xmlDocGetRootElement(document.get());
+            if (xml_name(root) != "schematron-output")
+                return fail("svrl_invalid_root");
+            for (const auto* node = xml_next(root, root); node; node = xml_next(node, root))
+                result_.svrl_successful_reports += xml_name(node) == "successful-report";
+        } catch (const XmlError&) {
+            return fail("svrl_invalid_root");
+        }
+        result_.schematron_ok = true;
+        for (const auto& issue : read_svrl_issues(result_.svrl_path)) {
+            ++result_.svrl_failed_asserts;
+            result_.findings.push_back(to_finding(issue));
+            if (result_.findings.back().severity == Severity::error)
+                result_.schematron_ok = false;
+        }
+        if (!result_.schematron_ok)
+            fail("schematron_failed_asserts");
+    }
+
+    void write_summary()
+    {
+        const auto folder
+            = options_.reports_root.empty() ? get_logs_root() / "zugferd" / "reports" : options_.reports_root;
+        const auto path = folder / to_path(file_stem(result_.profile) + "_validation_report.xml");
+        try {
+            platform::write_file_atomic(path, summary());
+            result_.summary_xml_path = path;
+        } catch (const std::exception& error) {
+            LOG.error("Bericht nicht geschrieben: {}", error.what());
+        }
+    }
+
+    std::string summary() const
+    {
+        const auto yes = [](bool value) { return value ? "true" : "false"; };
+        XmlWriter xml;
+        xml.open("validation_report")
+            .attribute("generated_utc", utc_now_iso())
+            .attribute("status", result_.status());
+        xml.open("pack")
+            .attribute("pack_id", pack_ ? pack_->pack_id : "")
+            .attribute("pack_version", pack_ ? pack_->pack_version : "")
+            .attribute("source_version", pack_ ? pack_->source_version : "")
+            .close();
+        xml.open("result")
+            .attribute("ok", yes(result_.ok))
+            .attribute("profile", result_.profile)
+            .attribute("guideline_id", result_.guideline_id)
+            .attribute("xsd_ok", yes(result_.xsd_ok))
+            .attribute("schematron_ok", yes(result_.schematron_ok))
+            .attribute("error_code", result_.error_code)
+            .attribute("svrl_path", relative_name(result_.svrl_path))
+            .attribute("failed_asserts", std::to_string(result_.svrl_failed_asserts))
+            .attribute("successful_reports", std::to_string(result_.svrl_successful_reports))
+            .close();
+        const auto is_of_schema = [](const Finding& finding) { return finding.test.empty(); };
+        const auto errors = std::ranges::count_if(result_.findings, is_of_schema);
+        xml.open("xsd_errors").attribute("count", std::to_string(errors));
+        for (const auto& finding : result_.findings)
+            if (is_of_schema(finding))
+                xml.open("error")
+                    .attribute("line", std::to_string(finding.line))
+                    .attribute("column", std::to_string(finding.column))
+                    .text(finding.message)
+                    .close();
+        xml.close();
+        // The rules' own report stays on this computer: the summary names the broken ones too.
+        xml.open("broken_rules");
+        for (const auto& finding : result_.findings)
+            if (!is_of_schema(finding))
+                xml.open("rule")
+                    .attribute("id", finding.rule)
+                    .attribute("severity", to_text(finding.severity))
+                    .attribute("location", finding.place)
+                    .attribute("test", finding.test)
+                    .text(finding.message)
+                    .close();
+        return xml.finish();
+    }
+
+    static std::string relative_name(const fs::path& path)
+    {
+        if (path.empty())
+            return {};
+        return is_inside(path, get_appdata_root())
+            ? path.lexically_relative(get_appdata_root()).generic_string()
+            : from_path(path.filename());
+    }
+
+    void record() const
+    {
+        try {
+            log_run_metadata({.event
+                = result_.error_code.empty() ? "zugferd_validate.completed" : "zugferd_validate.failed",
+                .command = {"zugferd_validator_service"},
+                .versions
+                = {{"component", "zugferd_validator_service"}, {"pack_id", pack_ ? pack_->pack_id : ""},
+                    {"pack_version", pack_ ? pack_->pack_version : ""},
+                    {"source_version", pack_ ? pack_->source_version : ""}},
+                .exit_code = 0,
+                .extra = {{"profile", text_or(result_.profile, options_.profile_name)},
+                    {"guideline_id", result_.guideline_id}, {"xsd_ok", result_.xsd_ok},
+                    {"schematron_ok", result_.schematron_ok},
+                    {"failed_asserts_count", result_.svrl_failed_asserts},
+                    {"error_code", result_.error_code}}});
+        } catch (const std::exception& error) {
+            LOG.warning("Lauf nicht aufgezeichnet: {}", error.what());
+        }
+    }
+
+    const fs::path& xml_path_;
+    const ZugferdValidationOptions& options_;
+    std::optional<PackInfo> pack_;
+    ZugferdValidationResult result_;
+};
+
+}
+
+std::string ZugferdValidationResult::status() const
+{
+    return ok ? "green" : xsd_ok || schematron_ok ? "yellow" : "red";
+}
+
+ZugferdValidationResult validate_zugferd(const fs::path& xml_path, const ZugferdValidationOptions& options)
+{
+    return Validation(xml_path, options).run();
+}
+
+std::string read_guideline_id(const fs::path& xml_path)
+{
+    try {
+        return guideline_of(parse_foreign_xml_file(xml_path).get());
+    } catch (const XmlError&) {
+        return {};
+    }
+}
+
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "exports/runs/export_job.h"
+
+#include <string>
+
+namespace orvedo::exports {
+
+struct AuditFilter {
+    std::string user_id;
+    std::string action;
+};
+
+// Who did what in a period, and what went to the tax adviser: one ZIP file for an auditor.
+ExportOutcome export_gobd_audit_zip(const ExportJob& job, const AuditFilter& filter = {});
+
+}

@@ -1,0 +1,291 @@
+#include "exports/audit/idea_export.h"
+
+#include "exports/audit/audit_tables.h"
+#include "exports/runs/booked_amounts.h"
+#include "exports/runs/export_period.h"
+#include "exports/runs/package.h"
+#include "foundation/csv.h"
+#include "foundation/json_access.h"
+#include "foundation/json_file.h"
+#include "foundation/numbers.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "parties/customers.h"
+#include "sales/document/lifecycle.h"
+#include "sales/store/document_list.h"
+#include "sales/store/document_reader.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <map>
+#include <set>
+
+namespace orvedo::exports {
+
+namespace {
+
+Json load_idea_export_schema()
+{
+    const auto path = get_resource_path("config/idea_export_schema.json");
+    const auto file = read_json_file(path);
+    for (const char* table : {"bewegungsdaten", "stammdaten_kunden", "verknuepfungen"})
+        if (list_at(get(file.value, table), "columns").empty())
+            throw ExportError(
+                "Die Beschreibung der Prüftabellen fehlt oder ist unvollständig: " + from_path(path));
+    return file.value;
+}
+
+void check_options(IdeaOptions& options)
+{
+    options.delimiter = text_or(options.delimiter, ";").substr(0, 1);
+    options.decimal = text_or(options.decimal, ",").substr(0, 1);
+    options.status_filter = text_or(to_upper(trimmed(options.status_filter)), "ALL");
+    if (options.delimiter != ";" && options.delimiter != ",")
+        throw ExportError("Delimiter muss ';' oder ',' sein.");
+    if (options.decimal != "," && options.decimal != ".")
+        throw ExportError("Decimal muss ',' oder '.' sein.");
+    if (options.status_filter != "ALL" && options.status_filter != "FINAL"
+        && options.status_filter != "ARCHIVED")
+        throw ExportError("Status-Filter muss ALL, FINAL oder ARCHIVED sein.");
+}
+
+struct IdeaTables {
+    std::vector<Json> invoices;
+    std::vector<Json> customers;
+    std::vector<Json> links;
+    std::vector<Json> articles;
+    std::vector<std::string> skipped; // invoices whose customer is unknown
+
+    bool has_data() const { return !invoices.empty() || !customers.empty(); }
+};
+
+class TableReader {
+public:
+    TableReader(const ExportJob& job, const std::string& status_filter)
+        : job_(job), status_filter_(status_filter)
+    {
+        const parties::Customers stored(*job.source.store);
+        for (const auto& customers : {stored.list_deleted_customers(), stored.list_customers()})
+            for (const auto& customer : customers)
+                customers_[customer.customer_number] = customer;
+    }
+
+    IdeaTables read()
+    {
+        read_invoices();
+        read_customers();
+        read_articles();
+        return std::move(tables_);
+    }
+
+private:
+    bool is_wanted(const sales::ArchiveRow& row) const
+    {
+        const bool has_period = job_.period.first || job_.period.last;
+        if (has_period && !is_in_period(job_.period, row.date))
+            return false;
+        return status_filter_ == "ALL" || (status_filter_ == "FINAL" && is_issued(row.status))
+            || status_filter_ == row.status;
+    }
+
+    void read_invoices()
+    {
+        auto rows = job_.source.documents->list_invoices_for_archive_strict();
+        std::set<std::string> known;
+        for (const auto& row : rows)
+            known.insert(row.id);
+        // The oldest versions kept theirs in a table of its own.
+        auto db = job_.source.store->conn();
+        for (auto& row : sales::list_oldest_invoices(db))
+            if (!known.contains(row.id))
+                rows.push_back(std::move(row));
+        std::erase_if(rows, [&](const sales::ArchiveRow& row) { return !is_wanted(row); });
+        std::ranges::stable_sort(
+            rows, {}, [](const sales::ArchiveRow& row) { return std::pair(iso_day(row.date), row.number); });
+        for (const auto& row : rows) {
+            const auto customer = customers_.find(row.customer_number);
+            const bool is_known = customer != customers_.end() && !row.customer_number.empty();
+            tables_.invoices.push_back({{"invoice_id", row.number}, {"invoice_date", iso_day(row.date)},
+                {"customer_id", row.customer_number}, {"customer_name", row.customer}, {"status", row.status},
+                {"amount_net", signed_amount(row, row.net)}, {"amount_tax", signed_amount(row, row.tax)},
+                {"amount_gross", signed_amount(row, row.amount)}, {"currency", text_or(row.currency, "EUR")},
+                {"debtor_number", is_known ? customer->second.datev_debtor_number : ""}});
+            ids_.push_back(row.id);
+            if (is_known) {
+                wanted_customers_.insert(row.customer_number);
+                tables_.links.push_back(
+                    {{"source_type", "invoice"}, {"source_id", row.number}, {"target_type", "customer"},
+                        {"target_id", row.customer_number}, {"relation_type", "invoice_customer"}});
+            } else {
+                tables_.skipped.push_back(row.number);
+            }
+        }
+    }
+
+    void read_customers()
+    {
+        for (const auto& number : wanted_customers_) {
+            const auto& customer = customers_.at(number);
+            tables_.customers.push_back({{"customer_id", number}, {"customer_number", number},
+                {"name", customer.name}, {"street", customer.street},
+                {"postcode", text_or(customer.postcode, customer.zip)}, {"city", customer.city},
+                {"country", customer.country}, {"vat_id", customer.vat_id}, {"email", customer.email},
+                {"phone", customer.phone}, {"debtor_number", customer.datev_debtor_number}});
+        }
+    }
+
+    void read_articles()
+    {
+        size_t done = 0;
+        sales::read_documents(*job_.source.documents, sales::DocumentType::INVOICE, ids_,
+            [&](const std::string&, const Json& invoice) {
+                job_.report("Artikel werden gesammelt", done++, ids_.size());
+                for (const auto& line : list_at(invoice, "lines"))
+                    add_article("", line);
+            });
+        auto db = job_.source.store->conn();
+        if (database::table_exists(db, "invoice_lines"))
+            for_each_row(db, "SELECT * FROM invoice_lines", {},
+                [&](const Json& line) { add_article(text_at(line, "id"), line); });
+    }
+
+    void add_article(const std::string& id, const Json& line)
+    {
+        const auto text
+            = [&](std::initializer_list<std::string_view> keys) { return trimmed(first_text(line, keys)); };
+        const auto number = text({"article_number", "sku", "item_no", "seller_item_id"});
+        const auto description = text({"name", "description", "title"});
+        if ((id.empty() && number.empty() && description.empty())
+            || !known_articles_.insert(id + "\n" + number + "\n" + description).second)
+            return;
+        tables_.articles.push_back({{"article_id", id}, {"article_number", number},
+            {"description", description}, {"unit", text({"unit_code", "unit", "uom"})},
+            {"tax_rate", as_number(get(line, is_missing(line, "tax_rate") ? "vat_rate" : "tax_rate"))}});
+    }
+
+    const ExportJob& job_;
+    const std::string& status_filter_;
+    std::map<std::string, parties::Customer> customers_;
+    std::set<std::string> wanted_customers_;
+    std::vector<std::string> ids_;
+    std::set<std::string> known_articles_;
+    IdeaTables tables_;
+};
+
+std::string to_table(const Json& columns, const std::vector<Json>& rows, const IdeaOptions& options)
+{
+    const CsvFormat format{.separator = options.delimiter.front()};
+    std::string csv;
+    append_csv_row(csv, columns.get<std::vector<std::string>>(), format);
+    for (const auto& row : rows) {
+        std::vector<std::string> fields;
+        for (const auto& column : columns) {
+            const auto& value = get(row, column.get<std::string>());
+            fields.push_back(value.is_number_float()
+                    ? replace_all(fixed_text(value.get<double>(), 2), ".", options.decimal)
+                    : as_text(value));
+        }
+        append_csv_row(csv, fields, format);
+    }
+    return csv;
+}
+
+std::string readme(const ExportJob& job, const IdeaOptions& options, const IdeaTables& tables,
+    const std::string& schema_version)
+{
+    auto text
+        = fmt::format("# IDEA-/Z3-Prüfdatenexport\n\n- Erstellt: {}\n- Zeitraum von: {}\n- Zeitraum bis: {}\n"
+                      "- Statusfilter: {}\n- Delimiter: {}\n- Decimal: {}\n- Schema-Version: {}\n\n"
+                      "## Inhalte\n- bewegungsdaten.csv: {} Zeilen\n- stammdaten_kunden.csv: {} Zeilen\n"
+                      "- verknuepfungen.csv: {} Zeilen\n",
+            local_now_iso(), text_or(first_day(job.period), "-"), text_or(last_day(job.period), "-"),
+            options.status_filter, options.delimiter, options.decimal, schema_version, tables.invoices.size(),
+            tables.customers.size(), tables.links.size());
+    text += tables.articles.empty()
+        ? "- stammdaten_artikel.csv: nicht erzeugt (keine belastbare Artikeldatenbasis erkannt)\n"
+        : fmt::format("- stammdaten_artikel.csv: {} Zeilen\n", tables.articles.size());
+    text
+        += "\n## Hinweise\n"
+           "- Dieser Export stellt die reale IDEA-/Z3-Prüfdatenbasis bereit (kein separater Fake-Z3-Modus).\n"
+           "- UTF-8, Datum ISO 8601\n- checksums.sha256 enthält manifest.json, aber nicht sich selbst\n";
+    if (!tables.skipped.empty())
+        text += "\n## Übersprungene Rechnungen\n- Folgende invoice_ids wurden nicht in verknuepfungen.csv "
+                "aufgenommen, weil keine belastbare Kundenreferenz vorlag:\n- "
+            + join(tables.skipped, ", ") + "\n";
+    return text;
+}
+
+}
+
+std::string idea_export_name()
+{
+    constexpr size_t TO_THE_MINUTE = 13; // 20260514_1015
+    return "IDEA_Z3_PRUEFDATENEXPORT_" + file_stamp().substr(0, TO_THE_MINUTE);
+}
+
+ExportPart add_idea_pruefdaten(const Package& root, const ExportJob& job, const IdeaOptions& given)
+{
+    auto options = given;
+    check_options(options);
+    const auto schema = load_idea_export_schema();
+    const auto schema_version = text_at(schema, "schema_version", "v1");
+    const auto first = first_day(job.period);
+    const auto last = last_day(job.period);
+    ExportReport report{.export_id = new_export_id("IDEA"),
+        .export_type = "IDEA",
+        .period = job.period,
+        .created_at = local_now_iso(),
+        .filters = {{"date_from", first}, {"date_to", last}, {"status_filter", options.status_filter}}};
+    const auto tables = TableReader(job, options.status_filter).read();
+    report.records_count = static_cast<int>(tables.invoices.size());
+
+    const auto add = [&](const char* name, const std::vector<Json>& rows) {
+        root.add_text(std::string(name) + ".csv",
+            to_table(get_path(schema, std::string(name) + ".columns"), rows, options));
+    };
+    add("bewegungsdaten", tables.invoices);
+    add("stammdaten_kunden", tables.customers);
+    add("verknuepfungen", tables.links);
+    if (!tables.articles.empty())
+        root.add_text("stammdaten_artikel.csv",
+            to_table({"article_id", "article_number", "description", "unit", "tax_rate"}, tables.articles,
+                options));
+    root.add_text("README.md", readme(job, options, tables, schema_version));
+    const auto info = build_gobd_app_info(job.source);
+    root.add_text("manifest.json",
+        to_pretty_json({{"schema", "orvedo.export.idea_manifest/v1"}, {"created_at", report.created_at},
+            {"export_mode", "IDEA_PRUEFDATEN"}, {"tool_version", info.app_version},
+            {"db_instance_id", info.db_instance_id}, {"schema_version", schema_version},
+            {"options",
+                {{"date_from", first}, {"date_to", last}, {"status_filter", options.status_filter},
+                    {"delimiter", options.delimiter}, {"decimal", options.decimal}}},
+            {"counts",
+                {{"bewegungsdaten", tables.invoices.size()}, {"stammdaten_kunden", tables.customers.size()},
+                    {"verknuepfungen", tables.links.size()}, {"stammdaten_artikel", tables.articles.size()},
+                    {"skipped_missing_customer_ref", tables.skipped.size()}}},
+            {"contains_z3_profile_data", tables.has_data()},
+            {"notes",
+                {"Export ist als IDEA-/Z3-Prüfdatenexport benannt; ein separater Z3-Modus wird nicht "
+                 "simuliert.",
+                    "stammdaten_artikel.csv wird nur erzeugt, wenn belastbare Artikeldaten ableitbar sind",
+                    "manifest.json ist in checksums.sha256 enthalten",
+                    "checksums.sha256 wird selbst nicht gehasht"}}}));
+    root.add_listing("checksums.sha256", render_checksums);
+    add_protocol(root, report);
+    return {std::move(report), {.lines = {fmt::format("Rechnungen: {}", tables.invoices.size())}}};
+}
+
+ExportOutcome export_idea_pruefdaten(const ExportJob& job, const IdeaOptions& options)
+{
+    if (!std::filesystem::is_directory(job.target))
+        throw ExportError("Zielordner für IDEA-Export ist ungültig.");
+    const Package package(Package::Form::folder, job.target / to_path(idea_export_name()), job);
+    auto [report, outcome] = add_idea_pruefdaten(package, job, options);
+    outcome.path = report.target = package.finish();
+    ExportProtocolWriter(job.source).write_protocol(report);
+    return outcome;
+}
+
+}

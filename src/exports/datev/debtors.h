@@ -1,0 +1,42 @@
+#pragma once
+
+#include "exports/datev/booking_rows.h"
+#include "exports/datev/report.h"
+#include "exports/runs/export_job.h"
+#include "parties/customers.h"
+
+#include <map>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+namespace orvedo::exports {
+
+// Which account each customer is booked on. All customers are read at the start, deleted ones too: their
+// accounts are never given to anybody else. Throws when they cannot be read.
+class DebtorAccounts {
+public:
+    DebtorAccounts(const ExportSource& source, const DatevSettings& settings);
+
+    // The account that the invoice carries, else the customer's own, else a new one. Empty with an issue.
+    std::string account_for(const DatevInvoiceData& invoice, std::vector<DatevIssue>& issues);
+
+    const std::vector<DebtorAssignment>& assignments() const { return assignments_; }
+    // Keeps the new accounts with their customers: call it before a file names them. Answers what blocks.
+    std::vector<DatevIssue> store();
+
+    // Adds the customer to the master data that go with the bookings.
+    void add_master_data(const DatevInvoiceData& invoice, const std::string& account);
+    std::string render_master_data(const std::string& encoding_mode) const;
+
+private:
+    const ExportSource& source_;
+    int account_length_;
+    long long highest_ = 0;
+    std::unordered_map<std::string, parties::Customer> customers_; // by number
+    std::vector<DebtorAssignment> assignments_;
+    std::map<std::string, std::vector<std::string>> master_data_; // by account
+};
+
+}

@@ -1,0 +1,75 @@
+#include "exports/datev/invoice_data.h"
+
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "sales/store/artifact_store.h"
+
+namespace orvedo::exports {
+
+namespace {
+
+// The first text that is not blank.
+std::string first_of(const Json& snapshot, std::initializer_list<std::string_view> paths)
+{
+    for (const auto path : paths)
+        if (auto text = trimmed_at(snapshot, path); !text.empty())
+            return text;
+    return {};
+}
+
+}
+
+DatevInvoiceData read_datev_invoice(
+    const std::string& id, const Json& snapshot, BookedInvoice booked, const StoredFiles& files)
+{
+    DatevInvoiceData invoice;
+    invoice.doc_id = invoice.invoice_number = id;
+    invoice.booked = std::move(booked);
+    if (!snapshot.is_object()) {
+        invoice.booked.amounts.blockers
+            = {{"DATEV_INVOICE_DETAILS_MISSING", "Rechnungsdetails fehlen (" + id + ").", "invoice"}};
+        return invoice;
+    }
+    invoice.snapshot_id = trimmed_at(snapshot, "meta.snapshot_id");
+    invoice.invoice_number = text_or(
+        first_of(snapshot, {"invoice.number", "doc.document_number", "document_number", "doc_id"}), id);
+    invoice.invoice_date = parse_date(
+        first_of(snapshot, {"invoice.issue_date", "invoice.date", "doc.document_date", "dates.issue"})
+            .substr(0, 10));
+    invoice.currency = to_upper(text_or(
+        first_of(snapshot, {"invoice.currency", "doc.currency", "amounts.currency", "currency"}), "EUR"));
+    invoice.mandant_id
+        = first_of(snapshot, {"doc.mandant_id", "invoice.mandant_id", "seller.company_profile_id"});
+    invoice.mandant_label = first_of(snapshot, {"seller.company_name", "seller.name"});
+    invoice.customer_number = first_of(snapshot,
+        {"buyer.customer_number", "buyer.customer_id", "customer.customer_number", "invoice.customer_no"});
+    invoice.customer_name
+        = first_of(snapshot, {"buyer.name", "buyer.customer_name", "customer.name", "customer_name"});
+    invoice.debtor_number = first_of(snapshot, {"buyer.datev_debtor_number", "buyer.debtor_number"});
+    invoice.xrechnung_status
+        = files.artifact(invoice.snapshot_id, sales::KIND_XR_XML) ? XRECHNUNG_PRESENT : XRECHNUNG_MISSING;
+    if (invoice.booked.amounts.variant == "CORRECTION_INVOICE")
+        invoice.corrected_number = text_or(trimmed_at(snapshot, "invoice.preceding_number"), "?");
+    return invoice;
+}
+
+std::vector<DatevIssue> remarks_on(const DatevInvoiceData& invoice)
+{
+    std::vector<DatevIssue> remarks;
+    const auto& number = invoice.invoice_number;
+    if (!invoice.corrected_number.empty())
+        remarks.push_back({"DATEV_CORRECTION_INVOICE",
+            number + ": Die Korrekturrechnung ist mit ihrem Betrag gebucht. Bitte prüfen, ob die Rechnung "
+                + invoice.corrected_number + ", die sie berichtigt, zurückzunehmen ist.",
+            "invoice.preceding_number"});
+    if (invoice.booked.has_payment_without_invoice)
+        remarks.push_back({"DATEV_PREPAYMENT_WITHOUT_INVOICE",
+            number
+                + ": Eine Anzahlung nennt keine ausgestellte Abschlagsrechnung. Sie gilt als Zahlung, die "
+                  "mit dem "
+                  "Kontoauszug gebucht wird.",
+            "prepayments"});
+    return remarks;
+}
+
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "exports/runs/booked_amounts.h"
+#include "foundation/json.h"
+
+#include <array>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace orvedo::exports {
+
+struct DatevPreflightResult {
+    std::vector<DatevIssue> blockers; // any of them stops the export
+    std::vector<DatevIssue> warnings;
+};
+
+// Whether the settings suffice for a booking batch. Takes the whole settings, never fails.
+DatevPreflightResult preflight_datev_extf700_settings(const Json& settings);
+
+// The block `datev.extf700`, read once. What is missing or unreadable has the value that the export falls
+// back to.
+struct DatevSettings {
+    explicit DatevSettings(const Json& settings);
+
+    Json block = Json::object(); // as stored
+    std::string advisor_number;
+    std::string client_number;
+    int account_length = 4;
+    std::string encoding_mode;
+    long long debtor_start_number = 0;
+    Json revenue_accounts_by_vat;
+    Json vat_keys_by_vat;
+    std::string booking_text_template;
+    std::string belegdatum_format;
+    int belegfeld1_maxlen = 12;
+    std::string belegfeld1_strategy;
+    int belegfeld2_maxlen = 60;
+    bool export_dunning = false;
+    std::string dunning_fee_account;
+    std::array<Decimal, 3> dunning_fees; // flat ones, by stage
+};
+
+// Today's name of an encoding; an unknown one in small letters.
+std::string normalize_datev_encoding_mode(std::string_view mode);
+
+// Customers' accounts are one digit longer than ledger accounts and begin with 1 to 6.
+bool is_debtor_account(std::string_view number, int account_length);
+
+}

@@ -1,0 +1,376 @@
+#include "exports/datev/run.h"
+
+#include "exports/datev/batch_writer.h"
+#include "exports/datev/invoice_data.h"
+#include "exports/runs/export_period.h"
+#include "exports/runs/protocol.h"
+#include "finance/dunning/sent_letters.h"
+#include "foundation/hash.h"
+#include "foundation/json_file.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "platform/file.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <unordered_map>
+
+namespace orvedo::exports {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr size_t MOST_ROWS = 99'999; // that the format takes in one file
+
+std::string run_id(const char* prefix)
+{
+    constexpr size_t RANDOM_BYTES = 4;
+    return fmt::format(
+        "{}-{}-{}", prefix, replace_all(file_stamp(), "_", ""), to_hex(random_bytes(RANDOM_BYTES)));
+}
+
+std::string digits(Date date)
+{
+    return replace_all(to_iso(date), "-", "");
+}
+
+Date first_of_month(Date day)
+{
+    return day.year() / day.month() / std::chrono::day(1);
+}
+
+void append(std::vector<DatevIssue>& issues, std::vector<DatevIssue> more)
+{
+    std::ranges::move(more, std::back_inserter(issues));
+}
+
+fs::path history_folder(const ExportResult& result)
+{
+    return get_exports_root() / "datev_history" / to_path(result.export_id);
+}
+
+}
+
+DatevExport::DatevExport(const ExportJob& job, DatevRunOptions options)
+    : job_(job), options_(std::move(options)), settings_(job.source.settings),
+      layout_(find_booking_layout(options_.layout_profile))
+{
+    result_.export_id = run_id("datev");
+    result_.batch_id = run_id("batch");
+    result_.created_at = local_now_iso();
+    result_.mode = options_.only_new ? "DELTA" : "FULL";
+    result_.layout_profile = layout_.profile;
+    result_.encoding_mode = settings_.encoding_mode;
+    result_.mandant_id = job.company_id;
+    result_.mandant_label = options_.mandant_label;
+    result_.settings_block = settings_.block;
+    const auto now = today();
+    result_.date_from = job.period.first.value_or(first_of_month(now));
+    result_.date_to = job.period.last.value_or(now);
+
+    check_period();
+    if (options_.books) {
+        auto preflight = preflight_datev_extf700_settings(job.source.settings);
+        append(result_.blockers, std::move(preflight.blockers));
+        append(result_.warnings, std::move(preflight.warnings));
+    }
+    if (is_blocked())
+        return;
+    files_.emplace(job.source);
+    if (options_.books)
+        debtors_.emplace(job.source, settings_);
+    read_invoices();
+    check_size();
+    if (options_.books && !is_blocked()) {
+        append(result_.blockers, debtors_->store());
+        result_.debtor_assignments = debtors_->assignments();
+    }
+}
+
+void DatevExport::block(const char* code, const std::string& message, const char* field_path)
+{
+    result_.blockers.push_back({code, message, field_path});
+}
+
+void DatevExport::warn(const char* code, const std::string& message, const char* field_path)
+{
+    result_.warnings.push_back({code, message, field_path});
+}
+
+void DatevExport::check_period()
+{
+    const auto& [from, to] = std::pair(result_.date_from, result_.date_to);
+    if (to < from)
+        block("DATEV_PERIOD_INVALID", "date_from liegt nach date_to.", "date_from");
+    else if (options_.books && from.year() != to.year())
+        block("DATEV_PERIOD_TWO_YEARS",
+            fmt::format("Ein Buchungsstapel kennt nur ein Kalenderjahr. Bitte zwei Läufe starten: {} bis "
+                        "31.12.{} und "
+                        "01.01.{} bis {}.",
+                to_german(from), static_cast<int>(from.year()), static_cast<int>(to.year()), to_german(to)),
+            "date_range");
+}
+
+void DatevExport::read_invoices()
+{
+    const auto all = job_.source.documents->list_invoices_for_archive_strict();
+    const auto exported
+        = options_.only_new ? read_exported_documents(job_.source) : std::unordered_set<std::string>();
+    const Period period{result_.date_from, result_.date_to};
+    std::vector<std::string> ids;
+    for (const auto& row : all) {
+        if (!is_in_period(period, row.date) || exported.contains(row.id))
+            continue;
+        if (std::ranges::count(options_.allowed_statuses, row.status) == 0)
+            warn("DATEV_INVOICE_STATUS_SKIPPED",
+                row.number + ": Status " + row.status + " ist nicht exportfähig.", "invoice.status");
+        else
+            ids.push_back(row.id);
+    }
+    BookedInvoices(job_, all).read(
+        ids, [&](const std::string& id, const Json& snapshot, BookedInvoice& booked) {
+            auto invoice = read_datev_invoice(id, snapshot, std::move(booked), *files_);
+            accept(invoice);
+        });
+    if (options_.books && settings_.export_dunning && !is_blocked())
+        add_dunning_fees();
+}
+
+void DatevExport::accept(DatevInvoiceData& invoice)
+{
+    const auto& number = invoice.invoice_number;
+    if (!job_.company_id.empty() && invoice.mandant_id != job_.company_id) {
+        ++result_.skipped_by_mandant_count;
+        if (invoice.mandant_id.empty())
+            warn("DATEV_MANDANT_ID_MISSING",
+                number + ": mandant_id fehlt, Dokument wird für den Mandanten-Export übersprungen.",
+                "doc.mandant_id");
+        else
+            result_.normalizations.push_back({"DATEV_SKIPPED_BY_MANDANT",
+                number + ": mandant_id " + invoice.mandant_id + " passt nicht zum aktiven Filter.",
+                "doc.mandant_id"});
+        return;
+    }
+    ++result_.xrechnung_status_counts[invoice.xrechnung_status];
+    if (options_.books) {
+        append(result_.warnings, remarks_on(invoice));
+        if (!invoice.booked.amounts.blockers.empty())
+            return append(result_.blockers, invoice.booked.amounts.blockers);
+        std::vector<DatevIssue> issues;
+        const auto account = debtors_->account_for(invoice, issues);
+        if (!issues.empty())
+            return append(result_.blockers, std::move(issues));
+        auto mapped = map_invoice_to_booking_rows(invoice, account, settings_, layout_);
+        append(result_.warnings, std::move(mapped.warnings));
+        for (auto& issue : mapped.blockers)
+            issue.message = number + ": " + issue.message;
+        if (!mapped.blockers.empty())
+            return append(result_.blockers, std::move(mapped.blockers));
+        std::ranges::move(mapped.rows, std::back_inserter(rows_));
+        debtors_->add_master_data(invoice, account);
+        registered_.push_back({invoice.doc_id, number, invoice.snapshot_id});
+    }
+    ++result_.invoice_count;
+    invoice.booked = {}; // what follows needs only who and when
+    documents_.push_back(std::move(invoice));
+}
+
+void DatevExport::add_dunning_fees()
+{
+    const auto& fee_account = settings_.dunning_fee_account;
+    if (fee_account.empty())
+        return; // the settings check has said so
+    if (layout_.is_full() && fee_account.size() > static_cast<size_t>(settings_.account_length))
+        return block("DATEV_DUNNING_FEE_ACCOUNT_TOO_LONG",
+            "Erlöskonto Mahngebühren " + fee_account + " ist länger als die Sachkontenlänge.",
+            "datev.extf700.dunning_fee_account");
+    const Period period{result_.date_from, result_.date_to};
+    const auto exported
+        = options_.only_new ? read_exported_documents(job_.source) : std::unordered_set<std::string>();
+    for (const auto& letter : finance::list_sent_letters(*job_.source.store)) {
+        const auto key = "dunning:" + letter.id;
+        if (!is_in_period(period, letter.date) || exported.contains(key))
+            continue;
+        const auto stage = static_cast<size_t>(std::max(letter.stage, 1));
+        const auto flat
+            = stage <= settings_.dunning_fees.size() ? settings_.dunning_fees[stage - 1] : Decimal();
+        const auto fee = letter.fee ? Decimal::from_double(*letter.fee).rounded() : flat.rounded();
+        if (fee <= Decimal())
+            continue;
+
+        std::optional<DatevInvoiceData> invoice;
+        BookedInvoices(job_, {}).read(
+            {letter.invoice_id}, [&](const std::string& id, const Json& snapshot, BookedInvoice& booked) {
+                invoice = read_datev_invoice(id, snapshot, std::move(booked), *files_);
+            });
+        if (!invoice || !invoice->booked.amounts.blockers.empty()) {
+            warn("DATEV_DUNNING_INV_MISSING",
+                fmt::format(
+                    "Mahnung Stufe {} für fehlende/ungültige Rechnung {}", letter.stage, letter.invoice_id),
+                "dunning");
+            continue;
+        }
+        if (!job_.company_id.empty() && invoice->mandant_id != job_.company_id)
+            continue;
+        std::vector<DatevIssue> issues;
+        const auto account = debtors_->account_for(*invoice, issues);
+        if (!issues.empty()) {
+            warn("DATEV_DUNNING_DEBTOR_FAILED", "Kein Debitor für Mahnung " + letter.invoice_id, "dunning");
+            continue;
+        }
+        invoice->invoice_number = fmt::format("MAHN-{}-{}", letter.stage, letter.invoice_id);
+        invoice->invoice_date = parse_date(letter.date);
+        rows_.push_back(map_dunning_fee(*invoice, fee, letter.stage, account, settings_, layout_));
+        registered_.push_back({key, letter.invoice_number, ""});
+    }
+}
+
+void DatevExport::check_size()
+{
+    result_.booking_row_count = static_cast<int>(rows_.size());
+    if (is_blocked())
+        return;
+    if (options_.books ? rows_.empty() : documents_.empty())
+        block("DATEV_EXPORT_EMPTY",
+            "Keine exportfähigen Daten (weder Rechnungen noch Mahnungen) im angegebenen Zeitraum gefunden.",
+            "date_range");
+    if (rows_.size() > MOST_ROWS)
+        block("DATEV_TOO_MANY_ROWS",
+            fmt::format(
+                "{} Buchungen sind zu viele für einen Stapel (höchstens {}). Bitte den Zeitraum teilen, zum "
+                "Beispiel in {} gleiche Abschnitte.",
+                rows_.size(), MOST_ROWS, rows_.size() / MOST_ROWS + 1),
+            "date_range");
+}
+
+std::string DatevExport::render_bookings() const
+{
+    return render_booking_batch(
+        {.header = {.beraternummer = settings_.advisor_number,
+             .mandantennummer = settings_.client_number,
+             .wirtschaftsjahr_beginn = std::to_string(static_cast<int>(result_.date_from.year())),
+             .sachkontenlaenge = std::to_string(settings_.account_length),
+             .datum_von = digits(result_.date_from),
+             .datum_bis = digits(result_.date_to),
+             .bezeichnung = "Orvedo Export " + to_iso(today())},
+            .rows = rows_,
+            .layout_profile = result_.layout_profile,
+            .encoding_mode = result_.encoding_mode,
+            .include_column_header = options_.include_column_header});
+}
+
+std::string DatevExport::render_master_data() const
+{
+    return debtors_->render_master_data(result_.encoding_mode);
+}
+
+void DatevExport::fail(const std::string& reason)
+{
+    block("DATEV_CSV_WRITE_FAILED", "CSV konnte nicht geschrieben werden: " + reason, "target_path");
+}
+
+ExportResult DatevExport::finished(const Written& written) const
+{
+    auto result = result_;
+    result.success = !is_blocked();
+    result.finished_at = local_now_iso();
+    result.csv_path = written.csv;
+    result.stammdaten_csv_path = written.stammdaten_csv;
+    result.belegpaket_zip_path = written.belegpaket_zip;
+    result.zip_path = written.zip.empty() ? written.belegpaket_zip : written.zip;
+    const auto folder = history_folder(result);
+    const auto stem = text_or(from_path(written.csv.stem()), "DATEV_EXTF700_Buchungen");
+    result.report_path = folder / to_path(stem + "_export_report.json");
+    result.export_log_json_path = folder / to_path(stem + "_export_log.json");
+    result.export_log_txt_path = folder / to_path(stem + "_export_log.txt");
+    return result;
+}
+
+const ExportResult& DatevExport::complete(const Written& written)
+{
+    result_ = finished(written);
+    const auto no_registry = [&](const std::string& reason) {
+        warn("DATEV_EXPORT_REGISTRY_UNAVAILABLE",
+            "Der Lauf konnte nicht in der Datenbank vermerkt werden: " + reason
+                + " Ein Lauf mit „Nur Delta“ bucht diese Rechnungen noch einmal.",
+            "db_path");
+    };
+    const bool counts = result_.success && options_.books;
+    if (job_.source.may_write)
+        try {
+            register_datev_export(
+                job_.source, result_, counts ? registered_ : std::vector<RegisteredDocument>());
+        } catch (const std::exception& error) {
+            no_registry(error.what());
+        }
+    else if (counts)
+        no_registry("Es fehlt das Schreibrecht.");
+
+    write_json_file(result_.report_path, build_export_report_payload(result_));
+    write_json_file(result_.export_log_json_path, build_export_log_payload(result_));
+    platform::write_file_atomic(result_.export_log_txt_path, export_log_text(result_));
+    const auto& main_file = result_.zip_path.empty() ? result_.csv_path : result_.zip_path;
+    ExportProtocolWriter(job_.source)
+        .write_protocol({.export_id = result_.export_id,
+                            .export_type = "DATEV",
+                            .status = result_.status(),
+                            .period = {result_.date_from, result_.date_to},
+                            .records_count = result_.invoice_count,
+                            .target = main_file,
+                            .created_at = result_.created_at,
+                            .filters = {{"mode", result_.mode}, {"mandant_id", result_.mandant_id},
+                                {"layout", result_.layout_profile}},
+                            .checksum_sha256 = main_file.empty() ? "" : sha256_file(main_file).value_or("")},
+            history_folder(result_));
+    return result_;
+}
+
+DatevFileNames datev_file_names(const fs::path& target, bool enforce_buchungen_suffix)
+{
+    constexpr std::string_view FORMAT = "EXTF_";
+    constexpr std::string_view SUFFIX = "_buchungen";
+    const bool is_csv = equals_ignoring_case(from_path(target.extension()), ".csv");
+    auto stem = from_path(target.stem());
+    if (to_upper(stem).starts_with(FORMAT))
+        stem.erase(0, FORMAT.size());
+    const bool has_suffix = to_lower(stem).ends_with(SUFFIX);
+    const auto bare = has_suffix ? stem.substr(0, stem.size() - SUFFIX.size()) : stem;
+    if (!has_suffix && enforce_buchungen_suffix)
+        stem += "_Buchungen";
+    const auto extension = is_csv ? from_path(target.extension()) : ".csv";
+    return {target.parent_path() / to_path(std::string(FORMAT) + stem + extension),
+        target.parent_path() / to_path(bare + "_Stammdaten.csv")};
+}
+
+ExportResult export_datev_extf700(const ExportJob& job, const DatevRunOptions& options, const PackDatev& pack)
+{
+    DatevExport run(job, options);
+    if (run.is_blocked())
+        return run.complete();
+    const auto names = datev_file_names(job.target, options.enforce_buchungen_suffix);
+    DatevExport::Written written;
+    try {
+        // The long part first: until it is done, nothing stands at the target.
+        if (pack)
+            written.zip = pack(run);
+        job.check_cancelled();
+        platform::write_file_atomic(names.master_data, run.render_master_data());
+        platform::write_file_atomic(names.bookings, run.render_bookings());
+        written.csv = names.bookings;
+        written.stammdaten_csv = names.master_data;
+    } catch (const ExportCancelled&) {
+        throw;
+    } catch (const std::exception& error) {
+        std::error_code ignored;
+        if (!written.zip.empty())
+            fs::remove(written.zip, ignored);
+        written = {};
+        run.fail(error.what());
+    }
+    return run.complete(written);
+}
+
+}

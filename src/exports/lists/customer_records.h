@@ -1,0 +1,18 @@
+#pragma once
+
+#include "exports/lists/list_table.h"
+#include "exports/runs/export_job.h"
+#include "foundation/json.h"
+
+#include <vector>
+
+namespace orvedo::exports {
+
+// Every active customer with all its fields. In local mode the customers of `kunden.json` stand in for an
+// empty database; a shared one never exports what lies on this workstation. Throws when they cannot be read.
+std::vector<Json> load_customers(const ExportSource& source);
+
+enum class CustomerFields { reduced, full };
+ListTable customer_table(const std::vector<Json>& customers, CustomerFields fields);
+
+}

@@ -1,0 +1,63 @@
+#include "exports/lists/list_table.h"
+
+#include "foundation/csv.h"
+#include "foundation/hash.h"
+#include "foundation/json.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/text_encoding.h"
+#include "foundation/time.h"
+#include "platform/file.h"
+
+namespace orvedo::exports {
+
+std::string amount_text(double amount)
+{
+    return Json(amount).dump();
+}
+
+std::string csv_text(const ListTable& table)
+{
+    std::string csv;
+    append_csv_row(csv, table.columns);
+    std::vector<std::string> fields;
+    for (const auto& row : table.rows) {
+        fields.clear();
+        for (const auto& cell : row) {
+            const auto* amount = std::get_if<double>(&cell);
+            fields.push_back(amount ? amount_text(*amount) : std::get<std::string>(cell));
+        }
+        append_csv_row(csv, fields);
+    }
+    return csv;
+}
+
+std::string to_csv(const ListTable& table)
+{
+    return with_byte_order_mark(csv_text(table));
+}
+
+std::string to_xlsx(const ListTable& table, const XlsxSheet& sheet)
+{
+    const auto path = get_temp_root() / to_path("list_" + random_uuid() + ".xlsx");
+    XlsxWriter writer(path, sheet.title, table.columns,
+        {.header_fill = sheet.header_fill, .header_text = 0, .fitted_columns = false});
+    for (const auto& row : table.rows)
+        writer.add_row(row);
+    writer.finish();
+    auto file = platform::read_file(path);
+    std::error_code ignored;
+    std::filesystem::remove(path, ignored);
+    if (!file.ok())
+        throw ExportError(file.error);
+    return std::move(file.text);
+}
+
+Package open_list_folder(const ExportJob& job, const char* prefix, const char* label)
+{
+    if (!std::filesystem::is_directory(job.target))
+        throw ExportError(std::string("Zielordner für ") + label + " ist ungültig.");
+    return {Package::Form::folder, job.target / to_path(prefix + file_stamp()), job};
+}
+
+}

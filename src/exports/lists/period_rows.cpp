@@ -1,0 +1,183 @@
+#include "exports/lists/period_rows.h"
+
+#include "einvoice/incoming/incoming_documents.h"
+#include "exports/runs/booked_amounts.h"
+#include "exports/runs/export_period.h"
+#include "finance/bank/bank_links.h"
+#include "finance/bank/bank_terms.h"
+#include "finance/bank/bank_transactions.h"
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "sales/store/document_reader.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <set>
+#include <unordered_map>
+
+namespace orvedo::exports {
+
+namespace {
+
+// Which invoices belong to the job's company; every one without such a choice.
+class CompanyFilter {
+public:
+    explicit CompanyFilter(const ExportJob& job) : all_(job.company_id.empty())
+    {
+        if (!all_)
+            ids_ = sales::list_invoices_of_company(*job.source.documents, job.company_id);
+    }
+    bool takes(const std::string& invoice_id) const { return all_ || ids_.contains(invoice_id); }
+
+private:
+    bool all_;
+    std::set<std::string> ids_;
+};
+
+template <class Row, class Date, class Id>
+std::vector<Row> in_period(const ExportJob& job, std::vector<Row> rows, Date date, Id id)
+{
+    const CompanyFilter company(job);
+    std::erase_if(rows,
+        [&](const Row& row) { return !is_in_period(job.period, row.*date) || !company.takes(row.*id); });
+    std::ranges::stable_sort(rows, std::greater(), [&](const Row& row) { return iso_day(row.*date); });
+    return rows;
+}
+
+// How a person knows the document to which a payment belongs.
+class TargetNames {
+public:
+    explicit TargetNames(const ExportJob& job)
+    {
+        for (const auto& row : job.source.documents->list_invoices_for_archive_strict())
+            invoices_[row.id] = row.number;
+        for (const auto& document : einvoice::IncomingDocuments(*job.source.store).list_incoming_documents())
+            received_[text_at(document, "id")]
+                = first_text(document, {"invoice_number", "vendor_name_raw", "vendor_number", "id"});
+    }
+
+    std::string name(const std::string& type, const std::string& id) const
+    {
+        const bool is_received = finance::is_incoming_bank_link_target_type(type);
+        const auto& names = is_received ? received_ : invoices_;
+        const auto found = names.find(id);
+        if (found != names.end())
+            return found->second;
+        return text_or(id, is_received ? "INCOMING" : "INVOICE");
+    }
+
+private:
+    std::unordered_map<std::string, std::string> invoices_;
+    std::unordered_map<std::string, std::string> received_;
+};
+
+}
+
+std::vector<sales::ArchiveRow> invoices_in_period(const ExportJob& job)
+{
+    return in_period(job, job.source.documents->list_invoices_for_archive_strict(), &sales::ArchiveRow::date,
+        &sales::ArchiveRow::id);
+}
+
+std::vector<finance::OpenItem> open_items_in_period(const ExportJob& job)
+{
+    return in_period(job, finance::OpenItems(*job.source.store, *job.source.documents).list(),
+        &finance::OpenItem::date, &finance::OpenItem::id);
+}
+
+std::vector<finance::SentLetter> letters_in_period(const ExportJob& job)
+{
+    return in_period(job, finance::list_sent_letters(*job.source.store), &finance::SentLetter::date,
+        &finance::SentLetter::invoice_id);
+}
+
+database::Records bank_transactions_in_period(const ExportJob& job)
+{
+    auto transactions = finance::BankTransactions(*job.source.store).list_bank_transactions();
+    std::erase_if(transactions,
+        [&](const Json& each) { return !is_in_period(job.period, text_at(each, "booking_date")); });
+    std::ranges::stable_sort(
+        transactions, std::greater(), [](const Json& each) { return text_at(each, "booking_date"); });
+    return transactions;
+}
+
+ListTable invoice_table(std::span<const sales::ArchiveRow> invoices)
+{
+    ListTable table{{"invoice_id", "invoice_number", "invoice_date", "customer_id", "customer", "status",
+                        "net_amount", "tax_amount", "gross_amount", "currency"},
+        {}};
+    for (const auto& row : invoices)
+        table.rows.push_back({row.id, row.number, iso_day(row.date), row.customer_number, row.customer,
+            row.status, signed_amount(row, row.net), signed_amount(row, row.tax),
+            signed_amount(row, row.amount), text_or(row.currency, "EUR")});
+    return table;
+}
+
+ListTable open_item_table(std::span<const finance::OpenItem> items)
+{
+    ListTable table{{"invoice_id", "invoice_number", "customer", "invoice_date", "due_date", "gross_amount",
+                        "allocated_amount", "open_amount", "status"},
+        {}};
+    for (const auto& item : items) {
+        const auto& payment = item.payment;
+        table.rows.push_back({item.id, item.number, item.customer, iso_day(item.date), item.due_date,
+            payment.amount.to_double(), payment.allocated.to_double(), payment.open().to_double(),
+            payment_code(payment.status)});
+    }
+    return table;
+}
+
+ListTable letter_table(std::span<const finance::SentLetter> letters)
+{
+    ListTable table{{"dunning_id", "invoice_number", "date", "customer", "amount", "status", "pdf_path"}, {}};
+    for (const auto& letter : letters)
+        table.rows.push_back({letter.id, fmt::format("Stufe {} zu {}", letter.stage, letter.invoice_number),
+            letter.date, letter.customer, letter.invoice_gross, "Erstellt", letter.pdf_path});
+    return table;
+}
+
+ListTable bank_transaction_table(const database::Records& transactions)
+{
+    ListTable table{
+        {"tx_id", "date", "amount", "currency", "direction", "counterparty", "purpose", "status"}, {}};
+    for (const auto& each : transactions) {
+        const auto amount = number_at(each, "amount");
+        table.rows.push_back({text_at(each, "id"), text_at(each, "booking_date"), amount,
+            text_or(text_at(each, "currency"), "EUR"),
+            text_or(text_at(each, "direction"), amount < 0.0 ? "debit" : "credit"),
+            text_at(each, "counterparty_name"), text_at(each, "purpose"), text_at(each, "status")});
+    }
+    return table;
+}
+
+BankLinkTables bank_link_tables(const ExportJob& job, const database::Records& transactions)
+{
+    BankLinkTables tables{{{"tx_id", "target_type", "target_id", "allocated_amount", "currency", "match_type",
+                               "confidence", "created_at"},
+                              {}},
+        {{"tx_id", "booking_date", "amount", "currency", "counterparty", "target_type", "target_id",
+             "target_display", "allocated_amount", "match_type", "confidence", "created_at"},
+            {}}};
+    const TargetNames names(job);
+    const auto links = finance::BankLinks(*job.source.store).get_links_by_bank_tx();
+    for (const auto& transaction : transactions) {
+        const auto found = links.find(get(transaction, "id").get<long long>());
+        if (found == links.end())
+            continue;
+        const auto currency = text_or(text_at(transaction, "currency"), "EUR");
+        for (const auto& link : found->second) {
+            const auto id = text_at(link, "bank_transaction_id");
+            const auto type = text_at(link, "target_type");
+            const auto target = text_at(link, "target_id");
+            const auto amount = number_at(link, "mapped_amount");
+            const auto created_at = text_at(link, "created_at");
+            tables.links.rows.push_back({id, type, target, amount, currency, "manual", "", created_at});
+            tables.readable.rows.push_back({id, text_at(transaction, "booking_date"),
+                number_at(transaction, "amount"), currency, text_at(transaction, "counterparty_name"), type,
+                target, names.name(type, target), amount, "manual", "", created_at});
+        }
+    }
+    return tables;
+}
+
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "exports/lists/list_table.h"
+#include "exports/runs/export_job.h"
+#include "finance/dunning/sent_letters.h"
+#include "finance/open_items/open_items.h"
+
+#include <span>
+#include <vector>
+
+// What lies in the period of an export, newest first, and how lists show it. All of it throws when the
+// database cannot be asked: an empty list would look like an empty month.
+namespace orvedo::exports {
+
+std::vector<sales::ArchiveRow> invoices_in_period(const ExportJob& job);
+// By the invoice's date; paid ones too.
+std::vector<finance::OpenItem> open_items_in_period(const ExportJob& job);
+std::vector<finance::SentLetter> letters_in_period(const ExportJob& job);
+database::Records bank_transactions_in_period(const ExportJob& job);
+
+ListTable invoice_table(std::span<const sales::ArchiveRow> invoices);
+ListTable open_item_table(std::span<const finance::OpenItem> items);
+ListTable letter_table(std::span<const finance::SentLetter> letters);
+ListTable bank_transaction_table(const database::Records& transactions);
+
+// The links of these transactions to documents: as stored, and readable.
+struct BankLinkTables {
+    ListTable links;
+    ListTable readable;
+};
+BankLinkTables bank_link_tables(const ExportJob& job, const database::Records& transactions);
+
+}

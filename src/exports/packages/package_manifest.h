@@ -1,0 +1,18 @@
+#pragma once
+
+#include "exports/runs/package.h"
+#include "foundation/json.h"
+
+#include <functional>
+#include <string>
+
+namespace orvedo::exports {
+
+// Tells of a file what it is, by its path.
+using FileKind = std::function<std::string(const std::string& path)>;
+
+// The list of everything that was added before, for machines, for people and for checking: `manifest.json`
+// with the files under its key "files", `manifest.csv` and `checksums.sha256`, all in the folder `manifest`.
+void add_manifest(const Package& root, const Json& manifest, FileKind kind);
+
+}

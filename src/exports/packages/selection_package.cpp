@@ -1,0 +1,180 @@
+#include "exports/packages/selection_package.h"
+
+#include "exports/runs/file_names.h"
+#include "exports/runs/package.h"
+#include "exports/runs/stored_files.h"
+#include "foundation/event_log.h"
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "sales/document/lifecycle.h"
+#include "sales/store/artifact_store.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace orvedo::exports {
+
+namespace {
+
+constexpr const char* TYPES[] = {"INVOICE", "OFFER", "OC", "DUNNING"};
+
+struct ArtifactPart {
+    const char* key; // in the manifests
+    const char* kind;
+    const char* file; // below the version's folder; none: beside the other XML files
+    const char* label;
+};
+constexpr ArtifactPart ARTIFACTS[] = {
+    {"xml", sales::KIND_XR_XML, nullptr, "XML"},
+    {"zugferd_xml", sales::KIND_ZUGFERD_XML, "zugferd/zugferd.xml", "ZUGFeRD-XML"},
+    {"zugferd_hybrid_pdf", sales::KIND_ZUGFERD_HYBRID_PDF, "zugferd/zugferd_hybrid.pdf",
+        "ZUGFeRD-Hybrid-PDF"},
+    {"incoming_zugferd_xml_extracted", sales::KIND_INCOMING_ZUGFERD_XML_EXTRACTED,
+        "incoming/incoming_zugferd_extracted.xml", "Incoming ZUGFeRD-XML"},
+};
+
+// Older versions stored whole card numbers.
+void hide_card_number(Json& snapshot)
+{
+    constexpr size_t SHOWN = 4;
+    const auto number = text_at(snapshot, "payment.card_pan");
+    if (number.size() > SHOWN)
+        set_path(snapshot, "payment.card_pan", number.substr(number.size() - SHOWN));
+}
+
+class SelectionPackage {
+public:
+    SelectionPackage(const ExportJob& job, std::string doc_type, bool include_pdf, const Package& root)
+        : job_(job), files_(job.source), doc_type_(std::move(doc_type)), include_pdf_(include_pdf),
+          root_(root)
+    {
+    }
+
+    // False when there is no such document.
+    bool add(const std::string& id)
+    {
+        auto snapshot = job_.source.documents->load_document(doc_type_, id);
+        if (!snapshot)
+            return false;
+        hide_card_number(*snapshot);
+        const auto snapshot_id = text_at(*snapshot, "meta.snapshot_id");
+        const auto number
+            = text_or(first_text(*snapshot, {"doc.document_id", "doc.document_number", "doc_id"}), id);
+        const auto base = choose_export_basename(number, id, snapshot_id, names_);
+        const auto status = first_text(*snapshot, {"meta.status", "status"});
+        const auto known_status = sales::normalize_status(status);
+
+        Json paths = {{"snapshot", "snapshots/" + base + ".snapshot.json"}, {"pdf", nullptr}};
+        auto warnings = Json::array();
+        root_.add_text(text_at(paths, "snapshot"), to_pretty_json(*snapshot));
+        if (include_pdf_) {
+            if (const auto pdf = files_.pdf(doc_type_, id, snapshot_id)) {
+                paths["pdf"] = "pdf/" + base + ".pdf";
+                root_.add_file(text_at(paths, "pdf"), *pdf);
+            } else {
+                warnings.push_back("PDF nicht verfügbar");
+            }
+        }
+        add_artifacts(snapshot_id, base, paths, warnings);
+
+        const Json doc = {{"doc_type", doc_type_}, {"doc_id", id}, {"document_number", number},
+            {"snapshot_id", snapshot_id}, {"file_base", base}, {"status_raw", status},
+            {"status_normalized", known_status},
+            {"export_policy", sales::get_export_policy(doc_type_, known_status)}};
+        const auto manifest_path = "manifests/" + base + ".manifest.json";
+        root_.add_text(manifest_path,
+            to_pretty_json({{"schema", "orvedo.export.document_manifest/v1"}, {"created_at", local_now_iso()},
+                {"doc", doc}, {"paths", paths}, {"warnings", warnings}, {"errors", Json::array()}}));
+        items_.push_back(item_of(*snapshot, doc, paths, manifest_path));
+        return true;
+    }
+
+    Json take_items() { return std::move(items_); }
+
+private:
+    void add_artifacts(const std::string& snapshot_id, const std::string& base, Json& paths, Json& warnings)
+    {
+        const auto folder
+            = "artifacts/" + text_or(replace_all(replace_all(snapshot_id, "/", "_"), "\\", "_"), base) + "/";
+        for (const auto& part : ARTIFACTS) {
+            const auto file = files_.artifact(snapshot_id, part.kind);
+            paths[part.key] = nullptr;
+            if (!file) {
+                warnings.push_back(std::string(part.label) + " nicht verfügbar");
+                continue;
+            }
+            const auto path = part.file ? folder + part.file : "xml/" + base + ".xml";
+            root_.add_file(path, *file);
+            paths[part.key] = path;
+        }
+    }
+
+    Json item_of(
+        const Json& snapshot, const Json& doc, const Json& paths, const std::string& manifest_path) const
+    {
+        double amount = 0.0;
+        for (const auto* path : {"amounts.total_gross", "amounts.gross_total", "amounts.payable",
+                 "totals.total_gross", "totals.gross_total", "totals.payable"})
+            if (amount == 0.0)
+                amount = number_at(snapshot, path);
+        Json item = {{"doc_type", doc_type_}, {"doc_id", doc["doc_id"]}, {"number", doc["document_number"]},
+            {"date", first_text(snapshot, {"doc.document_date", "dates.issue"})},
+            {"customer", text_at(snapshot, "buyer.name")}, {"amount", amount},
+            {"status", doc["status_normalized"]}, {"file_base", doc["file_base"]},
+            {"snapshot_path", paths["snapshot"]}, {"doc_manifest_path", manifest_path}};
+        for (const auto& [key, path] : paths.items())
+            if (key != "snapshot")
+                item[key + "_present"] = !path.is_null();
+        for (const auto& [key, path] : paths.items())
+            if (key != "snapshot" && !path.is_null())
+                item[key + "_path"] = path;
+        return item;
+    }
+
+    const ExportJob& job_;
+    StoredFiles files_;
+    std::string doc_type_;
+    bool include_pdf_;
+    const Package& root_;
+    NameRegistry names_;
+    Json items_ = Json::array();
+};
+
+}
+
+ExportOutcome export_belegpaket_zip(const ExportJob& job, const std::string& doc_type,
+    const std::vector<std::string>& doc_ids, bool include_pdf)
+{
+    if (std::ranges::find(TYPES, doc_type) == std::end(TYPES))
+        throw ExportError("Ungültiger Dokumenttyp: " + doc_type);
+    std::vector<std::string> ids; // each once
+    for (const auto& id : doc_ids)
+        if (std::ranges::find(ids, id) == ids.end())
+            ids.push_back(id);
+    if (ids.empty())
+        throw ExportError("Keine Dokument-IDs angegeben");
+
+    const auto started_at = local_now_iso();
+    const Package package(Package::Form::zip, job.target, job);
+    const auto root = package.below("Orvedo_Export_Mod1_" + file_stamp());
+    SelectionPackage documents(job, doc_type, include_pdf, root);
+    ExportOutcome outcome;
+    for (size_t i = 0; i < ids.size(); ++i) {
+        job.report("Belege werden gesammelt", i, ids.size());
+        if (!documents.add(ids[i]))
+            outcome.missing.push_back("Dokument " + ids[i]);
+    }
+    const auto written = ids.size() - outcome.missing.size();
+    root.add_text("export_manifest.json",
+        to_pretty_json({{"export_time", started_at}, {"tool_version", EXPORT_TOOL_VERSION},
+            {"export_mode", "MODUS_1_BELEG"}, {"doc_type", doc_type}, {"doc_count", ids.size()},
+            {"items", documents.take_items()}}));
+    outcome.path = package.finish();
+    outcome.lines = {fmt::format("Dokumente: {} von {}", written, ids.size())};
+    log_safe_event(
+        "export.done", {{"ok", true}, {"export_type", "belegpaket_zip"}, {"items_count", written}});
+    return outcome;
+}
+
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "database/store.h"
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace orvedo::finance {
+
+// A dunning letter that was produced, with the invoice it reminds of.
+struct SentLetter {
+    std::string id; // of the event
+    std::string invoice_id; // of the document
+    std::string invoice_number;
+    int stage = 1;
+    std::string date; // 2026-01-31
+    std::string customer;
+    double invoice_gross = 0.0;
+    std::optional<double> fee; // as the letter asked for it; unset for older letters
+    std::string pdf_path; // as stored: check it before opening
+};
+
+// Newest first, one query. Throws when the database cannot be asked.
+std::vector<SentLetter> list_sent_letters(const database::SQLiteStore& store);
+
+}

@@ -1,0 +1,543 @@
+#include "parties/contact_import.h"
+
+#include "database/store_sql.h"
+#include "foundation/log.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "parties/contact_columns.h"
+#include "parties/contact_list.h"
+#include "parties/countries.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <map>
+
+namespace orvedo::parties {
+
+namespace {
+
+const Logger LOG("contacts_import_service");
+
+constexpr const char* DEFAULT_COUNTRY = "DE";
+
+// What the import asks of either kind of contact.
+struct CustomerKind {
+    using Record = Customer;
+    static auto fields() { return customer_fields(); }
+    static std::string number(const Customer& customer) { return customer.customer_number; }
+    static std::string email(const Customer& customer)
+    {
+        return text_or(customer.email, customer.contact_email);
+    }
+    static std::string datev_account(const Customer& customer) { return customer.datev_debtor_number; }
+    static auto active(const database::SQLiteStore& store) { return Customers(store).list_customers(); }
+    static auto archived(const database::SQLiteStore& store)
+    {
+        return Customers(store).list_archived_customers();
+    }
+    static auto read(SQLite::Database& db, const std::string& number) { return read_customer(db, number); }
+    static void write(SQLite::Database& db, const Customer& customer) { write_customer(db, customer); }
+};
+
+struct VendorKind {
+    using Record = Vendor;
+    static auto fields() { return vendor_fields(); }
+    static std::string number(const Vendor& vendor) { return vendor.vendor_number; }
+    static std::string email(const Vendor& vendor) { return vendor.contact_email; }
+    static std::string datev_account(const Vendor& vendor)
+    {
+        return text_or(vendor.datev_creditor_account_no, vendor.datev_creditor_number);
+    }
+    static auto active(const database::SQLiteStore& store) { return Vendors(store).list_vendors(); }
+    static auto archived(const database::SQLiteStore& store)
+    {
+        return Vendors(store).list_archived_vendors();
+    }
+    static auto read(SQLite::Database& db, const std::string& number) { return read_vendor(db, number); }
+    static void write(SQLite::Database& db, const Vendor& vendor) { write_vendor(db, vendor); }
+};
+
+template <class Work>
+auto with_kind(ContactType type, Work work)
+{
+    return type == ContactType::customer ? work(CustomerKind()) : work(VendorKind());
+}
+
+// What is stored already, for finding duplicates.
+struct ExistingIndex {
+    std::set<std::string> numbers;
+    std::set<std::string> archived_numbers;
+    std::set<std::pair<std::string, std::string>> names_and_emails; // in lower case
+};
+
+template <class Kind>
+ExistingIndex load_existing_index(Kind, const database::SQLiteStore* store)
+{
+    ExistingIndex index;
+    if (!store)
+        return index;
+    try {
+        for (const auto& contact : Kind::active(*store)) {
+            index.numbers.insert(trimmed(Kind::number(contact)));
+            index.names_and_emails.emplace(
+                to_lower(trimmed(contact.name)), to_lower(trimmed(Kind::email(contact))));
+        }
+        for (const auto& contact : Kind::archived(*store))
+            index.archived_numbers.insert(trimmed(Kind::number(contact)));
+    } catch (const std::exception& error) {
+        LOG.warning("Kontakte-Import: Laden der Dublettenindizes fehlgeschlagen: {}", error.what());
+    }
+    return index;
+}
+
+RowAction planned_action(const ContactImportRowPlan& row, DuplicateStrategy strategy)
+{
+    if (!row.errors.empty())
+        return RowAction::faulty;
+    if (!row.duplicate_by_number)
+        return RowAction::create;
+    return strategy == DuplicateStrategy::update ? RowAction::update : RowAction::skip;
+}
+
+bool is_written(const ContactImportRowPlan& row)
+{
+    return row.action == RowAction::create || row.action == RowAction::update;
+}
+
+// Turns the rows of one file into plans.
+template <class Kind>
+class Planner {
+public:
+    using Record = typename Kind::Record;
+
+    Planner(const ContactList& list, const ContactImportPreview& preview, const database::SQLiteStore* store)
+        : index_(load_existing_index(Kind(), store))
+    {
+        for (const auto& [target, header] : preview.mapping)
+            columns_.emplace(target, *std::ranges::find(list.columns, header, &ContactList::Column::header));
+    }
+
+    ContactImportRowPlan plan(const std::vector<std::string>& cells, int row_no, DuplicateStrategy strategy)
+    {
+        ContactImportRowPlan row;
+        row.row_no = row_no;
+        const auto record = read(cells, row);
+        row.number = Kind::number(record);
+        row.name = record.name;
+        row.email = Kind::email(record);
+        row.postcode = record.postcode;
+        row.city = record.city;
+        row.country = record.country;
+        row.datev_account = Kind::datev_account(record);
+        row.payload = record;
+        check(row);
+        row.action = planned_action(row, strategy);
+        return row;
+    }
+
+private:
+    std::string cell(const std::vector<std::string>& cells, const std::string& target) const
+    {
+        const auto column = columns_.find(target);
+        return column == columns_.end() ? std::string() : ContactList::cell(cells, column->second);
+    }
+
+    Record read(const std::vector<std::string>& cells, ContactImportRowPlan& row) const
+    {
+        Record record;
+        for (const auto& field : Kind::fields())
+            record.*field.member = cell(cells, field.name);
+
+        const auto country = text_or(record.country_code, record.country);
+        const auto code = country_code_of(country);
+        row.names_country = code.has_value();
+        if (!code && !country.empty())
+            row.warnings.push_back(
+                fmt::format("Land „{}“ ist nicht bekannt; {} wird angenommen.", country, DEFAULT_COUNTRY));
+        record.country = record.country_code = code.value_or(DEFAULT_COUNTRY);
+
+        if constexpr (std::is_same_v<Record, Customer>) {
+            record.postcode = record.zip;
+        } else {
+            // Lists have one column for both as a rule.
+            const auto account = record.datev_creditor_account_no;
+            record.datev_creditor_account_no = text_or(account, record.datev_creditor_number);
+            record.datev_creditor_number = text_or(record.datev_creditor_number, account);
+        }
+        return record;
+    }
+
+    void check(ContactImportRowPlan& row)
+    {
+        if (row.number.empty())
+            row.errors.emplace_back("Pflichtwert fehlt: Nummer");
+        if (row.name.empty())
+            row.errors.emplace_back("Pflichtwert fehlt: Name");
+        if (!row.number.empty() && !seen_numbers_.insert(row.number).second)
+            row.errors.emplace_back("Nummer mehrfach in Importdatei vorhanden.");
+
+        const bool archived = index_.archived_numbers.contains(row.number);
+        row.duplicate_by_number = !row.number.empty() && (archived || index_.numbers.contains(row.number));
+        if (row.duplicate_by_number && archived)
+            row.warnings.emplace_back("Nummer gehört zu einem archivierten Kontakt.");
+        if (!row.duplicate_by_number && !row.name.empty() && !row.email.empty()
+            && index_.names_and_emails.contains({to_lower(row.name), to_lower(row.email)}))
+            row.warnings.emplace_back("Mögliche Dublette (Name + E-Mail) erkannt.");
+        if (row.datev_account.empty())
+            row.warnings.emplace_back("DATEV-Kontonummer ist leer.");
+    }
+
+    std::map<std::string, ContactList::Column> columns_;
+    ExistingIndex index_;
+    std::set<std::string> seen_numbers_;
+};
+
+void add_issue(
+    ContactImportPreview& preview, IssueLevel level, const char* code, std::string message, int row_no = 0)
+{
+    preview.issues.push_back({level, code, std::move(message), row_no});
+    preview.has_blockers |= level == IssueLevel::blocker;
+}
+
+void recompute_counters(ContactImportPreview& preview)
+{
+    preview.importable_count = static_cast<int>(std::ranges::count_if(preview.rows, is_written));
+}
+
+const char* word_of(ContactType type)
+{
+    return type == ContactType::customer ? "Kunde" : "Lieferant";
+}
+
+const char* word_of(ListStructure structure)
+{
+    return structure == ListStructure::reduced ? "reduziert" : "vollständig";
+}
+
+ContactType detect_type(const ContactList& list)
+{
+    const auto known = [&](ContactType type) {
+        return std::ranges::count_if(
+            list.columns, [&](const auto& column) { return !target_of_header(type, column.header).empty(); });
+    };
+    return known(ContactType::customer) >= known(ContactType::vendor) ? ContactType::customer
+                                                                      : ContactType::vendor;
+}
+
+// Which column fills which field; the first one of each field counts. Answers the fields that are filled.
+Targets map_columns(const ContactList& list, ContactType type, ContactImportPreview& preview)
+{
+    Targets mapped;
+    for (const auto& column : list.columns) {
+        const auto target = target_of_header(type, column.header);
+        if (target.empty())
+            preview.unknown_columns.push_back(column.header);
+        else if (mapped.insert(target).second)
+            preview.mapping.push_back({std::string(target), column.header});
+    }
+    return mapped;
+}
+
+void judge_columns(
+    const ContactList& list, const ContactImportRequest& request, ContactImportPreview& preview)
+{
+    const auto type = detect_type(list);
+    const auto mapped = map_columns(list, type, preview);
+    const auto structure = detect_structure(type, mapped);
+    preview.detected_contact_type = type;
+    preview.detected_structure = structure;
+
+    if (mapped.empty())
+        add_issue(preview, IssueLevel::blocker, "unknown_header_schema",
+            "Spaltenstruktur ist kein erkennbares Orvedo-Kontaktformat.");
+    if (request.expected_contact_type.value_or(type) != type)
+        add_issue(preview, IssueLevel::warning, "contact_type_mismatch",
+            fmt::format("Datei wirkt wie '{}', Menüauswahl war jedoch '{}'.", word_of(type),
+                word_of(*request.expected_contact_type)));
+    const auto expected = request.expected_structure.value_or(structure);
+    if (expected != structure)
+        add_issue(preview, IssueLevel::hint, "structure_mismatch",
+            fmt::format("Erkannte Struktur: {} (Menü: {}).", word_of(structure), word_of(expected)));
+    if (const auto missing = missing_required_columns(type, expected, mapped); !missing.empty())
+        add_issue(preview, IssueLevel::blocker, "missing_required_columns",
+            "Fehlende Pflichtspalten: " + join(missing, ", "));
+    if (!preview.unknown_columns.empty())
+        add_issue(preview, IssueLevel::hint, "unknown_columns",
+            "Unbekannte Zusatzspalten werden ignoriert: " + join(preview.unknown_columns, ", "));
+}
+
+void plan_rows(const ContactList& list, const database::SQLiteStore* store, DuplicateStrategy strategy,
+    ContactImportPreview& preview)
+{
+    with_kind(*preview.detected_contact_type, [&]<class Kind>(Kind) {
+        Planner<Kind> planner(list, preview, store);
+        int row_no = 1;
+        for (const auto& cells : list.rows)
+            preview.rows.push_back(planner.plan(cells, ++row_no, strategy));
+    });
+    for (const auto& row : preview.rows) {
+        for (const auto& error : row.errors)
+            add_issue(preview, IssueLevel::blocker, "row_error", error, row.row_no);
+        for (const auto& warning : row.warnings)
+            add_issue(preview, IssueLevel::warning, "row_warning", warning, row.row_no);
+    }
+}
+
+// "Hauptstr. 5" ends with a house number, "Straße des 17. Juni" does not.
+bool ends_with_house_number(const std::string& street)
+{
+    const auto words = split(street, " ");
+    return words.size() > 1 && !words.back().empty() && words.back().front() >= '0'
+        && words.back().front() <= '9';
+}
+
+// Lays the columns of a file over a stored contact. What the stored contact would itself write into such a
+// column stays as it is: lists join fields that are stored apart.
+template <class Kind>
+class Overlay {
+public:
+    using Record = typename Kind::Record;
+
+    Overlay(const ContactImportPreview& preview, const ContactImportRowPlan& row)
+        : preview_(preview), row_(row), imported_(std::get<Record>(row.payload))
+    {
+    }
+
+    Record over(Record stored) const
+    {
+        for (const auto& field : Kind::fields())
+            if (preview_.maps(field.name) && !is_composed(field.name)
+                && !same(stored.*field.member, imported_.*field.member))
+                stored.*field.member = imported_.*field.member;
+        lay_street(stored);
+        lay_country(stored);
+        if constexpr (std::is_same_v<Record, Customer>) {
+            if (preview_.maps("zip") && !same(stored.zip, imported_.zip))
+                stored.zip = stored.postcode = imported_.zip;
+        } else {
+            lay_datev_accounts(stored);
+        }
+        return stored;
+    }
+
+private:
+    static bool is_composed(std::string_view field)
+    {
+        constexpr std::string_view COMPOSED[] = {
+            "street", "country", "country_code", "zip", "datev_creditor_account_no", "datev_creditor_number"};
+        return std::ranges::find(COMPOSED, field) != std::end(COMPOSED);
+    }
+
+    static bool same(const std::string& stored, const std::string& imported)
+    {
+        if (trimmed(stored) == imported)
+            return true;
+        auto one_line = stored;
+        std::erase_if(one_line, [](char letter) { return letter == '\n' || letter == '\r'; });
+        return trimmed(one_line) == imported;
+    }
+
+    void lay_street(Record& stored) const
+    {
+        if (!preview_.maps("street") || same(stored.street, imported_.street))
+            return;
+        if (!preview_.maps("house_no")) {
+            if (same(trimmed(stored.street) + " " + trimmed(stored.house_no), imported_.street))
+                return;
+            if (ends_with_house_number(imported_.street))
+                stored.house_no.clear();
+        }
+        stored.street = imported_.street;
+    }
+
+    void lay_country(Record& stored) const
+    {
+        const auto& shown = preview_.maps("country_code") ? text_or(stored.country_code, stored.country)
+                                                          : text_or(stored.country, stored.country_code);
+        if (row_.names_country && country_code_of(shown) != imported_.country_code)
+            stored.country = stored.country_code = imported_.country_code;
+    }
+
+    void lay_datev_accounts(Record& stored) const requires std::is_same_v<Record, Vendor>
+    {
+        const bool accounts = preview_.maps("datev_creditor_account_no");
+        const bool numbers = preview_.maps("datev_creditor_number");
+        if (!accounts && !numbers)
+            return;
+        const auto& imported = imported_.datev_creditor_number;
+        const bool one_column = accounts != numbers;
+        if (one_column
+            && (same(stored.datev_creditor_number, imported)
+                || same(stored.datev_creditor_account_no, imported)))
+            return;
+        stored.datev_creditor_account_no = imported_.datev_creditor_account_no;
+        stored.datev_creditor_number = imported_.datev_creditor_number;
+    }
+
+    const ContactImportPreview& preview_;
+    const ContactImportRowPlan& row_;
+    const Record& imported_;
+};
+
+// Answers what has become of the row; a colleague may have stored the number since the preview.
+RowAction write_row(SQLite::Database& db, const ContactImportPreview& preview,
+    const ContactImportRowPlan& row, DuplicateStrategy strategy)
+{
+    return with_kind(*preview.detected_contact_type, [&]<class Kind>(Kind) {
+        auto stored = Kind::read(db, row.number);
+        if (stored && strategy == DuplicateStrategy::skip)
+            return RowAction::skip;
+        Kind::write(db,
+            stored ? Overlay<Kind>(preview, row).over(*std::move(stored))
+                   : std::get<typename Kind::Record>(row.payload));
+        return stored ? RowAction::update : RowAction::create;
+    });
+}
+
+class Writer {
+public:
+    Writer(const ContactImportPreview& preview, DuplicateStrategy strategy)
+        : preview_(preview), strategy_(strategy)
+    {
+    }
+
+    void write(const database::SQLiteStore* store)
+    {
+        // Others wait for the database while a transaction writes, so a long list is several.
+        constexpr size_t BATCH = 500;
+        const std::span all(preview_.rows);
+        for (size_t begin = 0; begin < all.size(); begin += BATCH)
+            write_batch(store, all.subspan(begin, std::min(BATCH, all.size() - begin)));
+    }
+
+    ContactImportResult result() const { return result_; }
+
+private:
+    using Rows = std::span<const ContactImportRowPlan>;
+
+    // Counts only what is committed.
+    void write_batch(const database::SQLiteStore* store, Rows rows)
+    {
+        const auto before = result_;
+        try {
+            if (!store)
+                throw database::StoreError("Es ist keine Datenbank geöffnet.");
+            database::in_transaction(*store, [&](SQLite::Database& db) {
+                for (const auto& row : rows)
+                    write_row_or_count(db, row);
+            });
+        } catch (const std::exception& error) {
+            result_ = before;
+            for (const auto& row : rows) {
+                if (is_written(row))
+                    fail(row, error);
+                else
+                    count(row.action);
+            }
+        }
+    }
+
+    void write_row_or_count(SQLite::Database& db, const ContactImportRowPlan& row)
+    {
+        if (!is_written(row))
+            return count(row.action);
+        db.exec("SAVEPOINT contact");
+        try {
+            count(write_row(db, preview_, row, strategy_));
+        } catch (const std::exception& error) {
+            db.exec("ROLLBACK TO contact");
+            fail(row, error);
+        }
+        db.exec("RELEASE contact");
+    }
+
+    void count(RowAction action)
+    {
+        int ContactImportResult::*const counters[] = {&ContactImportResult::created,
+            &ContactImportResult::updated, &ContactImportResult::skipped, &ContactImportResult::failed};
+        ++(result_.*counters[static_cast<size_t>(action)]);
+    }
+
+    void fail(const ContactImportRowPlan& row, const std::exception& error)
+    {
+        LOG.error("Kontakte-Import: Persistenzfehler (row {}): {}", row.row_no, error.what());
+        result_.reasons.push_back(fmt::format("Zeile {} ({}): {}", row.row_no, row.number, error.what()));
+        ++result_.failed;
+    }
+
+    const ContactImportPreview& preview_;
+    DuplicateStrategy strategy_;
+    ContactImportResult result_{.total_rows = preview_.row_count()};
+};
+
+}
+
+const char* to_text(RowAction action)
+{
+    constexpr const char* WORDS[] = {"neu", "aktualisieren", "überspringen", "fehlerhaft"};
+    return WORDS[static_cast<size_t>(action)];
+}
+
+const char* to_text(IssueLevel level)
+{
+    constexpr const char* WORDS[] = {"HINT", "WARN", "BLOCKER"};
+    return WORDS[static_cast<size_t>(level)];
+}
+
+bool ContactImportPreview::maps(std::string_view target) const
+{
+    return std::ranges::find(mapping, target, &Column::target) != mapping.end();
+}
+
+ContactImportPreview ContactsImportService::build_preview(const ContactImportRequest& request) const
+{
+    const auto path = expand_path(request.file_path);
+    ContactImportPreview preview;
+    preview.file_path = from_path(path);
+    preview.file_format = to_lower(from_path(path.extension()));
+    if (preview.file_format.starts_with('.'))
+        preview.file_format.erase(0, 1);
+    preview.detected_contact_type = request.expected_contact_type;
+    preview.detected_structure = request.expected_structure;
+
+    if (preview.file_format != "csv" && preview.file_format != "xlsx") {
+        preview.file_format = text_or(preview.file_format, "unknown");
+        add_issue(preview, IssueLevel::blocker, "unsupported_format", "Nur CSV und XLSX werden unterstützt.");
+        return preview;
+    }
+    ContactList list;
+    try {
+        list = preview.file_format == "csv" ? read_csv_list(path) : read_xlsx_list(path);
+    } catch (const std::exception& error) {
+        add_issue(preview, IssueLevel::blocker, "read_failed",
+            fmt::format("Datei konnte nicht gelesen werden: {}", error.what()));
+        return preview;
+    }
+    if (list.columns.empty()) {
+        add_issue(preview, IssueLevel::blocker, "missing_header", "Datei enthält keine Header-Zeile.");
+        return preview;
+    }
+    judge_columns(list, request, preview);
+    plan_rows(list, store_.get(), request.duplicate_strategy, preview);
+    recompute_counters(preview);
+    return preview;
+}
+
+void ContactsImportService::apply_duplicate_strategy(
+    ContactImportPreview& preview, DuplicateStrategy strategy)
+{
+    for (auto& row : preview.rows)
+        row.action = planned_action(row, strategy);
+    recompute_counters(preview);
+}
+
+ContactImportResult ContactsImportService::execute_import(
+    ContactImportPreview& preview, DuplicateStrategy strategy) const
+{
+    apply_duplicate_strategy(preview, strategy);
+    Writer writer(preview, strategy);
+    writer.write(store_.get());
+    return writer.result();
+}
+
+}

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace orvedo::parties {
+
+// The code of a country that was typed or read: "Österreich", "at" and "AT" are AT. Two letters count as a
+// code; nothing for any other text that the table of names lacks.
+std::optional<std::string> country_code_of(std::string_view text);
+
+}

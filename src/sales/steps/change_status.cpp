@@ -1,0 +1,86 @@
+#include "sales/steps/change_status.h"
+
+#include "foundation/event_log.h"
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/document/document_identity.h"
+#include "sales/document/draft.h"
+#include "sales/document/final_check.h"
+#include "sales/document/lifecycle.h"
+#include "sales/store/sales_repository.h"
+
+#include <fmt/format.h>
+
+namespace orvedo::sales {
+
+namespace {
+
+const Logger LOG("workflow");
+
+std::string name_of(const StatusChange& change)
+{
+    return fmt::format("{} {}", get_doc_type_label(change.doc_type), change.doc_id);
+}
+
+// An invoice that corrects another one names an invoice, not the order it began with.
+void check_preceding_invoice(const SalesRepository& repository, const Json& document)
+{
+    const auto number = trimmed_at(document, "invoice.preceding_number");
+    if (number.empty() || repository.document_exists(DocumentType::INVOICE, number))
+        return;
+    for (const auto* type : {DocumentType::OC, DocumentType::OFFER})
+        if (repository.document_exists(type, number))
+            throw InvalidDocument(fmt::format("Als vorherige Rechnung ist „{}“ eingetragen. Das ist keine "
+                                              "Rechnung, sondern: {}.",
+                number, get_doc_type_label(type)));
+}
+
+void check_contents(const SalesRepository& repository, const StatusChange& change, const Json& document)
+{
+    if (change.to != DocumentStatus::FINAL)
+        return;
+    if (const auto missing = missing_for_final(document); !missing.empty())
+        throw InvalidDocument(
+            fmt::format("{} ist noch nicht vollständig:\n\n• {}\n\nBitte im "
+                        "Dokumenteditor ergänzen, speichern und dann erneut auf „{}“ setzen.",
+                name_of(change), join(missing, "\n• "), get_status_label(change.to)));
+    if (change.doc_type == DocumentType::INVOICE)
+        check_preceding_invoice(repository, document);
+}
+
+}
+
+std::string status_refusal(const std::string& doc_type, const std::string& from, const std::string& to)
+{
+    const auto check = DocumentLifecycleManager::validate_status_transition(doc_type, from, to);
+    return check.allowed ? std::string() : check.reason;
+}
+
+void change_status(SalesRepository& repository, const StatusChange& change)
+{
+    auto document = repository.load_document(change.doc_type, change.doc_id);
+    if (!document)
+        throw SalesError(fmt::format("{} konnte nicht geladen werden.", name_of(change)));
+    // The caller's list may be older than what somebody else has stored.
+    const auto stored = normalize_status(document_status(*document));
+    if (stored == change.to)
+        return;
+    if (const auto refusal = status_refusal(change.doc_type, stored, change.to); !refusal.empty())
+        throw SalesError(refusal);
+    check_contents(repository, change, *document);
+
+    LOG.info("{} {}: {} → {}", change.doc_type, short_document_id(change.doc_id), stored, change.to);
+    const auto version = text_at(*document, "meta.snapshot_id");
+    set_status(*document, change.to);
+    set_path(*document, "meta.doc_type", change.doc_type);
+    set_path(*document, "meta.status_updated_at", local_now_iso());
+    repository.save_document_snapshot(*document, {change.doc_type, version});
+    const auto now = repository.load_document(change.doc_type, change.doc_id);
+    if (!now || normalize_status(document_status(*now)) != change.to)
+        throw StorageError(fmt::format("Der Status von {} wurde nicht gespeichert.", name_of(change)));
+}
+
+}

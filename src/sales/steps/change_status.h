@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+
+namespace orvedo::sales {
+
+class SalesRepository;
+
+struct StatusChange {
+    std::string doc_type;
+    std::string doc_id;
+    std::string from; // as the user saw it
+    std::string to;
+};
+
+// Why the lifecycle does not allow the step, for the user to read; empty when it does.
+std::string status_refusal(const std::string& doc_type, const std::string& from, const std::string& to);
+
+// Moves a stored document to another status. Throws SalesError with a German message when its lifecycle, its
+// contents or the user's rights do not allow it, or when it could not be stored.
+void change_status(SalesRepository& repository, const StatusChange& change);
+
+}

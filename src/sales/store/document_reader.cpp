@@ -1,0 +1,56 @@
+#include "sales/store/document_reader.h"
+
+#include "database/connection.h"
+#include "sales/document/lifecycle.h"
+#include "sales/store/sales_repository.h"
+
+#include <fmt/format.h>
+
+namespace orvedo::sales {
+
+namespace {
+
+std::string documents_sql(const std::string& type)
+{
+    constexpr const char* SQL = "SELECT d.{0}, d.{1} FROM json_each(?) wanted CROSS JOIN {2} d"
+                                " WHERE d.{0} = wanted.value AND {3} ORDER BY wanted.key";
+    if (type == DocumentType::OFFER)
+        return fmt::format(SQL, "offer_id", "snapshot_json", "offers", "d.deleted = 0");
+    if (type == DocumentType::OC)
+        return fmt::format(SQL, "oc_id", "snapshot_json", "order_confirmations", "d.deleted = 0");
+    return fmt::format(SQL, "doc_id", "payload_json", "snapshots", "d.doc_type = 'INVOICE'");
+}
+
+}
+
+void read_documents(const SalesRepository& repository, const std::string& doc_type,
+    const std::vector<std::string>& ids,
+    const std::function<void(const std::string& id, Json& snapshot)>& use)
+{
+    auto db = database::open_connection(repository.db_path(), database::Access::read);
+    SQLite::Statement rows(db, documents_sql(normalize_doc_type(doc_type)));
+    rows.bind(1, Json(ids).dump());
+    while (rows.executeStep()) {
+        const auto column = rows.getColumn(1);
+        auto snapshot
+            = parse_json({column.getText(), static_cast<size_t>(column.getBytes())}).value_or(Json());
+        use(rows.getColumn(0).getString(), snapshot);
+    }
+}
+
+std::set<std::string> list_invoices_of_company(
+    const SalesRepository& repository, const std::string& company_profile_id)
+{
+    auto db = database::open_connection(repository.db_path(), database::Access::read);
+    SQLite::Statement rows(db,
+        "SELECT doc_id FROM snapshots WHERE doc_type = 'INVOICE' AND CASE WHEN json_valid(payload_json) THEN"
+        " coalesce(nullif(json_extract(payload_json, '$.doc.mandant_id'), ''),"
+        " json_extract(payload_json, '$.seller.company_profile_id')) END = ?");
+    rows.bind(1, company_profile_id);
+    std::set<std::string> ids;
+    while (rows.executeStep())
+        ids.insert(rows.getColumn(0).getString());
+    return ids;
+}
+
+}

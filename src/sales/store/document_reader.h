@@ -1,0 +1,33 @@
+#pragma once
+
+#include "foundation/json.h"
+#include "sales/document/document_records.h"
+
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <set>
+#include <string>
+#include <vector>
+
+// Many documents at once, for exports: one query, however many there are. Unlike the repository's own reading
+// these throw when the database cannot be asked.
+namespace orvedo::sales {
+
+class SalesRepository;
+
+// In the order of the ids; only one document is held at a time. The snapshot is null when the stored text is
+// damaged; ids without a document are left out.
+void read_documents(const SalesRepository& repository, const std::string& doc_type,
+    const std::vector<std::string>& ids,
+    const std::function<void(const std::string& id, Json& snapshot)>& use);
+
+// The invoices that this company has written.
+std::set<std::string> list_invoices_of_company(
+    const SalesRepository& repository, const std::string& company_profile_id);
+
+// By document id, oldest first. The root is the folder in which attachments lay when the work began.
+std::map<std::string, std::vector<DocumentAttachment>> read_attachments(
+    const SalesRepository& repository, const std::string& doc_type, const std::filesystem::path& root);
+
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "ui/contracts/finance_access.h"
+
+#include <QWidget>
+#include <functional>
+
+namespace orvedo::ui {
+
+class AppContext;
+
+// An area of the tab "Finanzen": payments, reminders or receipts. The tab shows one at a time and owns the
+// title row above it.
+class FinancePage : public QWidget {
+public:
+    using QWidget::QWidget;
+
+    // The user came by himself: what is listed is read anew, and what a jump has filtered is shown again.
+    virtual void enter() = 0;
+    // He was sent here. The target counts once.
+    virtual void enter_at(const FinanceTarget& target) = 0;
+    // What acts on the whole page, for the right end of the title row. It is asked for once.
+    virtual QWidget* make_tools() { return nullptr; }
+};
+
+using FinancePageFactory = std::function<FinancePage*(AppContext& app)>;
+
+}

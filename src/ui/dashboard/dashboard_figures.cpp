@@ -1,0 +1,188 @@
+#include "ui/dashboard/dashboard_figures.h"
+
+#include "finance/bank/transaction_list.h"
+#include "foundation/log.h"
+#include "foundation/numbers.h"
+#include "foundation/paths.h"
+#include "foundation/settings_store.h"
+#include "parties/customers.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/document/document_list.h"
+#include "sales/document/lifecycle.h"
+#include "sales/store/series.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+namespace orvedo::ui {
+
+namespace {
+
+using sales::ArchiveRow;
+using sales::DocumentStatus;
+using sales::DocumentType;
+using Severity = DashboardTodo::Severity;
+
+const Logger LOG("dashboard");
+
+constexpr size_t RECENT_DOCUMENTS = 6;
+constexpr int SERIES_SHOWN = 5;
+
+bool is_in_month(const ArchiveRow& row, Date today)
+{
+    const auto date = parse_date(std::string_view(row.date).substr(0, 10));
+    return date && date->year() == today.year() && date->month() == today.month();
+}
+
+// What the invoice asks for after prepayments; refunds count against it.
+Decimal revenue_of(const ArchiveRow& invoice)
+{
+    const auto due = Decimal::from_double(invoice.amount_due);
+    return sales::is_refund(invoice) && !due.is_negative() ? -due : due;
+}
+
+std::vector<ArchiveRow> read_documents(const sales::SalesRepository& repository)
+{
+    std::vector<ArchiveRow> documents;
+    for (const char* type : {DocumentType::INVOICE, DocumentType::OFFER, DocumentType::OC})
+        std::ranges::move(repository.list_documents_strict(type), std::back_inserter(documents));
+    return documents;
+}
+
+int count_unmatched(const database::SQLiteStore& store)
+{
+    const auto transactions = finance::list_transactions(store);
+    return static_cast<int>(std::ranges::count_if(transactions, [](const auto& transaction) {
+        const auto state = finance::link_state(transaction);
+        return state == finance::LinkState::unlinked || state == finance::LinkState::partial;
+    }));
+}
+
+template <class Read>
+auto try_read(const char* what, Read read) -> std::optional<decltype(read())>
+{
+    try {
+        return read();
+    } catch (const std::exception& error) {
+        LOG.warning("{} nicht lesbar: {}", what, error.what());
+        return {};
+    }
+}
+
+std::pair<bool, std::string> judge_backup(const upkeep::BackupState& backup)
+{
+    if (!backup.path_configured)
+        return {true, "Backup-Pfad fehlt oder ist ungültig"};
+    if (!backup.days_since)
+        return {true, "Backup-Bestätigung fehlt"};
+    if (*backup.days_since >= 7)
+        return {true, "Letzte Backup-Bestätigung älter als 7 Tage"};
+    return {false, "Backup-Status OK"};
+}
+
+}
+
+DocumentFigures count_documents(std::vector<ArchiveRow> documents, Date today)
+{
+    DocumentFigures figures;
+    for (const auto& row : documents) {
+        const bool draft = row.status == DocumentStatus::DRAFT;
+        const bool this_month = is_in_month(row, today);
+        figures.drafts += draft && this_month;
+        if (row.doc_type == DocumentType::OFFER) {
+            ++figures.offers;
+            figures.draft_offers += draft;
+        } else if (row.doc_type == DocumentType::INVOICE) {
+            ++figures.invoices;
+            figures.final_invoices += row.status == DocumentStatus::FINAL;
+            const bool issued = row.status == DocumentStatus::FINAL || row.status == DocumentStatus::ARCHIVED;
+            if (issued && this_month && row.currency == "EUR")
+                figures.revenue += revenue_of(row);
+        }
+    }
+    sales::sort_by_last_change(documents);
+    documents.resize(std::min(documents.size(), RECENT_DOCUMENTS));
+    figures.recent = std::move(documents);
+    return figures;
+}
+
+BackupSettings read_backup_settings()
+{
+    SettingsStore settings(get_config_path());
+    return {settings.get_gobd_backup_path(), settings.get_last_backup_confirmed()};
+}
+
+DashboardFigures read_dashboard_figures(const sales::SalesRepository* repository,
+    const database::SQLiteStore* store, const BackupSettings& backup, Date today)
+{
+    DashboardFigures figures;
+    figures.backup = upkeep::backup_state(backup.folder, backup.confirmed, std::chrono::system_clock::now());
+    if (repository)
+        figures.documents
+            = try_read("Dokumente", [&] { return count_documents(read_documents(*repository), today); });
+    if (!store)
+        return figures;
+    figures.customers = try_read(
+        "Kunden", [&] { return static_cast<int>(parties::Customers(*store).list_customer_names().size()); });
+    figures.unmatched_payments = try_read("Bankumsätze", [&] { return count_unmatched(*store); });
+    figures.due_series = try_read("Serien", [&] {
+        return sales::Series(*store).list_due_series_templates(SERIES_SHOWN);
+    }).value_or(database::Records());
+    return figures;
+}
+
+std::vector<DashboardTodo> build_todos(const DashboardFigures& figures)
+{
+    const auto [backup_due, backup_text] = judge_backup(figures.backup);
+    std::vector<DashboardTodo> todos = {
+        {TodoTarget::receipts, Severity::high, "Unverknüpfte Eingangsbelege",
+            "Unverknüpfte Eingangsbelege prüfen", figures.unlinked_receipts},
+        {TodoTarget::inbox, Severity::high, "E-Eingangsrechnungen prüfen",
+            "Validierungsstatus prüfen und Übernahme ins Finanzsystem entscheiden",
+            figures.pending_einvoices},
+        {TodoTarget::inbox_without_xml,
+            figures.einvoices_without_xml.value_or(0) > 0 ? Severity::high : Severity::low,
+            "E-Eingänge ohne XML-Anhang",
+            "Fehlenden XML-Anhang fachlich klären (Nachforderung/Alternativprozess)",
+            figures.einvoices_without_xml},
+        {TodoTarget::matching, Severity::high, "Bank-Transaktionen ohne Beleg",
+            "Bank-Feed auf unzugeordnete Buchungen prüfen", figures.unmatched_payments},
+        {TodoTarget::drafts, Severity::medium, "Entwürfe im Zeitraum", "Entwürfe im Workflow finalisieren",
+            figures.documents ? std::optional(figures.documents->drafts) : std::nullopt},
+        {TodoTarget::backup, backup_due ? Severity::high : Severity::low, "GoBD Backup-Gate", backup_text,
+            backup_due},
+        {TodoTarget::dunning, Severity::medium, "Mahnlauf fällig / OP prüfen",
+            "Mahnfälle prüfen und Mahnlauf starten", figures.dunning_candidates},
+    };
+    for (auto& todo : todos)
+        if (!todo.count)
+            todo.details = "Quelle nicht verfügbar";
+    std::ranges::stable_sort(
+        todos, {}, [](const DashboardTodo& todo) { return std::pair(todo.severity, todo.title); });
+    return todos;
+}
+
+const char* severity_icon(Severity severity)
+{
+    return severity == Severity::high ? "🔴" : severity == Severity::medium ? "🟠" : "🔵";
+}
+
+std::string count_text(const std::optional<int>& count)
+{
+    return count ? std::to_string(*count) : "—";
+}
+
+std::string euro_text(const Decimal& amount)
+{
+    return format_money(amount.rounded().to_double()) + " €";
+}
+
+std::string month_name(Date date)
+{
+    constexpr std::array NAMES = {"Januar", "Februar", "März", "April", "Mai", "Juni", "Juli", "August",
+        "September", "Oktober", "November", "Dezember"};
+    return NAMES[unsigned(date.month()) - 1];
+}
+
+}

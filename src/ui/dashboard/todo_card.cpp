@@ -1,0 +1,103 @@
+#include "ui/dashboard/todo_card.h"
+
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
+
+#include <QBoxLayout>
+#include <QPushButton>
+
+namespace orvedo::ui {
+
+namespace {
+
+constexpr int TITLE_WIDTH = 242;
+
+constexpr const char* NAMES[]
+    = {"receipts", "inbox", "inbox_without_xml", "matching", "drafts", "backup", "dunning"};
+
+}
+
+TodoCard::TodoCard(Actions actions, QWidget* parent)
+    : QFrame(parent), actions_(std::move(actions)), column_(new QVBoxLayout(this))
+{
+    setProperty("role", "card");
+    column_->setContentsMargins(GAP_CARD, GAP, GAP_CARD, GAP_CARD);
+    column_->setSpacing(GAP);
+    column_->addWidget(make_label("To-dos & nächste Schritte", TextRole::card_title));
+}
+
+void TodoCard::show_figures(const DashboardFigures& figures)
+{
+    delete lines_;
+    lines_ = new QWidget;
+    line_column_ = new QVBoxLayout(lines_);
+    line_column_->setContentsMargins(0, 0, 0, 0);
+    line_column_->setSpacing(GAP_SMALL);
+    for (const auto& todo : build_todos(figures))
+        add_line(QString("todo_") + NAMES[int(todo.target)],
+            QString("%1 %2").arg(severity_icon(todo.severity), to_qt(todo.title)), to_qt(todo.details),
+            to_qt(count_text(todo.count)), [this, target = todo.target] { actions_.open(target); });
+
+    const auto due = static_cast<int>(figures.due_series.size());
+    add_line("todo_series",
+        QString("%1 Serienrechnungen fällig")
+            .arg(severity_icon(due > 0 ? DashboardTodo::Severity::medium : DashboardTodo::Severity::low)),
+        due > 0 ? "Fällige Serienrechnungen prüfen" : "Aktuell keine fälligen Serienrechnungen.",
+        QString::number(due), actions_.show_series);
+    for (const Json& series : figures.due_series)
+        add_series(series);
+    line_column_->addStretch();
+    column_->addWidget(lines_, 1);
+}
+
+void TodoCard::add_line(const QString& name, const QString& title, const QString& details,
+    const QString& count, std::function<void()> open)
+{
+    auto* row = new QHBoxLayout;
+    row->setSpacing(GAP_CARD);
+    auto* button = make_button("", title, Tone::quiet);
+    button->setObjectName(name);
+    button->setProperty("leading", true);
+    button->setMinimumWidth(TITLE_WIDTH);
+    connect(button, &QPushButton::clicked, this, guarded("dashboard.todo", std::move(open)));
+    auto* text = make_label(
+        QString("%1 | Anzahl: <b>%2</b>").arg(details.toHtmlEscaped(), count), TextRole::caption);
+    text->setObjectName(name + "_text");
+    text->setTextFormat(Qt::RichText);
+    text->setWordWrap(true);
+    row->addWidget(button);
+    row->addWidget(text, 1);
+    line_column_->addLayout(row);
+}
+
+void TodoCard::add_series(const Json& series)
+{
+    const auto id = static_cast<long long>(number_at(series, "id"));
+    const auto title = text_or(first_text(series, {"template_label", "source_doc_number"}), "Serie");
+    auto* row = new QHBoxLayout;
+    row->setContentsMargins(GAP_PAGE + GAP_SMALL, 0, 0, 0);
+    row->setSpacing(GAP);
+    auto* text = make_label(
+        QString("↳ %1 (%2)").arg(to_qt(title), to_qt(text_or(text_at(series, "next_due_date"), "-"))),
+        TextRole::muted);
+    text->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    text->setToolTip(to_qt(title));
+    row->addWidget(text, 1);
+
+    const auto add = [&](const char* name, const char* caption, Tone tone,
+                         const std::function<void(long long)>& action) {
+        auto* button = make_button(name, caption, tone);
+        button->setEnabled(bool(action));
+        if (action)
+            connect(button, &QPushButton::clicked, this,
+                guarded("dashboard.series", [action, id] { action(id); }));
+        row->addWidget(button);
+    };
+    add("draft_series", "Jetzt Entwurf erzeugen", Tone::normal, actions_.draft);
+    add("skip_series", "Überspringen", Tone::quiet, actions_.skip);
+    line_column_->addLayout(row);
+}
+
+}

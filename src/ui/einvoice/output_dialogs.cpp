@@ -1,0 +1,289 @@
+#include "ui/einvoice/output_dialogs.h"
+
+#include "einvoice/outgoing/additions.h"
+#include "einvoice/outgoing/file_names.h"
+#include "einvoice/outgoing/xrechnung_run.h"
+#include "einvoice/outgoing/zugferd_run.h"
+#include "einvoice/zugferd/profile_rules.h"
+#include "foundation/json_access.h"
+#include "foundation/mode_paths.h"
+#include "foundation/paths.h"
+#include "foundation/settings_store.h"
+#include "foundation/text.h"
+#include "pdf/render/attachment_files.h"
+#include "sales/document/lifecycle.h"
+#include "sales/store/stored_file.h"
+#include "ui/contracts/app_context.h"
+#include "ui/contracts/einvoice_access.h"
+#include "ui/contracts/open_document.h"
+#include "ui/einvoice/check_report.h"
+#include "ui/einvoice/output_texts.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/progress.h"
+#include "ui/widgets/look/qt_text.h"
+
+#include <QClipboard>
+#include <QDir>
+#include <QFileDialog>
+#include <QGuiApplication>
+
+namespace orvedo::ui {
+
+namespace {
+
+namespace fs = std::filesystem;
+using einvoice::OutputJob;
+using einvoice::OutputResult;
+using einvoice::ZugferdOutput;
+
+// An e-invoice in the archive belongs to a stored version. XRechnung files may be written without one.
+enum class Unsaved { ask, save };
+
+class Output {
+public:
+    Output(AppContext& app, QWidget* window) : app_(app), window_(window) { }
+
+    void write_xrechnung(einvoice::Syntax wanted, einvoice::Recipient recipient)
+    {
+        auto job = prepare(Unsaved::ask);
+        if (!job || !confirm_files(job->snapshot))
+            return;
+        job->recipient = recipient;
+        if (const auto findings = einvoice::check_invoice(einvoice::invoice_of(*job), recipient);
+            has_errors(findings)) {
+            show_findings_dialog(window_, build_check_report(findings));
+            return;
+        }
+        const auto syntax = einvoice::effective_syntax(job->snapshot, wanted);
+        if (syntax != wanted)
+            app_.notify(
+                "Gutschrift wird als CII exportiert (UBL-Invoice mit BT-3=381 ist nicht KoSIT-konform).",
+                Notice::warning);
+        const QString name = einvoice::to_text(syntax);
+        const auto target = choose_file(name + " XML speichern",
+            einvoice::xrechnung_file_name(einvoice::document_number(job->snapshot), syntax),
+            "XML-Dateien (*.xml)");
+        if (target.empty())
+            return;
+        OutputResult result;
+        run_with_progress(window_, "Validiere mit KoSIT … Das XML wird erst bei grün gespeichert.",
+            [&] { result = einvoice::write_xrechnung(*job, syntax, target); });
+        if (!result.ok)
+            return tell_failure(result);
+        app_.notify(name + "-XML erfolgreich erzeugt und KoSIT-validiert.", Notice::ok);
+        notify_info("XML erfolgreich erzeugt und KoSIT-validiert",
+            "Syntax: " + name + "\n" + to_qt(success_text(result)), window_);
+        app_.documents_changed();
+    }
+
+    void write_zugferd(const std::string& profile, ZugferdOutput output)
+    {
+        auto job = prepare(Unsaved::save);
+        if (!job || !confirm_files(job->snapshot))
+            return;
+        const bool is_pdf = output == ZugferdOutput::hybrid_pdf;
+        OutputResult result;
+        run_with_progress(window_,
+            is_pdf ? "ZUGFeRD-PDF wird erzeugt und geprüft …" : "ZUGFeRD-XML wird erzeugt und geprüft …",
+            [&] {
+                result = einvoice::check_zugferd_requirements(profile, output);
+                if (result.ok)
+                    result = is_pdf ? write_pdf(*job, profile) : einvoice::write_zugferd_xml(*job, profile);
+            });
+        if (!result.ok)
+            return tell_failure(result);
+        const auto number = einvoice::document_number(job->snapshot);
+        save_copy(result,
+            choose_file(is_pdf ? "ZUGFeRD Hybrid PDF-A speichern" : "ZUGFeRD CII XML speichern",
+                is_pdf ? einvoice::zugferd_pdf_name(number, result.profile)
+                       : einvoice::zugferd_xml_name(number, result.profile),
+                is_pdf ? "PDF-Dateien (*.pdf)" : "XML-Dateien (*.xml)"),
+            output);
+        app_.documents_changed();
+    }
+
+private:
+    // The open invoice as it is stored, or as it would be. Nothing when the user must do something first.
+    std::optional<OutputJob> prepare(Unsaved unsaved)
+    {
+        auto* open = app_.neighbour<OpenDocument>();
+        if (!open || !open->has_active_document())
+            return refuse("Kein aktives Dokument",
+                "Bitte zuerst im Dokumenteditor ein Dokument öffnen oder neu anlegen.");
+        if (open->form().current_doc_type != sales::DocumentType::INVOICE)
+            return refuse("Hinweis", "XML-Erzeugung nur für Rechnungen.");
+        if (!open->is_saved()) {
+            if (!open->can_edit())
+                return refuse("Hinweis",
+                    "Diese Rechnung ist abgeschlossen, im Editor stehen aber Änderungen. Bitte verwerfen Sie "
+                    "diese zuerst.");
+            const auto answer = unsaved == Unsaved::save ? Answer::yes : ask_to_save();
+            if (answer == Answer::cancel || (answer == Answer::yes && !open->save()))
+                return {};
+            if (answer == Answer::no)
+                return unsaved_job(*open);
+        }
+        return stored_job(*open);
+    }
+
+    std::nullopt_t refuse(const QString& title, const QString& message)
+    {
+        notify_warning(title, message, window_);
+        return std::nullopt;
+    }
+
+    Answer ask_to_save()
+    {
+        return notify_question("Hinweis",
+            "Dieser Stand ist noch nicht in der Datenbank gespeichert. Möchten Sie jetzt speichern, damit "
+            "PDF/XML im Archiv & Export verfügbar ist?",
+            window_);
+    }
+
+    std::optional<OutputJob> unsaved_job(const OpenDocument& open)
+    {
+        auto build = open.build_document();
+        if (!build.ok())
+            return refuse("Fehler", to_qt(build.error));
+        return OutputJob{
+            .snapshot = std::move(build.snapshot), .repository = app_.repositories().sales_repo()};
+    }
+
+    std::optional<OutputJob> stored_job(const OpenDocument& open)
+    {
+        OutputJob job{.repository = app_.repositories().sales_repo()};
+        const auto id = text_or(open.form().current_doc_id, open.form().doc_number);
+        auto stored = job.repository ? job.repository->get_document_snapshot(sales::DocumentType::INVOICE, id)
+                                     : std::nullopt;
+        if (!stored)
+            return refuse("Fehler", "Die gespeicherte Rechnung konnte nicht gelesen werden.");
+        job.snapshot_id = text_at(*stored, "meta.snapshot_id");
+        job.snapshot = std::move(*stored);
+        if (const auto store = app_.repositories().repo(); store && !open.can_edit())
+            job.snapshot = einvoice::with_additions(std::move(job.snapshot),
+                einvoice::EInvoiceAdditions(*store).load(einvoice::document_number(job.snapshot)));
+        return job;
+    }
+
+    // A stored document may name any file of this computer: none leaves the house unseen.
+    bool confirm_files(const Json& snapshot)
+    {
+        QStringList foreign;
+        for (const auto& file : pdf::attachment_files(get(snapshot, "attachments")))
+            if (is_file(file.path) && !is_inside(file.path, get_document_attachments_root()))
+                foreign << to_qt(file.path);
+        return foreign.isEmpty()
+            || notify_confirm("Anhänge",
+                "Diese Dateien liegen außerhalb der Dokumentablage:\n\n" + foreign.join("\n")
+                    + "\n\nSollen sie mit dem Dokument ausgegeben werden?",
+                window_);
+    }
+
+    fs::path choose_file(const QString& title, const std::string& name, const QString& filter)
+    {
+        SettingsStore settings(get_config_path());
+        const QDir folder(app_.resolve_default_export_dir(to_qt(settings.get_xrechnung_last_export_dir())));
+        const auto chosen = path_from_qt(QFileDialog::getSaveFileName(
+            window_, title, folder.filePath(to_qt(name)), filter + ";;Alle Dateien (*)"));
+        if (!chosen.empty())
+            settings.set_xrechnung_last_export_dir(from_path(chosen.parent_path()));
+        return chosen;
+    }
+
+    OutputResult write_pdf(const OutputJob& job, const std::string& profile) const
+    {
+        const bool is_draft = text_at(job.snapshot, "meta.status") == sales::DocumentStatus::DRAFT;
+        return einvoice::write_zugferd_pdf(
+            job, profile, pdf::PDFGeneratorBridge(), {.force_refresh = is_draft});
+    }
+
+    void save_copy(OutputResult& result, const fs::path& target, ZugferdOutput output)
+    {
+        if (target.empty())
+            return;
+        try {
+            sales::copy_file_atomic(result.file, target);
+        } catch (const std::exception& error) {
+            return notify_error(
+                "Fehler", "Datei konnte nicht gespeichert werden:\n" + to_qt(error.what()), window_);
+        }
+        result.file = target;
+        if (output == ZugferdOutput::xml)
+            return notify_info("ZUGFeRD CII erzeugt", to_qt(success_text(result)), window_);
+        if (notify_confirm("ZUGFeRD PDF-A erzeugt", to_qt(success_text(result)) + "\n\nJetzt öffnen?",
+                window_, {.kind = NoticeKind::success}))
+            app_.open_file(to_qt(target));
+    }
+
+    void tell_failure(const OutputResult& result)
+    {
+        const bool of_bundle
+            = result.error_code == "bundle_missing" || result.error_code == "xrechnung_not_checked";
+        const bool of_pack = result.error_code == "pack_not_active"
+            || result.error_code == "pack_verify_failed" || result.error_code == "profile_not_found";
+        if (of_bundle || of_pack) {
+            auto* tab = app_.neighbour<EInvoiceAccess>();
+            if (notify_confirm(of_pack ? "Kein passendes Profilpaket" : "XRechnung kann nicht geprüft werden",
+                    to_qt(result.message), window_,
+                    {.ok_text = of_pack ? "Profilpakete öffnen" : "Bundles öffnen",
+                        .cancel_text = "Schließen"})
+                && tab)
+                of_pack ? tab->open_pack_window() : tab->open_bundle_window();
+            return;
+        }
+        if (result.findings.empty() && result.report_xml.empty())
+            return notify_error("E-Rechnung nicht erzeugt", to_qt(result.message), window_);
+        offer_validator(result);
+    }
+
+    void offer_validator(const OutputResult& result)
+    {
+        std::vector<DialogAction> actions;
+        if (!result.file.empty())
+            actions = {
+                {"validator", "Im Validator öffnen"}, {"copy", "Diagnose kopieren"}, {"close", "Schließen"}};
+        auto action = show_findings_dialog(window_, build_failure_report(result), actions);
+        while (action == "copy") {
+            QGuiApplication::clipboard()->setText(to_qt(diagnosis_text(result)));
+            toast("Diagnose-Metadaten wurden kopiert.", NoticeKind::info, window_);
+            action = show_findings_dialog(window_, build_failure_report(result), actions);
+        }
+        if (action != "validator")
+            return;
+        if (result.profile.empty() || !result.status.empty())
+            return app_.open_validator_for_file(result.file, true);
+        app_.open_zugferd_validator_with_artifacts({result.file,
+            {.profile = result.profile,
+                .guideline_id = result.guideline_id,
+                .xsd_ok = result.xsd_ok.value_or(false),
+                .schematron_ok = result.schematron_ok.value_or(false),
+                .findings = result.findings,
+                .svrl_path = result.svrl,
+                .summary_xml_path = result.report_xml,
+                .error_code = result.error_code,
+                .message = result.message}});
+    }
+
+    AppContext& app_;
+    QWidget* window_;
+};
+
+}
+
+void write_xrechnung_file(
+    AppContext& app, QWidget* window, einvoice::Syntax syntax, einvoice::Recipient recipient)
+{
+    Output(app, window).write_xrechnung(syntax, recipient);
+}
+
+void write_zugferd_xml_file(AppContext& app, QWidget* window, const std::string& profile)
+{
+    Output(app, window).write_zugferd(profile, ZugferdOutput::xml);
+}
+
+void write_zugferd_pdf_file(AppContext& app, QWidget* window, const std::string& profile)
+{
+    Output(app, window).write_zugferd(profile, ZugferdOutput::hybrid_pdf);
+}
+
+}

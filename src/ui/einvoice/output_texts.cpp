@@ -1,0 +1,107 @@
+#include "ui/einvoice/output_texts.h"
+
+#include "einvoice/zugferd/pack_store.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+
+#include <fmt/format.h>
+
+namespace orvedo::ui {
+
+namespace {
+
+using einvoice::Finding;
+using einvoice::OutputResult;
+using einvoice::Severity;
+
+struct Group {
+    Severity severity;
+    const char* heading;
+    Tone tone;
+    size_t shown;
+};
+
+constexpr Group GROUPS[] = {{Severity::error, "Fehler", Tone::danger, 12},
+    {Severity::warning, "Warnungen", Tone::warning, 12}, {Severity::info, "Hinweise", Tone::accent, 8}};
+
+std::string line_of(const Finding& finding)
+{
+    const auto text = text_or(finding.message, "Keine Beschreibung");
+    if (!finding.field.empty())
+        return fmt::format("{} ({}): {}", finding.field, finding.term, text);
+    return finding.rule.empty() ? text : fmt::format("[{}] {}", finding.rule, text);
+}
+
+const char* mark(const std::optional<bool>& verdict)
+{
+    return !verdict ? "nicht geprüft" : *verdict ? "✔" : "✘";
+}
+
+}
+
+FindingsReport build_failure_report(const OutputResult& result)
+{
+    FindingsReport report{.tone = Tone::danger,
+        .title = result.error_code == "xrechnung_rejected" ? "KoSIT-Prüfung nicht bestanden"
+                                                           : "Validierung fehlgeschlagen",
+        .verdict = result.status.empty() ? "Die Datei wurde nicht gespeichert." : "Status: " + result.status,
+        .explanation = result.message};
+    if (!result.first_violation.empty())
+        report.explanation += "\nKurzursache: " + result.first_violation;
+    for (const auto& [severity, heading, tone, shown] : GROUPS) {
+        const auto total = einvoice::count(result.findings, severity);
+        report.figures.push_back({heading, total, tone});
+        if (total == 0)
+            continue;
+        FindingsReport::Group group{.heading = heading, .tone = tone, .noun = heading};
+        for (const auto& finding : result.findings)
+            if (finding.severity == severity && group.lines.size() < shown)
+                group.lines.push_back(line_of(finding));
+        group.left_out = total - group.lines.size();
+        report.groups.push_back(std::move(group));
+    }
+    return report;
+}
+
+std::string success_text(const OutputResult& result)
+{
+    std::string text;
+    if (!result.profile.empty())
+        text += fmt::format("Profil: {}\nGuideline: {}\nXSD: {}\nSchematron: {}\n", result.profile,
+            text_or(result.guideline_id, "–"), mark(result.xsd_ok), mark(result.schematron_ok));
+    if (result.pdfa_ok)
+        text += fmt::format("PDF/A: {}\n", mark(result.pdfa_ok));
+    if (!result.status.empty())
+        text += fmt::format("Status: {}\n", result.status);
+    text += fmt::format("\nGespeichert: {}", from_path(result.file));
+    for (const auto& note : result.notes)
+        text += "\n\n" + note;
+    return text;
+}
+
+std::string diagnosis_text(const OutputResult& result)
+{
+    std::optional<einvoice::PackInfo> pack;
+    try {
+        pack = einvoice::ZugferdPackManager().get_active_pack();
+    } catch (const std::exception&) {
+        // Without a pack its lines stay empty.
+    }
+    std::string text = "source=zugferd_outgoing_validation_handoff";
+    const auto add = [&](const char* key, const std::string& value) {
+        text += fmt::format("\n{}={}", key, text_or(value, "-"));
+    };
+    add("error_code", result.error_code);
+    add("profile_id", result.profile);
+    add("guideline_id", result.guideline_id);
+    add("validation_input_path", from_path(result.file));
+    add("svrl_path", from_path(result.svrl));
+    add("summary_path", from_path(result.report_xml));
+    add("reports_dir", from_path(result.report_xml.parent_path()));
+    add("pack_id", pack ? pack->pack_id : "");
+    add("pack_version", pack ? pack->pack_version : "");
+    add("source_version", pack ? pack->source_version : "");
+    return text;
+}
+
+}

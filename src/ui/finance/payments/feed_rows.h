@@ -1,0 +1,19 @@
+#pragma once
+
+#include "finance/bank/transaction_list.h"
+#include "ui/widgets/lists/list_columns.h"
+
+#include <span>
+
+namespace orvedo::ui {
+
+// "-49.90 EUR"
+std::string money_text(double amount, const std::string& currency);
+Tone link_state_tone(finance::LinkState state);
+
+// The bookings of one account as the Feed lists them.
+std::vector<ColumnDef> feed_columns();
+std::vector<FilterDef> feed_filters();
+std::vector<Json> feed_rows(std::span<const finance::TransactionRow> transactions);
+
+}

@@ -1,0 +1,112 @@
+#include "ui/finance/payments/finance_tab.h"
+
+#include "ui/contracts/export_access.h"
+#include "ui/finance/payments/page_switch.h"
+#include "ui/finance/payments/payments_page.h"
+#include "ui/widgets/look/slots.h"
+
+#include <QBoxLayout>
+#include <QPushButton>
+#include <QStackedWidget>
+#include <QTabBar>
+
+namespace orvedo::ui {
+
+namespace {
+
+constexpr const char* TAB = "Finanzen";
+constexpr const char* INCOMING = "Belege";
+constexpr int TITLE_ROW_HEIGHT = 52;
+
+}
+
+FinanceTab::FinanceTab(AppContext& app, const Areas& areas, QWidget* parent)
+    : QWidget(parent), app_(app), areas_(new PageSwitch("finance_areas", TabLook::segments, this)),
+      back_(make_button("back", "← Zurück", Tone::quiet, Emphasis::soft, Place::bar)),
+      package_(
+          make_button("document_package", "Belegpaket erzeugen", Tone::success, Emphasis::soft, Place::bar))
+{
+    setObjectName("finance");
+    areas_->add("Zahlungen", new PaymentsPage(app),
+        {FinanceView::feed, FinanceView::matching, FinanceView::open_items});
+    if (areas.dunning)
+        areas_->add("Mahnwesen", areas.dunning(app), {FinanceView::dunning});
+    if (areas.incoming)
+        areas_->add(INCOMING, areas.incoming(app), {FinanceView::incoming});
+    areas_->on_change = [this] { refresh_buttons(); };
+
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP_PAGE);
+    column->setSpacing(0);
+    column->addWidget(build_title_row());
+    column->addWidget(areas_->pages(), 1);
+
+    connect(
+        back_, &QPushButton::clicked, this, guarded("finance.back", [this] { app_.navigation().go_back(); }));
+    connect(package_, &QPushButton::clicked, this, guarded("finance.package", [this] {
+        if (auto* exports = app_.ask_neighbour<ExportAccess>())
+            exports->open_document_package();
+    }));
+    app_.navigation().add_listener(this, [this] { refresh_buttons(); });
+    refresh_buttons();
+}
+
+FinanceTab::~FinanceTab()
+{
+    app_.navigation().remove_listener(this);
+}
+
+QWidget* FinanceTab::build_title_row()
+{
+    auto* box = new QWidget;
+    box->setFixedHeight(TITLE_ROW_HEIGHT);
+    // Equal shares at both ends keep the areas in the middle.
+    auto* row = new QHBoxLayout(box);
+    row->setContentsMargins(0, 0, 0, 0);
+    row->setSpacing(GAP);
+    row->addWidget(make_label(TAB, TextRole::page_title), 1);
+    row->addWidget(areas_->bar());
+    auto* right = new QWidget;
+    auto* buttons = new QHBoxLayout(right);
+    buttons->setContentsMargins(0, 0, 0, 0);
+    buttons->setSpacing(GAP);
+    buttons->addStretch();
+    buttons->addWidget(back_);
+    buttons->addWidget(areas_->tools());
+    buttons->addWidget(package_);
+    row->addWidget(right, 1);
+    return box;
+}
+
+void FinanceTab::refresh_buttons()
+{
+    back_->setVisible(app_.navigation().can_go_back());
+    package_->setVisible(areas_->current() == INCOMING && app_.neighbour<ExportAccess>());
+}
+
+void FinanceTab::open(const FinanceTarget& target)
+{
+    if (app_.current_tab() == TAB) {
+        areas_->enter_at(target);
+        return;
+    }
+    target_ = target;
+    app_.select_tab(TAB);
+}
+
+void FinanceTab::on_tab_activated()
+{
+    refresh_buttons();
+    if (const auto target = std::exchange(target_, std::nullopt))
+        areas_->enter_at(*target);
+    else
+        areas_->enter();
+}
+
+void FinanceTab::on_runtime_repo_rebind()
+{
+    if (isVisible())
+        areas_->enter();
+}
+
+}

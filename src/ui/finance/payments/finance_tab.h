@@ -1,0 +1,46 @@
+#pragma once
+
+#include "ui/contracts/app_context.h"
+#include "ui/contracts/finance_page.h"
+
+#include <QWidget>
+#include <optional>
+
+class QPushButton;
+
+namespace orvedo::ui {
+
+class PageSwitch;
+
+// The tab "Finanzen": payments, reminders and receipts, one of them on display. Whoever sends the user here
+// asks for a place with `open`.
+class FinanceTab final : public QWidget,
+                         public FinanceAccess,
+                         public ActivationConsumer,
+                         public RuntimeRepoConsumer {
+public:
+    // The areas that live in folders of their own; one without a factory is not offered.
+    struct Areas {
+        FinancePageFactory dunning;
+        FinancePageFactory incoming;
+    };
+
+    FinanceTab(AppContext& app, const Areas& areas, QWidget* parent = nullptr);
+    ~FinanceTab() override;
+
+    void open(const FinanceTarget& target) override;
+    void on_tab_activated() override;
+    void on_runtime_repo_rebind() override;
+
+private:
+    QWidget* build_title_row();
+    void refresh_buttons();
+
+    AppContext& app_;
+    PageSwitch* areas_;
+    QPushButton* back_;
+    QPushButton* package_;
+    std::optional<FinanceTarget> target_; // until the tab is on display
+};
+
+}

@@ -1,0 +1,101 @@
+#include "ui/finance/payments/open_items_rows.h"
+
+#include "foundation/json_access.h"
+#include "ui/finance/payments/feed_rows.h"
+
+namespace orvedo::ui {
+
+namespace {
+
+using finance::PaymentStatus;
+
+struct Status {
+    PaymentStatus status;
+    const char* text;
+    Tone tone;
+};
+constexpr Status STATUSES[] = {
+    {PaymentStatus::open, "Offen", Tone::info},
+    {PaymentStatus::partial, "Teilbezahlt", Tone::warning},
+    {PaymentStatus::overdue, "Überfällig", Tone::danger},
+    {PaymentStatus::paid, "Bezahlt", Tone::success},
+};
+
+const Status& find(PaymentStatus status)
+{
+    return *std::ranges::find(STATUSES, status, &Status::status);
+}
+
+ColumnDef money_column(const char* id, const char* label, int width, const char* raw)
+{
+    ColumnDef column{.id = id, .label = label, .width = width, .min_width = 80, .anchor = Anchor::right};
+    column.sort_accessor = [raw](const Json& row) { return get(row, raw); };
+    return column;
+}
+
+}
+
+const char* payment_status_text(PaymentStatus status)
+{
+    return find(status).text;
+}
+
+Tone payment_status_tone(PaymentStatus status)
+{
+    return find(status).tone;
+}
+
+std::vector<ColumnDef> open_item_columns()
+{
+    ColumnDef status{
+        .id = "status_display", .label = "Status", .width = 120, .min_width = 80, .anchor = Anchor::center};
+    status.chip = [](const Json& row) {
+        const auto* found = std::ranges::find(STATUSES, text_at(row, "status_display"), &Status::text);
+        return found == std::end(STATUSES) ? Tone::quiet : found->tone;
+    };
+    auto allocated = money_column("allocated", "Bezahlt", 110, "allocated_raw");
+    allocated.mark
+        = [](const Json& row) { return number_at(row, "allocated_raw") > 0 ? Tone::normal : Tone::quiet; };
+    return {{.id = "number", .label = "Nummer", .width = 150, .min_width = 90},
+        {.id = "customer", .label = "Kunde", .width = 150, .min_width = 120, .stretch = true},
+        money_column("amount", "Betrag", 120, "amount_raw"),
+        {.id = "due_date", .label = "Fällig", .width = 118, .min_width = 80}, std::move(status),
+        std::move(allocated)};
+}
+
+std::vector<FilterDef> open_item_filters()
+{
+    FilterDef status{.id = "status_display", .label = "Status:", .values = {{nullptr, "Alle"}}};
+    for (const auto& entry : STATUSES)
+        status.values.push_back({entry.text, entry.text});
+    return {std::move(status)};
+}
+
+std::vector<Json> open_item_rows(std::span<const finance::OpenItem> items)
+{
+    std::vector<Json> rows;
+    rows.reserve(items.size());
+    for (const auto& item : items) {
+        const auto amount = item.payment.amount.to_double();
+        const auto allocated = item.payment.allocated.to_double();
+        rows.push_back({{"id", item.id}, {"number", item.number}, {"customer", item.customer},
+            {"amount", money_text(amount, item.currency)}, {"amount_raw", amount},
+            {"due_date", item.due_date}, {"status_display", payment_status_text(item.payment.status)},
+            {"allocated", money_text(allocated, item.currency)}, {"allocated_raw", allocated}});
+    }
+    return rows;
+}
+
+std::vector<InfoLine> describe_open_item(const Json& row)
+{
+    return {{"Rechnung:", text_at(row, "number")}, {"Kunde:", text_at(row, "customer")},
+        {"Betrag:", text_at(row, "amount")}, {"Bezahlt:", text_at(row, "allocated")},
+        {"Fällig am:", text_at(row, "due_date")}, {"Status:", text_at(row, "status_display")}};
+}
+
+bool is_paid(const Json& row)
+{
+    return text_at(row, "status_display") == payment_status_text(PaymentStatus::paid);
+}
+
+}

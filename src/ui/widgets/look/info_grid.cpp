@@ -1,0 +1,44 @@
+#include "ui/widgets/look/info_grid.h"
+
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
+
+#include <QGridLayout>
+
+namespace orvedo::ui {
+
+namespace {
+
+QLabel* make_value(const std::string& text)
+{
+    auto* label = make_label(to_qt(text));
+    label->setWordWrap(true);
+    label->setTextFormat(Qt::PlainText);
+    label->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    return label;
+}
+
+}
+
+InfoGrid::InfoGrid(QWidget* parent) : QWidget(parent), grid_(new QGridLayout(this))
+{
+    grid_->setContentsMargins(0, 0, 0, 0);
+    grid_->setHorizontalSpacing(GAP_CARD);
+    grid_->setVerticalSpacing(GAP_ROW);
+    grid_->setColumnStretch(1, 1);
+}
+
+void InfoGrid::show_lines(std::span<const InfoLine> lines)
+{
+    while (auto* item = grid_->takeAt(0)) {
+        delete item->widget();
+        delete item;
+    }
+    int row = 0;
+    for (const auto& [caption, value] : lines) {
+        grid_->addWidget(make_label(to_qt(caption), TextRole::muted), row, 0, Qt::AlignTop);
+        grid_->addWidget(make_value(value), row++, 1);
+    }
+}
+
+}

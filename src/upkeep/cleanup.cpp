@@ -1,0 +1,103 @@
+#include "upkeep/cleanup.h"
+
+#include "database/bootstrap.h"
+#include "foundation/archive.h"
+#include "foundation/bundle_pointer.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace orvedo::upkeep {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+bool try_remove_tree(const fs::path& path)
+{
+    try {
+        if (!fs::exists(fs::symlink_status(path)))
+            return false;
+        remove_tree(path);
+        return true;
+    } catch (const fs::filesystem_error&) {
+        return false;
+    }
+}
+
+std::vector<fs::directory_entry> entries_of(const fs::path& folder)
+{
+    if (!fs::exists(folder))
+        return {};
+    return {fs::directory_iterator(folder), fs::directory_iterator()};
+}
+
+bool is_backup(const fs::directory_entry& entry)
+{
+    const auto name = from_path(entry.path().filename());
+    return entry.is_regular_file() && name.starts_with("orvedo_backup_") && name.ends_with(".db");
+}
+
+}
+
+int cleanup_logs()
+{
+    int deleted = 0;
+    std::error_code error;
+    for (const auto& entry : entries_of(get_logs_root())) {
+        if (entry.is_directory()) {
+            for (const auto& file : fs::recursive_directory_iterator(entry))
+                if (!file.is_directory())
+                    deleted += fs::remove(file, error);
+        } else if (entry.path().extension() == ".log") {
+            fs::resize_file(entry, 0, error);
+            deleted += !error;
+        } else
+            deleted += fs::remove(entry, error);
+    }
+    return deleted;
+}
+
+int cleanup_temp(double max_age_hours)
+{
+    return cleanup_temp_files(get_temp_root(), max_age_hours);
+}
+
+int cleanup_old_backups(int retention)
+{
+    std::vector<fs::directory_entry> backups;
+    std::ranges::copy_if(entries_of(get_db_backup_dir()), std::back_inserter(backups), is_backup);
+    std::ranges::sort(
+        backups, std::ranges::greater(), [](const auto& entry) { return entry.last_write_time(); });
+    const size_t kept = std::clamp<size_t>(std::max(retention, 0), 0, backups.size());
+    if (kept == backups.size() || !fs::exists(get_db_path()) || !database::find_damage(get_db_path()).empty())
+        return 0;
+
+    const auto before_restore = std::ranges::find_if(
+        backups, [](const auto& entry) { return from_path(entry.path().stem()).ends_with("_pre_restore"); });
+    int deleted = 0;
+    std::error_code error;
+    for (auto backup = backups.begin() + kept; backup != backups.end(); ++backup)
+        if (backup != before_restore)
+            deleted += fs::remove(*backup, error);
+    return deleted;
+}
+
+int cleanup_autogen()
+{
+    const auto active = try_get_active_bundle_name();
+    int deleted = 0;
+    for (const auto& entry : entries_of(get_xr_autogen_root()))
+        if (!active || entry.path() != get_xr_autogen_root(*active))
+            deleted |= try_remove_tree(entry);
+    return deleted;
+}
+
+int cleanup_bundle_cache()
+{
+    return try_remove_tree(get_xr_bundle_root() / "cache");
+}
+
+}

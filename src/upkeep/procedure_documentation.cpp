@@ -1,0 +1,242 @@
+#include "upkeep/procedure_documentation.h"
+
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "foundation/version.h"
+#include "foundation/xml.h"
+#include "pdf/render/html_printer.h"
+#include "platform/file.h"
+
+#include <fmt/chrono.h>
+#include <regex>
+
+namespace orvedo::upkeep {
+
+namespace {
+
+const Logger LOG("verfahrensdoku");
+
+constexpr const char* TEMPLATE_PATH = "templates/verfahrensdoku/verfahrensdoku_template.md";
+constexpr const char* UNKNOWN = "Bitte ergänzen";
+constexpr const char* LEGAL_NOTICE
+    = "Orvedo unterstützt eine GoBD-gerechte Arbeitsweise, ersetzt jedoch weder die organisatorische"
+      " Verfahrensbeschreibung des Unternehmens noch die Prüfung durch Steuerberater oder Wirtschaftsprüfer."
+      " Eine pauschale GoBD-Konformitätszusage wird nicht abgegeben.";
+
+constexpr std::pair<const char*, const char*> BACKUP_LINES[] = {
+    {"backup_strategy", "Backup-Strategie"},
+    {"backup_path", "Sicherungspfad / Medium"},
+    {"backup_cycle", "Sicherungsrhythmus"},
+    {"backup_test_date", "Letzter Rücksicherungstest"},
+    {"backup_tool", "Externes Backup-Werkzeug / Dienstleister"},
+};
+
+constexpr const char* STYLE = R"(
+body { font-family: 'Segoe UI', Arial, sans-serif; line-height: 1.55; padding: 36px; color: #243342 }
+h1 { color: #163b5f; border-bottom: 2px solid #163b5f; padding-bottom: 8px }
+h2 { color: #163b5f; margin-top: 28px; border-bottom: 1px solid #d6dee6; padding-bottom: 4px }
+h3 { color: #315a7d; margin-top: 22px }
+p, li { margin-bottom: 8px }
+ul { margin-top: 8px }
+.footer { margin-top: 36px; font-size: 11px; color: #5f6f7f; border-top: 1px solid #d6dee6; padding-top: 10px }
+)";
+
+std::string company_slug(const std::string& company)
+{
+    std::string slug;
+    auto name = to_lower(trimmed(company));
+    for (const auto& [umlaut, letters] : {std::pair("ä", "ae"), {"ö", "oe"}, {"ü", "ue"}, {"ß", "ss"}})
+        name = replace_all(name, umlaut, letters);
+    for (const char character : name) {
+        if ((character >= 'a' && character <= 'z') || (character >= '0' && character <= '9'))
+            slug += character;
+        else if (!slug.empty() && slug.back() != '_')
+            slug += '_';
+    }
+    if (!slug.empty() && slug.back() == '_')
+        slug.pop_back();
+    return text_or(slug, "unternehmen");
+}
+
+std::string as_list(const std::string& text)
+{
+    std::vector<std::string> lines;
+    for (const auto& line : split(replace_all(text, "\r", ""), "\n"))
+        if (const auto content = trimmed(line); !content.empty())
+            lines.push_back("- " + content);
+    return join(lines, "\n");
+}
+
+std::string backup_notes(const VerfahrensdokuProfile& profile)
+{
+    std::vector<std::string> lines;
+    for (const auto& [key, label] : BACKUP_LINES)
+        if (const auto value = trimmed_at(profile, key); !value.empty())
+            lines.push_back(fmt::format("- {}: {}", label, value));
+    return lines.empty() ? std::string("- ") + UNKNOWN : join(lines, "\n");
+}
+
+std::string storage_mode(const SharedDbSettings& shared_db)
+{
+    if (trimmed(shared_db.db_path).empty())
+        return "Local DB";
+    return shared_db.enabled ? "Shared Database" : "Shared Database (provisioniert, nicht aktiviert)";
+}
+
+std::filesystem::path user_folder(const std::string& chosen, const std::string& preferred)
+{
+    for (const auto& folder : {chosen, trimmed(preferred)})
+        if (!folder.empty())
+            return expand_path(folder);
+    return expand_path("~") / "Downloads";
+}
+
+// The earlier file is kept under the time of its last change.
+void rotate(const std::filesystem::path& path)
+{
+    std::error_code error;
+    if (!std::filesystem::exists(path, error))
+        return;
+    const auto changed = std::chrono::file_clock::to_sys(std::filesystem::last_write_time(path, error));
+    const auto seconds = std::chrono::system_clock::to_time_t(
+        std::chrono::time_point_cast<std::chrono::system_clock::duration>(changed));
+    auto kept = path;
+    const auto name_with = [&](const std::string& stamp) {
+        kept.replace_filename(from_path(path.stem()) + "_prev_" + stamp + from_path(path.extension()));
+        return std::filesystem::exists(kept, error);
+    };
+    bool taken = name_with(fmt::format("{:%Y%m%d_%H%M%S}", fmt::localtime(seconds)));
+    for (int number = 1; taken; ++number)
+        taken = name_with(file_stamp() + (number > 1 ? "_" + std::to_string(number) : ""));
+    std::filesystem::rename(path, kept, error);
+    if (error)
+        LOG.warning("Rotation fehlgeschlagen für {}: {}", from_path(path), error.message());
+}
+
+void put_in_place(const std::filesystem::path& made, const std::filesystem::path& target)
+{
+    rotate(target);
+    platform::replace_file(made, target);
+}
+
+std::string page(const std::string& markdown, const std::string& generation_date)
+{
+    return fmt::format(
+        "<!DOCTYPE html>\n<html lang=\"de\"><head><meta charset=\"utf-8\"><title>Verfahrensdokumentation"
+        "</title><style>{}</style></head><body>\n{}\n<div class=\"footer\">Generiert am {} mit Orvedo."
+        "</div></body></html>\n",
+        STYLE, markdown_to_html(markdown), generation_date);
+}
+
+}
+
+std::string markdown_to_html(const std::string& markdown)
+{
+    static const std::regex STRONG(R"(\*\*(.+?)\*\*)");
+    constexpr std::pair<std::string_view, const char*> HEADINGS[]
+        = {{"# ", "h1"}, {"## ", "h2"}, {"### ", "h3"}};
+    auto text = replace_all(replace_all(replace_all(markdown, "&", "&amp;"), "<", "&lt;"), ">", "&gt;");
+    std::string html;
+    bool in_list = false;
+    for (auto& line : split(text, "\n")) {
+        for (const auto& [mark, tag] : HEADINGS)
+            if (line.starts_with(mark)) {
+                line = fmt::format("<{0}>{1}</{0}>", tag, line.substr(mark.size()));
+                break;
+            }
+        line = std::regex_replace(line, STRONG, "<strong>$1</strong>");
+        const bool item = line.starts_with("- ");
+        if (item != in_list)
+            html += item ? "<ul>" : "</ul>";
+        in_list = item;
+        html += (item ? "<li>" + line.substr(2) + "</li>" : line) + "\n";
+    }
+    if (in_list)
+        html += "</ul>";
+
+    std::vector<std::string> blocks;
+    for (const auto& part : split(html, "\n\n")) {
+        const auto block = trimmed(part);
+        if (block.starts_with("<h") || block.starts_with("<ul>"))
+            blocks.push_back(block);
+        else if (!block.empty())
+            blocks.push_back("<p>" + replace_all(block, "\n", "<br>\n") + "</p>");
+    }
+    return join(blocks, "\n");
+}
+
+VerfahrensdokuResult VerfahrensdokuService::generate_documentation(const std::string& output_format,
+    const VerfahrensdokuProfile& profile, const std::string& export_dir) const
+{
+    const auto template_path = get_resource_path(TEMPLATE_PATH);
+    const auto content = platform::read_file(template_path);
+    if (!content.ok())
+        throw std::runtime_error("Template nicht gefunden: " + from_path(template_path));
+
+    const auto internal_dir = get_exports_root() / "gobd" / "verfahrensdoku";
+    VerfahrensdokuResult result;
+    result.export_dir = user_folder(export_dir, setting_.default_export_dir);
+    for (const auto& folder : {internal_dir, result.export_dir})
+        std::filesystem::create_directories(folder);
+    const auto name = fmt::format("verfahrensdokumentation_{}_{}",
+        company_slug(text_at(profile, "company_name")), file_stamp().substr(0, 8));
+
+    const auto now = local_now_iso();
+    const auto generation_date = to_german(today()) + " " + now.substr(11, 5);
+    const auto or_unknown = [](const std::string& text) { return text_or(text, UNKNOWN); };
+    const std::pair<const char*, std::string> values[] = {
+        {"GENERATION_DATE", generation_date},
+        {"MANUFACTURER_NAME", "OV Services GmbH"},
+        {"PRODUCT_NAME", APP_NAME},
+        {"PRODUCT_VERSION", VERSION},
+        {"DATA_STORAGE_MODE", storage_mode(setting_.shared_db)},
+        {"ACTIVE_MODULES", "Dokumentenverwaltung, PDF, E-Rechnung, DATEV-Export, GoBD-Export"},
+        {"INTERNAL_ARTIFACT_ROOT", R"(%LOCALAPPDATA%\Orvedo\exports\gobd\verfahrensdoku)"},
+        {"USER_EXPORT_DIR", from_path(result.export_dir)},
+        {"CUSTOMER_COMPANY", or_unknown(text_at(profile, "company_name"))},
+        {"CUSTOMER_ADDRESS", or_unknown(as_list(text_at(profile, "company_address")))},
+        {"RESPONSIBLE_ROLE", or_unknown(trimmed_at(profile, "responsible_role"))},
+        {"RESPONSIBILITIES", or_unknown(as_list(text_at(profile, "responsibilities")))},
+        {"BACKUP_NOTES", backup_notes(profile)},
+        {"ARCHIVE_RETENTION", or_unknown(text_at(profile, "archive_retention"))},
+        {"ARCHIVE_RESPONSIBILITY", or_unknown(text_at(profile, "archive_responsibility"))},
+        {"RETENTION_NOTES", or_unknown(as_list(text_at(profile, "retention_notes")))},
+        {"LEGAL_NOTICE", LEGAL_NOTICE},
+    };
+    auto text = content.text;
+    for (const auto& [key, value] : values)
+        text = replace_all(text, std::string("{{") + key + "}}", value);
+
+    result.internal_md_path = internal_dir / (name + ".md");
+    result.exported_md_path = result.export_dir / (name + ".md");
+    for (const auto& path : {result.internal_md_path, result.exported_md_path}) {
+        auto made = path;
+        platform::write_file_atomic(made += ".new", text);
+        put_in_place(made, path);
+    }
+    if (to_lower(output_format) != "pdf")
+        return result;
+
+    try {
+        const auto internal = internal_dir / (name + ".pdf");
+        const auto exported = result.export_dir / (name + ".pdf");
+        auto made = internal;
+        pdf::print_html({page(text, generation_date)}, made += ".new");
+        auto copy = exported;
+        std::filesystem::copy_file(made, copy += ".new", std::filesystem::copy_options::overwrite_existing);
+        put_in_place(made, internal);
+        put_in_place(copy, exported);
+        result.internal_pdf_path = internal;
+        result.exported_pdf_path = exported;
+        result.pdf_generated = true;
+    } catch (const std::exception& error) {
+        LOG.error("PDF-Generierung fehlgeschlagen: {}", error.what());
+    }
+    return result;
+}
+
+}

@@ -1,0 +1,128 @@
+#include "einvoice/outgoing/xrechnung_run.h"
+#include "einvoice/outgoing/zugferd_run.h"
+
+#include "foundation/archive.h"
+#include "foundation/json_access.h"
+#include "pdf/render/html_renderer.h"
+#include "platform/identity.h"
+#include "platform/process.h"
+#include "sales/store/artifact_store.h"
+#include "support/invoice_kinds.h"
+#include "support/official_bundle.h"
+#include "support/official_pack.h"
+#include "support/verapdf_stub.h"
+
+#include <gmock/gmock.h>
+
+namespace orvedo::einvoice {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+class OutputTest : public testing::Test {
+protected:
+    ~OutputTest() override
+    {
+        ::setenv("PATH", path_.c_str(), 1);
+        remove_tree(data_.root());
+    }
+
+    // Plays the official validator; every other call goes to the real Java.
+    void let_validator_answer(const std::string& assessment)
+    {
+        const auto java = platform::find_program("java");
+        const auto program = data_.scratch() / "bin" / "java";
+        test::write_text(data_.scratch() / "answer.xml",
+            "<rep:report xmlns:rep=\"http://www.xoev.de/de/validator/varl/1\"><rep:assessment><rep:"
+                + assessment + "/></rep:assessment></rep:report>");
+        test::write_text(program,
+            "#!/bin/sh\ncase \"$*\" in *validator*.jar*) ;; *) exec " + (java ? java->string() : "false")
+                + " \"$@\" ;; esac\nwhile [ \"$1\" != -o ]; do shift; done\nfor xml; do :; done\ncp '"
+                + (data_.scratch() / "answer.xml").string()
+                + "' \"$2/$(basename \"$xml\" .xml)-report.xml\"\n");
+        fs::permissions(program, fs::perms::owner_all);
+        ::setenv("PATH", (program.parent_path().string() + ":" + path_).c_str(), 1);
+    }
+
+    // A stored invoice as the window hands it to a run.
+    OutputJob job_for(sales::EditorForm form = test::simple_invoice())
+    {
+        form.payment_terms_text = "Zahlbar in 14 Tagen";
+        auto snapshot = test::snapshot_of(form, test::two_parties());
+        const auto id = repository_->save_document_snapshot(snapshot).snapshot_id;
+        return {.snapshot = std::move(snapshot), .snapshot_id = id, .repository = repository_};
+    }
+
+    test::TemporaryAppData data_;
+    std::string path_ = platform::environment("PATH");
+    std::shared_ptr<sales::SalesRepository> repository_ = std::make_shared<sales::SalesRepository>();
+    fs::path target_ = data_.scratch() / "RE-1.xml";
+};
+
+}
+
+TEST_F(OutputTest, OnlyAnAcceptedXRechnungReachesItsTarget)
+{
+    if (!test::install_official_bundle(test::Validator::placeholder))
+        GTEST_SKIP() << "The standards data is absent";
+    const auto plan = data_.scratch() / "Lageplan.pdf";
+    test::write_text(plan, "a plan");
+    auto form = test::simple_invoice();
+    form.attachments_mode = "SEPARATE";
+    form.attachments_list = Json::array({plan.string()});
+    const auto job = job_for(form);
+    test::write_text(target_, "an older file");
+
+    let_validator_answer("reject");
+    auto result = write_xrechnung(job, Syntax::UBL, target_);
+    EXPECT_EQ(result.error_code, "xrechnung_rejected") << result.message;
+    EXPECT_EQ(result.status, "REJECTED");
+    EXPECT_TRUE(fs::exists(result.file)) << "for the validator's view";
+    EXPECT_EQ(test::read_text(target_), "an older file");
+
+    let_validator_answer("accept");
+    result = write_xrechnung(job, Syntax::UBL, target_);
+    EXPECT_TRUE(result.ok) << result.message;
+    EXPECT_THAT(result.notes, testing::IsEmpty());
+    EXPECT_THAT(test::read_text(target_), testing::HasSubstr("<cbc:ID>RE-2026-0001</cbc:ID>"));
+    EXPECT_TRUE(fs::exists(data_.scratch() / "RE-1_attachments" / "Lageplan.pdf"));
+    EXPECT_EQ(test::read_text(*sales::resolve_artifact_path(job.snapshot_id, sales::KIND_XR_XML)),
+        test::read_text(target_));
+}
+
+TEST_F(OutputTest, WhatIsMissingIsSaidBeforeAnythingRuns)
+{
+    if (!test::install_official_bundle())
+        GTEST_SKIP() << "The standards data is absent";
+    auto job = job_for();
+    job.snapshot["buyer"]["name"] = "";
+    const auto result = write_xrechnung(job, Syntax::UBL, target_);
+    EXPECT_EQ(result.error_code, "invoice_incomplete");
+    EXPECT_THAT(result.findings, testing::Contains(testing::Field(&Finding::term, "BT-44")));
+    EXPECT_FALSE(fs::exists(target_));
+    EXPECT_EQ(check_zugferd_requirements("EN16931", ZugferdOutput::xml).error_code, "pack_not_active");
+}
+
+TEST_F(OutputTest, AHybridPdfCarriesTheXmlThatWasChecked)
+{
+    if (!pdf::html_renderer_available() || !platform::find_program("java")
+        || !test::install_official_pack(data_.scratch()))
+        GTEST_SKIP() << "weasyprint, Java or the official package is absent";
+    const auto job = job_for();
+    test::install_verapdf_stub(data_.scratch(), "<r compliant=\"true\"/>");
+    EXPECT_EQ(check_zugferd_requirements("basic wl", ZugferdOutput::hybrid_pdf).error_code,
+        "profile_disabled_productive");
+    EXPECT_EQ(check_zugferd_requirements("EN16931", ZugferdOutput::hybrid_pdf).message, "");
+
+    const auto result = write_zugferd_pdf(job, "EN16931", pdf::PDFGeneratorBridge());
+    ASSERT_TRUE(result.ok) << result.message;
+    EXPECT_TRUE(result.xsd_ok && *result.xsd_ok && *result.schematron_ok && *result.pdfa_ok);
+    EXPECT_EQ(result.guideline_id, "urn:cen.eu:en16931:2017");
+    const auto xml = sales::resolve_artifact_path(job.snapshot_id, sales::KIND_ZUGFERD_XML);
+    const auto hybrid = sales::resolve_artifact_path(job.snapshot_id, sales::KIND_ZUGFERD_HYBRID_PDF);
+    ASSERT_TRUE(xml && hybrid);
+    EXPECT_EQ(test::read_text(*hybrid), test::read_text(result.file));
+}
+
+}

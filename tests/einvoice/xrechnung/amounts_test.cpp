@@ -1,0 +1,160 @@
+#include "einvoice/model/document_mapping.h"
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "pdf/letter/letter.h"
+#include "pdf/letter/render_snapshot.h"
+#include "support/app_data.h"
+#include "support/invoice_kinds.h"
+
+#include <algorithm>
+#include <gmock/gmock.h>
+#include <random>
+
+namespace orvedo::einvoice {
+
+namespace {
+
+const pdf::LetterLanguage& german()
+{
+    static const pdf::LetterLanguage GERMAN("de");
+    return GERMAN;
+}
+
+// The sums below the positions of the printed letter, from top to bottom.
+std::vector<std::string> printed(const Json& snapshot)
+{
+    const auto letter = pdf::build_letter(
+        pdf::prepare_for_rendering(snapshot, "INVOICE"), pdf::LetterKind::invoice, german());
+    std::vector<std::string> amounts;
+    for (const auto& row : letter["totals"])
+        amounts.push_back(text_at(row, "amount"));
+    return amounts;
+}
+
+// The same sums as the e-invoice states them.
+std::vector<std::string> stated(const EInvoice& invoice, bool small_business)
+{
+    const auto& totals = invoice.totals;
+    std::vector<std::string> amounts;
+    const auto add = [&](const Decimal& amount) { amounts.push_back(german().amount(amount)); };
+    if (!invoice.allowances.empty() || !invoice.charges.empty()) {
+        add(*totals.lines);
+        for (const auto& allowance : invoice.allowances)
+            add(-*allowance.amount);
+        for (const auto& charge : invoice.charges)
+            add(*charge.amount);
+    }
+    if (!small_business) {
+        add(*totals.net);
+        auto rows = invoice.vat_rows;
+        std::ranges::stable_sort(rows, std::greater(), [](const VatRow& row) { return *row.rate; });
+        for (const auto& row : rows)
+            add(*row.tax_amount);
+    }
+    add(*totals.gross);
+    return amounts;
+}
+
+std::string without_sign(std::string amount)
+{
+    return replace_all(std::move(amount), "−", "");
+}
+
+// BR-CO-10 to BR-CO-16, as the official rules state them.
+void expect_sums_fit(const EInvoice& invoice)
+{
+    const auto& totals = invoice.totals;
+    const auto sum = [](const auto& items, auto member) {
+        Decimal result;
+        for (const auto& item : items)
+            result += (item.*member).value_or(Decimal());
+        return result;
+    };
+    const auto value = [](const Number& number) { return number.value_or(Decimal()); };
+    EXPECT_EQ(value(totals.lines), sum(invoice.lines, &Line::net_amount)) << "BR-CO-10";
+    EXPECT_EQ(value(totals.allowances), sum(invoice.allowances, &AllowanceCharge::amount)) << "BR-CO-11";
+    EXPECT_EQ(value(totals.charges), sum(invoice.charges, &AllowanceCharge::amount)) << "BR-CO-12";
+    EXPECT_EQ(value(totals.net), value(totals.lines) - value(totals.allowances) + value(totals.charges))
+        << "BR-CO-13";
+    EXPECT_EQ(value(totals.vat), sum(invoice.vat_rows, &VatRow::tax_amount)) << "BR-CO-14";
+    EXPECT_EQ(value(totals.gross), value(totals.net) + value(totals.vat)) << "BR-CO-15";
+    EXPECT_EQ(value(totals.due), value(totals.gross) - value(totals.paid)) << "BR-CO-16";
+}
+
+class RandomInvoices {
+public:
+    sales::EditorForm next()
+    {
+        auto form = test::simple_invoice();
+        form.payment_method = "10 - Barzahlung"; // no payment code to draw
+        form.positions.clear();
+        for (int i = number(1, 6); i > 0; --i) {
+            auto row
+                = test::position("Leistung", number(1, 20000) / 1000.0, number(1, 99999) / 100.0, rate());
+            if (number(0, 3) == 0)
+                row.line_allowances = Json::array({adjustment()});
+            if (number(0, 5) == 0)
+                row.line_charges = Json::array({adjustment()});
+            form.positions.push_back(row);
+        }
+        for (int i = number(0, 2); i > 0; --i)
+            form.allowances.push_back(adjustment());
+        for (int i = number(0, 2); i > 0; --i)
+            form.charges.push_back(adjustment());
+        return form;
+    }
+
+private:
+    int number(int least, int most) { return std::uniform_int_distribution(least, most)(random_); }
+    double rate() { return number(0, 2) == 0 ? 7 : 19; }
+    Json adjustment()
+    {
+        return number(0, 1) == 0
+            ? Json{{"percent", number(1, 20000) / 1000.0}, {"tax_rate", rate()}, {"tax_category_code", "S"}}
+            : Json{{"amount", number(1, 999) / 100.0}, {"tax_rate", rate()}, {"tax_category_code", "S"}};
+    }
+
+    std::mt19937 random_{20260131};
+};
+
+}
+
+TEST(AmountsOfEInvoices, AreThoseOfThePrintedLetter)
+{
+    const test::TemporaryAppData data;
+    for (const auto& kind : test::invoice_kinds()) {
+        SCOPED_TRACE(kind.name);
+        const auto snapshot = test::snapshot_of(kind);
+        const auto invoice = map_document(snapshot);
+        expect_sums_fit(invoice);
+        auto letter = printed(snapshot);
+        if (invoice.type_code == "381") // its type says that the amounts are given back
+            std::ranges::transform(letter, letter.begin(), without_sign);
+        const auto amounts = stated(invoice, flag_at(snapshot, "seller.small_business"));
+        if (invoice.totals.paid) {
+            EXPECT_EQ(without_sign(letter.back()), without_sign(german().amount(*invoice.totals.due)));
+            letter.resize(amounts.size());
+        }
+        EXPECT_THAT(letter, testing::ElementsAreArray(amounts));
+    }
+}
+
+TEST(AmountsOfEInvoices, FitInAnyInvoice)
+{
+    const test::TemporaryAppData data;
+    const auto parties = test::two_parties();
+    RandomInvoices random;
+    for (int i = 0; i < 2000 && !testing::Test::HasFailure(); ++i) {
+        const auto form = random.next();
+        const auto snapshot = test::snapshot_of(form, parties);
+        SCOPED_TRACE(snapshot["lines"].dump() + snapshot["allowances"].dump() + snapshot["charges"].dump());
+        const auto invoice = map_document(snapshot);
+        expect_sums_fit(invoice);
+        EXPECT_EQ(invoice.totals.due, Decimal::from_double(number_at(snapshot, "amounts.payable")));
+        if (i % 20 == 0) { // the letter takes longest
+            EXPECT_THAT(printed(snapshot), testing::ElementsAreArray(stated(invoice, false)));
+        }
+    }
+}
+
+}

@@ -1,0 +1,82 @@
+#include "einvoice/model/document_mapping.h"
+#include "einvoice/xrechnung/generator.h"
+#include "support/invoice_kinds.h"
+#include "support/official_bundle.h"
+#include "support/official_rules.h"
+
+#include <gmock/gmock.h>
+
+namespace orvedo::einvoice {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// The official bundle, installed and prepared once for all tests.
+class KindsOfInvoice : public testing::Test {
+protected:
+    static void SetUpTestSuite()
+    {
+        data_ = std::make_unique<test::TemporaryAppData>();
+        if (!test::install_official_bundle())
+            data_.reset();
+    }
+    static void TearDownTestSuite() { data_.reset(); }
+
+    void SetUp() override
+    {
+        if (!data_)
+            GTEST_SKIP() << "The standards data is absent";
+    }
+
+    static fs::path below_bundle(const char* name)
+    {
+        for (const auto& entry : fs::recursive_directory_iterator(XRechnungGenerator().bundle_root()))
+            if (entry.path().string().ends_with(name))
+                return entry.path();
+        ADD_FAILURE() << name << " is missing";
+        return {};
+    }
+
+    static inline std::unique_ptr<test::TemporaryAppData> data_;
+};
+
+std::string text_of(const Findings& findings)
+{
+    std::string text;
+    for (const auto& finding : findings)
+        text += to_text(finding) + "\n";
+    return text;
+}
+
+}
+
+TEST_F(KindsOfInvoice, AreAcceptedByTheOfficialRules)
+{
+    if (!test::OfficialRules::can_run())
+        GTEST_SKIP() << "Java or Saxon is absent";
+    const XRechnungGenerator generator;
+    for (const auto syntax : SYNTAXES) {
+        std::vector<fs::path> files;
+        for (const auto& kind : test::invoice_kinds()) {
+            SCOPED_TRACE(kind.name);
+            const auto result = generator.generate(map_document(test::snapshot_of(kind)), syntax);
+            if (kind.is_credit_note && syntax == Syntax::UBL) {
+                EXPECT_EQ(result.xml, "");
+                EXPECT_TRUE(has_errors(result.findings));
+                continue;
+            }
+            EXPECT_FALSE(has_errors(result.findings)) << text_of(result.findings);
+            files.push_back(data_->scratch() / (std::string(to_text(syntax)) + " " + kind.name + ".xml"));
+            test::write_text(files.back(), result.xml);
+        }
+        const std::string name = to_text(syntax);
+        const test::OfficialRules rules({below_bundle(("EN16931-" + name + "-validation.xsl").c_str()),
+                                            below_bundle(("XRechnung-" + name + "-validation.xsl").c_str())},
+            below_bundle("scenarios.xml"));
+        for (const auto& [file, errors] : rules.errors(files))
+            ADD_FAILURE() << file.filename() << "\n" << testing::PrintToString(errors);
+    }
+}
+
+}

@@ -1,0 +1,192 @@
+#include "exports/datev/run.h"
+
+#include "exports/datev/booking_batch_reader.h"
+#include "exports/runs/history.h"
+#include "foundation/text.h"
+#include "parties/customers.h"
+#include "support/export_fixture.h"
+
+namespace orvedo::exports {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Pair;
+
+class DatevRunTest : public ExportTest {
+protected:
+    ExportResult run_datev(DatevRunOptions options = {})
+    {
+        auto work = job();
+        work.target = data_.scratch() / "April.csv";
+        return export_datev_extf700(work, options);
+    }
+    size_t count(const std::string& table) { return select("SELECT 1 FROM " + table).size(); }
+};
+
+// The month by hand. K-1 owes 128.50 + 107.00; K-2 1190.00 for the whole job, of which 357.00 were asked for
+// before; K-3 nothing after the cancellation.
+TEST_F(DatevRunTest, BooksAMonthAsItWouldBeDoneByHand)
+{
+    settings_["datev"]["extf700"]["account_length"] = 4;
+    save(invoice("RE-1", {{19, 100}, {7, 20}, {0, 0}}));
+    save(with(invoice("GS-1", {{19, 10}}), {{"invoice.invoice_type_code", "381"}}));
+    save(invoice("RE-2", {{7, 100}}));
+    save(with(invoice("AZ-1", {{19, 300}}, "K-2"), {{"invoice.invoice_variant", "DOWN_PAYMENT"}}));
+    save(with(invoice("SR-1", {{19, 1000}}, "K-2"),
+        {{"invoice.invoice_variant", "FINAL_INVOICE"},
+            {"prepayments", {{{"invoice_reference", "AZ-1"}, {"amount_gross", 357}, {"tax_rate", 19}}}}}));
+    save(invoice("RE-3", {{19, 50}}, "K-3"));
+    save(with(invoice("ST-3", {{19, 50}}, "K-3"),
+        {{"invoice.invoice_variant", "CANCELLATION_INVOICE"}, {"invoice.storno_mode", "CORRECTION"}}));
+    save(with(invoice("RE-4", {{19, 999}}), {{"meta.status", "DRAFT"}}));
+    save(with(invoice("RE-5", {{19, 999}}), {{"doc.document_date", "2026-05-01"}}));
+
+    const auto result = run_datev();
+    EXPECT_THAT(codes(result.blockers), IsEmpty());
+    EXPECT_THAT(codes(result.warnings), ElementsAre("DATEV_INVOICE_STATUS_SKIPPED"));
+    ASSERT_EQ(result.csv_path.filename(), "EXTF_April_Buchungen.csv");
+    const BookingBatchReader batch(result.csv_path);
+    EXPECT_EQ(batch.bookings(), 9U);
+    std::map<std::string, std::string> customers;
+    for (const auto& customer : parties::Customers(store_).list_customers())
+        customers[customer.customer_number] = batch.balances().at(customer.datev_debtor_number);
+    EXPECT_THAT(customers, ElementsAre(Pair("K-1", "235.50"), Pair("K-2", "1190.00"), Pair("K-3", "0.00")));
+    EXPECT_THAT(batch.balances(), Contains(Pair("8400", "-1297.10")));
+    EXPECT_THAT(batch.balances(), Contains(Pair("8300", "-128.40")));
+    EXPECT_THAT(test::read_text(data_.scratch() / "April_Stammdaten.csv"), HasSubstr("\"Kunde K-2\""));
+}
+
+TEST_F(DatevRunTest, BooksEachInvoiceOnceWhenOnlyTheNewIsAskedFor)
+{
+    save(invoice("RE-1", {{19, 100}}));
+    save(invoice("RE-2", {{19, 100}}));
+    EXPECT_TRUE(run_datev().success);
+    EXPECT_EQ(count("datev_export_items"), 2U);
+    EXPECT_EQ(select("SELECT 1 FROM audit_events WHERE action = 'invoice_exported'").size(), 2U);
+    EXPECT_THAT(codes(run_datev({.only_new = true}).blockers), ElementsAre("DATEV_EXPORT_EMPTY"));
+
+    save(invoice("RE-3", {{19, 100}}));
+    const auto delta = run_datev({.only_new = true});
+    EXPECT_TRUE(delta.success);
+    EXPECT_EQ(delta.booking_row_count, 1);
+    EXPECT_EQ(ExportHistoryService(store_.db_path()).list_export_runs().size(), 3U);
+}
+
+TEST_F(DatevRunTest, LeavesEverythingToBeBookedWhenItIsBlocked)
+{
+    save(invoice("RE-1", {{19, 100}}));
+    save(with(invoice("RE-2", {{19, 100}}), {{"amounts.total_gross", 500}}));
+    test::write_text(data_.scratch() / "EXTF_April_Buchungen.csv", "März");
+
+    const auto blocked = run_datev();
+    EXPECT_FALSE(blocked.success);
+    EXPECT_THAT(codes(blocked.blockers), ElementsAre("DATEV_TOTAL_MISMATCH"));
+    EXPECT_EQ(test::read_text(data_.scratch() / "EXTF_April_Buchungen.csv"), "März");
+    EXPECT_EQ(count("datev_export_items"), 0U);
+    EXPECT_EQ(count("datev_export_runs"), 1U);
+    EXPECT_THAT(parties::Customers(store_).list_customers(), IsEmpty());
+    EXPECT_TRUE(std::filesystem::exists(blocked.report_path));
+
+    save(invoice("RE-2", {{19, 100}}));
+    std::filesystem::create_directories(data_.scratch() / "April_Stammdaten.csv"); // cannot be written
+    EXPECT_THAT(codes(run_datev().blockers), ElementsAre("DATEV_CSV_WRITE_FAILED"));
+    EXPECT_EQ(count("datev_export_items"), 0U);
+
+    auto cancelled = job();
+    cancelled.cancelled = [] { return true; };
+    EXPECT_THROW(export_datev_extf700(cancelled), ExportCancelled);
+}
+
+TEST_F(DatevRunTest, GivesAccountsAboveAllThatWereEverUsed)
+{
+    settings_["datev"]["extf700"]["account_length"] = 4;
+    parties::Customers customers(store_);
+    customers.upsert_customer({.customer_number = "K-0", .name = "Gelöscht", .datev_debtor_number = "10007"});
+    customers.delete_customer("K-0");
+    customers.upsert_customer({.customer_number = "K-9", .name = "Alt", .datev_debtor_number = "1400001"});
+    save(with(invoice("RE-1", {{19, 100}}), {{"buyer.datev_debtor_number", "1400001"}}));
+    save(invoice("RE-2", {{19, 100}}));
+    const auto result = run_datev();
+    ASSERT_EQ(result.debtor_assignments.size(), 1U);
+    EXPECT_EQ(result.debtor_assignments[0].assigned_debtor_number, "10008");
+
+    save(invoice("RE-3", {{19, 100}}, "K-9"));
+    EXPECT_THAT(codes(run_datev().blockers), ElementsAre("DATEV_DEBTOR_NUMBER_INVALID"));
+}
+
+TEST_F(DatevRunTest, NeedsNoRightToWriteOnceAllCustomersHaveAccounts)
+{
+    save(invoice("RE-1", {{19, 100}}));
+    auto viewer = job();
+    viewer.source.may_write = false;
+    viewer.target = data_.scratch() / "April.csv";
+    const auto blocked = export_datev_extf700(viewer);
+    ASSERT_THAT(codes(blocked.blockers), ElementsAre("DATEV_DEBTOR_PERSIST_FAILED"));
+    EXPECT_THAT(blocked.blockers[0].message, HasSubstr("K-1"));
+
+    parties::Customers(store_).upsert_customer(
+        {.customer_number = "K-1", .name = "Kunde", .datev_debtor_number = "100000001"});
+    const auto written = export_datev_extf700(viewer);
+    EXPECT_TRUE(written.success);
+    EXPECT_THAT(codes(written.warnings), ElementsAre("DATEV_EXPORT_REGISTRY_UNAVAILABLE"));
+}
+
+TEST_F(DatevRunTest, KeepsCompaniesApart)
+{
+    save(with(invoice("A-1", {{19, 100}}), {{"doc.mandant_id", "a"}}));
+    save(with(invoice("B-1", {{19, 100}}), {{"doc.mandant_id", "b"}}));
+    auto work = job();
+    work.company_id = "b";
+    work.target = data_.scratch() / "B.csv";
+    const auto result = export_datev_extf700(work);
+    EXPECT_EQ(result.invoice_count, 1);
+    EXPECT_EQ(result.skipped_by_mandant_count, 1);
+    EXPECT_THAT(test::read_text(result.csv_path), testing::Not(HasSubstr("A-1")));
+}
+
+TEST_F(DatevRunTest, BooksTheFeeThatTheReminderAskedForOnce)
+{
+    auto& block = settings_["datev"]["extf700"];
+    block["export_dunning"] = true;
+    block["dunning_fee_account"] = "8405";
+    save(with(invoice("12", {{19, 100}}), {{"doc.document_date", "2026-03-01"}}));
+    for (const auto* note : {R"({"fee_amount": 7.5})", R"({"fee_amount": 0})"})
+        run("INSERT INTO dunning_events (invoice_id, stage, action, note, created_at)"
+            " VALUES (12, 1, 'GENERATED', ?, '2026-04-20 09:00:00')",
+            {note});
+    const auto result = run_datev();
+    ASSERT_TRUE(result.success) << codes(result.blockers).at(0);
+    EXPECT_THAT(BookingBatchReader(result.csv_path).balances(), Contains(Pair("84050000", "-7.50")));
+    EXPECT_THAT(codes(run_datev({.only_new = true}).blockers), ElementsAre("DATEV_EXPORT_EMPTY"));
+}
+
+TEST_F(DatevRunTest, RefusesAPeriodOfTwoYears)
+{
+    auto work = job("2025-12-01", "2026-01-31");
+    const auto result = export_datev_extf700(work);
+    ASSERT_THAT(codes(result.blockers), ElementsAre("DATEV_PERIOD_TWO_YEARS"));
+    EXPECT_THAT(
+        result.blockers[0].message, HasSubstr("01.12.2025 bis 31.12.2025 und 01.01.2026 bis 31.01.2026"));
+}
+
+TEST(DatevFileNames, SayWhatTheFilesAre)
+{
+    struct {
+        const char* target;
+        const char* bookings;
+        const char* master_data;
+    } cases[] = {
+        {"April.csv", "EXTF_April_Buchungen.csv", "April_Stammdaten.csv"},
+        {"April.txt", "EXTF_April_Buchungen.csv", "April_Stammdaten.csv"},
+        {"EXTF_X_BUCHUNGEN.csv", "EXTF_X_BUCHUNGEN.csv", "X_Stammdaten.csv"},
+    };
+    for (const auto& each : cases) {
+        const auto names = datev_file_names(each.target);
+        EXPECT_EQ(names.bookings, each.bookings);
+        EXPECT_EQ(names.master_data, each.master_data);
+    }
+}
+
+}

@@ -1,0 +1,158 @@
+#include "exports/lists/period_lists.h"
+#include "exports/lists/record_lists.h"
+
+#include "finance/bank/bank_imports.h"
+#include "finance/bank/bank_links.h"
+#include "finance/bank/bank_transactions.h"
+#include "foundation/csv.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "foundation/text_encoding.h"
+#include "foundation/xlsx_reader.h"
+#include "parties/customers.h"
+#include "parties/vendors.h"
+#include "support/export_fixture.h"
+
+namespace orvedo::exports {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+namespace fs = std::filesystem;
+
+class ListsTest : public ExportTest {
+protected:
+    ListsTest() { fs::create_directories(target_); }
+
+    ExportJob list_job()
+    {
+        auto work = job();
+        work.target = target_;
+        return work;
+    }
+    // The rows without the titles, joined by "|".
+    static std::vector<std::string> rows(const fs::path& file)
+    {
+        std::vector<std::string> result;
+        for (const auto& row : read_csv(*decode_text(test::read_text(file))))
+            result.push_back(join(row.fields, "|"));
+        result.erase(result.begin());
+        return result;
+    }
+    long long book(double amount, const std::string& date)
+    {
+        Json transaction = {{"bank_profile_id", profile_}, {"tx_fingerprint", date + std::to_string(amount)},
+            {"booking_date", date}, {"amount", amount}, {"counterparty_name", "Müller; Söhne"}};
+        finance::BankTransactions(store_).upsert_bank_transaction(transaction);
+        return select("SELECT max(id) AS id FROM bank_transactions").at(0)["id"];
+    }
+    void dun(int invoice, int stage, const std::string& day)
+    {
+        run("INSERT INTO dunning_events (invoice_id, stage, action, created_at) VALUES (?, ?, 'GENERATED', "
+            "?)",
+            {invoice, stage, day + " 09:00:00"});
+    }
+
+    fs::path target_ = data_.scratch() / "listen";
+    long long profile_ = finance::BankImports(store_).upsert_bank_profile({{"profile_name", "Giro"}});
+};
+
+TEST_F(ListsTest, ShowBankTransactionsAndWhatTheyPay)
+{
+    save(invoice("RE-1", {{19, 100}}));
+    book(50, "2026-05-01");
+    const auto paid = book(100000, "2026-04-30");
+    finance::BankLinks(store_).create_bank_tx_link(paid, "RE-1", 119);
+
+    const auto bank = export_bank_transactions(list_job(), true);
+    EXPECT_THAT(rows(bank.path / "bank_transactions.csv"),
+        ElementsAre(std::to_string(paid) + "|2026-04-30|100000.0|EUR|credit|Müller; Söhne||OPEN"));
+    EXPECT_THAT(test::read_text(bank.path / "bank_transactions.jsonl"), HasSubstr("\"amount\": 100000.0"));
+    const auto links = export_payment_reconciliation(list_job());
+    EXPECT_THAT(rows(links.path / "bank_beleg_zuordnung.csv").at(0),
+        HasSubstr("|OUTGOING_INVOICE|RE-1|RE-1|119.0|manual||"));
+}
+
+TEST_F(ListsTest, SumWhatTheBooksHold)
+{
+    save(invoice("RE-1", {{19, 100}}));
+    save(with(invoice("GS-1", {{19, 50}}), {{"invoice.invoice_type_code", "381"}}));
+    save(with(invoice("AZ-1", {{19, 300}}), {{"invoice.invoice_variant", "DOWN_PAYMENT"}}));
+    save(with(invoice("SR-1", {{19, 1000}}),
+        {{"prepayments", {{{"invoice_reference", "AZ-1"}, {"amount_gross", 357}, {"tax_rate", 19}}}}}));
+    save(with(invoice("RE-9", {{19, 7000}}), {{"meta.status", "DRAFT"}}));
+
+    const auto overview = export_period_overview(list_job());
+    EXPECT_THAT(rows(overview.path / "periodenuebersicht.csv").at(0),
+        HasSubstr("2026-04-01|2026-04-30|5|4|1249.5|1050.0|199.5|"));
+    const auto minimal = export_minimal_steuerberater(list_job());
+    EXPECT_THAT(test::read_text(minimal.path / "rechnungen.csv"), HasSubstr("FINAL;-50.0;-9.5;-59.5;EUR"));
+    EXPECT_FALSE(fs::exists(minimal.path / "mahnuebersicht.csv"));
+    EXPECT_EQ(minimal.lines.size(), 3U);
+}
+
+TEST_F(ListsTest, ShowWhatIsOpenOnADunnedInvoiceWhateverItsDate)
+{
+    save(with(invoice("12", {{19, 100}}), {{"doc.document_date", "2026-01-10"}}));
+    save(with(invoice("13", {{19, 100}}), {{"doc.document_date", "2026-01-10"}}));
+    finance::BankLinks(store_).create_bank_tx_link(book(119, "2026-04-02"), "13", 119);
+    dun(12, 1, "2026-04-10");
+    dun(12, 2, "2026-04-20");
+    dun(13, 1, "2026-04-01");
+    dun(13, 1, "2026-03-01");
+    const auto outcome = export_dunning_overview(list_job(), true);
+    EXPECT_THAT(rows(outcome.path / "mahnuebersicht.csv"),
+        ElementsAre("12|12|Kunde K-1|2026-01-10|2026-04-29|2|2026-04-20|119.0|119.0|Erstellt",
+            "12|12|Kunde K-1|2026-01-10|2026-04-29|1|2026-04-10|119.0|119.0|Erstellt",
+            "13|13|Kunde K-1|2026-01-10|2026-04-29|1|2026-04-01|119.0|0.0|Erstellt"));
+    EXPECT_TRUE(fs::exists(outcome.path / "mahnuebersicht.xlsx"));
+}
+
+TEST_F(ListsTest, WriteJournalAndCustomersAsTheTargetSays)
+{
+    save(invoice("RE-1", {{19, 100}}));
+    parties::Customers(store_).upsert_customer(
+        {.customer_number = "K-1", .name = "=SUMME(A1)", .postcode = "20459", .city = "Hamburg"});
+    auto work = list_job();
+    work.target = target_ / "journal.csv";
+    export_journal(work, "INVOICE");
+    EXPECT_EQ(test::read_text(work.target),
+        "doc_id;number;date;customer;amount;status;due_date\r\n"
+        "RE-1;RE-1;2026-04-15;Kunde K-1;119.00;FINAL;2026-04-29\r\n");
+    EXPECT_THROW(export_journal(work, "BRIEF"), ExportError);
+
+    work.target = target_ / "kunden.csv";
+    export_customers(work, CustomerFields::reduced);
+    EXPECT_THAT(test::read_text(work.target), HasSubstr("\r\nK-1;=SUMME(A1);;20459;Hamburg;DE;;;;\r\n"));
+    export_customers(work, CustomerFields::full);
+    EXPECT_THAT(test::read_text(work.target), HasSubstr(";phone;address_addition;bank_account_holder;"));
+    work.target = target_ / "kunden.xlsx";
+    export_customers(work, CustomerFields::reduced);
+    EXPECT_THAT(read_xlsx(work.target).at(1).cells, testing::Contains("=SUMME(A1)"));
+}
+
+TEST_F(ListsTest, ListVendorsAndRefuseAFolderThatIsNone)
+{
+    parties::Vendors(store_).upsert_vendor({.vendor_number = "L-1", .name = "Papier AG", .iban = "DE02"});
+    const auto outcome = export_vendors_creditors(list_job(), true, false);
+    EXPECT_THAT(rows(outcome.path / "lieferanten_kreditoren.csv"), ElementsAre("L-1|Papier AG||||DE|||"));
+    auto work = list_job();
+    work.target /= "fehlt";
+    EXPECT_THROW(export_open_items(work), ExportError);
+    EXPECT_FALSE(fs::exists(work.target));
+}
+
+TEST_F(ListsTest, ShowOnlyTheChosenCompany)
+{
+    save(with(invoice("A-1", {{19, 100}}), {{"doc.mandant_id", "a"}}));
+    save(with(invoice("B-1", {{19, 100}}), {{"doc.mandant_id", "b"}}));
+    auto work = list_job();
+    work.company_id = "b";
+    const auto outcome = export_open_items(work);
+    ASSERT_EQ(rows(outcome.path / "offene_posten.csv").size(), 1U);
+    EXPECT_THAT(rows(outcome.path / "offene_posten.csv").at(0), HasSubstr("B-1"));
+}
+
+}

@@ -1,0 +1,166 @@
+#include "exports/packages/adviser_package.h"
+#include "exports/packages/audit_package.h"
+#include "exports/packages/document_package.h"
+#include "exports/packages/selection_package.h"
+
+#include "einvoice/incoming/incoming_documents.h"
+#include "finance/bank/bank_imports.h"
+#include "finance/bank/bank_links.h"
+#include "finance/bank/bank_transactions.h"
+#include "foundation/json_file.h"
+#include "support/checksums.h"
+#include "support/export_fixture.h"
+
+namespace orvedo::exports {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+namespace fs = std::filesystem;
+
+class PackagesTest : public ExportTest {
+protected:
+    PackagesTest()
+    {
+        keep(save(invoice("RE-1", {{19, 100}})), sales::KIND_PDF, "re1.pdf", "%PDF-1.7");
+        keep(save(invoice("RE-2", {{19, 100}})), sales::KIND_XR_XML, "re2.xml", "<Invoice/>");
+        save(with(invoice("RE-3", {{19, 100}}), {{"meta.status", "DRAFT"}}));
+        receive("beleg", "2026-04-03");
+        keep("beleg", sales::KIND_XR_XML, "beleg.xml", "<Invoice/>");
+    }
+    void receive(const std::string& id, const std::string& date)
+    {
+        einvoice::IncomingDocuments(store_).upsert_incoming_document({{"id", id}, {"source_type", "EINV_XML"},
+            {"doc_kind", "INVOICE"}, {"vendor_name_raw", "Papier & Söhne"}, {"invoice_number", "P-" + id},
+            {"invoice_date", date}, {"amount_gross", 119}});
+    }
+    long long book(double amount)
+    {
+        finance::BankTransactions(store_).upsert_bank_transaction({{"bank_profile_id", profile_},
+            {"tx_fingerprint", std::to_string(amount)}, {"booking_date", "2026-04-20"}, {"amount", amount}});
+        return select("SELECT max(id) AS id FROM bank_transactions").at(0)["id"];
+    }
+    ExportJob into(const char* name)
+    {
+        auto work = job();
+        work.target = data_.scratch() / name;
+        return work;
+    }
+    // The folder at the top of the package.
+    fs::path unpacked(const fs::path& zip)
+    {
+        return fs::directory_iterator(test::unpack_and_verify(zip, data_.scratch() / "out"))->path();
+    }
+    bool packing_ = false;
+    long long profile_ = finance::BankImports(store_).upsert_bank_profile({{"profile_name", "Giro"}});
+    static std::vector<std::string> names(const fs::path& folder)
+    {
+        std::vector<std::string> result;
+        for (const auto& entry : fs::directory_iterator(folder))
+            result.push_back(entry.path().filename().string());
+        std::ranges::sort(result);
+        return result;
+    }
+};
+
+TEST_F(PackagesTest, GiveTheAdviserEveryDocumentAndTheBookings)
+{
+    const auto outcome = export_steuerberater_komplettpaket(into("April.zip"));
+    EXPECT_THAT(outcome.missing, IsEmpty());
+    EXPECT_EQ(outcome.lines.at(0), "DATEV-Unterordner: enthalten");
+    const auto root = unpacked(outcome.path);
+    EXPECT_EQ(root.filename(), "April");
+    EXPECT_THAT(names(root / "outgoing/invoices"),
+        ElementsAre("RE-1__RE-1__2026-04-15__119.00__EUR.pdf", "RE-2__RE-2__2026-04-15__119.00__EUR.xml"));
+    EXPECT_THAT(names(root / "incoming/docs"),
+        ElementsAre("beleg__Papier---Söhne__2026-04-03__119.00__EUR__EINV_XML.xml"));
+    EXPECT_EQ(names(root / "datev").size(), 6U);
+    EXPECT_THAT(test::read_text(root / "paketuebersicht.csv"),
+        HasSubstr("\r\nreports/report_open_items.csv;Reports;Offene Posten "
+                  "Übersicht;ExportService;2026-04-01..2026-04-30"));
+    EXPECT_EQ(select("SELECT 1 FROM datev_export_items").size(), 2U);
+}
+
+TEST_F(PackagesTest, NameWhatIsMissingAndWhyThereAreNoBookings)
+{
+    save(invoice("RE-4", {{19, 100}}));
+    receive("weg", "2026-04-04");
+    auto work = into("April.zip");
+    work.source.settings["datev"]["extf700"]["client_number"] = "";
+    const auto outcome = export_steuerberater_komplettpaket(work);
+    EXPECT_THAT(outcome.missing, ElementsAre("Rechnung RE-4", "Eingangsbeleg P-weg (Papier & Söhne)"));
+    EXPECT_THAT(outcome.lines, Contains("- [DATEV_CLIENT_NUMBER_MISSING] Mandantennummer fehlt."));
+    const auto root = unpacked(outcome.path);
+    EXPECT_FALSE(fs::exists(root / "datev"));
+    EXPECT_THAT(test::read_text(root / "README.md"), HasSubstr("DATEV_CLIENT_NUMBER_MISSING"));
+}
+
+TEST_F(PackagesTest, LeaveTheMonthToBeBookedWhenCancelled)
+{
+    auto work = into("April.zip");
+    test::write_text(work.target, "älter");
+    work.cancelled = [&] { return fs::exists(work.target) && packing_; };
+    work.progress = [&](const std::string& what, double) { packing_ = what == "Dateien werden gepackt"; };
+    EXPECT_THROW(export_steuerberater_komplettpaket(work), ExportCancelled);
+    EXPECT_EQ(test::read_text(work.target), "älter");
+    EXPECT_THAT(select("SELECT 1 FROM datev_export_items"), IsEmpty());
+}
+
+TEST_F(PackagesTest, SetPaymentsBesideTheirDocuments)
+{
+    finance::BankLinks links(store_);
+    links.create_bank_tx_link(book(119), "RE-1", 119);
+    links.create_bank_tx_link(book(-200), "beleg", 119, finance::TARGET_TYPE_INCOMING_DOC);
+    book(-5);
+    run("UPDATE bank_transactions SET status = 'IGNORED' WHERE id = ?", {book(-7)});
+    links.create_bank_tx_link(book(10), "RE-2", 119);
+    fs::create_directories(data_.scratch() / "pakete");
+    const auto outcome = export_gobd_belegpaket_full(into("pakete"));
+    EXPECT_THAT(outcome.path.filename().string(), testing::EndsWith("_20260401_20260430_FULL.zip"));
+    const auto root = unpacked(outcome.path);
+    EXPECT_THAT(test::read_text(root / "reports/report_reconciliation_stats.csv"),
+        HasSubstr("\r\n5;2;0;2;1;0;0;0;1;1\r\n"));
+    EXPECT_THAT(test::read_text(root / "reports/report_conflicts.csv"),
+        HasSubstr("allocated_abs=119.00 > tx_abs=10.00"));
+    const auto manifest = read_json_file(root / "manifest/manifest.json").value;
+    EXPECT_EQ(get_path(manifest, "counts.missing_receipts"), 1);
+    EXPECT_EQ(manifest["links"].size(), 3U);
+    EXPECT_THAT(select("SELECT 1 FROM datev_export_items"), IsEmpty());
+
+    const auto preview = preview_document_package(job());
+    EXPECT_EQ(preview.counts.links, 3U);
+    EXPECT_EQ(preview.coverage_pct, 60.0);
+}
+
+TEST_F(PackagesTest, HoldExactlyWhatWasPicked)
+{
+    save(with(invoice("RE-5", {{19, 100}}), {{"payment.card_pan", "4111111111111111"}}));
+    const auto outcome
+        = export_belegpaket_zip(into("auswahl.zip"), "INVOICE", {"RE-1", "RE-5", "RE-1", "fehlt"});
+    EXPECT_THAT(outcome.lines, ElementsAre("Dokumente: 2 von 3"));
+    EXPECT_THAT(outcome.missing, ElementsAre("Dokument fehlt"));
+    EXPECT_TRUE(safe_extract_zip(outcome.path, data_.scratch() / "out"));
+    const auto root = fs::directory_iterator(data_.scratch() / "out")->path();
+    EXPECT_EQ(test::read_text(root / "pdf/RE-1.pdf"), "%PDF-1.7");
+    EXPECT_THAT(test::read_text(root / "snapshots/RE-5.snapshot.json"), Not(HasSubstr("41111111")));
+    EXPECT_EQ(read_json_file(root / "export_manifest.json").value["items"].size(), 2U);
+    EXPECT_THROW(export_belegpaket_zip(into("x.zip"), "BRIEF", {"1"}), ExportError);
+}
+
+TEST_F(PackagesTest, GiveAuditorsEachPart)
+{
+    const auto outcome = export_pruefungs_komplettpaket(into("Pruefung.zip"));
+    EXPECT_EQ(outcome.lines.size(), 3U);
+    EXPECT_THAT(outcome.missing, IsEmpty());
+    const auto root = unpacked(outcome.path);
+    EXPECT_EQ(names(root / "gobd_export").size() + names(root / "idea_export").size()
+            + names(root / "audit_zip").size(),
+        3U);
+    EXPECT_THAT(test::read_text(root / "reports/report_scope.md"),
+        HasSubstr("- Audit-Export ZIP: enthalten (audit_zip/"));
+}
+
+}

@@ -1,0 +1,260 @@
+#include "parties/contact_import.h"
+
+#include "foundation/csv.h"
+#include "foundation/text.h"
+#include "foundation/text_encoding.h"
+#include "foundation/xlsx_writer.h"
+#include "parties/contact_columns.h"
+#include "parties/countries.h"
+#include "platform/file.h"
+#include "support/store_fixture.h"
+
+namespace orvedo::parties {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr std::string_view CUSTOMER_HEADER
+    = "Kundennummer;Name;Straße;PLZ;Ort;Land;USt-ID;Steuernummer;E-Mail;Telefon";
+
+class ContactImportTest : public database::StoreTest {
+protected:
+    std::shared_ptr<database::SQLiteStore> shared_{&store_, [](auto*) {}};
+    ContactsImportService service_{shared_};
+    Customers customers_{store_};
+    Vendors vendors_{store_};
+
+    std::string file(std::string_view text, const std::string& name = "kontakte.csv") const
+    {
+        const auto path = data_.scratch() / name;
+        platform::write_file_atomic(path, text);
+        return path.string();
+    }
+    std::string customer_file(std::string_view rows, std::string_view more_headers = "") const
+    {
+        return file(std::string(CUSTOMER_HEADER).append(more_headers).append("\r\n").append(rows));
+    }
+    ContactImportResult import(
+        const std::string& path, DuplicateStrategy strategy = DuplicateStrategy::update)
+    {
+        auto preview = service_.build_preview({.file_path = path});
+        return service_.execute_import(preview, strategy);
+    }
+};
+
+std::vector<std::string> codes(const ContactImportPreview& preview)
+{
+    std::vector<std::string> result;
+    for (const auto& issue : preview.issues)
+        if (issue.row_no == 0)
+            result.push_back(issue.code);
+    return result;
+}
+
+std::vector<std::string> actions(const ContactImportPreview& preview)
+{
+    std::vector<std::string> result;
+    for (const auto& row : preview.rows)
+        result.emplace_back(to_text(row.action));
+    return result;
+}
+
+TEST_F(ContactImportTest, JudgesAFileByItsHeaders)
+{
+    const auto type = ContactType::customer;
+    const auto full = ListStructure::full;
+    const std::string vendor_header
+        = "vendor_number,name,street,postcode,city,country,email,phone,creditor_number";
+    struct {
+        std::string name, text;
+        std::optional<ContactType> expected;
+        std::optional<ListStructure> structure;
+        std::vector<std::string> codes;
+        std::optional<ContactType> detected;
+        std::optional<ListStructure> detected_structure;
+    } cases[] = {
+        {"a.csv", std::string(CUSTOMER_HEADER), type, {}, {}, type, ListStructure::reduced},
+        {"a.csv", std::string(CUSTOMER_HEADER) + ";Fax;Notiz", type, ListStructure::reduced,
+            {"structure_mismatch", "unknown_columns"}, type, full},
+        {"a.csv", vendor_header, type, {}, {"contact_type_mismatch"}, ContactType::vendor,
+            ListStructure::reduced},
+        {"a.csv", vendor_header + ",iban", {}, ListStructure::reduced, {"structure_mismatch"},
+            ContactType::vendor, full},
+        {"a.csv", vendor_header + ",iban", {}, full, {"missing_required_columns"}, ContactType::vendor, full},
+        {"a.csv", "Name;Land", {}, {}, {"missing_required_columns"}, type, ListStructure::reduced},
+        {"a.csv", "Farbe;Form\nrot;rund", {}, {},
+            {"unknown_header_schema", "missing_required_columns", "unknown_columns"}, type,
+            ListStructure::reduced},
+        {"a.csv", "\n" + std::string(CUSTOMER_HEADER), {}, {}, {"missing_header"}, {}, {}},
+        {"a.csv", "", {}, {}, {"missing_header"}, {}, {}},
+        {"a.xlsx", "no workbook", {}, {}, {"read_failed"}, {}, {}},
+        {"a.txt", std::string(CUSTOMER_HEADER), type, full, {"unsupported_format"}, type, full},
+    };
+    for (const auto& each : cases) {
+        const auto preview = service_.build_preview({.file_path = file(each.text, each.name),
+            .expected_contact_type = each.expected,
+            .expected_structure = each.structure});
+        EXPECT_EQ(codes(preview), each.codes) << each.text;
+        EXPECT_EQ(preview.detected_contact_type, each.detected) << each.text;
+        EXPECT_EQ(preview.detected_structure, each.detected_structure) << each.text;
+    }
+    EXPECT_EQ(normalize_header(" Kunden-Nr. "), "kunden_nr");
+    EXPECT_EQ(normalize_header("__E-Mail / (privat)"), "e_mail_privat");
+}
+
+TEST_F(ContactImportTest, PlansEachRowAndStoresTheGoodOnes)
+{
+    customers_.upsert_customer({.customer_number = "K1", .name = "Alt"});
+    customers_.upsert_customer({.customer_number = "K2", .name = "Archiv", .email = "x@y.de"});
+    customers_.archive_customer("K2");
+    customers_.upsert_customer({.customer_number = "K9", .name = "Löwen", .email = "info@loewen.de"});
+    const auto path = customer_file("K1;Neu;;01067;;;;;;\r\n"
+                                    "\r\n"
+                                    "K2;Archiv;;;;;;;;\r\n"
+                                    "K3;LÖWEN;;;;Spain;;;INFO@loewen.de;\r\n"
+                                    "K3;Doppelt;;;;;;;;\r\n"
+                                    ";;;;;AT;;;;\r\n");
+    auto preview = service_.build_preview({.file_path = path});
+    EXPECT_THAT(
+        actions(preview), ElementsAre("überspringen", "überspringen", "neu", "fehlerhaft", "fehlerhaft"));
+    EXPECT_TRUE(preview.has_blockers);
+    EXPECT_EQ(preview.importable_count, 1);
+    EXPECT_EQ(preview.rows[1].row_no, 3);
+    EXPECT_EQ(preview.rows[1].warnings.front(), "Nummer gehört zu einem archivierten Kontakt.");
+    EXPECT_THAT(preview.rows[2].warnings,
+        ElementsAre("Land „Spain“ ist nicht bekannt; DE wird angenommen.",
+            "Mögliche Dublette (Name + E-Mail) erkannt.", "DATEV-Kontonummer ist leer."));
+    EXPECT_THAT(preview.rows[3].errors, ElementsAre("Nummer mehrfach in Importdatei vorhanden."));
+    EXPECT_THAT(preview.rows[4].errors, ElementsAre("Pflichtwert fehlt: Nummer", "Pflichtwert fehlt: Name"));
+
+    ContactsImportService::apply_duplicate_strategy(preview, DuplicateStrategy::update);
+    EXPECT_EQ(preview.importable_count, 3);
+    const auto result = service_.execute_import(preview, DuplicateStrategy::update);
+    EXPECT_EQ(result.created, 1);
+    EXPECT_EQ(result.updated, 2);
+    EXPECT_EQ(result.failed, 2);
+    EXPECT_EQ(result.total_rows, 5);
+    EXPECT_EQ(customers_.find_customer("K1")->postcode, "01067");
+    EXPECT_EQ(customers_.list_archived_customers().size(), 1u);
+    EXPECT_EQ(text_at(newest_audit(), "action"), "masterdata_customer_created");
+}
+
+TEST_F(ContactImportTest, ReadsWhatSpreadsheetProgramsWrite)
+{
+    const auto text = std::string(CUSTOMER_HEADER)
+        + "\r\nK1;\"Müller; \"\"Söhne\"\"\";Gänsweg 3;01067;Döbeln;Österreich;;;a@b.de;\r\n";
+    const std::string encodings[] = {text, with_byte_order_mark(text), to_windows_1252(text)};
+    const Customer expected{.customer_number = "K1",
+        .name = "Müller; \"Söhne\"",
+        .street = "Gänsweg 3",
+        .zip = "01067",
+        .postcode = "01067",
+        .city = "Döbeln",
+        .country = "AT",
+        .country_code = "AT",
+        .email = "a@b.de"};
+    for (const auto& encoding : encodings) {
+        run("DELETE FROM customers");
+        EXPECT_EQ(import(file(encoding)).created, 1);
+        EXPECT_EQ(customers_.find_customer("K1"), expected);
+    }
+
+    const auto workbook = data_.scratch() / "kontakte.xlsx";
+    XlsxWriter writer(
+        workbook, "Kunden", {"Kundennummer", "Name", "", "Straße", "PLZ", "Ort", "Land", "E-Mail"});
+    writer.add_row({"K1", "Müller; \"Söhne\"", "gelb", "Gänsweg 3", "01067", "Döbeln", "AT", "a@b.de"});
+    writer.add_row({10001.0, "Zahl"});
+    writer.finish();
+    run("DELETE FROM customers");
+    EXPECT_EQ(import(workbook.string()).created, 2);
+    EXPECT_EQ(customers_.find_customer("K1"), expected);
+    EXPECT_TRUE(customers_.find_customer("10001"));
+}
+
+TEST_F(ContactImportTest, KeepsWhatTheFileHasNoColumnFor)
+{
+    Customer customer{.customer_number = "K1",
+        .name = "Müller",
+        .street = "Hauptstr.",
+        .house_no = "5",
+        .zip = "1010",
+        .postcode = "1010",
+        .country = "AT",
+        .country_code = "AT",
+        .phone = "1",
+        .bank_iban = "AT61"};
+    customers_.upsert_customer(customer);
+    import(customer_file("K1;Müller;Hauptstr. 5;1010;Wien;;;;;\r\n"));
+    customer.city = "Wien";
+    customer.phone.clear();
+    EXPECT_EQ(customers_.find_customer("K1"), customer);
+
+    import(customer_file("K1;Müller;Neugasse 7;1010;Wien;;;;;\r\n"));
+    customer.street = "Neugasse 7";
+    customer.house_no.clear();
+    EXPECT_EQ(customers_.find_customer("K1"), customer);
+}
+
+// The list of vendors that the program exports joins fields that are stored apart.
+TEST_F(ContactImportTest, TakesTheProgramsOwnVendorListWithoutAChange)
+{
+    const Vendor stored{.vendor_number = "L1",
+        .name = "Holz & Söhne",
+        .street = "Am Wald",
+        .house_no = "3a",
+        .postcode = "01067",
+        .city = "Dresden",
+        .country = "Deutschland",
+        .country_code = "DE",
+        .contact_name = "Frau Ast",
+        .contact_email = "ast@holz.de",
+        .iban = "DE02",
+        .payment_terms_supplier = "30 Tage\nnetto",
+        .datev_creditor_account_no = "70001",
+        .datev_creditor_number = "K-5"};
+    vendors_.upsert_vendor(stored);
+    const auto before = vendors_.get_vendor_by_number("L1");
+
+    std::string csv;
+    append_csv_row(csv,
+        {"vendor_id", "vendor_number", "name", "street", "postcode", "city", "country", "vat_id", "email",
+            "phone", "creditor_number", "payment_terms", "iban", "bic"});
+    append_csv_row(csv,
+        {"1", "L1", "Holz & Söhne", "Am Wald 3a", "01067", "Dresden", "Deutschland", "", "ast@holz.de", "",
+            "K-5", "30 Tage\nnetto", "DE02", ""});
+    EXPECT_EQ(import(file(csv)).updated, 1);
+    EXPECT_EQ(vendors_.get_vendor_by_number("L1"), before);
+
+    import(file(replace_all(csv, "K-5", "70002")));
+    EXPECT_EQ(vendors_.get_vendor_by_number("L1")->datev_creditor_account_no, "70002");
+    EXPECT_EQ(vendors_.get_vendor_by_number("L1")->datev_creditor_number, "70002");
+}
+
+TEST_F(ContactImportTest, NamesTheRowsThatTheDatabaseRefuses)
+{
+    run("CREATE TRIGGER refuse BEFORE INSERT ON customers WHEN NEW.name = 'Nein'"
+        " BEGIN SELECT RAISE(ABORT, 'refused'); END");
+    const auto path = customer_file("K1;Ja;;;;;;;;\r\nK2;Nein;;;;;;;;\r\nK3;Ja;;;;;;;;\r\n");
+    const auto result = import(path);
+    EXPECT_EQ(result.created, 2);
+    EXPECT_EQ(result.failed, 1);
+    EXPECT_THAT(result.reasons, ElementsAre("Zeile 3 (K2): refused"));
+
+    const ContactsImportService without_store(nullptr);
+    auto preview = without_store.build_preview({.file_path = path});
+    EXPECT_EQ(without_store.execute_import(preview, DuplicateStrategy::skip).failed, 3);
+}
+
+TEST(CountryCode, ReadsCodesAndNames)
+{
+    struct {
+        const char* text;
+        std::optional<std::string> code;
+    } cases[] = {{"Österreich", "AT"}, {" at ", "AT"}, {"ES", "ES"}, {"GERMANY", "DE"}, {"D", {}}, {"", {}}};
+    for (const auto& [text, code] : cases)
+        EXPECT_EQ(country_code_of(text), code) << text;
+}
+
+}
+}

@@ -1,0 +1,40 @@
+#include "sales/steps/free_number.h"
+
+#include "sales/store/sales_repository.h"
+#include "support/app_data.h"
+
+#include <gtest/gtest.h>
+
+namespace orvedo::sales {
+
+class FreeNumber : public testing::Test {
+protected:
+    void store(const char* type, const std::string& number)
+    {
+        Json document = {{"meta", {{"doc_type", type}}}, {"doc", {{"document_number", number}}}};
+        repository_.save_document_snapshot(document);
+    }
+
+    test::TemporaryAppData data_;
+    SalesRepository repository_;
+};
+
+TEST_F(FreeNumber, GoesOnFromTheHighestStoredOne)
+{
+    NumberingContext context{"offer", "K7", "", "", "2025-03-07", "", {}};
+    EXPECT_EQ(next_free_number(repository_, context), "AN-2025-K7-1");
+    store("OFFER", "AN-2025-K7-270"); // by another workstation, whose counters are not ours
+    store("OFFER", "AN-2025-K71-900");
+    EXPECT_EQ(next_free_number(repository_, context), "AN-2025-K7-271");
+}
+
+TEST_F(FreeNumber, AnInvoiceCountsTheStagesOfItsJob)
+{
+    NumberingContext context{"invoice", "K7", "", "", "2025-03-07", "", {}};
+    EXPECT_EQ(next_free_number(repository_, context), "RE-2025-K7-01");
+    store("INVOICE", "RE-2025-K7-01");
+    EXPECT_EQ(next_free_number(repository_, context), "RE-2025-K7-02");
+    EXPECT_EQ(next_free_number(repository_, context, "RE-2025-K7-004"), "RE-2025-K7-004");
+}
+
+}

@@ -1,0 +1,96 @@
+#include "ui/finance/payments/finance_tab.h"
+
+#include "finance/bank/bank_imports.h"
+#include "finance/bank/bank_transactions.h"
+#include "foundation/json_access.h"
+#include "sales/store/sales_repository.h"
+#include "ui/shell/eula_store.h"
+#include "ui/shell/main_window.h"
+#include "ui/widgets/application.h"
+#include "ui/widgets/lists/document_list_view.h"
+
+#include <QTabBar>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+using orvedo::ui::test::child;
+
+namespace {
+
+class Finance : public ui::test::WidgetTest {
+protected:
+    Finance()
+    {
+        mark_accepted();
+        save("RE-1", "K-1", 100);
+        save("RE-2", "K-2", 200);
+        window_.resize(1280, 720);
+        window_.show();
+    }
+
+    void save(const char* number, const char* customer, double gross)
+    {
+        Json document = {{"meta", {{"doc_type", "INVOICE"}, {"status", "FINAL"}}},
+            {"doc", {{"document_number", number}}}, {"invoice", {{"due_date", "2020-01-31"}}},
+            {"buyer", {{"name", "Sandkamp"}, {"customer_number", customer}}},
+            {"amounts", {{"total_gross", gross}, {"payable", gross}}}};
+        window_.repositories().sales_repo()->save_document_snapshot(document);
+    }
+    DocumentListView& list(const char* name) { return *child<DocumentListView>(tab_, name); }
+    static bool shows(const DocumentListView& list, int count)
+    {
+        return QTest::qWaitFor([&] { return list.shown_count() == count; });
+    }
+    static bool selects(const DocumentListView& list, const std::string& id)
+    {
+        return QTest::qWaitFor([&] {
+            const auto rows = list.get_selected();
+            return rows.size() == 1 && text_at(rows[0], "id") == id;
+        });
+    }
+
+    App window_{
+        {{"Finanzen", [](AppContext& app, QWidget* parent) { return new FinanceTab(app, {}, parent); }}}};
+    QWidget& tab_ = *window_.tab_widget("Finanzen");
+    FinanceAccess& finance_ = *window_.neighbour<FinanceAccess>();
+};
+
+TEST_F(Finance, AJumpFindsItsInvoiceEachTime)
+{
+    auto& items = list("open_items");
+    finance_.open({.view = FinanceView::open_items, .invoice_number = "RE-1"});
+    EXPECT_EQ(window_.current_tab(), "Finanzen");
+    EXPECT_TRUE(selects(items, "RE-1"));
+    items.set_filter("status_display", "Bezahlt");
+    items.set_search_text("nirgends");
+    EXPECT_EQ(items.shown_count(), 0);
+    finance_.open({.view = FinanceView::open_items, .invoice_id = "RE-2"});
+    EXPECT_TRUE(selects(items, "RE-2"));
+}
+
+TEST_F(Finance, AClickOfTheUserDropsTheFilterOfAJump)
+{
+    auto& items = list("open_items");
+    finance_.open({.view = FinanceView::open_items, .customer_number = "K-2"});
+    EXPECT_TRUE(shows(items, 1));
+    auto* views = child<QTabBar>(tab_, "payment_views");
+    QTest::mouseClick(views, Qt::LeftButton, {}, views->tabRect(views->currentIndex()).center());
+    EXPECT_TRUE(shows(items, 2));
+}
+
+TEST_F(Finance, ListsTheBookingsOfTheFirstAccount)
+{
+    const auto store = window_.repositories().repo();
+    const auto account = finance::BankImports(*store).upsert_bank_profile({{"profile_name", "Giro"}});
+    finance::BankTransactions(*store).upsert_bank_transaction(
+        {{"bank_profile_id", account}, {"tx_fingerprint", "1"}, {"booking_date", "2026-01-31"},
+            {"amount", -49.9}, {"direction", "DEBIT"}, {"currency", "CHF"}});
+    window_.select_tab("Finanzen");
+    auto& transactions = list("transactions");
+    ASSERT_TRUE(shows(transactions, 1));
+    const auto row = transactions.get_all_filtered().front();
+    EXPECT_EQ(text_at(row, "amount"), "-49.90 CHF");
+    EXPECT_EQ(text_at(row, "status_display"), "Unzugeordnet");
+}
+
+}

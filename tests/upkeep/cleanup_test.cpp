@@ -1,0 +1,97 @@
+#include "upkeep/cleanup.h"
+
+#include "database/schema_gate.h"
+#include "foundation/bundle_pointer.h"
+#include "foundation/paths.h"
+#include "foundation/settings_store.h"
+#include "support/app_data.h"
+#include "upkeep/reset.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace orvedo::upkeep {
+
+using testing::HasSubstr;
+using testing::UnorderedElementsAre;
+
+namespace fs = std::filesystem;
+
+class Cleanup : public testing::Test {
+protected:
+    static std::vector<std::string> names_in(const fs::path& folder)
+    {
+        std::vector<std::string> names;
+        for (const auto& entry : fs::directory_iterator(folder))
+            names.push_back(entry.path().filename().string());
+        return names;
+    }
+
+    test::TemporaryAppData data_;
+};
+
+TEST_F(Cleanup, KeepsTheNewestBackupsAndWhatTheLastRestoreReplaced)
+{
+    const auto folder = get_db_backup_dir();
+    int age = 0;
+    for (const char* name : {"orvedo_backup_5.db", "orvedo_backup_4.db", "orvedo_backup_3_pre_restore.db",
+             "orvedo_backup_2.db", "orvedo_backup_1_pre_restore.db", "Steuer 2025.db"}) {
+        test::write_text(folder / name, "x");
+        fs::last_write_time(folder / name, fs::file_time_type::clock::now() - std::chrono::hours(++age));
+    }
+    EXPECT_EQ(cleanup_old_backups(1), 0) << "there is no database to rely on";
+
+    database::ensure_schema(get_db_path());
+    EXPECT_EQ(cleanup_old_backups(1), 3);
+    EXPECT_THAT(names_in(folder),
+        UnorderedElementsAre("orvedo_backup_5.db", "orvedo_backup_3_pre_restore.db", "Steuer 2025.db"));
+    EXPECT_EQ(cleanup_old_backups(-1), 1);
+    EXPECT_THAT(names_in(folder), UnorderedElementsAre("orvedo_backup_3_pre_restore.db", "Steuer 2025.db"));
+}
+
+TEST_F(Cleanup, SparesWhatTheActiveBundleNeeds)
+{
+    const auto bundles = get_xr_bundle_root();
+    for (const char* name : {"alt", "neu"}) {
+        fs::create_directories(bundles / name);
+        test::write_text(get_xr_autogen_root(name) / "model.json", "{}");
+    }
+    test::write_text(bundles / "cache" / "x.zip", "x");
+    write_current_bundle_id(bundles, "neu");
+    EXPECT_EQ(cleanup_autogen(), 1);
+    EXPECT_THAT(names_in(get_xr_autogen_root()), UnorderedElementsAre("neu"));
+    EXPECT_EQ(cleanup_bundle_cache(), 1);
+    EXPECT_EQ(cleanup_bundle_cache(), 0);
+}
+
+TEST_F(Cleanup, DeletesLogsAndEmptiesThoseInUse)
+{
+    test::write_text(get_logs_root() / "app.log", "Zeile");
+    test::write_text(get_logs_root() / "pdfa" / "reports" / "report.xml", "x");
+    EXPECT_EQ(cleanup_logs(), 2);
+    EXPECT_EQ(fs::file_size(get_logs_root() / "app.log"), 0u);
+}
+
+TEST_F(Cleanup, AResetMovesEverythingIntoOneFolder)
+{
+    const auto root = get_appdata_root();
+    database::ensure_schema(get_db_path());
+    test::write_text(root / "config" / "settings.json", "{}");
+    test::write_text(root / "data" / "logs" / "app.log", "x");
+    const auto result = hard_reset();
+    ASSERT_TRUE(result.ok) << result.error;
+    EXPECT_THAT(names_in(root), UnorderedElementsAre(result.kept_in.filename().string()));
+    EXPECT_TRUE(fs::exists(result.kept_in / "data" / "sqlite" / "orvedo.db"));
+    EXPECT_FALSE(fs::exists(result.kept_in / "data" / "logs"));
+}
+
+TEST_F(Cleanup, AResetRefusesToTakeTheTeamsDatabaseAway)
+{
+    const auto shared = get_data_dir() / "team.db";
+    test::write_text(shared, "x");
+    SettingsStore(get_config_path()).set_shared_db_settings(false, shared.string(), 5);
+    EXPECT_THAT(hard_reset().error, HasSubstr("team.db"));
+    EXPECT_TRUE(fs::exists(shared));
+}
+
+}

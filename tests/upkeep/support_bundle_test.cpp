@@ -1,0 +1,85 @@
+#include "upkeep/support_bundle.h"
+
+#include "database/connection.h"
+#include "database/schema_gate.h"
+#include "foundation/archive.h"
+#include "foundation/json_access.h"
+#include "foundation/json_file.h"
+#include "foundation/paths.h"
+#include "support/app_data.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace orvedo::upkeep {
+
+using testing::HasSubstr;
+
+namespace fs = std::filesystem;
+
+class SupportBundle : public testing::Test {
+protected:
+    // All that support gets to see, in one text.
+    std::string content_of(const SupportBundleResult& result)
+    {
+        EXPECT_TRUE(result.ok) << result.error;
+        const auto folder = data_.scratch() / "unpacked";
+        remove_tree(folder);
+        EXPECT_TRUE(safe_extract_zip(result.zip_path, folder));
+        std::string text;
+        for (const auto& file : fs::recursive_directory_iterator(folder))
+            if (file.is_regular_file())
+                text += file.path().filename().string() + "\n" + test::read_text(file) + "\n";
+        return text;
+    }
+
+    test::TemporaryAppData data_;
+};
+
+TEST_F(SupportBundle, TellsNothingAboutPeople)
+{
+    database::ensure_schema(get_db_path());
+    {
+        auto db = database::open_connection(get_db_path(), database::Access::write);
+        database::execute(
+            db, "INSERT INTO customers (customer_number, name) VALUES ('1', 'Müller & Söhne GmbH')");
+        database::execute(db, "INSERT INTO vendors (vendor_number, name) VALUES ('2', 'Anna Weiß')");
+    }
+    const std::string lines = R"(wrote C:\Users\Max\Documents\RE-7_Mueller_Soehne_GmbH.pdf for ANNA  WEISS
+mail max@firma.de AT611904300234573201 \\server\share\x token=abc123 kept
+)";
+    const auto logs = get_logs_root();
+    test::write_text(logs / "autogen_run.log", lines);
+    test::write_text(logs / "Setup_Build_1.log", lines);
+    test::write_text(logs / "xml_generation_debug.json",
+        R"({"note": "for Müller & Söhne GmbH", "db_password": "geheim", "cdm_probe": {"hits": ["endpoint-9"]}})");
+    test::write_text(logs / "safe_events.jsonl",
+        R"({"event": "saved", "gross_total": 4711.5, "network": "n"})"
+        "\nAnna Weiß broke a line\n");
+    test::write_text(logs / "Rechnung Anna Weiß.txt", "unknown");
+    test::write_text(logs / "validation_report.xml", "report");
+    test::write_text(logs / "pdfa" / "reports" / "kosit_report.xml", "report");
+
+    const auto text = content_of(create_support_bundle());
+    for (const char* secret :
+        {"Max", "Mueller", "Müller", "M\\u00fcller", "Soehne", "WEISS", "Weiß", "firma.de", "AT61", "server",
+            "abc123", "geheim", "endpoint-9", "4711", "\"network\"", "unknown\n"})
+        EXPECT_THAT(text, Not(HasSubstr(secret))) << secret;
+    EXPECT_THAT(text, HasSubstr("wrote <USERPROFILE>\\Documents\\RE-7_<NAME>.pdf for <NAME>\n"));
+    EXPECT_THAT(text, HasSubstr("mail <EMAIL> <IBAN> <NETWORK>\\x token=<SECRET> kept\n"));
+    EXPECT_THAT(text, HasSubstr(R"({"event": "saved"})"));
+    EXPECT_THAT(text, HasSubstr(R"({"_invalid": true, "raw": "<NAME> broke a line"})"));
+    for (const auto& left : fs::directory_iterator(fs::temp_directory_path()))
+        EXPECT_THAT(left.path().filename().string(), Not(testing::StartsWith("ov_support_bundle_")));
+}
+
+TEST_F(SupportBundle, LeavesDocumentsOutWhenTheDatabaseIsDamaged)
+{
+    test::write_text(get_db_path(), "no database at all");
+    test::write_text(get_logs_root() / "autogen_run.log", "RE-7_Mueller.pdf\nstarted\n");
+    const auto text = content_of(create_support_bundle());
+    EXPECT_THAT(text, HasSubstr("autogen_run.log\nstarted\n"));
+    EXPECT_THAT(text, HasSubstr(R"("health": "ERROR")"));
+}
+
+}
