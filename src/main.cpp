@@ -4,6 +4,7 @@
 #include "ui/editor/document_editor.h"
 #include "ui/finance/payments/finance_tab.h"
 #include "ui/masterdata/master_data_tab.h"
+#include "ui/settings/settings_tab.h"
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
 #include "ui/workflow/workflow_tab.h"
@@ -24,6 +25,8 @@ ui::TabFactories tabs()
         {"Finanzen",
             [](ui::AppContext& app, QWidget* parent) { return new ui::FinanceTab(app, {}, parent); }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
+        {"Einstellungen",
+            [](ui::AppContext& app, QWidget* parent) { return new ui::SettingsTab(app, {}, parent); }},
     };
 }
 

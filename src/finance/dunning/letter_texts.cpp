@@ -61,7 +61,7 @@ DunningTexts dunning_texts(const Json& settings, int stage, std::string_view lan
     const auto choose = [&](const char* name, const std::string& key, const BuiltIn& built_in) {
         const auto& own = get(stored, name + std::to_string(stage));
         return own.is_string() && !is_shipped(as_text(own), key, built_in) ? as_text(own)
-                                                                            : shipped(texts, key, built_in);
+                                                                           : shipped(texts, key, built_in);
     };
     return {choose("dunning_intro_text_stage", intro_key(stage), INTROS[stage - 1]),
         choose("dunning_closing_text_stage", CLOSING_KEY, CLOSING)};

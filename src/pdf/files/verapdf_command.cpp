@@ -199,8 +199,7 @@ std::string normalized_verapdf_command(std::string_view typed)
         return text;
     if (lower.ends_with(".jar"))
         return "java -jar \"" + text + "\"";
-    const bool is_program
-        = lower.ends_with(".bat") || lower.ends_with(".cmd") || lower.ends_with(".exe");
+    const bool is_program = lower.ends_with(".bat") || lower.ends_with(".cmd") || lower.ends_with(".exe");
     return is_program && text.find(' ') != std::string::npos ? "\"" + text + "\"" : text;
 }
 

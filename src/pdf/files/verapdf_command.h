@@ -14,7 +14,8 @@ struct VerapdfCommand {
 };
 
 VerapdfCommand resolve_verapdf_command();
-// A command line as the settings keep it: a program whose path has blanks in quotes, a JAR behind "java -jar".
+// A command line as the settings keep it: a program whose path has blanks in quotes, a JAR behind "java
+// -jar".
 std::string normalized_verapdf_command(std::string_view typed);
 bool command_exists(const std::vector<std::string>& tokens);
 

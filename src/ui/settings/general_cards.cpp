@@ -103,7 +103,8 @@ Card* make_dunning_card(SettingsFields& fields)
     card->body()->addLayout(grid);
 
     auto* interest = new FlowLayout(nullptr, GAP);
-    auto* mode = fields.choice("dunning.defaults.dunning_interest_default_mode", {"off", "amount", "annual_rate_pa"});
+    auto* mode = fields.choice(
+        "dunning.defaults.dunning_interest_default_mode", {"off", "amount", "annual_rate_pa"});
     mode->setMinimumWidth(140);
     auto* rate = fields.line("dunning.defaults.dunning_interest_default_rate_pa", 84);
     rate->setPlaceholderText("% p.a.");

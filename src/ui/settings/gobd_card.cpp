@@ -184,8 +184,9 @@ Card* make_gobd_card(SettingsFields& fields, AppContext& app)
     auto* card = named(new Card("GoBD & Compliance"), "gobd_card");
     auto* column = card->body();
     column->addWidget(make_label("Backup-Konfiguration", TextRole::heading));
-    column->addWidget(wrapped("GoBD fordert die regelmäßige Sicherung Ihrer Daten. Konfigurieren Sie hier Ihren "
-                              "Backup-Pfad und bestätigen Sie manuell erfolgte Sicherungen."));
+    column->addWidget(
+        wrapped("GoBD fordert die regelmäßige Sicherung Ihrer Daten. Konfigurieren Sie hier Ihren "
+                "Backup-Pfad und bestätigen Sie manuell erfolgte Sicherungen."));
     const auto add_button = [card](const char* name, const char* text, auto run) {
         auto* button = make_button(name, text);
         QObject::connect(button, &QPushButton::clicked, card, guarded(name, run));
@@ -207,8 +208,9 @@ Card* make_gobd_card(SettingsFields& fields, AppContext& app)
     column->addWidget(make_line());
 
     column->addWidget(make_label("Verfahrensdokumentation", TextRole::heading));
-    column->addWidget(wrapped("Erzeugt eine kundenfähige Verfahrensdokumentation. Technische Kapitel werden "
-                              "automatisch ergänzt, organisatorische Angaben pflegen Sie im nächsten Schritt."));
+    column->addWidget(
+        wrapped("Erzeugt eine kundenfähige Verfahrensdokumentation. Technische Kapitel werden "
+                "automatisch ergänzt, organisatorische Angaben pflegen Sie im nächsten Schritt."));
     auto* row = new FlowLayout;
     row->addWidget(add_button("procedure_markdown", "Markdown erstellen",
         [&app, card] { open_procedure_wizard(app, ProcedureFormat::markdown, card); }));

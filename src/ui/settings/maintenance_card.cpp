@@ -3,6 +3,7 @@
 #include "foundation/bundle_pointer.h"
 #include "foundation/numbers.h"
 #include "foundation/paths.h"
+#include "foundation/text.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/mode_access.h"
 #include "ui/settings/system_cards.h"
@@ -229,7 +230,8 @@ void MaintenanceCard::restore()
     if (!result.ok && result.damage_may_be_accepted
         && notify_confirm(title,
             to_qt(result.error)
-                + "\n\nDie jetzige Datenbank ist ebenfalls unbrauchbar. Trotzdem wiederherstellen, was lesbar ist?",
+                + "\n\nDie jetzige Datenbank ist ebenfalls unbrauchbar. Trotzdem wiederherstellen, was "
+                  "lesbar ist?",
             this))
         run(database::DamagedCopy::accept);
 

@@ -48,10 +48,10 @@ QWidget* make_accent_row(QLineEdit* accent)
     auto* swatch = named(new QFrame, "accent_swatch");
     swatch->setFixedSize(28, 28);
     auto* choose = make_icon_button("choose_accent", "…", "Akzentfarbe wählen", Tone::quiet);
-    QObject::connect(accent, &QLineEdit::textChanged, swatch,
-        [swatch](const QString& text) { show_color(swatch, text); });
-    QObject::connect(choose, &QPushButton::clicked, accent,
-        guarded("settings.accent", [accent] { pick_color(accent); }));
+    QObject::connect(
+        accent, &QLineEdit::textChanged, swatch, [swatch](const QString& text) { show_color(swatch, text); });
+    QObject::connect(
+        choose, &QPushButton::clicked, accent, guarded("settings.accent", [accent] { pick_color(accent); }));
     row->addWidget(accent);
     row->addWidget(swatch);
     row->addWidget(choose);
@@ -89,12 +89,12 @@ Card* make_pdf_card(SettingsFields& fields, AppContext& app)
     accent->setPlaceholderText("#003CFF");
     choices->addWidget(captioned("Accent (HEX):", make_accent_row(accent)));
     card->body()->addLayout(choices);
-    card->body()->addWidget(
-        fields.flag("pdf.payment_qr_enabled", "Rechnungs-QR-Code (EPC/SEPA) anzeigen"));
+    card->body()->addWidget(fields.flag("pdf.payment_qr_enabled", "Rechnungs-QR-Code (EPC/SEPA) anzeigen"));
     card->body()->addWidget(
         fields.flag("pdf.default_pdfa_enabled", "PDF standardmäßig als PDF/A erzeugen (Normal-PDFs)"));
     QObject::connect(language, &QComboBox::activated, card,
-        guarded("settings.pdf_language", [language, &app] { app.set_pdf_language(language->currentText()); }));
+        guarded(
+            "settings.pdf_language", [language, &app] { app.set_pdf_language(language->currentText()); }));
     return card;
 }
 

@@ -32,12 +32,12 @@ const Logger LOG("procedure_wizard");
 constexpr const char* PROFILE = "gobd.verfahrensdoku.customer_profile";
 constexpr const char* EXPORT_FOLDER = "export_dir";
 
-struct Answer {
+struct Question {
     const char* key;
     const char* caption;
     bool is_long = false;
 };
-constexpr Answer ANSWERS[] = {
+constexpr Question QUESTIONS[] = {
     {"company_name", "Anwenderunternehmen:"},
     {"responsible_role", "Verantwortliche Person / Rolle:"},
     {"backup_path", "Backup-Pfad / Medium:"},
@@ -59,7 +59,7 @@ Profile load_profile(const std::string& export_folder)
 {
     const auto stored = SettingsStore(get_config_path()).get_setting(PROFILE);
     Profile profile;
-    for (const auto& answer : ANSWERS)
+    for (const auto& answer : QUESTIONS)
         profile[answer.key] = text_at(stored, answer.key);
     if (trimmed(profile[EXPORT_FOLDER]).empty())
         profile[EXPORT_FOLDER] = export_folder;
@@ -100,7 +100,7 @@ bool ask_profile(Profile& profile, bool as_pdf, QWidget* parent)
                             "beschreiben die kundenindividuellen Abläufe."));
     FormBinding binding({});
     auto* form = new FormColumn;
-    for (const auto& answer : ANSWERS) {
+    for (const auto& answer : QUESTIONS) {
         auto& value = profile[answer.key];
         if (answer.is_long) {
             auto* field = named(new LineTextEdit, answer.key);
@@ -129,8 +129,8 @@ bool ask_profile(Profile& profile, bool as_pdf, QWidget* parent)
     scroll->setWidgetResizable(true);
     scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     scroll->setWidget(page);
-    auto* create = make_button("create", as_pdf ? "PDF erzeugen" : "Markdown erzeugen", Tone::info,
-        Emphasis::filled, Place::dialog);
+    auto* create = make_button(
+        "create", as_pdf ? "PDF erzeugen" : "Markdown erzeugen", Tone::info, Emphasis::filled, Place::dialog);
     auto* cancel = make_button("cancel", "Abbrechen", Tone::quiet, Emphasis::soft, Place::dialog);
     create->setDefault(true);
     QObject::connect(create, &QPushButton::clicked, &dialog, &QDialog::accept);
@@ -178,8 +178,9 @@ void generate(const Profile& profile, bool as_pdf, const std::string& export_fol
     if (result.pdf_generated)
         lines << "PDF-Exportkopie: " + to_qt(result.exported_pdf_path);
     else if (as_pdf)
-        lines << "Ein PDF konnte nicht erzeugt werden, weil die PDF-Ausgabe nicht verfügbar ist. Das Markdown "
-                 "wurde exportiert.";
+        lines
+            << "Ein PDF konnte nicht erzeugt werden, weil die PDF-Ausgabe nicht verfügbar ist. Das Markdown "
+               "wurde exportiert.";
     notify_info("Erfolg", lines.join("\n"), parent);
     const auto& shown = result.pdf_generated ? result.exported_pdf_path : result.exported_md_path;
     if (!platform::open_document(shown))

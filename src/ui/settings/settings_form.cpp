@@ -348,7 +348,8 @@ SettingsChanges SettingsRecord::reset(const StoredSettings& stored)
         if (!field.path.starts_with(DATEV))
             add_change(changes, field, value_of(field, fresh), stored);
         else if (field.path.find('/') == std::string_view::npos)
-            block[std::string(field.path.substr(std::string_view(DATEV).size() + 1))] = value_of(field, fresh);
+            block[std::string(field.path.substr(std::string_view(DATEV).size() + 1))]
+                = value_of(field, fresh);
     }
     form_.pdf_language = "DE";
     form_.accent = "#000000";

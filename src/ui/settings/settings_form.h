@@ -68,7 +68,19 @@ struct StoredSettings {
     std::string language = "de"; // of the letters
 };
 
-enum class FieldKind { text, folder, whole, amount, rate, choice, language, pdf_theme, color, command, letter_text };
+enum class FieldKind {
+    text,
+    folder,
+    whole,
+    amount,
+    rate,
+    choice,
+    language,
+    pdf_theme,
+    color,
+    command,
+    letter_text
+};
 
 struct SettingsField {
     // A place in the file; behind a slash the member of an object whose keys hold points. Without a point it

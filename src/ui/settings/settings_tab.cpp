@@ -15,6 +15,7 @@
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/theme.h"
 
 #include <QBoxLayout>
 #include <QPushButton>
@@ -243,7 +244,8 @@ void SettingsTab::store()
     if (!changes.table.empty()) {
         try {
             if (!app_.may_write())
-                throw std::runtime_error("Die Datenbank kann an diesem Arbeitsplatz zurzeit nur gelesen werden.");
+                throw std::runtime_error(
+                    "Die Datenbank kann an diesem Arbeitsplatz zurzeit nur gelesen werden.");
             app_.repositories().repo()->set_settings(changes.table);
         } catch (const std::exception& error) {
             LOG.warning("{}", error.what());
@@ -275,7 +277,8 @@ void SettingsTab::store()
         }
     }
     if (failures.isEmpty())
-        notify_info("Gespeichert", ("Einstellungen erfolgreich übernommen.\n\n" + lines.join("\n")).trimmed(), this);
+        notify_info(
+            "Gespeichert", ("Einstellungen erfolgreich übernommen.\n\n" + lines.join("\n")).trimmed(), this);
     else
         notify_warning("Nicht alles gespeichert",
             "Nicht gespeichert:\n\n" + failures.join("\n") + "\n\nIhre Eingaben stehen noch in den Feldern.",
@@ -340,7 +343,9 @@ void SettingsTab::scroll_to_backup()
 {
     QTimer::singleShot(50, this, [this] {
         if (auto* card = findChild<QWidget*>("gobd_card"))
-            static_cast<QScrollArea*>(pages_->widget(SYSTEM))->verticalScrollBar()->setValue(card->y() - GAP_CARD);
+            static_cast<QScrollArea*>(pages_->widget(SYSTEM))
+                ->verticalScrollBar()
+                ->setValue(card->y() - GAP_CARD);
     });
 }
 

@@ -120,7 +120,8 @@ void open_licences(QWidget* parent)
         if (std::filesystem::exists(page, error) && platform::open_document(page))
             return;
     notify_error("Fehler",
-        "Third-Party-Lizenzen konnten nicht geöffnet werden:\nThird-Party-Lizenzliste nicht gefunden.", parent);
+        "Third-Party-Lizenzen konnten nicht geöffnet werden:\nThird-Party-Lizenzliste nicht gefunden.",
+        parent);
 }
 
 // Windows answers through PowerShell, which takes a while.
@@ -208,7 +209,7 @@ Card* make_shortcut_card()
     grid->addWidget(manage, 1, 2);
     card->body()->addLayout(grid);
 
-    const auto show = guarded("settings.shortcuts", [=] { show_shortcuts(desktop, startmenu, card); });
+    auto show = guarded("settings.shortcuts", [=] { show_shortcuts(desktop, startmenu, card); });
     QObject::connect(refresh, &QPushButton::clicked, card, show);
     QObject::connect(manage, &QPushButton::clicked, card, guarded("settings.shortcut", [=]() mutable {
         QMenu menu;

@@ -86,9 +86,8 @@ int FlowLayout::arrange(const QRect& area, bool only_measure) const
 int FlowLayout::place_line(
     const QList<QLayoutItem*>& line, const QRect& area, int top, bool only_measure) const
 {
-    const auto grows = [](const QLayoutItem* item) {
-        return item->expandingDirections().testFlag(Qt::Horizontal);
-    };
+    const auto grows
+        = [](const QLayoutItem* item) { return item->expandingDirections().testFlag(Qt::Horizontal); };
     int height = 0;
     int left_over = area.width() - gap_ * static_cast<int>(line.size() - 1);
     for (const auto* item : line) {

@@ -4,8 +4,8 @@
 
 namespace orvedo::ui {
 
-// Controls in a row as long as there is room: what does not fit moves whole to the next line. Widgets that like
-// to grow share what is left of their line.
+// Controls in a row as long as there is room: what does not fit moves whole to the next line. Widgets that
+// like to grow share what is left of their line.
 class FlowLayout final : public QLayout {
 public:
     explicit FlowLayout(QWidget* parent = nullptr, int gap = 8);
