@@ -1,9 +1,13 @@
 #include "foundation/startup.h"
 #include "pdf/export/render_job.h"
+#include "ui/contacts/contacts_tab.h"
 #include "ui/dashboard/dashboard_tab.h"
 #include "ui/editor/document_editor.h"
+#include "ui/einvoice/einvoice_tab.h"
+#include "ui/exports/export_tab.h"
 #include "ui/finance/payments/finance_tab.h"
 #include "ui/masterdata/master_data_tab.h"
+#include "ui/multiuser/team_desk.h"
 #include "ui/settings/settings_tab.h"
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
@@ -20,10 +24,14 @@ ui::TabFactories tabs()
         {"Dashboard", [](ui::AppContext& app, QWidget* parent) { return new ui::DashboardTab(app, parent); }},
         {"Dokumenteditor",
             [](ui::AppContext& app, QWidget* parent) { return new ui::DocumentEditor(app, parent); }},
+        {"Kontakte", [](ui::AppContext& app, QWidget* parent) { return new ui::ContactsTab(app, parent); }},
         {"Stammdaten",
             [](ui::AppContext& app, QWidget* parent) { return new ui::MasterDataTab(app, parent); }},
+        {"E-Rechnung",
+            [](ui::AppContext& app, QWidget* parent) { return new ui::EInvoiceTab(app, {}, parent); }},
         {"Finanzen",
             [](ui::AppContext& app, QWidget* parent) { return new ui::FinanceTab(app, {}, parent); }},
+        {"Export", [](ui::AppContext& app, QWidget* parent) { return new ui::ExportTab(app, parent); }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
         {"Einstellungen",
             [](ui::AppContext& app, QWidget* parent) { return new ui::SettingsTab(app, {}, parent); }},
@@ -41,6 +49,6 @@ int main(int argc, char** argv)
         return 0;
     ui::install_error_capture();
     ui::Application application(argc, argv);
-    ui::run(tabs());
+    ui::run(tabs(), ui::install_team_desk);
     return 0;
 }

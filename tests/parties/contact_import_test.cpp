@@ -5,7 +5,6 @@
 #include "foundation/text_encoding.h"
 #include "foundation/xlsx_writer.h"
 #include "parties/contact_columns.h"
-#include "parties/countries.h"
 #include "platform/file.h"
 #include "support/store_fixture.h"
 
@@ -244,16 +243,6 @@ TEST_F(ContactImportTest, NamesTheRowsThatTheDatabaseRefuses)
     const ContactsImportService without_store(nullptr);
     auto preview = without_store.build_preview({.file_path = path});
     EXPECT_EQ(without_store.execute_import(preview, DuplicateStrategy::skip).failed, 3);
-}
-
-TEST(CountryCode, ReadsCodesAndNames)
-{
-    struct {
-        const char* text;
-        std::optional<std::string> code;
-    } cases[] = {{"Österreich", "AT"}, {" at ", "AT"}, {"ES", "ES"}, {"GERMANY", "DE"}, {"D", {}}, {"", {}}};
-    for (const auto& [text, code] : cases)
-        EXPECT_EQ(country_code_of(text), code) << text;
 }
 
 }

@@ -64,13 +64,13 @@ std::string validation_result(const Json& meta)
 
 std::string acceptance_state(std::string_view event_type)
 {
-    return event_type == "accepted_for_finance" ? "ACCEPTED_FOR_FINANCE"
-        : event_type == "rejected_for_finance"  ? "REJECTED_FOR_FINANCE"
-                                                : "PENDING_ACCEPTANCE";
+    return event_type == "accepted_for_finance" ? ACCEPTED_FOR_FINANCE
+        : event_type == "rejected_for_finance"  ? REJECTED_FOR_FINANCE
+                                                : PENDING_ACCEPTANCE;
 }
 
 // Reads the events of one document newest first.
-struct FinanceRelease {
+struct GateReader {
     std::string acceptance;
     std::string validation;
     size_t validations = 0;
@@ -85,23 +85,8 @@ struct FinanceRelease {
             validation = validation_result(parsed_meta(event));
         }
     }
-    bool granted() const { return acceptance == "ACCEPTED_FOR_FINANCE" && validation == "GREEN"; }
+    FinanceGate gate() const { return {text_or(acceptance, PENDING_ACCEPTANCE), validation}; }
 };
-
-// All documents' events that decide on the release, in one query.
-std::unordered_map<std::string, FinanceRelease> read_releases(SQLite::Database& db)
-{
-    auto types = Json(VALIDATION_EVENTS);
-    for (const auto& type : ACCEPTANCE_EVENTS)
-        types.push_back(type);
-    std::unordered_map<std::string, FinanceRelease> releases;
-    for (const auto& event : query(db,
-             "SELECT incoming_id, event_type, meta_json FROM incoming_document_events"
-             " WHERE event_type IN (SELECT value FROM json_each(?)) ORDER BY ts DESC, id DESC",
-             {types}))
-        releases[text_at(event, "incoming_id")].add(event);
-    return releases;
-}
 
 // Rows of a shared database name these files: nothing outside the artifacts is touched.
 void remove_artifact_file(const std::filesystem::path& root, const std::filesystem::path& path)
@@ -147,6 +132,12 @@ std::string IncomingDocuments::upsert_incoming_document(const Json& document)
     return id;
 }
 
+bool IncomingDocuments::change_incoming_document(const std::string& doc_id, const Json& changes)
+{
+    auto db = store_.conn();
+    return update_row(db, "incoming_documents", changes, "id", doc_id) > 0;
+}
+
 std::optional<Json> IncomingDocuments::get_incoming_document(const std::string& doc_id) const
 {
     auto db = store_.conn();
@@ -185,13 +176,30 @@ bool IncomingDocuments::is_incoming_document_operationally_visible(const Json& d
 Records IncomingDocuments::list_incoming_documents_operational(const IncomingFilter& filter) const
 {
     auto documents = list_incoming_documents(filter);
-    auto db = store_.conn();
-    auto releases = read_releases(db);
+    auto gates = read_finance_gates();
     std::erase_if(documents, [&](const Json& document) {
         return is_erechnung_incoming_source_type(text_at(document, "source_type"))
-            && !releases[text_at(document, "id")].granted();
+            && !gates[text_at(document, "id")].is_open();
     });
     return documents;
+}
+
+std::unordered_map<std::string, FinanceGate> IncomingDocuments::read_finance_gates() const
+{
+    auto types = Json(VALIDATION_EVENTS);
+    for (const auto& type : ACCEPTANCE_EVENTS)
+        types.push_back(type);
+    auto db = store_.conn();
+    std::unordered_map<std::string, GateReader> readers;
+    for (const auto& event : query(db,
+             "SELECT incoming_id, event_type, meta_json FROM incoming_document_events"
+             " WHERE event_type IN (SELECT value FROM json_each(?)) ORDER BY ts DESC, id DESC",
+             {types}))
+        readers[text_at(event, "incoming_id")].add(event);
+    std::unordered_map<std::string, FinanceGate> gates;
+    for (const auto& [id, reader] : readers)
+        gates.emplace(id, reader.gate());
+    return gates;
 }
 
 void IncomingDocuments::delete_incoming_document(const std::string& doc_id)

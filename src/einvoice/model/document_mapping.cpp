@@ -13,6 +13,7 @@
 #include "sales/document/position_row.h"
 #include "sales/document/settlement.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/form/form_load.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -508,7 +509,7 @@ std::vector<SupportingDocument> map_attachments(const Json& document, const Atta
         result.description = trimmed(first_text(item, {"description", "note", "purpose_text"}));
         if (result.reference.empty())
             continue;
-        if (flag_at(item, EMBED_IN_XML) && find_file) {
+        if (flag_at(item, sales::EMBED_IN_XML) && find_file) {
             result.file = find_file(item);
             result.filename = name;
             result.mime_code = mime_type(name);

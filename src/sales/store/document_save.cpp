@@ -2,6 +2,7 @@
 
 #include "database/audit.h"
 #include "database/change_journal.h"
+#include "database/write_permit.h"
 #include "foundation/event_log.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
@@ -24,6 +25,9 @@ namespace orvedo::sales {
 namespace {
 
 const Logger LOG("sales_repository");
+
+constexpr const char* RIGHT_LOST
+    = "Das Schreibrecht hat inzwischen ein anderer Arbeitsplatz. Ihre Eingaben sind noch da.";
 
 // A refusal that belongs into the audit trail.
 class RefusedChange : public PermissionError {
@@ -175,6 +179,8 @@ std::optional<StoredDocument> SalesRepository::store(
         database::append_audit_event(binding_.db_path, refusal.event);
         throw PermissionError(refusal.what());
     } catch (const SQLite::Exception& error) {
+        if (database::is_permit_refusal(error))
+            throw PermissionError(RIGHT_LOST);
         note_db_error("save_document_db", error.what());
         const auto copy = files_.keep_recovery_copy(type, id, snapshot);
         throw StorageError(
@@ -309,6 +315,8 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
         database::append_audit_event(binding_.db_path, refusal.event);
         throw PermissionError(refusal.what());
     } catch (const SQLite::Exception& error) {
+        if (database::is_permit_refusal(error))
+            throw PermissionError(RIGHT_LOST);
         note_db_error("delete_document_db", error.what());
         throw StorageError(fmt::format("'{}' konnte nicht gelöscht werden: {}", requested, error.what()));
     }

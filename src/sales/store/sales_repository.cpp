@@ -2,6 +2,7 @@
 
 #include "database/change_journal.h"
 #include "database/schema_gate.h"
+#include "database/write_permit.h"
 #include "foundation/json_file.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
@@ -75,14 +76,20 @@ SQLite::Database SalesRepository::connect(database::Access access) const
 {
     if (access == database::Access::write && binding_.shared_mode)
         access = database::Access::write_shared;
-    return database::open_connection(binding_.db_path, access, std::chrono::seconds(5));
+    auto db = database::open_connection(binding_.db_path, access, std::chrono::seconds(5));
+    if (access == database::Access::write_shared)
+        database::require_write_permit(db);
+    return db;
 }
 
 void SalesRepository::ensure_write_allowed(const std::string& operation)
 {
-    if (!read_only_)
+    const auto role = effective_role();
+    if (!read_only_ && shared_db::meets_role(role, "editor"))
         return;
-    const auto reason = "Nur Lesen - Shared-DB-Schreibzugriff nicht erlaubt: " + operation;
+    const auto reason
+        = (role.empty() ? "Anmeldung erforderlich: " : "Nur Lesen - Shared-DB-Schreibzugriff nicht erlaubt: ")
+        + operation;
     note_db_error("read_only_guard", reason);
     throw PermissionError(reason);
 }

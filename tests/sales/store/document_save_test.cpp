@@ -1,3 +1,5 @@
+#include "database/schema_gate.h"
+#include "database/write_permit.h"
 #include "foundation/hash.h"
 #include "foundation/paths.h"
 #include "repository_fixture.h"
@@ -110,16 +112,22 @@ TEST_F(DocumentSave, OnlyAnApproverFinalisesInvoicesOfATeam)
 {
     struct {
         const char* role;
+        bool saves;
         bool allowed;
-    } const cases[]
-        = {{"", false}, {"viewer", false}, {"editor", false}, {"approver", true}, {"admin", true}};
-    for (const auto& [role, allowed] : cases) {
+    } const cases[] = {{"", false, false}, {"viewer", false, false}, {"editor", true, false},
+        {"approver", true, true}, {"admin", true, true}};
+    for (const auto& [role, saves, allowed] : cases) {
         SalesBinding binding;
         binding.db_path = data_.scratch() / (std::string("team") + role + ".db");
         binding.shared_mode = true;
         binding.auth.emplace().role = role;
+        database::create_shared_database(binding.db_path);
         SalesRepository team(binding);
         auto snapshot = invoice("RE-1");
+        if (!saves) {
+            EXPECT_THROW(team.save_document_snapshot(snapshot), PermissionError) << role;
+            continue;
+        }
         team.save_document_snapshot(snapshot);
         auto final = invoice("RE-1", "FINAL");
         if (allowed)
@@ -236,6 +244,10 @@ TEST_F(DocumentSave, ASharedDatabaseIsNeverReplacedByFilesOfThisWorkstation)
     SalesBinding binding;
     binding.db_path = data_.scratch() / "team.db";
     binding.shared_mode = true;
+    binding.auth = database::AuthContext{.user_id = "1", .role = "editor"};
+    EXPECT_FALSE(SalesRepository(binding).use_db()) << "a missing file is not made anew";
+    EXPECT_FALSE(std::filesystem::exists(binding.db_path));
+    database::create_shared_database(binding.db_path);
     SalesRepository team(binding);
     EXPECT_FALSE(team.load_document("INVOICE", "RE-1"));
     EXPECT_THAT(team.list_invoices_for_archive(), IsEmpty());
@@ -243,6 +255,28 @@ TEST_F(DocumentSave, ASharedDatabaseIsNeverReplacedByFilesOfThisWorkstation)
     binding.use_db = false;
     SalesRepository unreachable(binding);
     EXPECT_THROW(unreachable.save_document_snapshot(local), StorageError);
+}
+
+TEST_F(DocumentSave, WhoHasLostTheRightToWriteStoresNothing)
+{
+    SalesBinding binding;
+    binding.db_path = data_.scratch() / "team.db";
+    binding.shared_mode = true;
+    binding.auth = database::AuthContext{.user_id = "1", .role = "editor"};
+    database::create_shared_database(binding.db_path);
+    SalesRepository team(binding);
+    auto snapshot = invoice("RE-1");
+    bool allowed = false;
+    database::set_write_permit([&](const std::filesystem::path& path) {
+        EXPECT_EQ(path, binding.db_path);
+        return allowed;
+    });
+    EXPECT_THROW(team.save_document_snapshot(snapshot), PermissionError);
+    EXPECT_FALSE(team.load_document("INVOICE", "RE-1"));
+    allowed = true;
+    team.save_document_snapshot(snapshot);
+    EXPECT_TRUE(team.load_document("INVOICE", "RE-1"));
+    database::set_write_permit({});
 }
 
 TEST_F(DocumentSave, ADeletedDocumentStaysDeletedUntilItsNumberIsUsedAgain)

@@ -35,11 +35,6 @@ NoticeKind kind_of(Tone tone)
     }
 }
 
-void color_text(QLabel* label, Tone tone)
-{
-    label->setStyleSheet(QStringLiteral("color: %1;").arg(to_qt(mark_color(applied_theme(), tone))));
-}
-
 QLabel* make_text(const std::string& text, TextRole role = TextRole::body)
 {
     auto* label = make_label(to_qt(text), role);

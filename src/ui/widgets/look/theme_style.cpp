@@ -41,6 +41,7 @@ QLabel[role="value"] { font-size: 22px; font-weight: 600; }
 QLabel[invalid="true"] { color: @error_text; }
 QLabel[mark="error"] { color: @error_text; }
 QLabel[mark="warning"] { color: @warning_text; }
+QLabel[mark="success"] { color: @success_text; }
 QLabel[mark="info"] { color: @info_label; }
 QLabel[chip="true"] { font-size: @small; font-weight: 500; border-radius: 10px; padding: 0 10px;
     min-height: 20px; max-height: 20px; }
@@ -48,6 +49,7 @@ QLabel[chip="true"] { font-size: @small; font-weight: 500; border-radius: 10px; 
 QFrame[role="card"] { background: @card; border: 1px solid @border; border-radius: @radius; }
 QFrame[role="card_head"] { background: @content_bg; border: none; border-bottom: 1px solid @border;
     border-top-left-radius: 9px; border-top-right-radius: 9px; }
+QFrame[role="setup_head"] { background: @info_bg; border: none; }
 QFrame[role="bar"] { background: @toolbar_bg; border: none; border-radius: @radius; }
 QFrame[role="inset"] { background: @summary_bg; border: 1px solid @border; border-radius: 8px; }
 QLabel[role="icon_tile"] { background: @info_tile; border-radius: 8px; }
@@ -453,6 +455,13 @@ QPalette palette(const Theme& theme)
         palette.setColor(QPalette::Disabled, role, color("text_muted"));
     }
     return palette;
+}
+
+void color_text(QWidget* label, Tone tone)
+{
+    label->setStyleSheet(tone == Tone::quiet
+            ? QString()
+            : QString("color: %1;").arg(to_qt(mark_color(applied_theme(), tone))));
 }
 
 }

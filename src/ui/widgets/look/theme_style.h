@@ -1,10 +1,14 @@
 #pragma once
 
+#include "ui/widgets/look/tone.h"
+
 #include "ui/widgets/look/theme.h"
 
 #include <QPalette>
 #include <QString>
 #include <functional>
+
+class QWidget;
 
 namespace orvedo::ui {
 
@@ -24,5 +28,8 @@ const Theme& applied_theme();
 
 QString style_sheet(const Theme& theme);
 QPalette palette(const Theme& theme);
+
+// Text that says by its colour how things stand; a quiet one looks like any other.
+void color_text(QWidget* label, Tone tone);
 
 }

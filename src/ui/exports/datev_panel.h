@@ -1,0 +1,64 @@
+#pragma once
+
+#include "ui/exports/datev_texts.h"
+#include "ui/exports/export_actions.h"
+#include "ui/exports/period_fields.h"
+
+#include <QFrame>
+
+class QCheckBox;
+class QHBoxLayout;
+class QLabel;
+class QVBoxLayout;
+
+namespace orvedo::ui {
+
+// The area that makes booking batches for DATEV. What was entered stays while it is closed.
+class DatevPanel final : public QFrame {
+    Q_OBJECT
+
+public:
+    DatevPanel(AppContext& app, ExportRunner& runner, const PeriodFields& global, QWidget* parent = nullptr);
+
+    // Offers the companies that are stored now.
+    void refresh_companies();
+    // Both empty for all companies; with a single one only its name.
+    CompanyChoice selected_company() const;
+    // False when the settings keep the export from starting.
+    bool run_preflight();
+    // Fills the days that are empty.
+    void take_over(const PeriodTexts& global);
+
+    // Puts the check boxes into a line of their own where the others fill the width.
+    void fit(int available_width);
+
+signals:
+    void closed();
+    void settings_wanted();
+    void documents_wanted();
+    void adviser_package_wanted();
+
+private:
+    QLayout* build_head();
+    QLayout* build_options();
+    QLayout* build_target();
+    QLayout* build_buttons();
+    void show_readiness(const Readiness& readiness);
+    void pick_target();
+    void export_bookings();
+
+    AppContext& app_;
+    ExportRunner& runner_;
+    const PeriodFields& global_;
+    PeriodFields* period_;
+    QComboBox* company_;
+    QCheckBox* with_package_;
+    QCheckBox* only_new_;
+    QLineEdit* target_;
+    QLabel* readiness_;
+    QWidget* boxes_; // stand behind the company, or in a line of their own where that has no room
+    QHBoxLayout* wide_place_;
+    QVBoxLayout* narrow_place_;
+};
+
+}

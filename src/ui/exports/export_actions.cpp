@@ -1,0 +1,121 @@
+#include "ui/exports/export_actions.h"
+
+#include "exports/runs/export_period.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "ui/widgets/dialogs/findings_dialog.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/progress.h"
+#include "ui/widgets/look/qt_text.h"
+
+#include <QDir>
+#include <QFileDialog>
+
+namespace orvedo::ui {
+
+namespace {
+
+QString file_type(const QString& suffix)
+{
+    if (suffix == ".zip")
+        return "ZIP-Archiv (*.zip)";
+    return suffix == ".xlsx" ? "Excel-Datei (*.xlsx)" : "CSV-Datei (*.csv)";
+}
+
+void tell_outcome(const QString& name, const exports::ExportOutcome& outcome, QWidget* parent)
+{
+    const auto headline = from_qt(name) + " erfolgreich erstellt:\n" + from_path(outcome.path);
+    const auto details = outcome.lines.empty() ? "" : "\n\n" + join(outcome.lines, "\n");
+    if (outcome.missing.empty())
+        return notify_info("Erfolg", to_qt(headline + details), parent);
+    FindingsReport report{.tone = Tone::warning,
+        .title = from_qt(name),
+        .verdict = "Erstellt, aber nicht vollständig",
+        .explanation = from_path(outcome.path),
+        .figures = {{"Fehlende Belege", outcome.missing.size(), Tone::warning}},
+        .groups = {{.heading = "Es fehlt", .tone = Tone::warning, .lines = outcome.missing}}};
+    if (!outcome.lines.empty())
+        report.groups.push_back({.heading = "Ergebnis", .tone = Tone::accent, .lines = outcome.lines});
+    show_findings_dialog(parent, report);
+}
+
+}
+
+void ExportRunner::tell(const QString& text) const
+{
+    if (on_status)
+        on_status(text);
+}
+
+exports::ExportJob ExportRunner::make_job(const Choice& choice) const
+{
+    auto& repositories = app_.repositories();
+    return {.source
+        = exports::open_export_source(repositories.repo(), repositories.sales_repo(), app_.may_write()),
+        .period = choice.period,
+        .company_id = choice.company_id};
+}
+
+std::filesystem::path ExportRunner::ask_target(const ExportAction& action, QWidget* parent) const
+{
+    const QDir folder(app_.resolve_default_export_dir());
+    if (action.target.kind == ExportTarget::Kind::folder)
+        return path_from_qt(QFileDialog::getExistingDirectory(
+            parent, "Zielordner für " + action.name + " wählen", folder.path()));
+    const auto& suffix = action.target.suffix;
+    const auto proposal = action.target.proposed_name + to_qt(file_stamp()) + suffix;
+    auto chosen = QFileDialog::getSaveFileName(
+        parent, action.name + " speichern", folder.filePath(proposal), file_type(suffix));
+    if (!chosen.isEmpty() && !chosen.endsWith(suffix, Qt::CaseInsensitive))
+        chosen += suffix;
+    return path_from_qt(chosen);
+}
+
+ExportEnd ExportRunner::run_export_action(const ExportAction& action, const Choice& choice, QWidget* parent)
+{
+    auto job = make_job(choice);
+    job.target = ask_target(action, parent);
+    if (job.target.empty())
+        return ExportEnd::cancelled;
+    exports::ExportOutcome outcome;
+    if (!work(
+            action.name, job,
+            [&](const exports::ExportJob& running) { outcome = action.run(running, choice.option); }, parent))
+        return last_end_;
+    tell_outcome(action.name, outcome, parent);
+    return ExportEnd::written;
+}
+
+bool ExportRunner::work(const QString& name, exports::ExportJob job,
+    const std::function<void(const exports::ExportJob& job)>& work, QWidget* parent)
+{
+    last_end_ = ExportEnd::failed;
+    if (is_running_) {
+        notify_info("Export", "Es läuft schon ein Export. Bitte warten Sie, bis er fertig ist.", parent);
+        return false;
+    }
+    is_running_ = true;
+    tell("Erzeuge " + name + "…");
+    bool done = false;
+    try {
+        run_with_progress(parent, "Erzeuge " + name + "…", [&](const Progress& progress) {
+            job.progress = [&](const std::string& what, double share) { progress.report(what, share); };
+            job.cancelled = [&] { return progress.is_cancelled(); };
+            work(job);
+        });
+        done = true;
+        tell(name + " abgeschlossen");
+    } catch (const exports::ExportCancelled&) {
+        last_end_ = ExportEnd::cancelled;
+        tell(name + " abgebrochen");
+    } catch (const std::exception& error) {
+        tell(name + " fehlgeschlagen");
+        notify_error("Fehler", to_qt("Export fehlgeschlagen:\n" + std::string(error.what())), parent);
+    }
+    is_running_ = false;
+    if (on_run)
+        on_run();
+    return done;
+}
+
+}

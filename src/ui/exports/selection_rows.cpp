@@ -1,0 +1,77 @@
+#include "ui/exports/selection_rows.h"
+
+#include "finance/dunning/sent_letters.h"
+#include "foundation/numbers.h"
+#include "foundation/text.h"
+#include "sales/store/document_marks.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <functional>
+#include <set>
+
+namespace orvedo::ui {
+
+namespace {
+
+std::vector<sales::ArchiveRow> read_letters(const database::SQLiteStore& store)
+{
+    std::vector<sales::ArchiveRow> rows;
+    for (const auto& letter : finance::list_sent_letters(store))
+        rows.push_back({.id = letter.id,
+            .doc_type = "DUNNING",
+            .number = fmt::format("Stufe {} zu {}", letter.stage, letter.invoice_number),
+            .date = letter.date,
+            .customer = letter.customer,
+            .amount = letter.invoice_gross,
+            .status = "Erstellt"});
+    return rows;
+}
+
+std::string status_text(const std::string& status)
+{
+    const auto* known = std::ranges::find(
+        DOCUMENT_STATUSES, status, [](const Choice& choice) { return std::string(choice.code); });
+    return known == std::end(DOCUMENT_STATUSES) ? status : known->label;
+}
+
+Json row_of(const sales::ArchiveRow& document, const sales::ArtifactFlags& files)
+{
+    constexpr size_t NAME_LENGTH = 30;
+    const auto mark = [](bool is_there) { return is_there ? "✓" : "—"; };
+    return {{"id", document.id}, {"doc_type", document.doc_type}, {"number", document.number},
+        {"date", document.date}, {"customer", first_characters(document.customer, NAME_LENGTH)},
+        {"amount", fixed_text(document.amount, 2) + " " + text_or(document.currency, "EUR")},
+        {"amount_raw", document.amount}, {"status", status_text(document.status)},
+        {"status_raw", document.status}, {"pdf", mark(files.pdf)}, {"xml", mark(files.xml)},
+        {"zugferd", mark(files.zugferd_xml || files.zugferd_hybrid_pdf)}};
+}
+
+}
+
+SelectionRows read_selection_rows(const database::SQLiteStore& store,
+    const sales::SalesRepository& repository, const std::string& doc_type, const sales::ArchiveFilter& filter)
+{
+    const auto marks = sales::read_document_marks(repository);
+    SelectionRows result;
+    std::set<std::string, std::greater<>> years;
+    for (const std::string type : {"INVOICE", "OFFER", "OC", "DUNNING"}) {
+        if (!doc_type.empty() && type != doc_type)
+            continue;
+        constexpr size_t YEAR_LENGTH = 4;
+        for (const auto& document :
+            type == "DUNNING" ? read_letters(store) : repository.list_documents_strict(type)) {
+            if (document.date.size() >= YEAR_LENGTH)
+                years.insert(document.date.substr(0, YEAR_LENGTH));
+            if (!archive_filter_matches(document, filter))
+                continue;
+            const auto found = marks.find({type, document.id});
+            result.rows.push_back(
+                row_of(document, found == marks.end() ? sales::ArtifactFlags() : found->second.files));
+        }
+    }
+    result.years.assign(years.begin(), years.end());
+    return result;
+}
+
+}

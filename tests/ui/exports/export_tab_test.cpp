@@ -1,0 +1,170 @@
+#include "ui/exports/export_tab.h"
+
+#include "foundation/json_access.h"
+#include "foundation/paths.h"
+#include "foundation/settings_store.h"
+#include "sales/store/sales_repository.h"
+#include "ui/exports/datev_texts.h"
+#include "ui/shell/eula_store.h"
+#include "ui/shell/main_window.h"
+#include "ui/widgets/application.h"
+#include "ui/widgets/lists/document_list_view.h"
+
+#include <QComboBox>
+#include <QFileDialog>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMenu>
+#include <QPushButton>
+#include <QTimer>
+#include <filesystem>
+#include <gmock/gmock.h>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+using orvedo::ui::test::child;
+
+namespace {
+
+using testing::HasSubstr;
+
+class Exports : public ui::test::WidgetTest {
+protected:
+    Exports()
+    {
+        QApplication::setAttribute(Qt::AA_DontUseNativeDialogs);
+        mark_accepted();
+        SettingsStore settings(get_config_path());
+        settings.set_settings({{"datev.extf700.advisor_number", "12345"},
+            {"datev.extf700.client_number", "54321"}, {"datev.extf700.account_length", 4}});
+        save("RE-1", "2026-04-15", "FINAL");
+        save("RE-2", "2026-04-20", "ARCHIVED");
+        save("RE-3", "2025-04-20", "DRAFT");
+        window_.resize(1440, 900);
+        window_.show();
+        window_.select_tab("Export");
+        type("global_from", "01.04.2026");
+        type("global_to", "2026-04-30");
+        EXPECT_TRUE(QTest::qWaitFor([&] { return list().shown_count() == 3; }));
+    }
+
+    void save(const char* number, const char* date, const char* status)
+    {
+        Json document = {{"meta", {{"doc_type", "INVOICE"}, {"status", status}}},
+            {"doc", {{"document_number", number}, {"document_date", date}}},
+            {"buyer", {{"name", "Sandkamp Architekten"}, {"customer_number", "K-1"}}},
+            {"amounts",
+                {{"total_gross", 119}, {"payable", 119}, {"tax_total", 19},
+                    {"tax_breakdown", {{{"rate", 19}, {"taxable_amount", 100}, {"tax_amount", 19}}}}}}};
+        window_.repositories().sales_repo()->save_document_snapshot(document);
+    }
+
+    DocumentListView& list() { return *child<DocumentListView>(tab_, "selection_list"); }
+    void type(const char* field, const char* text) { child<QLineEdit>(tab_, field)->setText(text); }
+    void press(const char* button) { child<QPushButton>(tab_, button)->click(); }
+
+    // Deals with the windows that come up, one after the other. A file dialog gets a name, any other window
+    // the click on a button.
+    struct Step {
+        std::string button; // or the file's name
+        std::string expected = {}; // in one of its texts
+    };
+    void answer(std::vector<Step> steps)
+    {
+        QTimer::singleShot(20, &window_, [this, steps]() mutable {
+            auto* dialog = QApplication::activeModalWidget();
+            if (!dialog || dialog->objectName() == "progress")
+                return answer(steps);
+            const auto step = steps.front();
+            steps.erase(steps.begin());
+            QString texts;
+            for (const auto* label : dialog->findChildren<QLabel*>())
+                texts += label->text() + "\n";
+            EXPECT_THAT(texts.toStdString(), HasSubstr(step.expected));
+            if (!steps.empty())
+                answer(steps);
+            if (auto* files = qobject_cast<QFileDialog*>(dialog)) {
+                files->findChild<QLineEdit*>("fileNameEdit")->setText(QString::fromStdString(step.button));
+                QMetaObject::invokeMethod(files, "accept");
+            } else {
+                child<QPushButton>(*dialog, step.button.c_str())->click();
+            }
+        });
+    }
+    std::string scratch(const char* name)
+    {
+        std::filesystem::create_directories(data_.scratch());
+        return (data_.scratch() / name).string();
+    }
+
+    App window_{{{"Export", [](AppContext& app, QWidget* parent) { return new ExportTab(app, parent); }}}};
+    QWidget& tab_ = *window_.tab_widget("Export");
+};
+
+TEST_F(Exports, MakeTheAdviserPackageOfTheGlobalPeriod)
+{
+    answer({{scratch("April.zip")}, {"ok", "Rechnung RE-1"}});
+    press("adviser_package");
+    EXPECT_TRUE(std::filesystem::exists(scratch("April.zip")));
+    EXPECT_EQ(child<QLabel>(tab_, "export_status")->text(), "Steuerberater-Komplettpaket abgeschlossen");
+    EXPECT_TRUE(
+        QTest::qWaitFor([&] { return child<DocumentListView>(tab_, "export_history")->shown_count() == 2; }));
+}
+
+TEST_F(Exports, RefuseAPeriodThatEndsBeforeItBegins)
+{
+    type("global_to", "31.03.2026");
+    answer({{"message_ok", "endet vor seinem Beginn"}});
+    press("audit_package");
+}
+
+TEST_F(Exports, BookTheMonthForDatev)
+{
+    press("datev_bookings");
+    type("datev_from", "2026-04-01");
+    type("datev_to", "2026-04-30");
+    type("datev_target", scratch("April.csv").c_str());
+    answer({{"message_ok", "Keine Blocker"}, {"ok", "Buchungszeilen"}});
+    press("datev_start");
+    EXPECT_TRUE(std::filesystem::exists(scratch("EXTF_April_Buchungen.csv")));
+    EXPECT_THAT(child<QLabel>(tab_, "datev_readiness")->text().toStdString(), HasSubstr("Rechnungen=2"));
+    answer({{"message_ok", "Keine Blocker"}, {"message_cancel", "EXTF_April_Buchungen.csv"}});
+    press("datev_start");
+}
+
+TEST_F(Exports, PickDocumentsByTypeAndYear)
+{
+    press("toggle_selection");
+    auto* years = child<QComboBox>(tab_, "selection_year");
+    EXPECT_EQ(years->count(), 3);
+    years->setCurrentText("2026");
+    emit years->activated(years->currentIndex());
+    ASSERT_TRUE(QTest::qWaitFor([&] { return list().shown_count() == 2; }));
+    press("select_all");
+    answer({{scratch("Auswahl.zip")}, {"message_ok", "Dokumente: 2 von 2"}});
+    press("export_selection");
+    EXPECT_TRUE(std::filesystem::exists(scratch("Auswahl.zip")));
+}
+
+TEST_F(Exports, AskForThePeriodOfAList)
+{
+    press("list_menu");
+    auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+    ASSERT_TRUE(menu);
+    answer({{"start_export"}, {scratch("")}, {"message_ok", "Datensätze: 1"}});
+    for (auto* entry : menu->actions())
+        if (entry->text() == "Offene-Posten-Export")
+            entry->trigger();
+    menu->close();
+}
+
+}
+
+TEST(PeriodPresets, EndToday)
+{
+    const auto day = *parse_date("2026-05-15");
+    EXPECT_EQ(preset_to_range("Monat", day), (PeriodTexts{"2026-05-01", "2026-05-15"}));
+    EXPECT_EQ(preset_to_range("Quartal", day), (PeriodTexts{"2026-04-01", "2026-05-15"}));
+    EXPECT_EQ(preset_to_range("Jahr", day), (PeriodTexts{"2026-01-01", "2026-05-15"}));
+    EXPECT_FALSE(preset_to_range("Custom", day).is_complete());
+}
