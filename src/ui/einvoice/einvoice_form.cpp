@@ -52,6 +52,17 @@ QString title_of(const FormChoices& choices)
         + " - Formular";
 }
 
+// The fields of a section, then what stands in its head.
+std::vector<QWidget*> tab_stops(Card* card)
+{
+    std::vector<QWidget*> stops;
+    for (auto* part : {card->body()->parentWidget(), card->head()->parentWidget()})
+        for (auto* widget : part->findChildren<QWidget*>())
+            if ((widget->focusPolicy() & Qt::TabFocus) && !widget->focusProxy())
+                stops.push_back(widget);
+    return stops;
+}
+
 // Which position a finding is about, counted from 0; -1 when it is about none.
 int position_of(const einvoice::Finding& finding)
 {
@@ -173,7 +184,6 @@ void EInvoiceForm::build_sections()
     rows_ = new QVBoxLayout(page);
     rows_->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP_PAGE);
     rows_->setSpacing(GAP_CARD);
-    // The Tab key follows the order in which they come to the page.
     for (Card* card : cards())
         card->setParent(page);
     area_->setWidget(page);
@@ -181,6 +191,10 @@ void EInvoiceForm::build_sections()
         rows_->setContentsMargins(GAP_PAGE, 0, last > 0 ? GAP_PAGE - SCROLL_BAR_WIDTH : GAP_PAGE, GAP_PAGE);
     });
     arrange();
+    QWidget* last = write_pdf_;
+    for (Card* card : cards())
+        for (auto* stop : tab_stops(card))
+            setTabOrder(std::exchange(last, stop), stop);
 }
 
 std::vector<Card*> EInvoiceForm::cards() const

@@ -163,6 +163,11 @@ QWidget* MatchingView::make_tools()
 
 void MatchingView::enter_at(const FinanceTarget& target)
 {
+    // What a jump has filtered is shown again at the next entry; the user's own choice stays.
+    const bool wants_waiting = target.filter == FinanceFilter::waiting;
+    if (wants_waiting || target_.filter == FinanceFilter::waiting)
+        queue_->set_filter("status",
+            wants_waiting ? Json(finance::link_state_text(finance::LinkState::unlinked)) : Json(""));
     target_ = target;
     QString context;
     if (!target.vendor_number.empty())
