@@ -37,6 +37,8 @@ ui::EInvoicePages einvoice_pages()
 {
     using ui::EInvoiceView;
     return {
+        {EInvoiceView::inbox,
+            [](ui::AppContext& app) { return new ui::ReceiptsPage(app, ui::ReceiptsMode::inbox); }},
         {EInvoiceView::incoming_xrechnung,
             [](ui::AppContext& app) {
                 return new ui::ReceivedInvoicePage(app, ui::ReceivedKind::xrechnung);

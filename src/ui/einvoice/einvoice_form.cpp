@@ -52,13 +52,14 @@ QString title_of(const FormChoices& choices)
         + " - Formular";
 }
 
-// The fields of a section, then what stands in its head.
+// The fields of a section, then what stands in its head. The lists of drop-downs are windows of their own.
 std::vector<QWidget*> tab_stops(Card* card)
 {
     std::vector<QWidget*> stops;
     for (auto* part : {card->body()->parentWidget(), card->head()->parentWidget()})
         for (auto* widget : part->findChildren<QWidget*>())
-            if ((widget->focusPolicy() & Qt::TabFocus) && !widget->focusProxy())
+            if ((widget->focusPolicy() & Qt::TabFocus) && !widget->focusProxy()
+                && widget->window() == card->window())
                 stops.push_back(widget);
     return stops;
 }
