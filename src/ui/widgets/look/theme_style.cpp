@@ -64,6 +64,8 @@ QFrame[role="popover"] { background: @card; border: 1px solid @border_strong; bo
 QLabel[role="brand"] { color: @accent_text; font-size: @header; font-weight: 600; }
 QFrame[role="toast"] { background: @content_bg; border: 1px solid @accent_text; border-radius: 8px; }
 
+QPushButton, QTabBar, QCheckBox, QRadioButton { outline: none; }
+QWidget[role="sticky_head"] { background: @card; }
 QPushButton { font-weight: 500; border: 1px solid; border-radius: 8px; padding: 0 12px;
     min-height: @button_inner; max-height: @button_inner; }
 QPushButton[place="bar"] { min-height: 30px; max-height: 30px; padding: 0 14px; }
@@ -92,6 +94,9 @@ QLineEdit:focus, QComboBox:focus, QAbstractSpinBox:focus, QPlainTextEdit:focus, 
     border: 2px solid @focus; }
 QLineEdit[invalid="true"], QComboBox[invalid="true"], QAbstractSpinBox[invalid="true"],
 QPlainTextEdit[invalid="true"], QTextEdit[invalid="true"] { border: 2px solid @error; }
+QLineEdit[invalid="true"], QComboBox[invalid="true"], QAbstractSpinBox[invalid="true"] {
+    min-height: @entry_marked; max-height: @entry_marked; }
+QLineEdit[place="bar"][invalid="true"], QComboBox[place="bar"][invalid="true"] { min-height: 28px; max-height: 28px; }
 QPlainTextEdit[mark="error"] { border: 2px solid @error; padding: 0 2px; }
 QPlainTextEdit[mark="warning"] { border: 2px solid @warning; padding: 0 2px; }
 QPlainTextEdit[mark="info"] { border: 2px solid @info; padding: 0 2px; }
@@ -288,9 +293,10 @@ std::string chip_style(const Theme& theme)
     std::string style;
     for (const Tone tone : ALL_TONES) {
         const ChipColors colors = chip_colors(theme, tone);
-        style += fmt::format("QLabel[chip=\"true\"][tone=\"{0}\"], QPushButton[chip=\"true\"][tone=\"{0}\"] {{ "
-                             "background: {1}; color: {2}; }}\n",
-            tone_name(tone), colors.face, colors.label);
+        style
+            += fmt::format("QLabel[chip=\"true\"][tone=\"{0}\"], QPushButton[chip=\"true\"][tone=\"{0}\"] {{ "
+                           "background: {1}; color: {2}; }}\n",
+                tone_name(tone), colors.face, colors.label);
     }
     return style + "QPushButton[chip=\"true\"][tone=\"quiet\"] { color: @text; }\n";
 }
@@ -340,6 +346,7 @@ std::map<QString, QString> style_values(const Theme& theme)
     values[QStringLiteral("small")] = pixels(theme.size("font_small"));
     values[QStringLiteral("button_inner")] = pixels(theme.size("button_height") - 2);
     values[QStringLiteral("entry_inner")] = pixels(theme.size("entry_height") - 2);
+    values[QStringLiteral("entry_marked")] = pixels(theme.size("entry_height") - 4);
     values[QStringLiteral("icon_chevron")] = icon_path("chevron");
     values[QStringLiteral("icon_check")] = icon_path("check");
     return values;
