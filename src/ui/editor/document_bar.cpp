@@ -257,7 +257,8 @@ void DocumentBar::show_customer(const QString& name)
             ? "Es gibt keinen gespeicherten Kunden „" + unknown_customer_ + "“. Im Dokument steht: " + name
                 + ". Neue Kunden legen Sie unter Kontakte oder Stammdaten an."
             : name);
-    customer_->lineEdit()->setCursorPosition(0);
+    if (!customer_->lineEdit()->hasFocus()) // else the whole name is selected, to be typed over
+        customer_->lineEdit()->setCursorPosition(0);
 }
 
 // The workflow checks the step, stores the document and reports every failure itself.
