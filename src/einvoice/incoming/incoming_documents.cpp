@@ -107,9 +107,7 @@ void remove_artifact_files(const Records& artifacts)
         }
 }
 
-}
-
-std::string IncomingDocuments::upsert_incoming_document(const Json& document)
+void write_document(SQLite::Database& db, const Json& document)
 {
     const auto id = text_at(document, "id");
     if (id.empty())
@@ -120,16 +118,39 @@ std::string IncomingDocuments::upsert_incoming_document(const Json& document)
     const auto file_name = file_name_of(get(document, "source_filename"));
     if (!file_name.is_null())
         row["source_filename"] = file_name;
+    if (!query_value(db, "SELECT 1 FROM incoming_documents WHERE id = ?", {id}).is_null()) {
+        update_row(db, "incoming_documents", row, "id", id);
+        return;
+    }
+    row["id"] = id;
+    insert_row(db, "incoming_documents", row, Stamps::created_and_updated);
+}
 
+void write_event(
+    SQLite::Database& db, const std::string& incoming_id, const std::string& type, const Json& meta)
+{
+    execute(db,
+        "INSERT INTO incoming_document_events (incoming_id, event_type, ts, meta_json) VALUES (?, ?, "
+        "datetime('now'), ?)",
+        {incoming_id, type, meta.is_null() ? Json() : Json(to_compact_json(meta))});
+}
+
+}
+
+std::string IncomingDocuments::upsert_incoming_document(const Json& document)
+{
+    in_transaction(store_, [&](SQLite::Database& db) { write_document(db, document); });
+    return text_at(document, "id");
+}
+
+void IncomingDocuments::add_incoming_document(
+    const Json& document, const std::vector<std::pair<std::string, Json>>& events)
+{
     in_transaction(store_, [&](SQLite::Database& db) {
-        if (!query_value(db, "SELECT 1 FROM incoming_documents WHERE id = ?", {id}).is_null()) {
-            update_row(db, "incoming_documents", row, "id", id);
-            return;
-        }
-        row["id"] = id;
-        insert_row(db, "incoming_documents", row, Stamps::created_and_updated);
+        write_document(db, document);
+        for (const auto& [type, meta] : events)
+            write_event(db, text_at(document, "id"), type, meta);
     });
-    return id;
 }
 
 bool IncomingDocuments::change_incoming_document(const std::string& doc_id, const Json& changes)
@@ -230,10 +251,7 @@ long long IncomingDocuments::append_incoming_document_event(
     if (id.empty() || type.empty())
         throw StoreError("incoming_id and event_type are required");
     auto db = store_.conn();
-    execute(db,
-        "INSERT INTO incoming_document_events (incoming_id, event_type, ts, meta_json) VALUES (?, ?, "
-        "datetime('now'), ?)",
-        {id, type, meta.is_null() ? Json() : Json(to_compact_json(meta))});
+    write_event(db, id, type, meta);
     return db.getLastInsertRowid();
 }
 

@@ -18,6 +18,8 @@ public:
     explicit IncomingDocuments(const database::SQLiteStore& store) : store_(store) { }
 
     std::string upsert_incoming_document(const Json& document);
+    // A new document with its first events, each a type and what it says: all of it is stored, or nothing.
+    void add_incoming_document(const Json& document, const std::vector<std::pair<std::string, Json>>& events);
     // Writes these columns alone; false when there is no such document.
     bool change_incoming_document(const std::string& doc_id, const Json& changes);
     std::optional<Json> get_incoming_document(const std::string& doc_id) const;

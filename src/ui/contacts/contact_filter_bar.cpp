@@ -49,6 +49,7 @@ ContactFilterBar::ContactFilterBar(ContactsSavedView& view, QWidget* parent)
       grid_(new QGridLayout(this)), finance_(make_finance_group()), view_group_(make_view_group())
 {
     setProperty("role", "bar");
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
     grid_->setContentsMargins(GAP_CARD, GAP, GAP_CARD, GAP);
     grid_->setHorizontalSpacing(GAP_PAGE);
     grid_->setVerticalSpacing(GAP);

@@ -1,9 +1,11 @@
 #include "ui/contacts/contact_rows.h"
 
+#include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <numeric>
 
 namespace orvedo::ui {
@@ -177,6 +179,9 @@ std::vector<Json> build_contact_rows(
         row["finance"] = marker_of(contact, figures);
         row["urgent"] = is_urgent(contact, figures);
         row["index"] = index;
+        // Those without a number are told apart by their names.
+        row["id"] = fmt::format("{}|{}|{}", text_at(row, "type"), contact.number(),
+            contact.number().empty() ? contact.name() : "");
         rows.push_back(std::move(row));
     }
     return rows;

@@ -31,7 +31,8 @@ std::vector<Contact> read_contacts(const database::SQLiteStore& store, const std
 // Whether the view shows the contact. Without figures its finance filters let everybody pass.
 bool shows(const ContactsSavedView& view, const Contact& contact, const ContactFigures* figures);
 
-// The records for the list, their members named after its columns; `index` is the contact's place. A finance
+// The records for the list, their members named after its columns; `index` is the contact's place, `id`
+// tells it from others. A finance
 // sort brings them in its order.
 std::vector<Json> build_contact_rows(
     const std::vector<Contact>& contacts, const ContactsSavedView& view, const ContactFigures* figures);

@@ -1,19 +1,19 @@
 #include "ui/contacts/contacts_tab.h"
 
 #include "foundation/json_access.h"
-#include "foundation/log.h"
 #include "foundation/text.h"
 #include "ui/contacts/contact_filter_bar.h"
 #include "ui/contacts/contact_saving.h"
 #include "ui/contacts/finance_card.h"
+#include "ui/contracts/back_button.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <QBoxLayout>
 #include <QClipboard>
 #include <QGuiApplication>
-#include <QInputDialog>
 #include <QMenu>
 #include <QPushButton>
 
@@ -21,10 +21,10 @@ namespace orvedo::ui {
 
 namespace {
 
-const Logger LOG("contacts_tab");
-
 constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr size_t MENU_TEXT = 40;
+constexpr int ROOM_FOR_BOTH = 560; // the list and the finance card
+constexpr int LEAST_LIST_HEIGHT = 56;
 
 ColumnDef marked(ColumnDef column, std::function<Tone(const Json& row)> mark)
 {
@@ -60,13 +60,6 @@ QString menu_text(const std::string& text)
     return to_qt(first_characters(text, MENU_TEXT)).replace('&', "&&");
 }
 
-std::string ask_text(QWidget* parent, const QString& title, const QString& prompt, const std::string& initial)
-{
-    bool ok = false;
-    const auto text = QInputDialog::getText(parent, title, prompt, QLineEdit::Normal, to_qt(initial), &ok);
-    return ok ? trimmed(from_qt(text)) : std::string();
-}
-
 }
 
 ContactsTab::ContactsTab(AppContext& app, QWidget* parent)
@@ -99,6 +92,7 @@ ContactsTab::ContactsTab(AppContext& app, QWidget* parent)
     column->addWidget(card_);
     column->addSpacing(GAP);
     column->addLayout(foot);
+    list_->setMinimumHeight(LEAST_LIST_HEIGHT);
     connect_list();
     connect_filters();
     reload_timer_.setSingleShot(true);
@@ -112,6 +106,12 @@ ContactsTab::ContactsTab(AppContext& app, QWidget* parent)
 
 ContactsTab::~ContactsTab() = default;
 
+void ContactsTab::resizeEvent(QResizeEvent* event)
+{
+    QWidget::resizeEvent(event);
+    card_->set_room(height() < ROOM_FOR_BOTH ? FinanceCard::Room::scarce : FinanceCard::Room::plenty);
+}
+
 QWidget* ContactsTab::build_title_row()
 {
     auto* box = new QWidget;
@@ -121,6 +121,7 @@ QWidget* ContactsTab::build_title_row()
     row->setSpacing(GAP);
     row->addWidget(make_label("Kontakte", TextRole::page_title));
     row->addStretch();
+    row->addWidget(new BackButton(app_.navigation()));
     auto* create = make_button("new_contact", "Neu", Tone::normal, Emphasis::filled, Place::bar);
     auto* transfer = make_button("transfer", "Import/Export", Tone::normal, Emphasis::soft, Place::bar);
     create->setMinimumWidth(90);
@@ -198,18 +199,6 @@ const Contact* ContactsTab::selected() const
     return rows.empty() ? nullptr : &contact_of(rows.front());
 }
 
-std::optional<ContactKey> ContactsTab::selected_key() const
-{
-    const auto* contact = selected();
-    return contact ? std::optional(ContactKey{contact->type(), contact->number(), contact->name()})
-                   : std::nullopt;
-}
-
-bool ContactsTab::select(const ContactKey& key)
-{
-    return list_->select_where([&](const Json& row) { return key.fits(contact_of(row)); });
-}
-
 void ContactsTab::say(const QString& text)
 {
     status_->setText(text);
@@ -223,44 +212,40 @@ void ContactsTab::reload()
         say("Repository nicht verfügbar");
         return;
     }
-    const int reload = ++reload_;
-    reader_.submit([store, status = view_.status] { return read_contacts(*store, status); },
-        [this, reload](std::vector<Contact>& contacts) {
-            if (reload != reload_)
-                return;
-            const auto wanted = std::exchange(wanted_, std::nullopt);
-            const auto key = wanted ? wanted : selected_key();
+    list_reader_.ask([store, status = view_.status] { return read_contacts(*store, status); },
+        [this](std::vector<Contact>& contacts) {
             contacts_ = std::make_shared<const std::vector<Contact>>(std::move(contacts));
             show_rows();
-            if (key && !select(*key) && wanted && view_ != view_showing(*wanted))
-                return list_contact(*wanted);
-            read_figures(contacts_);
+            const auto wanted = std::exchange(wanted_, std::nullopt);
+            if (wanted && !select(*wanted) && view_ != view_showing(*wanted))
+                list_contact(*wanted);
+            else
+                read_figures();
         },
         [this](const std::exception& error) {
-            LOG.error("Kontakte nicht geladen: {}", error.what());
             say(QString("Kontakte konnten nicht geladen werden: ") + error.what());
         });
 }
 
-void ContactsTab::read_figures(std::shared_ptr<const std::vector<Contact>> contacts)
+bool ContactsTab::select(const ContactKey& key)
+{
+    return list_->select_where([&](const Json& row) { return key.fits(contact_of(row)); });
+}
+
+void ContactsTab::read_figures()
 {
     const auto store = app_.repositories().repo();
     const auto sales = app_.repositories().sales_repo();
-    const auto take = [this, reload = reload_](std::optional<ContactFigures> figures, FiguresState state) {
-        if (reload != reload_)
-            return;
+    const auto take = [this](std::optional<ContactFigures> figures, FiguresState state) {
         figures_ = std::move(figures);
         figures_state_ = state;
         filters_->set_figures_known(figures_.has_value());
-        const auto key = selected_key();
         show_rows();
-        if (key)
-            select(*key);
     };
     if (!store || !sales)
         return take(std::nullopt, FiguresState::failed);
-    reader_.submit(
-        [store, sales, contacts = std::move(contacts)] {
+    figures_reader_.ask(
+        [store, sales, contacts = contacts_] {
             std::vector<parties::Vendor> vendors;
             for (const auto& contact : *contacts)
                 if (contact.vendor())
@@ -268,17 +253,13 @@ void ContactsTab::read_figures(std::shared_ptr<const std::vector<Contact>> conta
             return read_contact_figures(*store, *sales, vendors);
         },
         [take](ContactFigures& figures) { take(std::move(figures), FiguresState::ready); },
-        [take](const std::exception& error) {
-            LOG.warning("KontakteTab: Finanzwerte konnten nicht geladen werden: {}", error.what());
-            take(std::nullopt, FiguresState::failed);
-        });
+        [take](const std::exception&) { take(std::nullopt, FiguresState::failed); });
 }
 
 void ContactsTab::show_rows()
 {
     shown_view_ = view_;
-    list_->set_data(build_contact_rows(*contacts_, view_, figures_ ? &*figures_ : nullptr));
-    list_->refresh();
+    list_->show_rows(build_contact_rows(*contacts_, view_, figures_ ? &*figures_ : nullptr));
     show_selection();
 }
 
@@ -356,11 +337,13 @@ void ContactsTab::change_views(
 
 void ContactsTab::save_view()
 {
-    const auto name
-        = ask_text(this, "Ansicht speichern", "Name der Ansicht:", text_or(view_name_, "Neue Ansicht"));
-    if (!name.empty())
-        change_views([name, view = view_](auto& views) { views.put(name, view); }, name,
-            to_qt("Ansicht gespeichert: " + name));
+    const auto name = ask_text(this,
+        {.title = "Ansicht speichern",
+            .prompt = "Name der Ansicht:",
+            .initial = to_qt(text_or(view_name_, "Neue Ansicht"))});
+    if (name)
+        change_views([name = from_qt(*name), view = view_](auto& views) { views.put(name, view); },
+            from_qt(*name), "Ansicht gespeichert: " + *name);
 }
 
 void ContactsTab::rename_view()
@@ -369,10 +352,12 @@ void ContactsTab::rename_view()
         notify_info("Ansichten", "Standardansichten können nicht umbenannt werden.", this);
         return;
     }
-    const auto name = ask_text(this, "Ansicht umbenennen", "Neuer Name:", view_name_);
-    if (!name.empty())
-        change_views([before = view_name_, name](auto& views) { views.rename(before, name); }, name,
-            to_qt("Ansicht umbenannt: " + name));
+    const auto name = ask_text(
+        this, {.title = "Ansicht umbenennen", .prompt = "Neuer Name:", .initial = to_qt(view_name_)});
+    if (name)
+        change_views(
+            [before = view_name_, after = from_qt(*name)](auto& views) { views.rename(before, after); },
+            from_qt(*name), "Ansicht umbenannt: " + *name);
 }
 
 void ContactsTab::delete_view()
@@ -470,9 +455,10 @@ void ContactsTab::complete_vendor(const std::string& number, const parties::Vend
 
 NavigationPayload ContactsTab::state() const
 {
-    const auto key = selected_key().value_or(ContactKey());
-    return {{"contact_type", key.type == ContactType::customer ? "customer" : "vendor"},
-        {"contact_number", key.number}, {"contact_name", key.name}, {"search_text", view_.search},
+    const auto* contact = selected();
+    return {{"contact_type", contact && contact->vendor() ? "vendor" : "customer"},
+        {"contact_number", contact ? contact->number() : ""},
+        {"contact_name", contact ? contact->name() : ""}, {"search_text", view_.search},
         {"view_name", view_name_}, {"view", to_json(view_)}};
 }
 
@@ -516,7 +502,8 @@ void ContactsTab::on_received_document_changed(const std::string&)
 
 void ContactsTab::on_runtime_repo_rebind()
 {
-    ++reload_;
+    list_reader_.forget();
+    figures_reader_.forget();
     contacts_ = std::make_shared<std::vector<Contact>>();
     figures_.reset();
     figures_state_ = FiguresState::loading;

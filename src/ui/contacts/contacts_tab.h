@@ -1,10 +1,9 @@
 #pragma once
 
-#include "shared_db/write_queue.h"
 #include "ui/contacts/contact_commands.h"
 #include "ui/contacts/contact_editing.h"
 #include "ui/contracts/contacts_access.h"
-#include "ui/contracts/dispatcher.h"
+#include "ui/contracts/latest_read.h"
 
 #include <QTimer>
 
@@ -41,6 +40,9 @@ public:
     // The way back to the list as it was.
     void apply_navigation_payload(const NavigationPayload& payload) override;
 
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
 private:
     QWidget* build_title_row();
     void build_menus(QPushButton* create, QPushButton* transfer);
@@ -48,11 +50,10 @@ private:
     void connect_list();
 
     void reload();
-    void read_figures(std::shared_ptr<const std::vector<Contact>> contacts);
+    void read_figures();
     void show_rows();
     void sort_list();
     bool select(const ContactKey& key);
-    std::optional<ContactKey> selected_key() const;
     void show_selection();
     void show_menu(const QPoint& position, const Contact& contact);
     void copy(const std::string& text);
@@ -91,7 +92,6 @@ private:
     std::optional<ContactFigures> figures_;
     FiguresState figures_state_;
     std::optional<ContactKey> wanted_; // to be selected after the next reload
-    int reload_ = 0; // counts the reloads, so that what an earlier one has read is dropped
 
     ContactFilterBar* filters_;
     DocumentListView* list_;
@@ -99,9 +99,8 @@ private:
     QLabel* count_;
     QLabel* status_; // what was done last
     QTimer reload_timer_;
-    // Last, and with a dispatcher of their own: the window's services end before its tabs do.
-    QtDispatcher dispatcher_;
-    shared_db::SharedWriteQueue reader_{&dispatcher_};
+    LatestRead list_reader_;
+    LatestRead figures_reader_;
 };
 
 }

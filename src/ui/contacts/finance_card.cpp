@@ -14,7 +14,7 @@ namespace orvedo::ui {
 
 namespace {
 
-constexpr int HEIGHT = 130; // the list above never jumps
+constexpr int BODY_HEIGHT = 93; // always the same, so that the list above never jumps
 constexpr int SLOTS = 7;
 constexpr int SUMS = 2;
 
@@ -36,7 +36,7 @@ FinanceCard::FinanceCard(ContactCommands& commands, QWidget* parent)
       message_(named(make_label({}, TextRole::muted), "finance_message"))
 {
     setObjectName("finance_card");
-    setFixedHeight(HEIGHT);
+    body()->parentWidget()->setFixedHeight(BODY_HEIGHT);
     delete head()->takeAt(1); // the name takes the spare width
     name_->setTextFormat(Qt::PlainText);
     name_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
@@ -83,6 +83,17 @@ void FinanceCard::add_action(
     connect(button, &QPushButton::clicked, this, guarded(name, [this, run] { (commands_.*run)(); }));
     head()->addWidget(button);
     actions_.emplace_back(type, button);
+}
+
+void FinanceCard::set_room(Room room)
+{
+    if (room_ == room)
+        return;
+    room_ = room;
+    if (!findChild<QPushButton*>("fold"))
+        make_foldable("contact_finance");
+    set_open(room == Room::plenty);
+    head()->setSpacing(room == Room::plenty ? GAP : GAP_SMALL);
 }
 
 void FinanceCard::show_contact(const Contact* contact, FiguresState state, const ContactFigures* figures)

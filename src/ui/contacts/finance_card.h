@@ -16,6 +16,10 @@ class FinanceCard final : public Card {
 public:
     explicit FinanceCard(ContactCommands& commands, QWidget* parent = nullptr);
 
+    // Where the list needs the room, the card folds until the user opens it.
+    enum class Room { plenty, scarce };
+    void set_room(Room room);
+
     // No contact: none is selected.
     void show_contact(const Contact* contact, FiguresState state, const ContactFigures* figures);
 
@@ -38,6 +42,7 @@ private:
     static std::vector<Figure> figures_of(const VendorFinanceSummary& summary);
 
     ContactCommands& commands_;
+    Room room_ = Room::plenty;
     QLabel* name_;
     QLabel* message_;
     std::vector<Slot> slots_;

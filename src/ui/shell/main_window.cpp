@@ -464,6 +464,7 @@ void App::closeEvent(QCloseEvent* event)
         return event->accept();
     auto* actions = parts_->mode.actions();
     const bool may_close = confirm_discard_if_needed("Orvedo beenden")
+        && (!actions || actions->may_close())
         && (!actions || confirm_write_release(*parts_->mode.backends().mode(), *actions, this));
     event->setAccepted(may_close);
     if (may_close)

@@ -33,7 +33,7 @@ FilterDef direction_filter(const char* label)
 {
     return {.id = "direction",
         .label = label,
-        .values = {{nullptr, "Alle"}, {PAID, "Soll (Debit)"}, {RECEIVED, "Haben (Credit)"}}};
+        .values = {{"", "Alle"}, {PAID, "Soll (Debit)"}, {RECEIVED, "Haben (Credit)"}}};
 }
 
 Tone link_state_tone(const std::string& state)
@@ -71,7 +71,7 @@ std::vector<ColumnDef> feed_columns()
 
 std::vector<FilterDef> feed_filters()
 {
-    FilterDef status{.id = "status_display", .label = "Status:", .values = {{nullptr, "Alle"}}};
+    FilterDef status{.id = "status_display", .label = "Status:", .values = {{"", "Alle"}}};
     for (const auto state : STATES)
         if (state != LinkState::ignored)
             status.values.push_back({finance::link_state_text(state), finance::link_state_text(state)});

@@ -52,7 +52,7 @@ ColumnDef amount_column(const char* label, int width)
 template <class Value, size_t N>
 FilterDef choices(const char* id, const char* label, const Value (&values)[N], const char* (*text)(Value))
 {
-    FilterDef filter{.id = id, .label = label, .values = {{nullptr, "Alle"}}};
+    FilterDef filter{.id = id, .label = label, .values = {{"", "Alle"}}};
     for (const auto value : values)
         filter.values.push_back({text(value), text(value)});
     return filter;

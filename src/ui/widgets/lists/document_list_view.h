@@ -31,7 +31,8 @@ struct ListOptions {
 //   selected rows     `get_selected()`
 //   select by content `select_where([&](const Json& row) { return text_at(row, "id") == id; })`
 //   set a filter      `set_filter("filter_status", "FINAL")`, which moves the control too
-// The search looks at the visible columns, so a provider's own search must do the same.
+// The search looks at the visible columns and at what else a row has in its member `search`. A provider's
+// own search must look at the columns.
 class DocumentListView final : public QFrame {
     Q_OBJECT
 

@@ -213,6 +213,7 @@ const std::vector<std::string>& ListRows::search_texts()
             else
                 text += list_text(value);
         }
+        text += ' ' + list_text(get(row, "search"));
         search_texts_.push_back(to_lower(text));
     }
     return search_texts_;
