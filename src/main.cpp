@@ -14,6 +14,7 @@
 #include "ui/review/received_page.h"
 #include "ui/review/zugferd_page.h"
 #include "ui/settings/settings_tab.h"
+#include "ui/settings/team_card.h"
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
 #include "ui/workflow/workflow_tab.h"
@@ -30,6 +31,11 @@ ui::FinancePage* reminders(ui::AppContext& app)
 ui::FinancePage* receipts(ui::AppContext& app)
 {
     return new ui::ReceiptsPage(app, ui::ReceiptsMode::books);
+}
+
+ui::SettingsCard* team_card(ui::AppContext& app)
+{
+    return new ui::TeamCard(app);
 }
 
 // The pages of the tab "E-Rechnung" that stand in a folder of their own.
@@ -71,7 +77,9 @@ ui::TabFactories tabs()
         {"Export", [](ui::AppContext& app, QWidget* parent) { return new ui::ExportTab(app, parent); }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
         {"Einstellungen",
-            [](ui::AppContext& app, QWidget* parent) { return new ui::SettingsTab(app, {}, parent); }},
+            [](ui::AppContext& app, QWidget* parent) {
+                return new ui::SettingsTab(app, {team_card}, parent);
+            }},
     };
 }
 
