@@ -238,7 +238,8 @@ void CustomerActions::delete_from_database()
         return;
     }
     if (!notify_confirm("Kunde löschen?",
-            "Kunde '" + name + "' wirklich löschen?\n(Kann wiederhergestellt werden)", &tab_))
+            "Kunde '" + name + "' wirklich löschen?\n(Kann wiederhergestellt werden)", &tab_,
+            {.loses_data = true}))
         return;
     tab_.attempt("Fehler beim Löschen: ", [&] {
         const auto store = tab_.store();
