@@ -15,6 +15,7 @@
 #include "ui/widgets/look/slots.h"
 
 #include <QComboBox>
+#include <QLineEdit>
 
 namespace orvedo::ui {
 
@@ -105,6 +106,7 @@ void CustomerActions::refresh_database_list(const QString& choice)
 {
     try {
         fill_list(database_list_, QStringList("") + database_names(*tab_.store()), choice);
+        database_list_->lineEdit()->setCursorPosition(0); // a long name shows its beginning
     } catch (const std::exception& error) {
         LOG.warning("Kundenliste nicht lesbar: {}", error.what());
     }
