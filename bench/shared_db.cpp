@@ -31,7 +31,7 @@ private:
           db_path_(folder_ / "team" / "orvedo.db")
     {
         platform::set_environment("LOCALAPPDATA", folder_.string());
-        database::ensure_schema(db_path_, database::Journal::shared);
+        database::create_shared_database(db_path_);
         auto db = database::open_connection(db_path_, database::Access::write_shared);
         SQLite::Transaction transaction(db);
         database::execute(db,

@@ -31,7 +31,7 @@ private:
     Fixture() : folder_(fs::temp_directory_path() / ("orvedo-bench-" + random_uuid()))
     {
         platform::set_environment("LOCALAPPDATA", folder_.string());
-        database::ensure_schema(team_db(), database::Journal::shared);
+        database::create_shared_database(team_db());
         auto db = database::open_connection(team_db(), database::Access::write);
         database::execute(db,
             "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ?)"

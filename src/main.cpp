@@ -1,10 +1,18 @@
 #include "foundation/startup.h"
 #include "pdf/export/render_job.h"
+#include "ui/contacts/contacts_tab.h"
 #include "ui/dashboard/dashboard_tab.h"
 #include "ui/editor/document_editor.h"
+#include "ui/einvoice/einvoice_tab.h"
 #include "ui/exports/export_tab.h"
+#include "ui/finance/dunning/dunning_view.h"
+#include "ui/finance/incoming/receipts_page.h"
 #include "ui/finance/payments/finance_tab.h"
 #include "ui/masterdata/master_data_tab.h"
+#include "ui/multiuser/team_desk.h"
+#include "ui/review/kosit_page.h"
+#include "ui/review/received_page.h"
+#include "ui/review/zugferd_page.h"
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
 #include "ui/workflow/workflow_tab.h"
@@ -13,6 +21,34 @@ using namespace orvedo;
 
 namespace {
 
+ui::FinancePage* reminders(ui::AppContext& app)
+{
+    return new ui::DunningView(app);
+}
+
+ui::FinancePage* receipts(ui::AppContext& app)
+{
+    return new ui::ReceiptsPage(app, ui::ReceiptsMode::books);
+}
+
+// The pages of the tab "E-Rechnung" that stand in a folder of their own.
+ui::EInvoicePages einvoice_pages()
+{
+    using ui::EInvoiceView;
+    return {
+        {EInvoiceView::inbox,
+            [](ui::AppContext& app) { return new ui::ReceiptsPage(app, ui::ReceiptsMode::inbox); }},
+        {EInvoiceView::incoming_xrechnung,
+            [](ui::AppContext& app) {
+                return new ui::ReceivedInvoicePage(app, ui::ReceivedKind::xrechnung);
+            }},
+        {EInvoiceView::incoming_zugferd,
+            [](ui::AppContext& app) { return new ui::ReceivedInvoicePage(app, ui::ReceivedKind::zugferd); }},
+        {EInvoiceView::kosit_validator, [](ui::AppContext& app) { return new ui::KositPage(app); }},
+        {EInvoiceView::zugferd_validator, [](ui::AppContext& app) { return new ui::ZugferdPage(app); }},
+    };
+}
+
 // What each main tab shows. A tab that is missing here stands as a page that says what it is for.
 ui::TabFactories tabs()
 {
@@ -20,10 +56,17 @@ ui::TabFactories tabs()
         {"Dashboard", [](ui::AppContext& app, QWidget* parent) { return new ui::DashboardTab(app, parent); }},
         {"Dokumenteditor",
             [](ui::AppContext& app, QWidget* parent) { return new ui::DocumentEditor(app, parent); }},
+        {"Kontakte", [](ui::AppContext& app, QWidget* parent) { return new ui::ContactsTab(app, parent); }},
         {"Stammdaten",
             [](ui::AppContext& app, QWidget* parent) { return new ui::MasterDataTab(app, parent); }},
+        {"E-Rechnung",
+            [](ui::AppContext& app, QWidget* parent) {
+                return new ui::EInvoiceTab(app, einvoice_pages(), parent);
+            }},
         {"Finanzen",
-            [](ui::AppContext& app, QWidget* parent) { return new ui::FinanceTab(app, {}, parent); }},
+            [](ui::AppContext& app, QWidget* parent) {
+                return new ui::FinanceTab(app, {.dunning = reminders, .incoming = receipts}, parent);
+            }},
         {"Export", [](ui::AppContext& app, QWidget* parent) { return new ui::ExportTab(app, parent); }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
     };
@@ -40,6 +83,6 @@ int main(int argc, char** argv)
         return 0;
     ui::install_error_capture();
     ui::Application application(argc, argv);
-    ui::run(tabs());
+    ui::run(tabs(), ui::install_team_desk);
     return 0;
 }

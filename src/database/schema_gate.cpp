@@ -6,6 +6,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "platform/file.h"
 
 #include <mutex>
 #include <sqlite3.h>
@@ -100,8 +101,10 @@ void write_version(SQLite::Database& db, const std::string& version)
         {version});
 }
 
-SQLite::Database open_or_create(const std::filesystem::path& path)
+SQLite::Database open_or_create(const std::filesystem::path& path, Journal journal)
 {
+    if (journal == Journal::shared)
+        return open_connection(path, Access::write, LOCK_WAIT);
     if (path.has_parent_path())
         std::filesystem::create_directories(path.parent_path());
     SQLite::Database db(from_path(path), SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE,
@@ -121,7 +124,7 @@ SchemaEnsureResult ensure_schema(
     if (is_unchanged(path, journal))
         return result;
 
-    auto db = open_or_create(path);
+    auto db = open_or_create(path, journal);
     set_journal(db, journal);
     if (has_legacy_version_table(db))
         back_up_before_migration(path, result);
@@ -136,6 +139,21 @@ SchemaEnsureResult ensure_schema(
     const std::lock_guard lock(checked_mutex);
     checked_files[path] = look_at(db);
     return result;
+}
+
+void create_shared_database(const std::filesystem::path& db_path)
+{
+    const auto path = expand_path(from_path(db_path));
+    std::filesystem::create_directories(path.parent_path());
+    switch (platform::create_exclusive(path, "")) {
+    case platform::Created::yes:
+        ensure_schema(path, Journal::shared);
+        return;
+    case platform::Created::exists:
+        throw std::system_error(std::make_error_code(std::errc::file_exists), from_path(path));
+    case platform::Created::failed:
+        throw std::system_error(std::make_error_code(std::errc::permission_denied), from_path(path));
+    }
 }
 
 std::string get_db_instance_id(const std::filesystem::path& path)

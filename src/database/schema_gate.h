@@ -19,11 +19,16 @@ struct SchemaEnsureResult {
     std::vector<std::string> warnings;
 };
 
-// Creates the database or brings an older one up to date; nothing is ever dropped. Cheap to call before each
+// Creates a local database or brings an older one up to date; nothing is ever dropped. A shared file must
+// exist: one that is missing was moved or lies on a share that is gone, and an empty one in its place would
+// take in what belongs into the other. Cheap to call before each
 // use: a file that this process has checked is looked at again only when its schema has changed or another
 // file has taken its place. Throws SQLite::Exception or std::system_error; the file is then as it was.
 SchemaEnsureResult ensure_schema(const std::filesystem::path& path, Journal journal = Journal::local,
     const std::string& target_schema_version = "1");
+
+// The only way to a new shared database. Throws std::system_error when there is a file of that name.
+void create_shared_database(const std::filesystem::path& path);
 
 // The random id that a database keeps for life and shares with its copies; empty when it has none. Reads
 // only, and throws when there is no database at that path.

@@ -3,6 +3,7 @@
 #include "database/connection.h"
 #include "database/schema_gate.h"
 #include "database/store_sql.h"
+#include "database/write_permit.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -70,7 +71,10 @@ SQLite::Database SQLiteStore::conn(double timeout_sec) const
     const auto access = read_only() ? Access::read
         : effective_shared_mode_    ? Access::write_shared
                                     : Access::write;
-    return open_connection(db_path_, access, lock_wait(timeout_sec));
+    auto db = open_connection(db_path_, access, lock_wait(timeout_sec));
+    if (access == Access::write_shared)
+        require_write_permit(db);
+    return db;
 }
 
 SQLite::Database SQLiteStore::conn_readonly_fast(double timeout_sec) const

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "parties/contact_type.h"
 #include "parties/customers.h"
 #include "parties/vendors.h"
 
@@ -11,7 +12,6 @@
 // rows are stored.
 namespace orvedo::parties {
 
-enum class ContactType { customer, vendor };
 // Whether a list has only the usual columns or more.
 enum class ListStructure { reduced, full };
 // What happens to a row whose number is stored already.

@@ -47,4 +47,16 @@ std::optional<std::string> country_code_of(std::string_view text)
     return found->code;
 }
 
+std::string complete_vat_id(const std::string& text, const std::string& country_code)
+{
+    constexpr size_t GERMAN_DIGITS = 9;
+    const auto typed = to_upper(trimmed(text));
+    const auto id = replace_all(typed, " ", "");
+    const auto country = to_upper(trimmed(country_code));
+    if (id.size() == GERMAN_DIGITS && id.find_first_not_of("0123456789") == std::string::npos
+        && (country.empty() || country == "DE"))
+        return "DE" + id;
+    return id == typed ? text : id;
+}
+
 }

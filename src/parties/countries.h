@@ -10,4 +10,7 @@ namespace orvedo::parties {
 // code; nothing for any other text that the table of names lacks.
 std::optional<std::string> country_code_of(std::string_view text);
 
+// Puts the missing country in front of a German VAT id.
+std::string complete_vat_id(const std::string& text, const std::string& country_code = "DE");
+
 }

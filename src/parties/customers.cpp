@@ -160,6 +160,20 @@ void write_customer(SQLite::Database& db, const Customer& customer)
     audit_saved_record(db, "customer", as_text(row["customer_number"]), store_customer_row(db, row), row);
 }
 
+bool is_archived_customer(SQLite::Database& db, const std::string& customer_number)
+{
+    return query_value(db, "SELECT is_deleted FROM customers WHERE customer_number = ?", {customer_number})
+        == 1;
+}
+
+void number_customer(SQLite::Database& db, const std::string& name, const std::string& customer_number)
+{
+    execute(db,
+        "UPDATE customers SET customer_number = ?1 WHERE id = (SELECT id FROM customers"
+        " WHERE customer_number IS NULL AND name = ?2 ORDER BY COALESCE(is_deleted, 0), id LIMIT 1)",
+        {customer_number, name});
+}
+
 void Customers::upsert_customer(const Customer& customer)
 {
     const auto row = customer_row(customer);

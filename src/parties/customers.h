@@ -56,6 +56,9 @@ struct CustomerName {
 // For many customers in one transaction of the caller: each is stored with its row in the audit trail.
 std::optional<Customer> read_customer(SQLite::Database& db, const std::string& customer_number);
 void write_customer(SQLite::Database& db, const Customer& customer);
+bool is_archived_customer(SQLite::Database& db, const std::string& customer_number);
+// The customer of that name who has no number yet receives it.
+void number_customer(SQLite::Database& db, const std::string& name, const std::string& customer_number);
 
 // The stored customers. Those that were deleted stay in the archive.
 class Customers {

@@ -52,7 +52,7 @@ Json vendor_row(const Vendor& vendor)
 std::vector<Vendor> read_vendors(
     const SQLite::Database& db, const std::string& condition, const Values& values = {})
 {
-    auto columns = std::string("id, COALESCE(is_deleted, 0)");
+    auto columns = std::string("id, COALESCE(is_deleted, 0), updated_at");
     for (const auto& field : vendor_fields())
         columns += fmt::format(", {}", field.name);
     SQLite::Statement rows(db, fmt::format("SELECT {} FROM vendors WHERE {}", columns, condition));
@@ -63,6 +63,7 @@ std::vector<Vendor> read_vendors(
         int column = 0;
         vendor.id = rows.getColumn(column++).getInt64();
         vendor.is_deleted = rows.getColumn(column++).getInt() != 0;
+        vendor.updated_at = rows.getColumn(column++).getString();
         for (const auto& field : vendor_fields())
             vendor.*field.member = rows.getColumn(column++).getString();
         if (vendor.country_code.empty())

@@ -37,6 +37,7 @@ struct Vendor {
     std::string datev_creditor_account_no;
     std::string datev_creditor_number;
     bool is_deleted = false; // in the archive; saving leaves it as it is stored
+    std::string updated_at; // 2026-01-31 10:15:00
 
     bool operator==(const Vendor&) const = default;
 };

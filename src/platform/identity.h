@@ -1,6 +1,8 @@
 #pragma once
 
+#include <chrono>
 #include <filesystem>
+#include <optional>
 #include <string>
 
 namespace orvedo::platform {
@@ -10,6 +12,8 @@ std::string host_name();
 int process_id();
 // True while a process of that id runs on this machine.
 bool process_alive(int process_id);
+// Nothing when there is no such process. Ids are used again: an older file was not written by this one.
+std::optional<std::chrono::system_clock::time_point> process_start(int process_id);
 
 std::filesystem::path executable_path();
 std::filesystem::path home_folder();

@@ -27,6 +27,16 @@ int process_id()
     return ::getpid();
 }
 
+std::optional<std::chrono::system_clock::time_point> process_start(int process_id)
+{
+    std::error_code error;
+    const auto time = std::filesystem::last_write_time("/proc/" + std::to_string(process_id), error);
+    if (error)
+        return std::nullopt;
+    return std::chrono::time_point_cast<std::chrono::system_clock::duration>(
+        std::chrono::file_clock::to_sys(time));
+}
+
 bool process_alive(int process_id)
 {
     return process_id > 0 && (::kill(process_id, 0) == 0 || errno == EPERM);

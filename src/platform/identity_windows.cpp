@@ -37,6 +37,24 @@ int process_id()
     return static_cast<int>(GetCurrentProcessId());
 }
 
+std::optional<std::chrono::system_clock::time_point> process_start(int process_id)
+{
+    HANDLE process = OpenProcess(PROCESS_QUERY_LIMITED_INFORMATION, FALSE, static_cast<DWORD>(process_id));
+    if (!process)
+        return std::nullopt;
+    FILETIME created{}, exited{}, kernel{}, user{};
+    const bool known = GetProcessTimes(process, &created, &exited, &kernel, &user);
+    CloseHandle(process);
+    if (!known)
+        return std::nullopt;
+    // Steps of 100 ns since 1601.
+    constexpr long long UNIX_EPOCH = 116444736000000000;
+    const long long steps = (static_cast<long long>(created.dwHighDateTime) << 32) | created.dwLowDateTime;
+    return std::chrono::system_clock::time_point(
+        std::chrono::duration_cast<std::chrono::system_clock::duration>(
+            std::chrono::duration<long long, std::ratio<1, 10'000'000>>(steps - UNIX_EPOCH)));
+}
+
 bool process_alive(int process_id)
 {
     HANDLE process = OpenProcess(SYNCHRONIZE, FALSE, static_cast<DWORD>(process_id));

@@ -53,7 +53,10 @@ TEST(Crash, DISABLED_Writer)
     for (int round = 1;; ++round) {
         ensure_schema(folder / "local.db");
         save_customer(folder / "local.db", round);
-        ensure_schema(folder / "shared.db", Journal::shared);
+        if (std::filesystem::exists(folder / "shared.db"))
+            ensure_schema(folder / "shared.db", Journal::shared);
+        else
+            create_shared_database(folder / "shared.db");
         save_customer(folder / "shared.db", round);
         copy_database(folder / "local.db", folder / "copy.db");
         replace_database(folder / "shared.db", folder / "replaced.db");
@@ -69,7 +72,8 @@ TEST(Crash, LeavesEveryFileReadableAtAnyMoment)
     const auto folder = data.scratch();
     std::mt19937 random(7);
     std::uniform_int_distribution<int> milliseconds(15, 120);
-    const int kills = static_cast<int>(parse_integer(platform::environment("ORVEDO_TEST_KILLS")).value_or(50));
+    const int kills
+        = static_cast<int>(parse_integer(platform::environment("ORVEDO_TEST_KILLS")).value_or(50));
     for (int kill = 0; kill < kills; ++kill) {
         if (kill % 4 == 0) {
             for (const auto& entry : std::filesystem::directory_iterator(folder))

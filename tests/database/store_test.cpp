@@ -1,3 +1,4 @@
+#include "database/schema_gate.h"
 #include "support/store_fixture.h"
 
 #include <fmt/format.h>
@@ -57,6 +58,8 @@ TEST(Store, KeepsTheWriteAheadLogOffSharedFiles)
         {"Team_Checkout/1/Working.db", true, "wal"},
         {"team_checkout/blocked_runtime/working.db", true, "delete"}, {"working.db", true, "delete"}};
     for (const auto& [path, shared, journal] : cases) {
+        if (shared)
+            create_shared_database(data.scratch() / path);
         const SQLiteStore store(data.scratch() / path, {.shared_mode = shared});
         auto db = store.conn();
         EXPECT_EQ(as_text(query_value(db, "PRAGMA journal_mode")), journal) << path;

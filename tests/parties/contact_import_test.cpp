@@ -5,7 +5,6 @@
 #include "foundation/text_encoding.h"
 #include "foundation/xlsx_writer.h"
 #include "parties/contact_columns.h"
-#include "parties/countries.h"
 #include "platform/file.h"
 #include "support/store_fixture.h"
 
@@ -214,7 +213,7 @@ TEST_F(ContactImportTest, TakesTheProgramsOwnVendorListWithoutAChange)
         .datev_creditor_account_no = "70001",
         .datev_creditor_number = "K-5"};
     vendors_.upsert_vendor(stored);
-    const auto before = vendors_.get_vendor_by_number("L1");
+    const auto before = to_json(vendors_.get_vendor_by_number("L1").value());
 
     std::string csv;
     append_csv_row(csv,
@@ -224,7 +223,7 @@ TEST_F(ContactImportTest, TakesTheProgramsOwnVendorListWithoutAChange)
         {"1", "L1", "Holz & Söhne", "Am Wald 3a", "01067", "Dresden", "Deutschland", "", "ast@holz.de", "",
             "K-5", "30 Tage\nnetto", "DE02", ""});
     EXPECT_EQ(import(file(csv)).updated, 1);
-    EXPECT_EQ(vendors_.get_vendor_by_number("L1"), before);
+    EXPECT_EQ(to_json(vendors_.get_vendor_by_number("L1").value()), before);
 
     import(file(replace_all(csv, "K-5", "70002")));
     EXPECT_EQ(vendors_.get_vendor_by_number("L1")->datev_creditor_account_no, "70002");
@@ -244,16 +243,6 @@ TEST_F(ContactImportTest, NamesTheRowsThatTheDatabaseRefuses)
     const ContactsImportService without_store(nullptr);
     auto preview = without_store.build_preview({.file_path = path});
     EXPECT_EQ(without_store.execute_import(preview, DuplicateStrategy::skip).failed, 3);
-}
-
-TEST(CountryCode, ReadsCodesAndNames)
-{
-    struct {
-        const char* text;
-        std::optional<std::string> code;
-    } cases[] = {{"Österreich", "AT"}, {" at ", "AT"}, {"ES", "ES"}, {"GERMANY", "DE"}, {"D", {}}, {"", {}}};
-    for (const auto& [text, code] : cases)
-        EXPECT_EQ(country_code_of(text), code) << text;
 }
 
 }

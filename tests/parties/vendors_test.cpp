@@ -29,8 +29,9 @@ TEST_F(VendorsTest, SavesAVendorUnderItsNumber)
     EXPECT_TRUE(is_missing(newest_audit()["details"], "field_names"));
 
     vendors_.restore_vendor(std::to_string(stored.id));
-    EXPECT_EQ(vendors_.list_vendors(), std::vector{stored});
-    EXPECT_EQ(vendors_.get_vendor_by_id(std::to_string(stored.id)), stored);
+    ASSERT_EQ(vendors_.list_vendors().size(), 1u);
+    EXPECT_EQ(to_json(vendors_.list_vendors().front()), to_json(stored));
+    EXPECT_EQ(vendors_.get_vendor_by_id(std::to_string(stored.id)).value().name, "Holz");
     EXPECT_EQ(texts(select("SELECT * FROM change_journal"), "operation"),
         (std::vector<std::string>{"UPSERT", "DELETE", "UPSERT", "UPSERT"}));
 }

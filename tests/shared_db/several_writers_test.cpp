@@ -64,7 +64,7 @@ TEST(SeveralWriters, NeverWriteAtOnceAndNeverLoseARow)
     const test::TemporaryAppData data;
     const auto folder = data.root() / "team";
     const auto db_path = folder / "orvedo.db";
-    database::ensure_schema(db_path, database::Journal::shared);
+    database::create_shared_database(db_path);
     auto db = database::open_connection(db_path, database::Access::write_shared);
     db.exec("CREATE TABLE written (seq INTEGER PRIMARY KEY AUTOINCREMENT, holder TEXT, number INTEGER)");
 

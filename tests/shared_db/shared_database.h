@@ -12,7 +12,7 @@ namespace orvedo::shared_db {
 // A shared database of its own for each test.
 class SharedDatabase : public testing::Test {
 protected:
-    SharedDatabase() { database::ensure_schema(db_path_, database::Journal::shared); }
+    SharedDatabase() { database::create_shared_database(db_path_); }
 
     Json value(const std::string& sql, const database::Values& values = {}) const
     {

@@ -58,7 +58,7 @@ TEST(Attachments, FollowTheirDocumentsToASharedDatabase)
     const test::TemporaryAppData data;
     const auto target_dir = data.scratch() / "share";
     const auto target_db = target_dir / "team.db";
-    database::ensure_schema(target_db, database::Journal::shared);
+    database::create_shared_database(target_db);
     test::write_text(data.scratch() / "a/scan.pdf", "eins");
     test::write_text(data.scratch() / "b/scan.pdf", "zwei");
     test::write_text(get_data_dir() / "document_attachments/invoice/1/plan.pdf", "Plan");

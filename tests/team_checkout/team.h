@@ -16,7 +16,7 @@ class Team : public database::BindingHost {
 public:
     Team()
     {
-        database::ensure_schema(db_path, database::Journal::shared);
+        database::create_shared_database(db_path);
         state_->operating_mode = TEAM_CHECKOUT_MODE;
         state_->shared_db_enabled = true;
         state_->shared_db_path = db_path.string();

@@ -64,13 +64,13 @@ std::string validation_result(const Json& meta)
 
 std::string acceptance_state(std::string_view event_type)
 {
-    return event_type == "accepted_for_finance" ? "ACCEPTED_FOR_FINANCE"
-        : event_type == "rejected_for_finance"  ? "REJECTED_FOR_FINANCE"
-                                                : "PENDING_ACCEPTANCE";
+    return event_type == "accepted_for_finance" ? ACCEPTED_FOR_FINANCE
+        : event_type == "rejected_for_finance"  ? REJECTED_FOR_FINANCE
+                                                : PENDING_ACCEPTANCE;
 }
 
 // Reads the events of one document newest first.
-struct FinanceRelease {
+struct GateReader {
     std::string acceptance;
     std::string validation;
     size_t validations = 0;
@@ -85,23 +85,8 @@ struct FinanceRelease {
             validation = validation_result(parsed_meta(event));
         }
     }
-    bool granted() const { return acceptance == "ACCEPTED_FOR_FINANCE" && validation == "GREEN"; }
+    FinanceGate gate() const { return {text_or(acceptance, PENDING_ACCEPTANCE), validation}; }
 };
-
-// All documents' events that decide on the release, in one query.
-std::unordered_map<std::string, FinanceRelease> read_releases(SQLite::Database& db)
-{
-    auto types = Json(VALIDATION_EVENTS);
-    for (const auto& type : ACCEPTANCE_EVENTS)
-        types.push_back(type);
-    std::unordered_map<std::string, FinanceRelease> releases;
-    for (const auto& event : query(db,
-             "SELECT incoming_id, event_type, meta_json FROM incoming_document_events"
-             " WHERE event_type IN (SELECT value FROM json_each(?)) ORDER BY ts DESC, id DESC",
-             {types}))
-        releases[text_at(event, "incoming_id")].add(event);
-    return releases;
-}
 
 // Rows of a shared database name these files: nothing outside the artifacts is touched.
 void remove_artifact_file(const std::filesystem::path& root, const std::filesystem::path& path)
@@ -122,9 +107,7 @@ void remove_artifact_files(const Records& artifacts)
         }
 }
 
-}
-
-std::string IncomingDocuments::upsert_incoming_document(const Json& document)
+void write_document(SQLite::Database& db, const Json& document)
 {
     const auto id = text_at(document, "id");
     if (id.empty())
@@ -135,16 +118,45 @@ std::string IncomingDocuments::upsert_incoming_document(const Json& document)
     const auto file_name = file_name_of(get(document, "source_filename"));
     if (!file_name.is_null())
         row["source_filename"] = file_name;
+    if (!query_value(db, "SELECT 1 FROM incoming_documents WHERE id = ?", {id}).is_null()) {
+        update_row(db, "incoming_documents", row, "id", id);
+        return;
+    }
+    row["id"] = id;
+    insert_row(db, "incoming_documents", row, Stamps::created_and_updated);
+}
 
+void write_event(
+    SQLite::Database& db, const std::string& incoming_id, const std::string& type, const Json& meta)
+{
+    execute(db,
+        "INSERT INTO incoming_document_events (incoming_id, event_type, ts, meta_json) VALUES (?, ?, "
+        "datetime('now'), ?)",
+        {incoming_id, type, meta.is_null() ? Json() : Json(to_compact_json(meta))});
+}
+
+}
+
+std::string IncomingDocuments::upsert_incoming_document(const Json& document)
+{
+    in_transaction(store_, [&](SQLite::Database& db) { write_document(db, document); });
+    return text_at(document, "id");
+}
+
+void IncomingDocuments::add_incoming_document(
+    const Json& document, const std::vector<std::pair<std::string, Json>>& events)
+{
     in_transaction(store_, [&](SQLite::Database& db) {
-        if (!query_value(db, "SELECT 1 FROM incoming_documents WHERE id = ?", {id}).is_null()) {
-            update_row(db, "incoming_documents", row, "id", id);
-            return;
-        }
-        row["id"] = id;
-        insert_row(db, "incoming_documents", row, Stamps::created_and_updated);
+        write_document(db, document);
+        for (const auto& [type, meta] : events)
+            write_event(db, text_at(document, "id"), type, meta);
     });
-    return id;
+}
+
+bool IncomingDocuments::change_incoming_document(const std::string& doc_id, const Json& changes)
+{
+    auto db = store_.conn();
+    return update_row(db, "incoming_documents", changes, "id", doc_id) > 0;
 }
 
 std::optional<Json> IncomingDocuments::get_incoming_document(const std::string& doc_id) const
@@ -185,13 +197,30 @@ bool IncomingDocuments::is_incoming_document_operationally_visible(const Json& d
 Records IncomingDocuments::list_incoming_documents_operational(const IncomingFilter& filter) const
 {
     auto documents = list_incoming_documents(filter);
-    auto db = store_.conn();
-    auto releases = read_releases(db);
+    auto gates = read_finance_gates();
     std::erase_if(documents, [&](const Json& document) {
         return is_erechnung_incoming_source_type(text_at(document, "source_type"))
-            && !releases[text_at(document, "id")].granted();
+            && !gates[text_at(document, "id")].is_open();
     });
     return documents;
+}
+
+std::unordered_map<std::string, FinanceGate> IncomingDocuments::read_finance_gates() const
+{
+    auto types = Json(VALIDATION_EVENTS);
+    for (const auto& type : ACCEPTANCE_EVENTS)
+        types.push_back(type);
+    auto db = store_.conn();
+    std::unordered_map<std::string, GateReader> readers;
+    for (const auto& event : query(db,
+             "SELECT incoming_id, event_type, meta_json FROM incoming_document_events"
+             " WHERE event_type IN (SELECT value FROM json_each(?)) ORDER BY ts DESC, id DESC",
+             {types}))
+        readers[text_at(event, "incoming_id")].add(event);
+    std::unordered_map<std::string, FinanceGate> gates;
+    for (const auto& [id, reader] : readers)
+        gates.emplace(id, reader.gate());
+    return gates;
 }
 
 void IncomingDocuments::delete_incoming_document(const std::string& doc_id)
@@ -222,10 +251,7 @@ long long IncomingDocuments::append_incoming_document_event(
     if (id.empty() || type.empty())
         throw StoreError("incoming_id and event_type are required");
     auto db = store_.conn();
-    execute(db,
-        "INSERT INTO incoming_document_events (incoming_id, event_type, ts, meta_json) VALUES (?, ?, "
-        "datetime('now'), ?)",
-        {id, type, meta.is_null() ? Json() : Json(to_compact_json(meta))});
+    write_event(db, id, type, meta);
     return db.getLastInsertRowid();
 }
 

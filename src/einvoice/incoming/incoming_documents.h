@@ -1,6 +1,9 @@
 #pragma once
 
 #include "database/store.h"
+#include "einvoice/incoming/finance_gate.h"
+
+#include <unordered_map>
 
 namespace orvedo::einvoice {
 
@@ -15,6 +18,10 @@ public:
     explicit IncomingDocuments(const database::SQLiteStore& store) : store_(store) { }
 
     std::string upsert_incoming_document(const Json& document);
+    // A new document with its first events, each a type and what it says: all of it is stored, or nothing.
+    void add_incoming_document(const Json& document, const std::vector<std::pair<std::string, Json>>& events);
+    // Writes these columns alone; false when there is no such document.
+    bool change_incoming_document(const std::string& doc_id, const Json& changes);
     std::optional<Json> get_incoming_document(const std::string& doc_id) const;
     database::Records list_incoming_documents(const IncomingFilter& filter = {}) const;
     // With its events, files and links to bank transactions.
@@ -33,6 +40,8 @@ public:
     std::string get_latest_incoming_validation_status(const std::string& incoming_id) const;
     // "ACCEPTED_FOR_FINANCE", "REJECTED_FOR_FINANCE" or "PENDING_ACCEPTANCE".
     std::string get_incoming_finance_acceptance_state(const std::string& incoming_id) const;
+    // Both of every document that has any, in one query.
+    std::unordered_map<std::string, FinanceGate> read_finance_gates() const;
 
 private:
     const database::SQLiteStore& store_;

@@ -66,9 +66,14 @@ public:
         read_group(invoice.delivery, DELIVERY_TERMS);
         read_group(invoice.payment, PAYMENT_TERMS);
         read_group(invoice.totals, TOTALS_TERMS);
+        read_tax_number(invoice.seller);
         read_vat_total(invoice);
         invoice.preceding_invoices = read_list(PRECEDING_INVOICE_TERMS, root_);
         invoice.documents = read_list(DOCUMENT_TERMS, root_);
+        // The invoiced object stands among them in UBL.
+        std::erase_if(invoice.documents, [&](const SupportingDocument& document) {
+            return syntax_ == Syntax::UBL && document.reference == invoice.object_identifier;
+        });
         invoice.allowances = read_list(ALLOWANCE_TERMS, root_);
         invoice.charges = read_list(CHARGE_TERMS, root_);
         invoice.vat_rows = read_list(VAT_ROW_TERMS, root_);
@@ -196,6 +201,17 @@ private:
         line.classifications = read_list(CLASSIFICATION_TERMS, element);
         line.attributes = read_list(ATTRIBUTE_TERMS, element);
         return line;
+    }
+
+    // UBL has no common word for it: whatever is no VAT id is the tax number.
+    void read_tax_number(Seller& seller) const
+    {
+        if (syntax_ != Syntax::UBL)
+            return;
+        for (const auto* element :
+            find_all(root_, parsed_place("cac:AccountingSupplierParty/cac:Party/cac:PartyTaxScheme")))
+            if (text_at(element, parsed_place("cac:TaxScheme/cbc:ID")) != "VAT")
+                seller.tax_registration = text_at(element, parsed_place("cbc:CompanyID"));
     }
 
     // The tax may be stated in two currencies, in any order.

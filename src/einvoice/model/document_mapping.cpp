@@ -13,6 +13,8 @@
 #include "sales/document/position_row.h"
 #include "sales/document/settlement.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/form/form_load.h"
+#include "sales/form/party_forms.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -227,7 +229,7 @@ void map_payment(Payment& payment, const Json& document)
 class VatCategories {
 public:
     explicit VatCategories(const Json& document)
-        : small_business_(is_yes(get_path(document, "seller.small_business")))
+        : small_business_(sales::company_from_snapshot(object_at(document, "seller")).small_business)
     {
     }
 
@@ -508,7 +510,7 @@ std::vector<SupportingDocument> map_attachments(const Json& document, const Atta
         result.description = trimmed(first_text(item, {"description", "note", "purpose_text"}));
         if (result.reference.empty())
             continue;
-        if (flag_at(item, EMBED_IN_XML) && find_file) {
+        if (flag_at(item, sales::EMBED_IN_XML) && find_file) {
             result.file = find_file(item);
             result.filename = name;
             result.mime_code = mime_type(name);

@@ -7,9 +7,6 @@
 
 namespace orvedo::einvoice {
 
-// Marks an attachment of the document that the XML shall contain; all others are only named in it.
-inline constexpr const char* EMBED_IN_XML = "embed_in_xml";
-
 // Where the file of an attachment item lies.
 using AttachmentFinder = std::function<std::filesystem::path(const Json& item)>;
 

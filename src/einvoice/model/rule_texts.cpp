@@ -366,9 +366,10 @@ std::string find_form_text(const std::string& official)
             forms.emplace_back(std::regex(form.official, std::regex::optimize), form.text);
         return forms;
     }();
+    std::smatch found;
     for (const auto& [form, text] : forms)
-        if (std::regex_match(official, form))
-            return with_names(std::regex_replace(official, form, text));
+        if (std::regex_match(official, found, form))
+            return with_names(found.format(text));
     return {};
 }
 

@@ -41,11 +41,14 @@ std::string document_number(const Json& snapshot)
 EInvoice invoice_of(const OutputJob& job)
 {
     const auto default_dir = text_at(job.snapshot, "attachments.default_dir");
-    return map_document(job.snapshot, [&](const Json& item) {
+    auto invoice = map_document(job.snapshot, [&](const Json& item) {
         const auto files
             = pdf::attachment_files({{"items", Json::array({item})}, {"default_dir", default_dir}});
         return files.empty() ? fs::path() : files.front().path;
     });
+    if (!job.specification.empty())
+        invoice.specification = job.specification;
+    return invoice;
 }
 
 void keep_sent_file(

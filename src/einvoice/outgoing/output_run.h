@@ -20,6 +20,7 @@ struct OutputJob {
     Json snapshot; // the stored version, or the one built from the form; additions are laid over it
     std::string snapshot_id; // of the stored version; empty: the file is not kept with the document
     Recipient recipient = Recipient::business;
+    std::string specification; // BT-24 of an XRechnung; empty: the usual one
     std::shared_ptr<sales::SalesRepository> repository;
     std::function<bool()> cancelled;
 };

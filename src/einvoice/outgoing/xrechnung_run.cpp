@@ -12,6 +12,7 @@
 #include "pdf/render/pdf_merge.h"
 #include "platform/file.h"
 #include "sales/document/invoice_kind.h"
+#include "sales/form/form_load.h"
 #include "sales/store/artifact_store.h"
 #include "sales/store/stored_file.h"
 
@@ -41,7 +42,7 @@ void copy_attachments(OutputResult& result, const Json& snapshot, const fs::path
     auto beside = object_at(snapshot, "attachments");
     auto items = Json::array();
     for (const auto& item : list_at(beside, "items"))
-        if (item.is_string() || (!flag_at(item, EMBED_IN_XML) && trimmed_at(item, "uri").empty()))
+        if (item.is_string() || (!flag_at(item, sales::EMBED_IN_XML) && trimmed_at(item, "uri").empty()))
             items.push_back(item);
     if (items.empty())
         return;

@@ -2,6 +2,8 @@
 
 #include "einvoice/bundles/contract.h"
 #include "einvoice/bundles/validator_set.h"
+#include "einvoice/model/terms.h"
+#include "einvoice/xrechnung/specification.h"
 #include "foundation/archive.h"
 #include "foundation/bundle_pointer.h"
 #include "foundation/hash.h"
@@ -11,6 +13,7 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/text.h"
 #include "foundation/time.h"
 #include "foundation/xml.h"
 #include "platform/file.h"
@@ -137,7 +140,7 @@ private:
     bool is_readable()
     {
         try {
-            parse_foreign_xml_file(result_.xml_file);
+            result_.specification = read_specification_id(parse_foreign_xml_file(result_.xml_file).get());
             return true;
         } catch (const ForeignXmlError& error) {
             const bool is_damaged = error.reason == ForeignXmlError::Reason::damaged;
@@ -159,6 +162,15 @@ private:
         result_.report_xml = path;
         auto report = read_validation_report(path);
         result_.findings = std::move(report.findings);
+        result_.conformance = report.conformance;
+        result_.assessment = report.assessment;
+        if (!report.has_rules)
+            result_.findings.push_back({.rule = "NO-SCENARIO",
+                .term = "BT-24",
+                .field = term_name("BT-24"),
+                .message = "Für diese Art von Datei hat der KoSIT-Validator keine Regeln: "
+                    + text_or(describe_specification(result_.specification), "Sie nennt keine Spezifikation")
+                    + "."});
         result_.report_html = folder / to_path(stem + "-report.html");
         if (!is_file(result_.report_html)) {
             if (report.html.empty())

@@ -15,6 +15,9 @@ struct KositResult {
     Status status = Status::error;
     std::string message; // German, for the user
     Findings findings;
+    std::string specification; // what the file says that it follows (BT-24)
+    std::string conformance; // two sentences of the report for people; either may be empty
+    std::string assessment;
     std::filesystem::path xml_file;
     std::filesystem::path report_xml; // empty when there is none, as is the page for people
     std::filesystem::path report_html;

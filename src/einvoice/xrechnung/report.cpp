@@ -1,6 +1,7 @@
 #include "einvoice/xrechnung/report.h"
 
 #include "einvoice/model/rule_texts.h"
+#include "foundation/log.h"
 #include "foundation/text.h"
 #include "foundation/xml.h"
 
@@ -12,6 +13,8 @@
 namespace orvedo::einvoice {
 
 namespace {
+
+const Logger LOG("validation_report");
 
 constexpr std::string_view VARL = "http://www.xoev.de/de/validator/varl/1";
 
@@ -61,21 +64,11 @@ std::string readable_path(const std::string& path)
     return std::regex_replace(path, NAMESPACE, "");
 }
 
-std::string place_of(const xmlNode* message)
-{
-    std::vector<std::string> parts;
-    for (const auto& [name, attribute] :
-        {std::pair("Zeile ", "lineNumber"), std::pair("Spalte ", "columnNumber")})
-        if (const auto number = xml_attribute(message, attribute); !number.empty() && number != "-1")
-            parts.push_back(name + number);
-    return parts.empty() ? readable_path(xml_attribute(message, "xpathLocation")) : join(parts, ", ");
-}
-
 Finding finding_of(const xmlNode* message, const xmlNode* step, const std::map<std::string, Severity>& levels)
 {
     Finding finding{.severity = severity_of(xml_attribute(message, "level")),
         .rule = text_or(xml_attribute(message, "code"), xml_attribute(message, "id")),
-        .place = place_of(message),
+        .place = readable_path(xml_attribute(message, "xpathLocation")),
         .message = collapse_blanks(xml_own_text(message)),
         .line = std::max(0, std::atoi(xml_attribute(message, "lineNumber").c_str())),
         .column = std::max(0, std::atoi(xml_attribute(message, "columnNumber").c_str()))};
@@ -111,6 +104,30 @@ Findings findings_of_assessment(const xmlNode* assessment)
     return findings;
 }
 
+std::string whole_text(const xmlNode* node)
+{
+    const std::unique_ptr<xmlChar, decltype(xmlFree)> text(xmlNodeGetContent(node), xmlFree);
+    return collapse_blanks(reinterpret_cast<const char*>(text.get()));
+}
+
+// "Konformitätsprüfung: …" and "Bewertung: …" stand in paragraphs of their own.
+void read_sentences(ValidationReport& report, const xmlNode* assessment)
+{
+    const struct {
+        std::string_view title;
+        std::string& sentence;
+    } sentences[] = {{"Konformitätsprüfung:", report.conformance}, {"Conformance check:", report.conformance},
+        {"Bewertung:", report.assessment}, {"Assessment:", report.assessment}};
+    for (const auto* node = assessment; node; node = xml_next(node, assessment)) {
+        if (xml_name(node) != "p" || xml_attribute(node, "class").find("important") == std::string::npos)
+            continue;
+        const auto text = whole_text(node);
+        for (const auto& [title, sentence] : sentences)
+            if (sentence.empty() && text.starts_with(title))
+                sentence = trimmed(text.substr(title.size()));
+    }
+}
+
 std::string html_of(const xmlNode* assessment)
 {
     const auto* explanation = first_below(assessment, "explanation");
@@ -124,6 +141,27 @@ std::string html_of(const xmlNode* assessment)
             static_cast<size_t>(xmlBufferLength(buffer.get())));
 }
 
+Findings findings_of_summary(const xmlNode* root)
+{
+    Findings findings;
+    for (const auto* node = root; node; node = xml_next(node, root)) {
+        const bool is_rule = xml_name(node) == "rule";
+        if (!is_rule && xml_name(node) != "error")
+            continue;
+        const auto number = [&](const char* name) { return std::atoi(xml_attribute(node, name).c_str()); };
+        findings.push_back(
+            {.severity = xml_attribute(node, "severity") == "warning" ? Severity::warning : Severity::error,
+                .rule = is_rule ? xml_attribute(node, "id") : "XSD-ERROR",
+                .place = xml_attribute(node, "location"),
+                .message = xml_own_text(node),
+                .line = number("line"),
+                .column = number("column"),
+                .test = xml_attribute(node, "test")});
+        explain(findings.back());
+    }
+    return findings;
+}
+
 }
 
 ValidationReport read_validation_report(const std::filesystem::path& path)
@@ -132,6 +170,7 @@ ValidationReport read_validation_report(const std::filesystem::path& path)
     const auto* root = xmlDocGetRootElement(document.get());
     ValidationReport report{
         .xml_file = text_below(root, "documentReference"), .timestamp = text_below(root, "timestamp")};
+    report.has_rules = !first_below(root, "noScenarioMatched");
     const auto levels = custom_levels(root);
     for (const auto* step : all_below(root, "validationStepResult"))
         for (const auto* message : all_below(step, "message"))
@@ -143,11 +182,27 @@ ValidationReport read_validation_report(const std::filesystem::path& path)
             report.verdict = Verdict::rejected;
         else if (first_below(assessment, "accept"))
             report.verdict = Verdict::acceptable;
-        if (report.findings.empty())
+        if (report.findings.empty() && report.has_rules)
             report.findings = findings_of_assessment(assessment);
         report.html = html_of(assessment);
+        read_sentences(report, assessment);
     }
     return report;
+}
+
+Findings read_findings(const std::filesystem::path& report)
+{
+    try {
+        const auto document = parse_foreign_xml_file(report);
+        const auto* root = xmlDocGetRootElement(document.get());
+        auto findings = xml_name(root) == "validation_report" ? findings_of_summary(root)
+                                                              : read_validation_report(report).findings;
+        std::ranges::stable_sort(findings, {}, &Finding::severity);
+        return findings;
+    } catch (const std::exception& error) {
+        LOG.warning("Report not readable: {}", error.what());
+        return {};
+    }
 }
 
 std::string format_issue_for_display(const Finding& finding)
@@ -156,8 +211,13 @@ std::string format_issue_for_display(const Finding& finding)
     auto text = fmt::format("{} {}", ICONS[static_cast<int>(finding.severity)], finding.message);
     if (!finding.rule.empty())
         text += "\n   Code: " + finding.rule;
-    if (!finding.place.empty())
-        text += "\n   Ort: " + finding.place;
+    auto place = finding.place;
+    if (place.empty() && finding.line > 0)
+        place = fmt::format("Zeile {}", finding.line);
+    if (finding.place.empty() && finding.column > 0)
+        place += fmt::format("{}Spalte {}", place.empty() ? "" : ", ", finding.column);
+    if (!place.empty())
+        text += "\n   Ort: " + place;
     return text;
 }
 

@@ -1,5 +1,6 @@
 #include "einvoice/xrechnung/report_text.h"
 
+#include "einvoice/xrechnung/report.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/numbers.h"
@@ -191,7 +192,7 @@ std::string assertion_message(const xmlNode* assertion)
     return xml_own_text(assertion);
 }
 
-ReportFindings read_findings(const xmlNode* root)
+ReportFindings read_foreign_report(const xmlNode* root)
 {
     ReportFindings findings;
     for (const xmlNode* element = root; element; element = xml_next(element, root)) {
@@ -204,6 +205,21 @@ ReportFindings read_findings(const xmlNode* root)
         find_verdict(text, {"Bewertung", "Assessment"}, findings.assessment);
     }
     return findings;
+}
+
+// The official validator's report and our own summary say more than any report of unknown make.
+void read_known_report(const std::filesystem::path& path, ReportFindings& findings)
+{
+    const auto report = read_validation_report(path);
+    findings.conformance = text_or(report.conformance, findings.conformance);
+    findings.assessment = text_or(report.assessment, findings.assessment);
+    const auto known = read_findings(path);
+    if (!known.empty())
+        findings.problems.clear();
+    for (const auto& finding : known)
+        if (finding.severity != Severity::info)
+            findings.problems.push_back(
+                finding.rule.empty() ? finding.message : finding.rule + ": " + finding.message);
 }
 
 std::string file_name(const std::filesystem::path& path)
@@ -259,7 +275,8 @@ std::string extract_human_report_summary(const std::filesystem::path& xml_path)
     ReportFindings findings;
     try {
         const XmlDocument document = parse_xml(file.text);
-        findings = read_findings(xmlDocGetRootElement(document.get()));
+        findings = read_foreign_report(xmlDocGetRootElement(document.get()));
+        read_known_report(xml_path, findings);
     } catch (const XmlError& error) {
         return unreadable(error.what());
     }

@@ -1,6 +1,7 @@
 #include "finance/bank/bank_imports.h"
 
 #include "database/store_sql.h"
+#include "finance/statements/statement.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 
@@ -13,13 +14,13 @@ using namespace database;
 namespace {
 
 // What the import wrote about a CSV file: "profile detected: <id> (<name>)" or "csv_profile: <name>".
-struct CsvProfile {
+struct LoggedProfile {
     std::string id;
     std::string name;
 
     std::string label() const
     {
-        if (to_lower(id) == "dkb_umsatzliste_v1")
+        if (to_lower(id) == DKB_CSV_PROFILE)
             return "DKB CSV";
         return name.empty() ? id : name;
     }
@@ -37,9 +38,9 @@ std::vector<std::string> log_lines(const std::string& messages)
     return lines;
 }
 
-CsvProfile csv_profile_of(const std::string& log_messages)
+LoggedProfile csv_profile_of(const std::string& log_messages)
 {
-    CsvProfile profile;
+    LoggedProfile profile;
     for (const auto& line : log_lines(log_messages)) {
         const auto lower = to_lower(line);
         const auto rest = trimmed(line.substr(std::min(line.size(), line.find(':') + 1)));

@@ -2,10 +2,10 @@
 
 #include "foundation/json_access.h"
 #include "foundation/log.h"
-#include "foundation/mode_paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/store/dunning_files.h"
 
 #include <fmt/format.h>
 
@@ -46,13 +46,15 @@ void set_dunning_language(Json& context, const std::string& language)
 
 std::filesystem::path keep_dunning_copy(const std::filesystem::path& pdf, const DunningLetter& letter)
 {
-    const auto folder = get_artifacts_root() / "dunning_letters";
+    const auto folder = sales::dunning_letters_dir();
     std::filesystem::create_directories(folder);
     const auto copy = folder
         / fmt::format("dunning_{}_stage_{}_{}.pdf", safe_segment(letter.invoice_id), letter.stage,
             file_stamp_with_microseconds());
     std::filesystem::copy_file(pdf, copy);
     std::filesystem::last_write_time(copy, std::filesystem::last_write_time(pdf));
+    if (const auto error = sales::journal_dunning_letter(copy, letter.invoice_id); !error.empty())
+        throw std::runtime_error(error);
     LOG.info("Dunning PDF internal artifact successfully written to: {}", from_path(copy));
     return copy;
 }

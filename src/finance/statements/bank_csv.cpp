@@ -79,7 +79,7 @@ const Names DKB_NAMES = {{
 }};
 
 const CsvProfile GENERIC{"default_phase1", "Default CSV Phase1", "Default CSV Phase1"};
-const CsvProfile DKB{"dkb_umsatzliste_v1", "DKB CSV", "DKB CSV"};
+const CsvProfile DKB{DKB_CSV_PROFILE, "DKB CSV", "DKB CSV"};
 
 enum class Direction { unknown, credit, debit };
 

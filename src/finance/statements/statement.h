@@ -34,6 +34,7 @@ struct StatementEntry {
 };
 
 // Which CSV columns were understood; empty for other formats.
+inline constexpr const char* DKB_CSV_PROFILE = "dkb_umsatzliste_v1";
 struct CsvProfile {
     std::string id;
     std::string name;

@@ -4,6 +4,7 @@
 #include "foundation/mode_paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "sales/form/form_load.h"
 
 namespace orvedo::pdf {
 
@@ -36,6 +37,8 @@ std::vector<AttachmentFile> attachment_files(const Json& attachments)
     for (const auto& item : items.is_array() ? items
             : items.is_object()              ? Json::array({items})
                                              : Json::array()) {
+        if (sales::is_web_address(item))
+            continue;
         const auto path = item.is_string()
             ? as_text(item)
             : first_text(item, {"rel_path", "file_path", "path", "filename", "file_name"});

@@ -25,8 +25,8 @@ std::string last_component(const std::string& path)
 
 Json normalize_attachment_item(const Json& item)
 {
-    const auto path
-        = item.is_string() ? trimmed(as_text(item)) : first_trimmed(item, {"file_path", "path", "rel_path"});
+    const auto path = item.is_string() ? trimmed(as_text(item))
+                                       : first_trimmed(item, {"file_path", "path", "rel_path", "uri"});
     auto name = first_trimmed(item, {"file_name", "filename"});
     if (name.empty())
         name = last_component(path);
@@ -35,15 +35,29 @@ Json normalize_attachment_item(const Json& item)
     auto mime = first_trimmed(item, {"mime_type", "mime"});
     if (mime.empty())
         mime = text_or(std::string(mime_type(name)), "application/octet-stream");
-    return {{"filename", name}, {"mime", mime}, {"hash", first_trimmed(item, {"sha256", "hash"})},
+    Json result = {{"filename", name}, {"mime", mime}, {"hash", first_trimmed(item, {"sha256", "hash"})},
         {"rel_path", path.empty() ? name : path}};
+    copy_einvoice_members(result, item);
+    return result;
+}
+
+void copy_einvoice_members(Json& target, const Json& attachment)
+{
+    for (const auto* key : {"description", "uri", EMBED_IN_XML})
+        if (!is_empty(get(attachment, key)))
+            target[key] = Json(get(attachment, key));
+}
+
+bool is_web_address(const Json& attachment)
+{
+    return text_at(attachment, "uri").find("://") != std::string::npos; // older records have paths there
 }
 
 std::string attachment_display_text(const Json& item)
 {
     if (item.is_string())
         return as_text(item);
-    auto text = first_trimmed(item, {"file_path", "rel_path", "file_name", "filename"});
+    auto text = first_trimmed(item, {"file_path", "rel_path", "file_name", "filename", "uri"});
     const auto description = first_trimmed(item, {"description", "purpose_text"});
     if (!description.empty())
         text = trimmed(text + " (" + description + ")");

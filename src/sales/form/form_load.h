@@ -20,8 +20,15 @@ struct FormLoad {
 FormLoad load_form(
     const Json& snapshot, const EditorForm& before = {}, const PartyForms& parties_before = {});
 
-// An attachment entry as `filename`, `mime`, `hash` and `rel_path`; null when it names no file.
+// Marks an attachment that the XML of an e-invoice shall contain; all others are only named in it.
+inline constexpr const char* EMBED_IN_XML = "embed_in_xml";
+
+// An attachment entry as `filename`, `mime`, `hash` and `rel_path`; null when it names no file. What only an
+// e-invoice needs stays: `description`, `uri` and the mark above.
 Json normalize_attachment_item(const Json& item);
+void copy_einvoice_members(Json& target, const Json& attachment);
+// It names a place on the web (`uri`) in place of a file.
+bool is_web_address(const Json& attachment);
 // One line for the list of attachments.
 std::string attachment_display_text(const Json& item);
 

@@ -96,18 +96,6 @@ std::string normalize_date_input(const std::string& text)
     return date ? to_iso(*date) : text;
 }
 
-std::string complete_vat_id(const std::string& text, const std::string& country_code)
-{
-    constexpr size_t GERMAN_DIGITS = 9;
-    const auto typed = to_upper(trimmed(text));
-    const auto id = replace_all(typed, " ", "");
-    const auto country = to_upper(trimmed(country_code));
-    if (id.size() == GERMAN_DIGITS && id.find_first_not_of("0123456789") == std::string::npos
-        && (country.empty() || country == "DE"))
-        return "DE" + id;
-    return id == typed ? text : id;
-}
-
 void sync_payment_from_company(EditorForm& form, const CompanyForm& company)
 {
     if (is_company_account(form.iban, company.iban))

@@ -32,8 +32,6 @@ Guidance special_invoice_guidance(const EditorForm& form);
 
 // A date as typed, rewritten as 2026-01-31; unchanged when it is no existing day.
 std::string normalize_date_input(const std::string& text);
-// Puts the missing country in front of a German VAT id.
-std::string complete_vat_id(const std::string& text, const std::string& country_code = "DE");
 
 // Fills empty bank fields from the company and names the transfer, as the user picked a bank transfer.
 void sync_payment_from_company(EditorForm& form, const CompanyForm& company);

@@ -8,6 +8,7 @@
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/document/stored_number.h"
+#include "sales/form/form_load.h"
 
 #include <stdexcept>
 
@@ -226,6 +227,7 @@ Json attachments_block(const Json& ui)
         item["filename"] = value_or(source, "filename", "");
         item["mime"] = value_or(source, "mime", "application/octet-stream");
         copy_values(item, source, {"hash", "rel_path", "kind", "source", "note"});
+        copy_einvoice_members(item, source);
         items.push_back(std::move(item));
     }
     return block;

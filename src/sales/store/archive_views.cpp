@@ -8,6 +8,7 @@
 #include "sales/document/lifecycle.h"
 #include "sales/store/document_list.h"
 #include "sales/store/document_table.h"
+#include "sales/store/dunning_files.h"
 #include "sales/store/offer_store.h"
 
 #include <algorithm>
@@ -59,12 +60,10 @@ constexpr PdfCandidate PDF_CANDIDATES[] = {
     {"OC", "pdf", "Auftragsbestaetigung_"},
 };
 
-std::optional<std::filesystem::path> existing_file(const std::string& path)
+std::optional<std::filesystem::path> dunning_letter(const std::string& stored_path)
 {
-    std::error_code error;
-    if (path.empty() || !std::filesystem::is_regular_file(to_path(path), error))
-        return std::nullopt;
-    return to_path(path);
+    auto path = find_dunning_letter(stored_path);
+    return path.empty() ? std::nullopt : std::optional(std::move(path));
 }
 
 DunningArchiveRow dunning_row(const Json& record)
@@ -218,7 +217,7 @@ std::optional<std::filesystem::path> SalesRepository::get_dunning_pdf_path(
         return std::nullopt;
     try {
         auto db = connect(database::Access::read);
-        return existing_file(as_text(database::query_value(
+        return dunning_letter(as_text(database::query_value(
             db, "SELECT artifact_ref_pdf FROM dunning_events WHERE id = ?", {dunning_id})));
     } catch (const std::exception& error) {
         LOG.error("Mahnungs-PDF {}: {}", dunning_id, error.what());
@@ -240,7 +239,7 @@ std::optional<std::filesystem::path> SalesRepository::get_latest_dunning_pdf_pat
                 + " = ?"
                   " ORDER BY created_at DESC, id DESC LIMIT 1",
             {invoice_id});
-        return existing_file(trimmed(as_text(path)));
+        return dunning_letter(trimmed(as_text(path)));
     } catch (const std::exception& error) {
         LOG.error("Mahnungs-PDF zu Rechnung: {}", error.what());
         return std::nullopt;

@@ -1,6 +1,7 @@
 #include "sales/store/artifact_store.h"
 
 #include "database/connection.h"
+#include "database/write_permit.h"
 #include "foundation/binding_context.h"
 #include "foundation/event_log.h"
 #include "foundation/hash.h"
@@ -11,6 +12,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/open_document.h"
+#include "sales/store/artifact_journal.h"
 #include "sales/store/stored_file.h"
 
 #include <algorithm>
@@ -23,33 +25,38 @@ namespace {
 
 const Logger LOG("artifact_store");
 
+// Whether a later file takes the place of the registered one.
+enum class Replaced { never, in_drafts, always };
+
 struct Kind {
     std::string_view name;
     std::string_view folder;
     std::string_view file; // a PDF is named after its document type
     std::initializer_list<std::string_view> also;
-    bool replaced_in_drafts = false;
+    Replaced replaced = Replaced::never;
     bool ArtifactFlags::*flag = nullptr;
 };
 
 const Kind KINDS[] = {
-    {KIND_PDF, "pdf", "", {}, true, &ArtifactFlags::pdf},
-    {KIND_XR_XML, "xml", "xrechnung.xml", {"XML", "XRECHNUNG_XML"}, true, &ArtifactFlags::xml},
-    {KIND_ZUGFERD_XML, "zugferd", "zugferd.xml", {"ZF_XML", "FACTURX_XML"}, true,
+    {KIND_PDF, "pdf", "", {}, Replaced::in_drafts, &ArtifactFlags::pdf},
+    {KIND_XR_XML, "xml", "xrechnung.xml", {"XML", "XRECHNUNG_XML"}, Replaced::in_drafts, &ArtifactFlags::xml},
+    {KIND_ZUGFERD_XML, "zugferd", "zugferd.xml", {"ZF_XML", "FACTURX_XML"}, Replaced::in_drafts,
         &ArtifactFlags::zugferd_xml},
-    {KIND_ZUGFERD_HYBRID_PDF, "zugferd", "zugferd_hybrid.pdf", {"FACTURX_HYBRID_PDF"}, true,
+    {KIND_ZUGFERD_HYBRID_PDF, "zugferd", "zugferd_hybrid.pdf", {"FACTURX_HYBRID_PDF"}, Replaced::in_drafts,
         &ArtifactFlags::zugferd_hybrid_pdf},
-    {KIND_PDFA_BASE, "pdf", "pdfa_base.pdf", {}, true},
-    {KIND_INCOMING_VIS_PDF, "incoming", "incoming_vis.pdf", {"XR_VIS_PDF"}, false,
+    {KIND_PDFA_BASE, "pdf", "pdfa_base.pdf", {}, Replaced::in_drafts},
+    {KIND_INCOMING_VIS_PDF, "incoming", "incoming_vis.pdf", {"XR_VIS_PDF"}, Replaced::never,
         &ArtifactFlags::incoming_vis_pdf},
-    {KIND_INCOMING_PDF_RAW, "incoming", "incoming_raw.pdf", {}, false, &ArtifactFlags::incoming_pdf_raw},
+    {KIND_INCOMING_PDF_RAW, "incoming", "incoming_raw.pdf", {}, Replaced::never,
+        &ArtifactFlags::incoming_pdf_raw},
     {KIND_INCOMING_IMAGE_RAW, "incoming", "incoming_raw.img", {}},
     {KIND_INCOMING_ZUGFERD_XML_EXTRACTED, "incoming", "incoming_zugferd_extracted.xml",
-        {"INCOMING_ZF_XML", "INCOMING_FACTURX_XML"}, false, &ArtifactFlags::incoming_zugferd_xml_extracted},
+        {"INCOMING_ZF_XML", "INCOMING_FACTURX_XML"}, Replaced::never,
+        &ArtifactFlags::incoming_zugferd_xml_extracted},
     {KIND_INCOMING_VALIDATION_REPORT_XML, "incoming", "incoming_validation_report.xml",
-        {"INCOMING_REPORT_XML", "INCOMING_VALIDATION_XML"}},
+        {"INCOMING_REPORT_XML", "INCOMING_VALIDATION_XML"}, Replaced::always},
     {KIND_INCOMING_VALIDATION_REPORT_HTML, "incoming", "incoming_validation_report.html",
-        {"INCOMING_REPORT_HTML", "INCOMING_VALIDATION_HTML"}},
+        {"INCOMING_REPORT_HTML", "INCOMING_VALIDATION_HTML"}, Replaced::always},
 };
 
 const Kind* find_kind(std::string_view name)
@@ -94,7 +101,12 @@ std::string extension_of(std::string_view kind)
 
 SQLite::Database connect(database::Access access)
 {
-    return database::open_connection(get_artifact_db_path(), access, std::chrono::seconds(5));
+    const bool shared = access == database::Access::write && get_active_context().shared_mode;
+    auto db = database::open_connection(
+        get_artifact_db_path(), shared ? database::Access::write_shared : access, std::chrono::seconds(5));
+    if (shared)
+        database::require_write_permit(db);
+    return db;
 }
 
 ArtifactRecord record_from(const Json& row)
@@ -149,8 +161,8 @@ std::string snapshot_status(const std::string& snapshot_id)
 
 bool may_replace(const Kind* kind, const std::string& snapshot_id)
 {
-    if (!kind || !kind->replaced_in_drafts)
-        return false;
+    if (!kind || kind->replaced != Replaced::in_drafts)
+        return kind && kind->replaced == Replaced::always;
     try {
         return snapshot_status(snapshot_id) == "DRAFT";
     } catch (const std::exception&) {
@@ -197,22 +209,6 @@ Journal& active_journal()
     return journal;
 }
 
-std::string enter_in_journal(const ArtifactRecord& record)
-{
-    std::shared_ptr<CheckoutJournal> journal;
-    {
-        const std::lock_guard lock(active_journal().mutex);
-        journal = active_journal().journal;
-    }
-    if (!journal)
-        return {};
-    auto error = journal->journal_files({{"artifacts", "artifact", record.snapshot_id + "|" + record.kind,
-        record.rel_path, record.rel_path, "update", record.sha256, record.size_bytes.value_or(0)}});
-    if (!error.empty())
-        journal->mark_journal_inconsistency(error);
-    return error;
-}
-
 void log_registration(const ArtifactRecord& record, const ArtifactRegisterResult& result)
 {
     const Json fields
@@ -233,6 +229,14 @@ bool store_file(const std::filesystem::path& source, const std::filesystem::path
     return true;
 }
 
+std::optional<ArtifactRecord> read_artifact(const std::string& snapshot_id, std::string_view kind)
+{
+    auto db = connect(database::Access::read);
+    const auto row = database::query_row(db, "SELECT * FROM artifacts WHERE snapshot_id = ? AND kind = ?",
+        {trimmed(snapshot_id), normalize_artifact_kind(kind)});
+    return row.is_null() ? std::nullopt : std::optional(record_from(row));
+}
+
 ArtifactRegisterResult store(
     ArtifactRecord& record, const std::filesystem::path& source, const FileDigest& digest)
 {
@@ -240,7 +244,8 @@ ArtifactRegisterResult store(
     result.kind = record.kind;
     const auto root = active_artifacts_root();
     bool replace = false;
-    if (const auto known = get_artifact(record.snapshot_id, record.kind)) {
+    // When this cannot be read, no file may be touched: it may be that of a final invoice.
+    if (const auto known = read_artifact(record.snapshot_id, record.kind)) {
         const auto path = path_in(root, known->rel_path);
         if (path && is_file(*path)) {
             replace = may_replace(find_kind(record.kind), record.snapshot_id);
@@ -265,6 +270,22 @@ ArtifactRegisterResult store(
     return result;
 }
 
+}
+
+std::string enter_in_journal(const ArtifactRecord& record)
+{
+    std::shared_ptr<CheckoutJournal> journal;
+    {
+        const std::lock_guard lock(active_journal().mutex);
+        journal = active_journal().journal;
+    }
+    if (!journal)
+        return {};
+    auto error = journal->journal_files({{"artifacts", "artifact", record.snapshot_id + "|" + record.kind,
+        record.rel_path, record.rel_path, "update", record.sha256, record.size_bytes.value_or(0)}});
+    if (!error.empty())
+        journal->mark_journal_inconsistency(error);
+    return error;
 }
 
 std::string normalize_artifact_kind(std::string_view kind)
@@ -315,6 +336,9 @@ ArtifactRegisterResult register_artifact(const std::string& snapshot_id, std::st
     };
     if (record.snapshot_id.empty())
         return failed("missing_snapshot_id", "missing_snapshot_id");
+    if (get_active_context().read_only)
+        return failed(
+            "read_only", "Die Datenbank ist auf diesem PC nur lesbar: Die Datei wird nicht archiviert.");
 
     ArtifactRegisterResult result;
     if (!is_file(file))
@@ -332,10 +356,7 @@ ArtifactRegisterResult register_artifact(const std::string& snapshot_id, std::st
 std::optional<ArtifactRecord> get_artifact(const std::string& snapshot_id, std::string_view kind)
 {
     try {
-        auto db = connect(database::Access::read);
-        const auto row = database::query_row(db, "SELECT * FROM artifacts WHERE snapshot_id = ? AND kind = ?",
-            {trimmed(snapshot_id), normalize_artifact_kind(kind)});
-        return row.is_null() ? std::nullopt : std::optional(record_from(row));
+        return read_artifact(snapshot_id, kind);
     } catch (const std::exception& error) {
         LOG.warning("Artefakt nicht gelesen: {}", error.what());
         return std::nullopt;

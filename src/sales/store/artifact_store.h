@@ -15,7 +15,8 @@
 
 // The files produced or received for a record: one fixed place for each owner and kind, with checksum. The
 // owner is the snapshot id of a document version or the id of an incoming document. A registered file never
-// changes, except those of a draft. Database and folder are those of the binding in force.
+// changes, except those of a draft and the reports of a document that is checked again. Database and folder
+// are those of the binding in force.
 namespace orvedo::sales {
 
 class SalesRepository;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "parties/contact_type.h"
+
 #include <string>
 
 namespace orvedo::parties {
@@ -8,7 +10,7 @@ struct Vendor;
 
 namespace orvedo::ui {
 
-enum class ContactType { customer, vendor };
+using parties::ContactType;
 
 // What others ask of the tab "Kontakte"; its widget implements it. Each call shows the tab. Push the way back
 // before.

@@ -19,6 +19,7 @@ struct RuntimeMode : database::MultiUserState {
     std::string shared_db_startup_blocked_reason;
     Json shared_db_lock_info = Json::object();
     int shared_db_stale_minutes = 5;
+    bool shared_db_answers = true; // the share was there at the last look
     SharedDbSettings settings; // what was asked for, which need not be what is in force
     // Why the documents of the shared database cannot be stored at the moment; empty while they can.
     std::string repository_problem;

@@ -1,5 +1,6 @@
 #include "ui/editor/advanced_tabs.h"
 
+#include "parties/countries.h"
 #include "sales/form/form_rules.h"
 #include "ui/editor/attachments.h"
 #include "ui/editor/document_editor.h"
@@ -176,7 +177,7 @@ QWidget* AdvancedTabs::tax_representative()
         if (field.member == &Form::tax_rep_vat_id)
             connect(edit, &QLineEdit::editingFinished, this, guarded("editor.vat_id", [this, edit] {
                 edit->setText(
-                    to_qt(sales::complete_vat_id(from_qt(edit->text()), context_.form.tax_rep_country)));
+                    to_qt(parties::complete_vat_id(from_qt(edit->text()), context_.form.tax_rep_country)));
             }));
     }
     page.rows->addWidget(column);

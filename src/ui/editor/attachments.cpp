@@ -1,7 +1,7 @@
 #include "ui/editor/attachments.h"
 
 #include "foundation/log.h"
-#include "ui/editor/attachment_store.h"
+#include "pdf/export/attachment_store.h"
 #include "ui/editor/document_editor.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
@@ -86,7 +86,7 @@ void AttachmentsTab::show_record(const sales::EditorForm& form)
     const int row = list_->currentRow();
     list_->clear();
     for (const auto& entry : form.attachments_list)
-        list_->addItem(to_qt(attachment_label(entry)));
+        list_->addItem(to_qt(pdf::attachment_label(entry)));
     list_->setCurrentRow(std::min(row, list_->count() - 1));
     refresh_buttons();
 }
@@ -113,7 +113,7 @@ void AttachmentsTab::add_attachment()
         return;
     last_folder_ = QFileInfo(path).path();
     try {
-        const auto entry = keep_attachment(path_from_qt(path));
+        const auto entry = pdf::keep_attachment(path_from_qt(path));
         editor_.change_form([&](sales::EditorForm& form) { form.attachments_list.push_back(entry); });
         list_->setCurrentRow(list_->count() - 1);
         warn_before_merge(entry);
@@ -143,7 +143,7 @@ void AttachmentsTab::change_mode()
     editor_.change_form(
         [mode = from_qt(mode_->currentText())](sales::EditorForm& form) { form.attachments_mode = mode; });
     for (const auto& entry : editor_.form().attachments_list) {
-        if (!attachment_path(entry).empty()) {
+        if (!pdf::attachment_path(entry).empty()) {
             warn_before_merge(entry);
             return;
         }
@@ -156,14 +156,14 @@ void AttachmentsTab::warn_before_merge(const Json& entry)
         return;
     std::string warning;
     run_with_progress(this, "Anhang wird auf PDF/A geprüft …",
-        [&warning, path = attachment_path(entry)] { warning = merge_warning(path); });
+        [&warning, path = pdf::attachment_path(entry)] { warning = pdf::merge_warning(path); });
     if (!warning.empty())
         notify_warning("Hinweis (PDF/A + Anhang MERGE)", to_qt(warning), this);
 }
 
 bool confirm_attachments(DocumentEditor& editor)
 {
-    const auto concerns = attachment_concerns(editor.form());
+    const auto concerns = pdf::attachment_concerns(editor.form());
     if (!concerns.missing.empty()
         && !notify_confirm("Anhänge",
             "Diese Dateien fehlen und kommen nicht in die Ausgabe:\n\n" + lines(concerns.missing)

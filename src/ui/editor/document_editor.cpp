@@ -11,6 +11,7 @@
 #include "sales/form/form_rules.h"
 #include "sales/form/form_texts.h"
 #include "sales/store/sales_repository.h"
+#include "ui/editor/autosave.h"
 #include "ui/editor/document_settings.h"
 #include "ui/editor/editor_view.h"
 #include "ui/editor/load.h"
@@ -29,7 +30,7 @@ namespace orvedo::ui {
 
 struct DocumentEditor::Parts {
     Parts(AppContext& context, DocumentEditor& editor)
-        : app(context), binding([&editor] { editor.mark_dirty(); })
+        : app(context), binding([&editor] { editor.mark_dirty(); }), autosave(editor)
     {
     }
 
@@ -43,6 +44,7 @@ struct DocumentEditor::Parts {
     EditorView* view = nullptr;
     QTimer refresh; // once for all that a key press changes
     QTimer notice; // the same for the other views of the document
+    Autosave autosave;
 };
 
 DocumentEditor::DocumentEditor(AppContext& app, QWidget* parent)
@@ -60,6 +62,7 @@ DocumentEditor::DocumentEditor(AppContext& app, QWidget* parent)
     }));
     parts_->notice.setSingleShot(true);
     connect(&parts_->notice, &QTimer::timeout, this, guarded("editor.notice", [this] {
+        parts_->autosave.document_changed();
         for (auto* view : parts_->app.neighbours<OpenDocumentConsumer>())
             view->on_open_document_changed();
     }));
@@ -355,6 +358,11 @@ void DocumentEditor::reload_default_texts()
 QString DocumentEditor::last_save_dir() const
 {
     return to_qt(parts_->form.save_path);
+}
+
+void DocumentEditor::on_started()
+{
+    parts_->autosave.offer();
 }
 
 // A document that another database does not hold has still to be saved there. What cannot be written may be a

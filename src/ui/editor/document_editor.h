@@ -5,6 +5,7 @@
 #include "sales/store/document_state.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/open_document.h"
+#include "ui/contracts/startup_consumer.h"
 
 #include <QWidget>
 #include <functional>
@@ -22,6 +23,7 @@ class DocumentEditor final : public QWidget,
                              public RuntimeRepoConsumer,
                              public DocumentsConsumer,
                              public PartyConsumer,
+                             public StartupConsumer,
                              public sales::DocumentState {
     Q_OBJECT
 
@@ -83,6 +85,7 @@ public:
     void reload_default_texts() override;
     QString last_save_dir() const override;
 
+    void on_started() override;
     void on_runtime_repo_rebind() override;
     void on_documents_changed() override;
     void on_parties_changed(ChangedBy by) override;

@@ -120,6 +120,20 @@ void EditorView::resizeEvent(QResizeEvent* event)
     arrange();
 }
 
+void EditorView::showEvent(QShowEvent* event)
+{
+    QWidget::showEvent(event);
+    is_put_away_ = false;
+    if (std::exchange(is_outdated_, false))
+        guarded("editor.show", [this] { show_record(); })();
+}
+
+void EditorView::hideEvent(QHideEvent* event)
+{
+    QWidget::hideEvent(event);
+    is_put_away_ = true;
+}
+
 void EditorView::arrange()
 {
     const bool wide = width() >= WIDE;
@@ -166,6 +180,9 @@ void EditorView::show_more_menu()
 
 void EditorView::show_record()
 {
+    is_outdated_ = is_put_away_;
+    if (is_put_away_)
+        return;
     context_.binding.show_record();
     positions_->show_positions();
     advanced_->show_record();
@@ -175,6 +192,9 @@ void EditorView::show_record()
 void EditorView::refresh()
 {
     take_positions();
+    is_outdated_ = is_outdated_ || is_put_away_;
+    if (is_put_away_)
+        return;
     context_.binding.show_record(); // some values stand at two places
     const auto& state = context_.editor.state();
     title_->setText(to_qt(sales::editor_title(context_.form, state)));

@@ -24,7 +24,7 @@ class EditorView final : public QWidget {
 public:
     explicit EditorView(const FormContext& context);
 
-    // After a change of the record: every field shows it.
+    // After a change of the record: every field shows it. Behind another tab that waits until somebody looks.
     void show_record();
     // What follows from the fields: title, totals, hints, which controls are usable.
     void refresh();
@@ -36,6 +36,8 @@ public:
 
 protected:
     void resizeEvent(QResizeEvent* event) override;
+    void showEvent(QShowEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
 
 private:
     QWidget* build_title_row();
@@ -62,6 +64,8 @@ private:
     PositionsCard* positions_;
     AdvancedTabs* advanced_;
     int arranged_ = -1;
+    bool is_put_away_ = false;
+    bool is_outdated_ = false;
 };
 
 }

@@ -1,8 +1,8 @@
 #include "ui/editor/spec_dialog.h"
 
 #include "foundation/log.h"
+#include "pdf/export/attachment_store.h"
 #include "platform/file.h"
-#include "ui/editor/attachment_store.h"
 #include "ui/editor/document_editor.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
@@ -137,7 +137,7 @@ void SpecDialog::import_file()
 void SpecDialog::take_over(const QImage& image, const QString& done)
 {
     const auto title = title_->text().trimmed().isEmpty() ? DEFAULT_TITLE : title_->text().trimmed();
-    const auto target = spec_image_path(editor_.form().current_doc_id, from_qt(title));
+    const auto target = pdf::spec_image_path(editor_.form().current_doc_id, from_qt(title));
     try {
         QByteArray png;
         QBuffer buffer(&png);

@@ -3,12 +3,12 @@
 #include "einvoice/bundles/pipeline.h"
 #include "einvoice/bundles/validator_set.h"
 #include "foundation/paths.h"
-#include "foundation/text.h"
 #include "foundation/ui_texts.h"
 #include "platform/open_document.h"
 #include "ui/einvoice/bundle_rows.h"
 #include "ui/einvoice/tool_window.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
@@ -17,7 +17,6 @@
 
 #include <QBoxLayout>
 #include <QFileDialog>
-#include <QInputDialog>
 #include <QLabel>
 #include <QListWidget>
 #include <QPushButton>
@@ -196,12 +195,10 @@ void BundlesAndUpdatesWindow::rename_selected()
     const auto name = selected();
     if (name.empty())
         return;
-    bool accepted = false;
-    const auto typed = QInputDialog::getText(this, "Umbenennen",
-        "Neuer Name für '" + to_qt(name) + "':", QLineEdit::Normal, to_qt(name), &accepted);
-    const auto new_name = trimmed(from_qt(typed));
-    if (accepted && !new_name.empty() && new_name != name)
-        tell(store_.rename_bundle(name, new_name), {}, "Fehler: ", "Fehler");
+    const auto new_name = ask_text(this,
+        {.title = "Umbenennen", .prompt = "Neuer Name für '" + to_qt(name) + "':", .initial = to_qt(name)});
+    if (new_name && from_qt(*new_name) != name)
+        tell(store_.rename_bundle(name, from_qt(*new_name)), {}, "Fehler: ", "Fehler");
 }
 
 void BundlesAndUpdatesWindow::delete_selected()

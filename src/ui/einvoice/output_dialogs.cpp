@@ -43,13 +43,15 @@ class Output {
 public:
     Output(AppContext& app, QWidget* window) : app_(app), window_(window) { }
 
-    void write_xrechnung(einvoice::Syntax wanted, einvoice::Recipient recipient)
+    void write_xrechnung(const FormChoices& choices)
     {
+        const auto wanted = choices.syntax;
         auto job = prepare(Unsaved::ask);
         if (!job || !confirm_files(job->snapshot))
             return;
-        job->recipient = recipient;
-        if (const auto findings = einvoice::check_invoice(einvoice::invoice_of(*job), recipient);
+        job->recipient = choices.recipient;
+        job->specification = choices.specification;
+        if (const auto findings = einvoice::check_invoice(einvoice::invoice_of(*job), choices.recipient);
             has_errors(findings)) {
             show_findings_dialog(window_, build_check_report(findings));
             return;
@@ -270,10 +272,9 @@ private:
 
 }
 
-void write_xrechnung_file(
-    AppContext& app, QWidget* window, einvoice::Syntax syntax, einvoice::Recipient recipient)
+void write_xrechnung_file(AppContext& app, QWidget* window, const FormChoices& choices)
 {
-    Output(app, window).write_xrechnung(syntax, recipient);
+    Output(app, window).write_xrechnung(choices);
 }
 
 void write_zugferd_xml_file(AppContext& app, QWidget* window, const std::string& profile)

@@ -1,7 +1,6 @@
 #pragma once
 
-#include "einvoice/bundles/syntax.h"
-#include "einvoice/model/checks.h"
+#include "ui/einvoice/form_choices.h"
 
 #include <string>
 
@@ -13,8 +12,7 @@ namespace orvedo::ui {
 
 class AppContext;
 
-void write_xrechnung_file(
-    AppContext& app, QWidget* window, einvoice::Syntax syntax, einvoice::Recipient recipient);
+void write_xrechnung_file(AppContext& app, QWidget* window, const FormChoices& choices);
 void write_zugferd_xml_file(AppContext& app, QWidget* window, const std::string& profile);
 void write_zugferd_pdf_file(AppContext& app, QWidget* window, const std::string& profile);
 

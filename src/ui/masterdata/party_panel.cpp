@@ -1,10 +1,5 @@
 #include "ui/masterdata/party_panel.h"
 
-#include "sales/form/form_rules.h"
-#include "ui/widgets/dialogs/endpoint_scheme_box.h"
-#include "ui/widgets/dialogs/info_icon.h"
-#include "ui/widgets/dialogs/party_tables.h"
-#include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 #include "ui/widgets/look/symbol_icon.h"
 
@@ -12,7 +7,6 @@
 #include <QComboBox>
 #include <QEvent>
 #include <QGridLayout>
-#include <QLineEdit>
 #include <QPushButton>
 
 namespace orvedo::ui {
@@ -22,56 +16,6 @@ namespace {
 constexpr int MOST_COLUMNS = 3;
 constexpr int LEAST_LIST_WIDTH = 190;
 constexpr int MOST_LIST_WIDTH = 320;
-constexpr int CAPTION_WIDTH = 104; // so that the fields of most groups share a left edge
-
-int fixed_width(FieldKind kind)
-{
-    switch (kind) {
-    case FieldKind::number:
-    case FieldKind::country:
-        return 100;
-    case FieldKind::id_scheme:
-        return 120;
-    case FieldKind::postcode:
-        return 80;
-    default:
-        return 0;
-    }
-}
-
-template <class Entries>
-std::vector<QString> to_entries(const Entries& entries)
-{
-    return {entries.begin(), entries.end()};
-}
-
-// The field at its own width at the left of the column, with room for another one beside it.
-QWidget* at_left(QWidget* field, int width)
-{
-    auto* box = new QWidget;
-    auto* row = new QHBoxLayout(box);
-    row->setContentsMargins(0, 0, 0, 0);
-    row->setSpacing(GAP);
-    field->setFixedWidth(width);
-    row->addWidget(field);
-    row->addStretch();
-    box->setFocusProxy(field);
-    return box;
-}
-
-void put_beside(QWidget* box, QWidget* field)
-{
-    auto* row = static_cast<QHBoxLayout*>(box->layout());
-    delete row->takeAt(row->count() - 1); // the stretch
-    row->addWidget(field, 1);
-}
-
-// A text longer than its field begins at the left edge while nobody types in it.
-void show_beginning(QLineEdit* field)
-{
-    if (!field->hasFocus())
-        field->setCursorPosition(0);
-}
 
 QHBoxLayout* bare_row(QWidget* parent = nullptr)
 {
@@ -90,9 +34,8 @@ int layout_columns(int width)
 
 PartyPanel::PartyPanel(const char* name, const QString& title, const std::string& country_code,
     std::function<void()> on_typed, QWidget* parent)
-    : QFrame(parent), country_code_(country_code), binding_(std::move(on_typed)),
-      arrow_(named(new QPushButton, "arrow")), lists_(new QBoxLayout(QBoxLayout::LeftToRight)),
-      form_(named(new QWidget, "form"))
+    : QFrame(parent), fields_(country_code, std::move(on_typed)), arrow_(named(new QPushButton, "arrow")),
+      lists_(new QBoxLayout(QBoxLayout::LeftToRight)), form_(named(new QWidget, "form"))
 {
     setObjectName(QLatin1String(name));
     setProperty("role", "card");
@@ -165,7 +108,7 @@ FormColumn* PartyPanel::add_section(const QString& title, const std::vector<Part
     section->body()->addStretch();
     grid_->addWidget(section, int(sections_.size()), 0); // until the page knows its width
     sections_.push_back(section);
-    add_fields(column, rows);
+    fields_.add(column, rows);
     return column;
 }
 
@@ -173,80 +116,12 @@ void PartyPanel::add_group(FormColumn* column, const QString& heading, const std
 {
     column->add_wide(make_line());
     column->add_wide(make_label(heading, TextRole::section_title));
-    add_fields(column, rows);
-}
-
-void PartyPanel::add_fields(FormColumn* column, const std::vector<PartyFieldRow>& rows)
-{
-    QWidget* last = nullptr;
-    for (const auto& row : rows) {
-        auto* field = make_field(row);
-        if (row.kind == FieldKind::city) {
-            field->setAccessibleName("Ort");
-            put_beside(last, field);
-            continue;
-        }
-        const auto help = info_text(row.help);
-        last = fixed_width(row.kind) ? at_left(field, fixed_width(row.kind)) : field;
-        field->setAccessibleName(QString(row.caption).remove(':').remove('*').trimmed());
-        column->add(row.caption, last, help.empty() ? nullptr : new InfoIcon(to_qt(help)))
-            ->setMinimumWidth(CAPTION_WIDTH);
-    }
-}
-
-QWidget* PartyPanel::make_field(const PartyFieldRow& row)
-{
-    switch (row.kind) {
-    case FieldKind::country:
-        return make_choices(row, to_entries(COUNTRY_CODES));
-    case FieldKind::id_scheme:
-        return make_choices(row, to_entries(GLOBAL_ID_SCHEMES));
-    case FieldKind::legal_form:
-        return make_choices(row, to_entries(LEGAL_FORMS));
-    case FieldKind::vat_id:
-        return make_vat_field(row);
-    case FieldKind::endpoint_scheme: {
-        auto* box = named(new EndpointSchemeBox, row.name);
-        binding_.bind(box, row.value);
-        schemes_.push_back({box, row.value});
-        return box;
-    }
-    default:
-        auto* field = named(new QLineEdit, row.name);
-        binding_.bind(field, row.value);
-        connect(field, &QLineEdit::editingFinished, this, [field] { show_beginning(field); });
-        return field;
-    }
-}
-
-QComboBox* PartyPanel::make_choices(const PartyFieldRow& row, std::vector<QString> entries)
-{
-    auto* box = named(new QComboBox, row.name);
-    box->setEditable(true);
-    box->setInsertPolicy(QComboBox::NoInsert);
-    for (const auto& entry : entries)
-        box->addItem(entry);
-    binding_.bind(box, row.value);
-    return box;
-}
-
-QLineEdit* PartyPanel::make_vat_field(const PartyFieldRow& row)
-{
-    auto* field = named(new QLineEdit, row.name);
-    binding_.bind(field, row.value);
-    connect(field, &QLineEdit::editingFinished, this, guarded("vat_id", [this, field] {
-        field->setText(to_qt(sales::complete_vat_id(from_qt(field->text()), country_code_)));
-    }));
-    return field;
+    fields_.add(column, rows);
 }
 
 void PartyPanel::show_record()
 {
-    for (const auto& [box, code] : schemes_)
-        box->offer(code);
-    binding_.show_record();
-    for (auto* field : form_->findChildren<QLineEdit*>())
-        show_beginning(field);
+    fields_.show_record();
 }
 
 void PartyPanel::set_open(bool open)

@@ -1,17 +1,13 @@
 #pragma once
 
-#include "ui/widgets/look/controls.h"
-#include "ui/widgets/look/form_binding.h"
+#include "ui/widgets/dialogs/party_fields.h"
 
 #include <functional>
 
 class QBoxLayout;
 class QComboBox;
-class QLineEdit;
 
 namespace orvedo::ui {
-
-class EndpointSchemeBox;
 
 // How many groups of fields stand side by side on a page of that width.
 int layout_columns(int width);
@@ -22,26 +18,6 @@ struct PanelAction {
     const char* description;
     Tone tone;
     std::function<void()> run;
-};
-
-enum class FieldKind {
-    text,
-    number,
-    country,
-    id_scheme,
-    endpoint_scheme,
-    legal_form,
-    vat_id,
-    postcode,
-    city
-};
-
-struct PartyFieldRow {
-    const char* name;
-    const char* caption; // the city stands beside its postcode and has none
-    std::string& value;
-    const char* help = "";
-    FieldKind kind = FieldKind::text;
 };
 
 // One half of the tab: the lists of stored records with their buttons, and below them the form, in groups of
@@ -60,7 +36,7 @@ public:
     // More fields below the others, under a heading of their own.
     void add_group(FormColumn* column, const QString& heading, const std::vector<PartyFieldRow>& rows);
     // For fields that no row of a table describes.
-    FormBinding& binding() { return binding_; }
+    FormBinding& binding() { return fields_.binding(); }
 
     void show_record();
     void set_open(bool open);
@@ -75,19 +51,8 @@ protected:
 
 private:
     void arrange_lists();
-    void add_fields(FormColumn* column, const std::vector<PartyFieldRow>& rows);
-    QWidget* make_field(const PartyFieldRow& row);
-    QComboBox* make_choices(const PartyFieldRow& row, std::vector<QString> entries);
-    QLineEdit* make_vat_field(const PartyFieldRow& row);
 
-    struct SchemeField {
-        EndpointSchemeBox* box;
-        const std::string& code;
-    };
-
-    const std::string& country_code_;
-    FormBinding binding_;
-    std::vector<SchemeField> schemes_;
+    PartyFields fields_;
     bool is_open_ = false;
     QPushButton* arrow_;
     QBoxLayout* lists_;

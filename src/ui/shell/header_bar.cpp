@@ -68,22 +68,29 @@ QString colored(const QString& text, Tone tone)
         .arg(to_qt(mark_color(applied_theme(), tone)), text.toHtmlEscaped());
 }
 
+constexpr int SENTENCE_WIDTH = 230;
+
 QString user_text(const RuntimeModeContext& context, const database::AuthContext& auth)
 {
     if (context.resolved_runtime_mode == TEAM_SERVICE_MODE)
         return "[svc]";
     if (!auth.logged_in())
         return "[--]";
-    return "[" + to_qt(auth.user_name).section('@', 0, 0).left(LONGEST_USER_NAME) + "]";
+    return "["
+        + to_qt(auth.display_name.empty() ? auth.user_name : auth.display_name)
+              .section('@', 0, 0)
+              .left(LONGEST_USER_NAME)
+        + "]";
 }
 
 }
 
 Tone mode_tone(const RuntimeModeContext& context)
 {
-    if (context.mode_context_state == "error" || context.access_state == "context_invalid")
+    if (context.mode_context_state == "error" || context.access_state == "context_invalid"
+        || context.access_state == "blocked")
         return Tone::danger;
-    if (context.mode_context_state == "prepared" || context.access_state == "pending")
+    if (context.mode_context_state == "prepared" || context.mode_context_state == "pending")
         return Tone::info;
     if (context.resolved_runtime_mode == LOCAL_SINGLE)
         return Tone::quiet;
@@ -162,9 +169,10 @@ QWidget* HeaderBar::make_utilities()
 void HeaderBar::make_popovers()
 {
     database_popover_ = new Popover("db_popover", this);
+    sentence_ = named(database_popover_->add_heading({}), "team_sentence");
+    sentence_->setFixedWidth(SENTENCE_WIDTH);
     for (const auto& row : SHARED_DB_ROWS)
         add_row(database_popover_, row.action, row.name, row.text);
-    database_popover_->add_heading("Team Checkout");
     for (const auto& row : TEAM_CHECKOUT_ROWS)
         add_row(database_popover_, row.action, row.name, row.text);
     user_popover_ = new Popover("user_popover", this);
@@ -199,10 +207,15 @@ void HeaderBar::show_actions(const RuntimeModeContext& context, const MultiUserA
         rows_[row.action]->setVisible(shared_live);
     for (const auto& row : TEAM_CHECKOUT_ROWS)
         rows_[row.action]->setVisible(checkout);
-    database_popover_->findChild<QWidget*>("heading")->setVisible(checkout);
     rows_[MultiUserAction::logout]->setVisible(shared_live || checkout);
     for (const auto& [action, button] : rows_)
         button->setEnabled(actions && actions->is_enabled(action));
+}
+
+void HeaderBar::show_sentence(const QString& sentence)
+{
+    sentence_->setText(sentence);
+    sentence_->setVisible(!sentence.isEmpty());
 }
 
 QString HeaderBar::pdf_language() const

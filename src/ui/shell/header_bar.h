@@ -28,6 +28,8 @@ public:
     void show_mode(const RuntimeModeContext& context, const database::AuthContext& auth);
     // Which actions the popovers offer; none while there is nobody to carry them out.
     void show_actions(const RuntimeModeContext& context, const MultiUserActions* actions);
+    // What is going on with the team's database: the first line of its menu.
+    void show_sentence(const QString& sentence);
 
     QString pdf_language() const; // "DE" or "EN"
     void set_pdf_language(const QString& language);
@@ -51,6 +53,7 @@ private:
     QPushButton* user_chip_;
     QTabBar* language_;
     Popover* database_popover_;
+    QLabel* sentence_ = nullptr;
     Popover* user_popover_;
     std::map<MultiUserAction, QPushButton*> rows_;
 };

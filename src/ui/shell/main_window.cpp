@@ -10,6 +10,7 @@
 #include "ui/contracts/dispatcher.h"
 #include "ui/contracts/einvoice_access.h"
 #include "ui/contracts/shared_services.h"
+#include "ui/contracts/startup_consumer.h"
 #include "ui/contracts/team_access.h"
 #include "ui/shell/close_questions.h"
 #include "ui/shell/document_actions.h"
@@ -20,6 +21,7 @@
 #include "ui/shell/splash.h"
 #include "ui/shell/startup_check.h"
 #include "ui/shell/startup_questions.h"
+#include "ui/shell/team_sentence.h"
 #include "ui/shell/write_rules.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
@@ -133,6 +135,9 @@ void App::build_window(const TabFactories& factories)
     layout->setSpacing(0);
     parts_->header = new HeaderBar;
     parts_->tabs = new TabHost;
+    auto policy = parts_->tabs->sizePolicy();
+    policy.setRetainSizeWhenHidden(true); // the header stays at the top until the login
+    parts_->tabs->setSizePolicy(policy);
     layout->addWidget(parts_->header);
     layout->addWidget(parts_->tabs, 1);
     load_locale("de");
@@ -161,6 +166,10 @@ void App::connect_parts()
     connect(&mode, &ModeControl::context_changed, this, guarded("mode_context", [this, &mode] {
         parts_->header->show_mode(mode.context(), mode.backends().mode()->auth);
         parts_->header->show_actions(mode.context(), mode.actions());
+        // The documents of a team are nobody's business before the login.
+        const auto state = mode.backends().mode();
+        parts_->header->show_sentence(to_qt(team_sentence(*state)));
+        parts_->tabs->setVisible(!state->shared_db_enabled || state->auth.logged_in() || !mode.actions());
         for (auto* consumer : neighbours<TeamConsumer>())
             consumer->on_team_changed();
     }));
@@ -205,11 +214,15 @@ void App::ask_questions()
     const QPointer<App> alive(this);
     const bool accepted = ask_startup_questions(
         this, parts_->mode, parts_->settings_problem, [this](const QString& folder) { open_file(folder); });
-    if (alive && !accepted)
-        QTimer::singleShot(REFUSAL_MS, this, [this] {
+    if (!alive)
+        return;
+    if (!accepted)
+        return QTimer::singleShot(REFUSAL_MS, this, [this] {
             clean_up();
             close();
         });
+    for (auto* tab : neighbours<StartupConsumer>())
+        guarded("started", [tab] { tab->on_started(); })();
 }
 
 ModeControl& App::mode_control()
@@ -449,6 +462,7 @@ void App::closeEvent(QCloseEvent* event)
         return event->accept();
     auto* actions = parts_->mode.actions();
     const bool may_close = confirm_discard_if_needed("Orvedo beenden")
+        && (!actions || actions->may_close())
         && (!actions || confirm_write_release(*parts_->mode.backends().mode(), *actions, this));
     event->setAccepted(may_close);
     if (may_close)

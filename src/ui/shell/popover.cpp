@@ -33,11 +33,12 @@ QPushButton* Popover::add_action(const char* name, const QString& text, std::fun
     return button;
 }
 
-void Popover::add_heading(const QString& text)
+QLabel* Popover::add_heading(const QString& text)
 {
     auto* heading = make_label(text, TextRole::caption);
-    heading->setObjectName("heading");
+    heading->setWordWrap(true);
     rows_->addWidget(heading);
+    return heading;
 }
 
 bool Popover::has_visible_actions() const

@@ -6,6 +6,8 @@
 class QPushButton;
 class QVBoxLayout;
 
+class QLabel;
+
 namespace orvedo::ui {
 
 // A small panel of actions below a chip of the header. It closes by itself when the user turns elsewhere.
@@ -14,7 +16,7 @@ public:
     explicit Popover(const char* name, QWidget* parent);
 
     QPushButton* add_action(const char* name, const QString& text, std::function<void()> run);
-    void add_heading(const QString& text);
+    QLabel* add_heading(const QString& text);
     // Does nothing while no action is shown.
     void open_below(const QWidget* anchor);
 

@@ -4,6 +4,8 @@
 #include "database/repository_provider.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "shared_db/roles.h"
+#include "ui/shell/team_sentence.h"
 
 namespace orvedo::ui {
 
@@ -29,15 +31,6 @@ WriteRefusal checkout_refusal(const Json& summary, const std::string& label)
             "Bitte zuerst Checkout-Schreibrecht anfordern oder den Recovery-Pfad verwenden."})};
 }
 
-WriteRefusal startup_refusal(const RuntimeMode& state, const std::string& label)
-{
-    const auto reason = trimmed(state.shared_db_startup_blocked_reason);
-    return {"Shared-Live nicht erreichbar",
-        paragraphs({label + " ist blockiert, weil Shared Live beim Start nicht erreichbar war.",
-            reason.empty() ? SHARED_DB_UNREACHABLE : reason,
-            "Bitte Verbindung pruefen und erneut verbinden (Assistent/Retry)."})};
-}
-
 }
 
 std::optional<WriteRefusal> refuse_write(const RuntimeMode& state, const std::string& label)
@@ -49,28 +42,26 @@ std::optional<WriteRefusal> refuse_write(const RuntimeMode& state, const std::st
     const bool checkout = current_operating_mode(state) == TEAM_CHECKOUT_MODE;
     if (checkout && !database::is_checkout_write_ready(state.team_checkout_summary))
         return checkout_refusal(state.team_checkout_summary, label);
-    if (state.shared_db_enabled && !state.auth.logged_in())
-        return WriteRefusal{"Anmeldung erforderlich",
-            paragraphs({label + " ist im Shared-DB-Modus blockiert.",
-                "Bitte zuerst mit einem DB-Benutzer anmelden."})};
-    if (state.shared_db_enabled && to_lower(state.auth.role) == "viewer")
-        return WriteRefusal{"Nur Lesen",
-            paragraphs({label + " ist fuer die Rolle 'viewer' blockiert.",
-                "Viewer duerfen im Shared-DB-Modus niemals schreiben."})};
-    if (state.shared_db_enabled && !state.repository_problem.empty())
-        return WriteRefusal{"Nur Lesen",
-            paragraphs({label + " ist blockiert, weil die gemeinsame Datenbank nicht beschreibbar ist.",
-                state.repository_problem, "Bitte Verbindung prüfen und erneut verbinden."})};
-    if (checkout)
-        return {};
+    const auto refused = [&](const char* title) {
+        return WriteRefusal{title, paragraphs({label + " ist gerade nicht möglich.", team_sentence(state)})};
+    };
     if (is_startup_blocked(state))
-        return startup_refusal(state, label);
-    if (!is_shared_db_read_only(state))
+        return refused("Team-Datenbank nicht erreichbar");
+    if (!state.shared_db_enabled)
         return {};
-    return WriteRefusal{"Nur Lesen",
-        paragraphs({label + " ist im Shared-DB Reader-Modus blockiert.",
-            format_reader_text(state.shared_db_lock_info),
-            "Bitte Schreibrecht anfordern oder warten, bis das aktive Schreibrecht freigegeben wird."})};
+    if (!state.auth.logged_in())
+        return refused("Anmeldung erforderlich");
+    if (!shared_db::meets_role(state.auth.role, "editor"))
+        return WriteRefusal{"Nur Lesen",
+            paragraphs({label + " ist nicht möglich: Ihre Rolle erlaubt keine Änderungen.",
+                "Bitte wenden Sie sich an Ihren Administrator."})};
+    if (!state.repository_problem.empty())
+        return WriteRefusal{"Nur Lesen",
+            paragraphs({label + " ist nicht möglich, weil die gemeinsame Datenbank nicht beschreibbar ist.",
+                state.repository_problem, "Bitte Verbindung prüfen und erneut verbinden."})};
+    if (checkout || !is_shared_db_read_only(state))
+        return {};
+    return refused("Nur Lesen");
 }
 
 }

@@ -94,6 +94,45 @@ TEST_F(IncomingDocumentsTest, ReleasesEInvoicesForFinanceWhenValidAndAccepted)
     EXPECT_THROW(documents_.append_incoming_document_event("unknown", "captured"), SQLite::Exception);
 }
 
+TEST_F(IncomingDocumentsTest, SaysWhyADecisionIsRefused)
+{
+    struct {
+        const char *source_type, *validation, *acceptance;
+        const char *accept, *reject, *erase; // how each refusal begins
+    } cases[] = {
+        {"EINV_XML", "GREEN", PENDING_ACCEPTANCE, "", "", ""},
+        {"EINV_XML", "YELLOW", PENDING_ACCEPTANCE, "Übernahme nur bei", "", ""},
+        {"ZUGFERD_PDF", "GREEN", ACCEPTED_FOR_FINANCE, "Dieser Eingang ist bereits", "", "Freigegebene"},
+        {"ZUGFERD_PDF", "GREEN", REJECTED_FOR_FINANCE, "", "Dieser Eingang ist bereits", ""},
+        {"PDF", "", PENDING_ACCEPTANCE, "Nur E-Rechnungs", "Nur E-Rechnungs", "Nur importierte"},
+    };
+    for (const auto& each : cases) {
+        const Json document = {{"id", "d"}, {"source_type", each.source_type}};
+        const FinanceGate gate{each.acceptance, each.validation};
+        const std::pair<std::string, std::string> refusals[]
+            = {{refusal_to_accept(document, gate), each.accept},
+                {refusal_to_reject(document, gate), each.reject},
+                {refusal_to_delete(document, gate), each.erase}};
+        for (const auto& [refusal, begin] : refusals) {
+            EXPECT_EQ(refusal.empty(), begin.empty()) << refusal;
+            EXPECT_TRUE(refusal.starts_with(begin)) << refusal;
+        }
+    }
+}
+
+TEST_F(IncomingDocumentsTest, DecidesOnWhatIsStoredNow)
+{
+    documents_.upsert_incoming_document({{"id", "d"}, {"source_type", "EINV_XML"}});
+    EXPECT_NE(accept_for_finance(store_, "d", "erechnung_inbox"), "");
+    documents_.append_incoming_document_event("d", "validated", {{"status", "GREEN"}});
+    EXPECT_EQ(accept_for_finance(store_, "d", "erechnung_inbox"), "");
+    EXPECT_TRUE(documents_.read_finance_gates().at("d").is_open());
+    EXPECT_EQ(reject_for_finance(store_, "d", "erechnung_inbox"), "");
+    EXPECT_FALSE(read_finance_gate(store_, "d").is_open());
+    // A rejection can be taken back.
+    EXPECT_EQ(accept_for_finance(store_, "d", "erechnung_inbox"), "");
+}
+
 TEST_F(IncomingDocumentsTest, DeletesAnIncomingDocumentWithItsFilesButNoOthers)
 {
     const auto root = get_artifacts_root();

@@ -28,6 +28,8 @@ TEST(RuleTexts, SayInGermanWhatARuleMeans)
             "Nettobetrag der Position (BT-131): Höchstens zwei Nachkommastellen sind erlaubt.", "BT-131"},
         {"CII-SR-465", "[CII-SR-465] - Only one BT-41 element is allowed on an invoice.",
             "Ansprechpartner des Verkäufers (BT-41) darf nur einmal angegeben sein.", "BT-41"},
+        {"UBL-CR-646", "A UBL invoice should not include the InvoiceLine SubInvoiceLine",
+            "„InvoiceLine SubInvoiceLine“ gehört nicht in eine E-Rechnung.", ""},
         {"", "Element 'ram:SellerTradeParty' must occur exactly 1 times.",
             "„ram:SellerTradeParty“ muss genau 1-mal vorkommen.", ""},
         {"", "Element '{urn:oasis:names}DueDate': This element is not expected. Expected is ( {urn}ID ).",

@@ -131,6 +131,21 @@ TEST_F(KositTest, FindingsCarryTheLevelOfTheScenarioAndTheTermsName)
         "❌ Validierungsfehler (Step: val-sch)\n   Code: val-xsd.1\n   Ort: Zeile 12");
 }
 
+TEST_F(KositTest, AFileWithoutRulesIsRejectedWithItsKind)
+{
+    const auto report = test::standards_data("validator-reports/no-scenario-report.xml");
+    if (report.empty())
+        GTEST_SKIP() << "official reports not found";
+    java("cp '" + report.string() + "' \"$out/RE-1-report.xml\"; exit 1");
+    test::write_text(
+        invoice, "<Invoice><CustomizationID>urn:factur-x.eu:1p0:basic</CustomizationID></Invoice>");
+    const auto result = validate_xrechnung(invoice);
+    EXPECT_EQ(result.status, Status::rejected);
+    ASSERT_EQ(result.findings.size(), 1u);
+    EXPECT_TRUE(result.findings[0].message.ends_with("keine Regeln: Factur-X BASIC."))
+        << result.findings[0].message;
+}
+
 TEST(ValidationReport, ReadsTheOfficialForm)
 {
     const struct {
@@ -142,7 +157,6 @@ TEST(ValidationReport, ReadsTheOfficialForm)
         {"01.01a-INVOICE_ubl", Verdict::acceptable, "BR-DE-TMP-32", Severity::info},
         {"01.01a-ubl-unknown-unit", Verdict::acceptable, "BR-CL-23", Severity::warning},
         {"01.01a-ubl-wrong-payable-amount", Verdict::rejected, "BR-CO-16", Severity::error},
-        {"no-scenario", Verdict::rejected, "", Severity::error},
     };
     for (const auto& [file, verdict, rule, severity] : cases) {
         const auto path = test::standards_data("validator-reports/" + std::string(file) + "-report.xml");
@@ -154,6 +168,7 @@ TEST(ValidationReport, ReadsTheOfficialForm)
         EXPECT_EQ(report.findings[0].rule, rule) << file;
         EXPECT_EQ(report.findings[0].severity, severity) << file;
         EXPECT_FALSE(report.html.empty()) << file;
+        EXPECT_TRUE(report.conformance.starts_with("Das geprüfte Dokument enthält")) << report.conformance;
     }
 }
 

@@ -61,6 +61,17 @@ TEST_F(ReportText, ReportsInXmlNameTheirProblems)
     EXPECT_TRUE(read_svrl_issues(file("empty.xml", "  ")).empty());
 }
 
+TEST_F(ReportText, AnOfficialReportNamesTheBrokenRules)
+{
+    const auto report = test::standards_data("validator-reports/01.01a-ubl-wrong-payable-amount-report.xml");
+    if (report.empty())
+        GTEST_SKIP() << "official reports not found";
+    const auto summary = extract_human_report_summary(report);
+    EXPECT_NE(summary.find("Konformitätsprüfung: Das geprüfte Dokument enthält 1 Fehler"), summary.npos);
+    EXPECT_NE(summary.find("Asserts: 1"), summary.npos);
+    EXPECT_NE(summary.find("- BR-CO-16: Der Zahlbetrag (BT-115)"), summary.npos) << summary;
+}
+
 TEST_F(ReportText, ForeignXmlOpensNoFile)
 {
     const auto secret = file("secret.txt", "secret");

@@ -1,6 +1,7 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "finance/matching/number_index.h"
 #include "finance/matching/reconciliation_queue.h"
+#include "finance/matching/vendor_suggestion.h"
 #include "parties/customers.h"
 #include "parties/vendors.h"
 #include "support/finance_fixture.h"
@@ -147,6 +148,26 @@ TEST_F(Matching, ProposesReceivedDocumentsForMoneyPaid)
     EXPECT_THAT(concerned, ElementsAre(other, paid));
     EXPECT_EQ(take_over().linked, 1);
     EXPECT_THAT(proposals(), IsEmpty());
+}
+
+TEST_F(Matching, SuggestsAVendorFromABookingOfDkb)
+{
+    parties::Vendors vendors(store_);
+    vendors.upsert_vendor({.vendor_number = "L-1", .name = "Stadtwerke"});
+    const auto id = book(-80,
+        {{"counterparty_name", "Stadtwerke"},
+            {"refs_json",
+                R"({"csv_profile_id": "dkb_umsatzliste_v1", "dkb": {"iban_raw": "de02 1203 0000 0000 2020 51"}})"}});
+    const auto number = "DKB-" + std::to_string(id);
+    vendors.upsert_vendor({.vendor_number = number, .name = "Anderer"});
+    const BankTransactions transactions(store_);
+    const auto suggestion = suggest_vendor(store_, *transactions.get_bank_transaction(id));
+    ASSERT_TRUE(suggestion);
+    EXPECT_EQ(suggestion->prefill.vendor_number, number + "-2");
+    EXPECT_EQ(suggestion->prefill.iban, "DE02120300000000202051");
+    ASSERT_TRUE(suggestion->likely());
+    EXPECT_EQ(suggestion->likely()->vendor_number, "L-1");
+    EXPECT_FALSE(suggest_vendor(store_, *transactions.get_bank_transaction(book(-3))));
 }
 
 }

@@ -192,14 +192,6 @@ TEST(EditorForm, TransferTakesTheCompanysAccount)
     EXPECT_EQ(cash.payment_means_text, "");
 }
 
-TEST(EditorForm, CompletesOnlyGermanVatIds)
-{
-    EXPECT_EQ(complete_vat_id("123456789"), "DE123456789");
-    EXPECT_EQ(complete_vat_id("de 123456789"), "DE123456789");
-    EXPECT_EQ(complete_vat_id("de123456789"), "de123456789");
-    EXPECT_EQ(complete_vat_id("123456789", "NL"), "123456789");
-}
-
 TEST(FormLoad, ReadsDocumentsOfOlderVersions)
 {
     const auto offer

@@ -61,6 +61,7 @@ protected:
         SalesBinding working;
         working.db_path = data_.scratch() / "working.db";
         working.checkout_journal = journal_;
+        working.auth = database::AuthContext{.user_id = "1", .role = "editor"};
         workspace_.active = true;
         workspace_.repository = std::make_shared<SalesRepository>(working);
     }

@@ -3,9 +3,9 @@
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "pdf/export/attachment_store.h"
 #include "pdf/letter/specification.h"
 #include "sales/form/form_export.h"
-#include "ui/editor/attachment_store.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/spec_dialog.h"
 #include "ui/shell/main_window.h"
@@ -55,22 +55,22 @@ protected:
 TEST_F(Attachments, KeepsItsOwnCopyOfAPickedFile)
 {
     const auto picked = file("Prüfbericht.pdf");
-    const auto entry = keep_attachment(picked);
+    const auto entry = pdf::keep_attachment(picked);
     std::filesystem::remove(picked);
-    EXPECT_EQ(orvedo::test::read_text(attachment_path(entry)), "Prüfbericht.pdf");
+    EXPECT_EQ(orvedo::test::read_text(pdf::attachment_path(entry)), "Prüfbericht.pdf");
     EXPECT_TRUE(to_path(text_at(entry, "rel_path")).is_relative()) << "other workstations see another root";
     EXPECT_EQ(text_at(entry, "mime"), "application/pdf");
-    EXPECT_EQ(attachment_label(entry), "Prüfbericht.pdf");
+    EXPECT_EQ(pdf::attachment_label(entry), "Prüfbericht.pdf");
 }
 
 TEST_F(Attachments, OutputNeedsAWordAboutForeignAndMissingFiles)
 {
     const auto foreign = from_path(file("fremd.pdf"));
     sales::EditorForm form;
-    form.attachments_list = {keep_attachment(file("eigen.pdf")), foreign, "/weg/fehlt.pdf"};
-    EXPECT_TRUE(attachment_concerns(form).missing.empty()) << "the mode NONE puts out no file";
+    form.attachments_list = {pdf::keep_attachment(file("eigen.pdf")), foreign, "/weg/fehlt.pdf"};
+    EXPECT_TRUE(pdf::attachment_concerns(form).missing.empty()) << "the mode NONE puts out no file";
     form.attachments_mode = "SEPARATE";
-    const auto concerns = attachment_concerns(form);
+    const auto concerns = pdf::attachment_concerns(form);
     EXPECT_THAT(concerns.foreign, ElementsAre(foreign));
     EXPECT_THAT(concerns.missing, ElementsAre("/weg/fehlt.pdf"));
 }
@@ -84,14 +84,14 @@ TEST_F(Attachments, SpecificationImagesStayInTheirFolder)
     } cases[] = {{"RE-7", "Preisliste 2025/26", "RE-7/Preisliste 2025_26.png"},
         {"../../RE", " ", "RE/Excel-Spezifikation.png"}};
     for (const auto& [doc_id, title, path] : cases)
-        EXPECT_EQ(spec_image_path(doc_id, title), pdf::specification_folder() / path);
-    EXPECT_NE(spec_image_path("", "Plan"), spec_image_path("", "Plan")) << "two new documents";
+        EXPECT_EQ(pdf::spec_image_path(doc_id, title), pdf::specification_folder() / path);
+    EXPECT_NE(pdf::spec_image_path("", "Plan"), pdf::spec_image_path("", "Plan")) << "two new documents";
 }
 
 TEST_F(AttachmentsInEditor, ListFollowsTheDocumentAndChangesIt)
 {
     editor_.change_form([&](sales::EditorForm& form) {
-        form.attachments_list = {keep_attachment(file("a.txt")), keep_attachment(file("b.pdf"))};
+        form.attachments_list = {pdf::keep_attachment(file("a.txt")), pdf::keep_attachment(file("b.pdf"))};
     });
     auto* list = child<QListWidget>(window_, "attachments_box");
     ASSERT_EQ(list->count(), 2);

@@ -247,7 +247,7 @@ TEST_F(MainWindow, AppliesSharedSettingsWithoutRestart)
 TEST_F(MainWindow, ReadsASharedDatabaseThroughItsCache)
 {
     const auto shared_db = data_.scratch() / "team.db";
-    database::ensure_schema(shared_db, database::Journal::shared);
+    database::create_shared_database(shared_db);
     SettingsStore(data_.root() / "config/settings.json")
         .set_shared_db_settings(true, shared_db.string(), 5, SHARED_TEAM);
     open();

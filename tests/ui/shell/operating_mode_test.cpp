@@ -1,5 +1,6 @@
 #include "ui/contracts/mode_context.h"
 #include "ui/shell/runtime_database.h"
+#include "ui/shell/team_sentence.h"
 #include "ui/shell/write_rules.h"
 
 #include <gtest/gtest.h>
@@ -193,12 +194,12 @@ TEST(WriteGuard, RefusesWithItsReason)
         {writer, nullptr, ""},
         {checkout, nullptr, ""},
         {load(SHARED_TEAM), "Anmeldung erforderlich",
-            "Dokument speichern ist im Shared-DB-Modus blockiert.\n\n"},
-        {viewer, "Nur Lesen", "Rolle 'viewer'"},
-        {log_in(load(SHARED_TEAM), "editor"), "Nur Lesen", "gesperrt durch anna@PC-2"},
+            "Dokument speichern ist gerade nicht möglich.\n\nSie sind nicht angemeldet."},
+        {viewer, "Nur Lesen", "Ihre Rolle erlaubt keine Änderungen"},
+        {log_in(load(SHARED_TEAM), "editor"), "Nur Lesen", "anna an PC-2 schreibt seit "},
         {switched_off, "Nur Lesen", "database is locked"},
-        {load(SHARED_TEAM, PATH, unreachable()), "Shared-Live nicht erreichbar",
-            "Pfad nicht gefunden: /share/team.db"},
+        {load(SHARED_TEAM, PATH, unreachable()), "Team-Datenbank nicht erreichbar",
+            "war beim Start nicht erreichbar"},
         {blocked_checkout, "Team Checkout", "Team Checkout: Lock verloren."},
         {load(TEAM_CHECKOUT_MODE), "Team Checkout", "Checkout ist nicht schreibbereit."},
     };
@@ -210,6 +211,42 @@ TEST(WriteGuard, RefusesWithItsReason)
             EXPECT_EQ(refusal->title, each.title);
             EXPECT_NE(refusal->text.find(each.reason), std::string::npos) << refusal->text;
         }
+    }
+}
+
+TEST(TeamSentence, SaysWhatIsGoingOnAndWhatToDo)
+{
+    auto reader = log_in(load(SHARED_TEAM), "editor");
+    auto free = reader;
+    free.shared_db_lock_info = Json::object();
+    auto writer = free;
+    writer.shared_db_read_only = false;
+    auto gone = reader;
+    gone.shared_db_answers = false;
+    auto viewer = free;
+    viewer.auth.role = "viewer";
+    auto checkout = log_in(load(TEAM_CHECKOUT_MODE), "editor");
+    checkout.team_checkout_summary = ready_checkout();
+    checkout.team_checkout_summary["dirty_count"] = 3;
+    auto travelling = checkout;
+    travelling.shared_db_answers = false;
+
+    const std::pair<RuntimeMode, const char*> cases[] = {
+        {RuntimeMode(), ""},
+        {load(SHARED_TEAM), "Sie sind nicht angemeldet."},
+        {free, "Niemand schreibt gerade. Mit „Schreibrecht anfordern“ können Sie speichern."},
+        {viewer, "Sie können lesen. Ihre Rolle erlaubt keine Änderungen."},
+        {reader, "anna an PC-2 schreibt seit "},
+        {writer, "Sie schreiben."},
+        {gone, "Die Team-Datenbank ist nicht erreichbar. Ihre Eingaben bleiben hier;"},
+        {checkout, "Sie arbeiten auf Ihrer Arbeitskopie; 3 Änderungen warten"},
+        {travelling,
+            "Die Team-Datenbank ist nicht erreichbar. Sie arbeiten auf Ihrer Arbeitskopie weiter; 3 "},
+    };
+    for (const auto& [mode, sentence] : cases) {
+        const auto text = team_sentence(mode);
+        EXPECT_TRUE(text.starts_with(sentence)) << text << " / " << sentence;
+        EXPECT_EQ(text.find('_'), std::string::npos) << text;
     }
 }
 

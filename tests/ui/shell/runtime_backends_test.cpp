@@ -1,5 +1,6 @@
 #include "ui/shell/runtime_backends.h"
 
+#include "database/schema_gate.h"
 #include "foundation/safe_path.h"
 #include "sales/store/artifact_store.h"
 #include "sales/store/sales_repository.h"
@@ -44,6 +45,7 @@ TEST_F(RuntimeBackendsTest, EnterTheDocumentsAndFilesOfAWorkingCopyInItsJournal)
         {{"checkout_id", "c1"}, {"dirty_journal_path", from_path(journal.path())}}));
     backends_.change([&](RuntimeMode& mode) {
         mode.operating_mode = TEAM_CHECKOUT_MODE;
+        mode.auth.role = "editor";
         mode.team_checkout_summary = {{"checkout_phase", "checkout_active_dirty"}, {"lock_owned", true},
             {"workspace_ready", true}, {"working_db_exists", true},
             {"working_db_path", from_path(folder / "working.db")}, {"state_path", from_path(state.path())}};
@@ -63,6 +65,7 @@ TEST_F(RuntimeBackendsTest, EnterTheDocumentsAndFilesOfAWorkingCopyInItsJournal)
 
 TEST_F(RuntimeBackendsTest, RightsFollowTheLogin)
 {
+    database::create_shared_database(data_.scratch() / "team.db");
     backends_.change([&](RuntimeMode& mode) {
         mode.operating_mode = SHARED_SINGLE_WRITER;
         mode.shared_db_enabled = true;

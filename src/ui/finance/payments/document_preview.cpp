@@ -8,8 +8,13 @@ namespace orvedo::ui {
 
 PreviewSource invoice_preview(const sales::SalesRepository& repository, const std::string& invoice_id)
 {
-    const auto snapshot = sales::resolve_outgoing_invoice_snapshot_id_strict(&repository, invoice_id).first;
-    return {snapshot.value_or(""), {sales::KIND_ZUGFERD_HYBRID_PDF, sales::KIND_XR_XML, sales::KIND_PDF}};
+    return invoice_preview(
+        sales::resolve_outgoing_invoice_snapshot_id_strict(&repository, invoice_id).first.value_or(""));
+}
+
+PreviewSource invoice_preview(const std::string& snapshot_id)
+{
+    return {snapshot_id, {sales::KIND_ZUGFERD_HYBRID_PDF, sales::KIND_XR_XML, sales::KIND_PDF}};
 }
 
 PreviewSource incoming_preview(const std::string& document_id)

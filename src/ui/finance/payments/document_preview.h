@@ -17,6 +17,7 @@ struct PreviewSource {
 
 // The stored version of an outgoing invoice.
 PreviewSource invoice_preview(const sales::SalesRepository& repository, const std::string& invoice_id);
+PreviewSource invoice_preview(const std::string& snapshot_id);
 PreviewSource incoming_preview(const std::string& document_id);
 // Of whatever a bank transaction is linked to.
 PreviewSource target_preview(

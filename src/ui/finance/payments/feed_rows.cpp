@@ -17,14 +17,6 @@ constexpr Tone TONES[] = {Tone::warning, Tone::info, Tone::success, Tone::quiet}
 constexpr const char* PAID = "Soll";
 constexpr const char* RECEIVED = "Haben";
 
-Tone tone_of(const std::string& state)
-{
-    for (const auto known : STATES)
-        if (state == finance::link_state_text(known))
-            return link_state_tone(known);
-    return Tone::quiet;
-}
-
 }
 
 std::string money_text(double amount, const std::string& currency)
@@ -32,9 +24,24 @@ std::string money_text(double amount, const std::string& currency)
     return fmt::format("{:.2f} {}", amount, currency.empty() ? "EUR" : currency);
 }
 
-Tone link_state_tone(LinkState state)
+const char* direction_text(double amount)
 {
-    return TONES[static_cast<int>(state)];
+    return amount < 0 ? PAID : RECEIVED;
+}
+
+FilterDef direction_filter(const char* label)
+{
+    return {.id = "direction",
+        .label = label,
+        .values = {{"", "Alle"}, {PAID, "Soll (Debit)"}, {RECEIVED, "Haben (Credit)"}}};
+}
+
+Tone link_state_tone(const std::string& state)
+{
+    for (const auto known : STATES)
+        if (state == finance::link_state_text(known))
+            return TONES[static_cast<int>(known)];
+    return Tone::quiet;
 }
 
 std::vector<ColumnDef> feed_columns()
@@ -49,7 +56,7 @@ std::vector<ColumnDef> feed_columns()
     direction.mark = [](const Json&) { return Tone::quiet; };
     ColumnDef status{
         .id = "status_display", .label = "Status", .width = 124, .min_width = 80, .anchor = Anchor::center};
-    status.chip = [](const Json& row) { return tone_of(text_at(row, "status_display")); };
+    status.chip = [](const Json& row) { return link_state_tone(text_at(row, "status_display")); };
     return {
         {.id = "date", .label = "Buchungsdatum", .width = 117, .min_width = 90},
         {.id = "import_date", .label = "Importdatum", .width = 96, .min_width = 90},
@@ -64,14 +71,11 @@ std::vector<ColumnDef> feed_columns()
 
 std::vector<FilterDef> feed_filters()
 {
-    FilterDef status{.id = "status_display", .label = "Status:", .values = {{nullptr, "Alle"}}};
+    FilterDef status{.id = "status_display", .label = "Status:", .values = {{"", "Alle"}}};
     for (const auto state : STATES)
         if (state != LinkState::ignored)
             status.values.push_back({finance::link_state_text(state), finance::link_state_text(state)});
-    return {std::move(status),
-        {.id = "direction",
-            .label = "Richtung:",
-            .values = {{nullptr, "Alle"}, {PAID, "Soll (Debit)"}, {RECEIVED, "Haben (Credit)"}}}};
+    return {std::move(status), direction_filter("Richtung:")};
 }
 
 std::vector<Json> feed_rows(std::span<const finance::TransactionRow> transactions)
@@ -83,7 +87,7 @@ std::vector<Json> feed_rows(std::span<const finance::TransactionRow> transaction
             {"import_date", transaction.import_date},
             {"amount", money_text(transaction.amount, transaction.currency)},
             {"amount_raw", transaction.amount}, {"allocated", transaction.allocated},
-            {"direction", transaction.amount < 0 ? PAID : RECEIVED},
+            {"direction", direction_text(transaction.amount)},
             {"counterparty", transaction.counterparty_name}, {"purpose", transaction.purpose},
             {"status_display", finance::link_state_text(finance::link_state(transaction))}});
     return rows;

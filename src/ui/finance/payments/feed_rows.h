@@ -9,7 +9,11 @@ namespace orvedo::ui {
 
 // "-49.90 EUR"
 std::string money_text(double amount, const std::string& currency);
-Tone link_state_tone(finance::LinkState state);
+// "Soll" for money paid, "Haben" for money received.
+const char* direction_text(double amount);
+FilterDef direction_filter(const char* label);
+// Of a state's text.
+Tone link_state_tone(const std::string& state);
 
 // The bookings of one account as the Feed lists them.
 std::vector<ColumnDef> feed_columns();

@@ -103,6 +103,13 @@ void FinanceTab::on_tab_activated()
         areas_->enter();
 }
 
+void FinanceTab::on_received_document_changed(const std::string& id)
+{
+    for (auto* page : findChildren<FinancePage*>())
+        if (auto* consumer = dynamic_cast<ReceivedDocumentsConsumer*>(page))
+            consumer->on_received_document_changed(id);
+}
+
 void FinanceTab::on_runtime_repo_rebind()
 {
     if (isVisible())

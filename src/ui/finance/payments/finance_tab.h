@@ -17,6 +17,7 @@ class PageSwitch;
 class FinanceTab final : public QWidget,
                          public FinanceAccess,
                          public ActivationConsumer,
+                         public ReceivedDocumentsConsumer,
                          public RuntimeRepoConsumer {
 public:
     // The areas that live in folders of their own; one without a factory is not offered.
@@ -30,6 +31,7 @@ public:
 
     void open(const FinanceTarget& target) override;
     void on_tab_activated() override;
+    void on_received_document_changed(const std::string& id) override;
     void on_runtime_repo_rebind() override;
 
 private:

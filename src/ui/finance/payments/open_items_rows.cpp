@@ -65,7 +65,7 @@ std::vector<ColumnDef> open_item_columns()
 
 std::vector<FilterDef> open_item_filters()
 {
-    FilterDef status{.id = "status_display", .label = "Status:", .values = {{nullptr, "Alle"}}};
+    FilterDef status{.id = "status_display", .label = "Status:", .values = {{"", "Alle"}}};
     for (const auto& entry : STATUSES)
         status.values.push_back({entry.text, entry.text});
     return {std::move(status)};

@@ -1,6 +1,7 @@
 #include "ui/finance/payments/payments_page.h"
 
 #include "ui/finance/payments/feed_view.h"
+#include "ui/finance/payments/matching_view.h"
 #include "ui/finance/payments/open_items_view.h"
 #include "ui/finance/payments/page_switch.h"
 
@@ -14,6 +15,7 @@ PaymentsPage::PaymentsPage(AppContext& app, QWidget* parent)
     : FinancePage(parent), views_(new PageSwitch("payment_views", TabLook::sub, this))
 {
     views_->add("Feed", new FeedView(app), {FinanceView::feed});
+    views_->add("Abgleich", new MatchingView(app), {FinanceView::matching});
     views_->add("Offene Posten", new OpenItemsView(app), {FinanceView::open_items});
 
     auto* column = new QVBoxLayout(this);

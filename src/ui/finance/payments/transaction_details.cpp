@@ -3,6 +3,7 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "finance/bank/bank_links.h"
 #include "finance/bank/bank_transactions.h"
+#include "finance/bank/booking_refs.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/document/archive_row.h"
@@ -15,67 +16,19 @@ namespace orvedo::ui {
 
 namespace {
 
-constexpr const char* DKB_PROFILE = "dkb_umsatzliste_v1";
-
-// Where the bank's own columns stand: imported ones under their name, older ones among the parser's notes.
-struct DkbField {
-    const char* name;
-    const char* older_name;
-    const char* caption;
-};
-constexpr DkbField DKB_FIELDS[] = {
-    {"status", "status_raw", "Status:"},
-    {"umsatztyp", "umsatztyp_raw", "Umsatztyp:"},
-    {"zahlungspflichtige", "zahlungspflichtige_raw", "Zahlungspflichtige*r:"},
-    {"zahlungsempfaenger", "zahlungsempfaenger_raw", "Zahlungsempfänger*in:"},
-    {"kundenreferenz", "kundenreferenz_raw", "Kundenreferenz:"},
-    {"mandatsreferenz", "mandatsreferenz_raw", "Mandatsreferenz:"},
-    {"glaeubiger_id", "glaeubiger_id_raw", "Gläubiger-ID:"},
-    {"iban_raw", "counterparty_iban_raw", "IBAN (roh):"},
-};
-
-std::string profile_id(const Json& refs)
+std::vector<InfoLine> info_lines(const std::vector<finance::BookingRefs::Field>& fields)
 {
-    return to_lower(trimmed(first_text(refs, {"csv_profile_id", "parser_refs.csv_profile_id"})));
-}
-
-std::vector<InfoLine> dkb_lines(const Json& refs)
-{
-    const auto& stored = object_at(refs, "dkb");
     std::vector<InfoLine> lines;
-    for (const auto& field : DKB_FIELDS) {
-        auto value = stored.empty() ? trimmed_at(object_at(refs, "parser_refs"), field.older_name)
-                                    : trimmed_at(stored, field.name);
-        if (!value.empty())
-            lines.push_back({field.caption, std::move(value)});
-    }
+    for (const auto& [caption, value] : fields)
+        lines.push_back({caption, value});
     return lines;
 }
 
-std::vector<InfoLine> other_references(const Json& refs)
-{
-    std::vector<InfoLine> lines;
-    for (const auto& [key, value] : refs.items())
-        if (auto text = trimmed(as_text(value)); !value.is_structured() && !text.empty())
-            lines.push_back({key + ":", std::move(text)});
-    return lines;
-}
-
-}
-
-std::string csv_profile_label(const Json& refs)
-{
-    if (profile_id(refs) == DKB_PROFILE)
-        return "DKB CSV";
-    return trimmed(
-        first_text(refs, {"csv_profile_label", "csv_profile_name", "parser_refs.csv_profile_name"}));
 }
 
 TransactionDetails describe_transaction(const Json& transaction)
 {
-    auto refs = parse_json(text_at(transaction, "refs_json")).value_or(Json::object());
-    if (!refs.is_object())
-        refs = Json::object();
+    const finance::BookingRefs refs(transaction);
     const auto bic = text_at(transaction, "counterparty_bic");
     TransactionDetails details;
     details.lines = {
@@ -90,17 +43,16 @@ TransactionDetails describe_transaction(const Json& transaction)
         if (!value.empty())
             details.lines.push_back({caption, value});
     };
-    add("Importprofil:", csv_profile_label(refs));
-    const auto reference = trimmed_at(refs, "bank_reference");
+    add("Importprofil:", refs.profile_label());
+    const auto reference = refs.bank_reference();
     add("Bankreferenz:", reference);
 
-    if (!object_at(refs, "dkb").empty() || profile_id(refs) == DKB_PROFILE) {
+    if (auto fields = refs.dkb_fields(); !fields.empty()) {
         details.more_title = "DKB Felder:";
-        details.more = dkb_lines(refs);
-    }
-    if (details.more.empty() && reference.empty()) {
+        details.more = info_lines(fields);
+    } else if (reference.empty()) {
         details.more_title = "Referenzen:";
-        details.more = other_references(refs);
+        details.more = info_lines(refs.others());
     }
     return details;
 }
@@ -128,10 +80,10 @@ TransactionDetails read_transaction_details(
         const auto id = text_at(link, "target_id");
         if (details.links.empty())
             details.preview = target_preview(repository, type, id);
-        details.links.push_back(
-            {{"type", type}, {"number", linked_document_number(store, repository, type, id)},
-                {"amount", fmt::format("{:.2f}", number_at(link, "mapped_amount"))},
-                {"date", text_at(link, "created_at").substr(0, 10)}});
+        details.links.push_back({{"type", type}, {"target_id", id},
+            {"number", linked_document_number(store, repository, type, id)},
+            {"amount", fmt::format("{:.2f}", number_at(link, "mapped_amount"))},
+            {"date", text_at(link, "created_at").substr(0, 10)}});
     }
     return details;
 }

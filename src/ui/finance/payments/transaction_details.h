@@ -11,14 +11,12 @@ struct TransactionDetails {
     std::vector<InfoLine> lines;
     std::string more_title; // "DKB Felder:" or "Referenzen:"
     std::vector<InfoLine> more;
-    std::vector<Json> links; // `type`, `number`, `amount`, `date`; the oldest first
+    std::vector<Json> links; // `type`, `target_id`, `number`, `amount`, `date`; the oldest first
     PreviewSource preview; // of the first linked document
 };
 
 // The lines alone, from a stored transaction.
 TransactionDetails describe_transaction(const Json& transaction);
-// "DKB CSV", or empty for other formats.
-std::string csv_profile_label(const Json& refs);
 
 // On a worker. Empty when the transaction is gone.
 TransactionDetails read_transaction_details(

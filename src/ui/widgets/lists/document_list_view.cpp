@@ -80,6 +80,7 @@ struct DocumentListView::Parts {
     std::optional<std::vector<Json>> waiting_data;
     ListModel* model = nullptr;
     ListTable* table = nullptr;
+    QHBoxLayout* head = nullptr;
     QLineEdit* search = nullptr;
     QLabel* status = nullptr;
     FilterBar* filters = nullptr;
@@ -134,6 +135,7 @@ void DocumentListView::build(const ListOptions& options)
         title_row->addWidget(make_label(options.header_text, TextRole::card_title));
         title_row->addStretch();
         add_row(title_row);
+        parts_->head = title_row;
     }
     if (options.show_search) {
         const bool inline_search = options.search_inline_with_header && !options.header_text.isEmpty();
@@ -172,9 +174,9 @@ void DocumentListView::add_search(QHBoxLayout* row, const ListOptions& options)
     parts_->search->setPlaceholderText(options.search_placeholder);
     parts_->search->setAccessibleName(QStringLiteral("Suche"));
     if (options.search_width > 0)
-        parts_->search->setFixedWidth(options.search_width);
+        parts_->search->setMaximumWidth(options.search_width);
     auto* clear = make_icon_button("clear_search", QStringLiteral("✖"), QStringLiteral("Suche leeren"));
-    row->addWidget(parts_->search);
+    row->addWidget(parts_->search, 1); // narrower where there is no room
     row->addWidget(clear);
     connect(parts_->search, &QLineEdit::textEdited, this, [this] { parts_->search_timer.start(); });
     connect(
@@ -287,6 +289,11 @@ void DocumentListView::select_sources(std::vector<size_t> sources)
         selection, QItemSelectionModel::Select | QItemSelectionModel::Rows);
 }
 
+QHBoxLayout* DocumentListView::head()
+{
+    return parts_->head;
+}
+
 void DocumentListView::set_data(std::vector<Json> rows)
 {
     // The screen shows the old rows until the next refresh.
@@ -336,6 +343,11 @@ void DocumentListView::refresh_after(const std::function<void()>& change)
 void DocumentListView::sort_by(const std::string& column_id)
 {
     redisplay([&] { parts_->rows.sort_by(column_id); });
+}
+
+void DocumentListView::set_sort(const std::string& column_id, SortDirection direction)
+{
+    refresh_after([&] { parts_->rows.set_sort(column_id, direction); });
 }
 
 std::vector<Json> DocumentListView::get_all_filtered() const

@@ -31,7 +31,8 @@ struct ListOptions {
 //   selected rows     `get_selected()`
 //   select by content `select_where([&](const Json& row) { return text_at(row, "id") == id; })`
 //   set a filter      `set_filter("filter_status", "FINAL")`, which moves the control too
-// The search looks at the visible columns, so a provider's own search must do the same.
+// The search looks at the visible columns and at what else a row has in its member `search`. A provider's
+// own search must look at the columns.
 class DocumentListView final : public QFrame {
     Q_OBJECT
 
@@ -49,6 +50,9 @@ public:
     std::function<bool(const FilterState& filters, const std::string& changed)> on_filters_changed;
     std::function<void(const ColumnLayout& layout)> on_column_layout_changed;
 
+    // The title line, for controls of the owner; it has none without a title.
+    QHBoxLayout* head();
+
     void set_data(std::vector<Json> rows);
     // A further condition for every row; none clears it.
     void set_filter_fn(std::function<bool(const Json& row)> fn);
@@ -60,6 +64,8 @@ public:
 
     // As a click on that heading: ascending, descending, unsorted.
     void sort_by(const std::string& column_id);
+    // Without a column, rows keep the order in which they were handed in.
+    void set_sort(const std::string& column_id, SortDirection direction);
 
     std::vector<Json> get_all_filtered() const;
     int shown_count() const;

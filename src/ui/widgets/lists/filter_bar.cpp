@@ -12,6 +12,12 @@
 
 namespace orvedo::ui {
 
+namespace {
+
+constexpr int LEAST_WIDTH = 64; // of a list beside a panel that needs the room
+
+}
+
 FilterBar::FilterBar(std::vector<FilterDef> filters, QWidget* parent) : QWidget(parent)
 {
     auto* row = new QHBoxLayout(this);
@@ -19,7 +25,7 @@ FilterBar::FilterBar(std::vector<FilterDef> filters, QWidget* parent) : QWidget(
     row->setSpacing(GAP_SMALL);
     for (FilterDef& filter : filters) {
         Control control{std::move(filter)};
-        if (!control.filter.label.empty())
+        if (!control.filter.label.empty() && control.filter.kind != FilterDef::Kind::checkbox)
             row->addWidget(make_label(to_qt(control.filter.label), TextRole::muted));
         row->addWidget(make_control(control));
         row->addSpacing(GAP_ROW);
@@ -33,15 +39,15 @@ QWidget* FilterBar::make_control(Control& control)
     const QString id = to_qt(control.filter.id);
     const QString description = to_qt(control.filter.label).remove(':');
     if (control.filter.kind == FilterDef::Kind::checkbox) {
-        control.box = new QCheckBox;
+        control.box = new QCheckBox(description);
         control.box->setObjectName(id);
-        control.box->setAccessibleName(description);
         connect(control.box, &QCheckBox::toggled, this, [this] { emit changed({}); });
         return control.box;
     }
     if (control.filter.values.empty())
         control.filter.values.push_back({"", "Alle"});
     control.choices = new QComboBox;
+    control.choices->setMinimumWidth(LEAST_WIDTH);
     control.choices->setObjectName(id);
     control.choices->setAccessibleName(description);
     for (const FilterChoice& choice : control.filter.values)

@@ -141,6 +141,10 @@ FindingsList::FindingsList(QWidget* parent) : QTableWidget(0, 4, parent)
     const int widths[] = {40, 108, 270};
     for (int column = 0; column < 3; ++column)
         setColumnWidth(column, widths[column]);
+    // Only afterwards do the columns have the width for which rows are measured.
+    connect(
+        horizontalHeader(), &QHeaderView::sectionResized, this, [this] { resizeRowsToContents(); },
+        Qt::QueuedConnection);
 }
 
 void FindingsList::show_findings(const einvoice::Findings& findings)
@@ -166,12 +170,6 @@ void FindingsList::show_findings(const einvoice::Findings& findings)
         setItem(row, 2, where);
         setItem(row, 3, make_cell(to_qt(finding.message), theme.color("text")));
     }
-    resizeRowsToContents();
-}
-
-void FindingsList::resizeEvent(QResizeEvent* event)
-{
-    QTableWidget::resizeEvent(event);
     resizeRowsToContents();
 }
 

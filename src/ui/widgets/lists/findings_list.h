@@ -13,9 +13,6 @@ public:
     explicit FindingsList(QWidget* parent = nullptr);
 
     void show_findings(const einvoice::Findings& findings);
-
-protected:
-    void resizeEvent(QResizeEvent* event) override;
 };
 
 // "…/InvoiceLine[2]/Price" for a long path into an XML file: element names without namespaces. Any other

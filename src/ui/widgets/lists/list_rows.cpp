@@ -213,6 +213,7 @@ const std::vector<std::string>& ListRows::search_texts()
             else
                 text += list_text(value);
         }
+        text += ' ' + list_text(get(row, "search"));
         search_texts_.push_back(to_lower(text));
     }
     return search_texts_;
@@ -257,15 +258,18 @@ void ListRows::sort_shown()
 
 void ListRows::sort_by(const std::string& column_id)
 {
-    if (sort_column_ != column_id) {
-        sort_column_ = column_id;
-        sort_direction_ = SortDirection::ascending;
-    } else if (sort_direction_ == SortDirection::ascending) {
-        sort_direction_ = SortDirection::descending;
-    } else {
-        sort_column_.clear();
-        sort_direction_ = SortDirection::none;
-    }
+    if (sort_column_ != column_id)
+        set_sort(column_id, SortDirection::ascending);
+    else if (sort_direction_ == SortDirection::ascending)
+        set_sort(column_id, SortDirection::descending);
+    else
+        set_sort({}, SortDirection::none);
+}
+
+void ListRows::set_sort(const std::string& column_id, SortDirection direction)
+{
+    sort_column_ = column_id;
+    sort_direction_ = direction;
     sort_shown();
 }
 

@@ -56,6 +56,7 @@ public:
     // A click on that heading: ascending, descending, unsorted. Unsorted rows keep their order until the next
     // refresh.
     void sort_by(const std::string& column_id);
+    void set_sort(const std::string& column_id, SortDirection direction);
     const std::string& sort_column() const { return sort_column_; }
     SortDirection sort_direction() const { return sort_direction_; }
 

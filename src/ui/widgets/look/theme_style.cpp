@@ -41,6 +41,7 @@ QLabel[role="value"] { font-size: 22px; font-weight: 600; }
 QLabel[invalid="true"] { color: @error_text; }
 QLabel[mark="error"] { color: @error_text; }
 QLabel[mark="warning"] { color: @warning_text; }
+QLabel[mark="success"] { color: @success_text; }
 QLabel[mark="info"] { color: @info_label; }
 QLabel[chip="true"] { font-size: @small; font-weight: 500; border-radius: 10px; padding: 0 10px;
     min-height: 20px; max-height: 20px; }
@@ -48,6 +49,7 @@ QLabel[chip="true"] { font-size: @small; font-weight: 500; border-radius: 10px; 
 QFrame[role="card"] { background: @card; border: 1px solid @border; border-radius: @radius; }
 QFrame[role="card_head"] { background: @content_bg; border: none; border-bottom: 1px solid @border;
     border-top-left-radius: 9px; border-top-right-radius: 9px; }
+QFrame[role="setup_head"] { background: @info_bg; border: none; }
 QFrame[role="bar"] { background: @toolbar_bg; border: none; border-radius: @radius; }
 QFrame[role="inset"] { background: @summary_bg; border: 1px solid @border; border-radius: 8px; }
 QLabel[role="icon_tile"] { background: @info_tile; border-radius: 8px; }
@@ -90,6 +92,9 @@ QLineEdit:focus, QComboBox:focus, QAbstractSpinBox:focus, QPlainTextEdit:focus, 
     border: 2px solid @focus; }
 QLineEdit[invalid="true"], QComboBox[invalid="true"], QAbstractSpinBox[invalid="true"],
 QPlainTextEdit[invalid="true"], QTextEdit[invalid="true"] { border: 2px solid @error; }
+QLineEdit[invalid="true"], QComboBox[invalid="true"], QAbstractSpinBox[invalid="true"] {
+    min-height: @invalid_inner; max-height: @invalid_inner; }
+QLineEdit[place="bar"][invalid="true"], QComboBox[place="bar"][invalid="true"] { min-height: 28px; max-height: 28px; }
 QPlainTextEdit[mark="error"] { border: 2px solid @error; padding: 0 2px; }
 QPlainTextEdit[mark="warning"] { border: 2px solid @warning; padding: 0 2px; }
 QPlainTextEdit[mark="info"] { border: 2px solid @info; padding: 0 2px; }
@@ -338,6 +343,7 @@ std::map<QString, QString> style_values(const Theme& theme)
     values[QStringLiteral("small")] = pixels(theme.size("font_small"));
     values[QStringLiteral("button_inner")] = pixels(theme.size("button_height") - 2);
     values[QStringLiteral("entry_inner")] = pixels(theme.size("entry_height") - 2);
+    values[QStringLiteral("invalid_inner")] = pixels(theme.size("entry_height") - 4); // its border is wider
     values[QStringLiteral("icon_chevron")] = icon_path("chevron");
     values[QStringLiteral("icon_check")] = icon_path("check");
     return values;

@@ -1,6 +1,7 @@
 #include "ui/finance/payments/finance_tab.h"
 
 #include "finance/bank/bank_imports.h"
+#include "finance/bank/bank_links.h"
 #include "finance/bank/bank_transactions.h"
 #include "foundation/json_access.h"
 #include "sales/store/sales_repository.h"
@@ -9,6 +10,7 @@
 #include "ui/widgets/application.h"
 #include "ui/widgets/lists/document_list_view.h"
 
+#include <QPushButton>
 #include <QTabBar>
 
 using namespace orvedo;
@@ -35,6 +37,17 @@ protected:
             {"buyer", {{"name", "Sandkamp"}, {"customer_number", customer}}},
             {"amounts", {{"total_gross", gross}, {"payable", gross}}}};
         window_.repositories().sales_repo()->save_document_snapshot(document);
+    }
+    long long book(double amount)
+    {
+        const auto store = window_.repositories().repo();
+        finance::BankImports imports(*store);
+        imports.init_default_profile();
+        finance::BankTransactions transactions(*store);
+        transactions.upsert_bank_transaction({{"bank_profile_id", get(imports.get_bank_profiles()[0], "id")},
+            {"tx_fingerprint", std::to_string(amount)}, {"booking_date", "2026-01-31"}, {"amount", amount},
+            {"direction", amount < 0 ? "DEBIT" : "CREDIT"}, {"currency", "CHF"}});
+        return get(transactions.list_bank_transactions().front(), "id").get<long long>();
     }
     DocumentListView& list(const char* name) { return *child<DocumentListView>(tab_, name); }
     static bool shows(const DocumentListView& list, int count)
@@ -78,13 +91,34 @@ TEST_F(Finance, AClickOfTheUserDropsTheFilterOfAJump)
     EXPECT_TRUE(shows(items, 2));
 }
 
+TEST_F(Finance, LinksTheChosenPaymentToTheChosenInvoice)
+{
+    const auto payment = book(150);
+    finance_.open({.view = FinanceView::matching, .invoice_id = "RE-2"});
+    ASSERT_TRUE(selects(list("invoice_candidates"), "RE-2"));
+    auto* link_all = child<QPushButton>(tab_, "link_all");
+    EXPECT_FALSE(link_all->isEnabled());
+    list("queue").select_by_index(0);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return link_all->isEnabled(); }));
+    EXPECT_TRUE(selects(list("invoice_candidates"), "RE-2"));
+    link_all->click();
+    const auto store = window_.repositories().repo();
+    const auto links = finance::BankLinks(*store).get_links_for_bank_tx(payment);
+    ASSERT_EQ(links.size(), 1u);
+    EXPECT_EQ(text_at(links[0], "target_id"), "RE-2");
+    EXPECT_EQ(number_at(links[0], "mapped_amount"), 150);
+
+    // A returned payment is sought among the invoices that were paid.
+    book(-150);
+    finance_.open({.view = FinanceView::matching});
+    ASSERT_TRUE(shows(list("queue"), 2));
+    list("queue").select_by_index(0);
+    EXPECT_TRUE(shows(list("invoice_candidates"), 1));
+}
+
 TEST_F(Finance, ListsTheBookingsOfTheFirstAccount)
 {
-    const auto store = window_.repositories().repo();
-    const auto account = finance::BankImports(*store).upsert_bank_profile({{"profile_name", "Giro"}});
-    finance::BankTransactions(*store).upsert_bank_transaction(
-        {{"bank_profile_id", account}, {"tx_fingerprint", "1"}, {"booking_date", "2026-01-31"},
-            {"amount", -49.9}, {"direction", "DEBIT"}, {"currency", "CHF"}});
+    book(-49.9);
     window_.select_tab("Finanzen");
     auto& transactions = list("transactions");
     ASSERT_TRUE(shows(transactions, 1));

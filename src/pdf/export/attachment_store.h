@@ -7,9 +7,9 @@
 #include <string>
 #include <vector>
 
-// The files that go with the document in the editor. Picked files are copied beside the database, where every
+// The files that go with the open document. Picked files are copied beside the database, where every
 // workstation finds them and nobody changes them.
-namespace orvedo::ui {
+namespace orvedo::pdf {
 
 // The entry for the form's list. Throws std::filesystem::filesystem_error or std::system_error.
 Json keep_attachment(const std::filesystem::path& picked);

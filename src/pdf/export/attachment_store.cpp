@@ -1,4 +1,4 @@
-#include "ui/editor/attachment_store.h"
+#include "pdf/export/attachment_store.h"
 
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
@@ -12,7 +12,7 @@
 #include "sales/form/form_load.h"
 #include "sales/store/stored_file.h"
 
-namespace orvedo::ui {
+namespace orvedo::pdf {
 
 namespace fs = std::filesystem;
 
@@ -55,7 +55,7 @@ Json keep_attachment(const fs::path& picked)
 
 fs::path attachment_path(const Json& entry)
 {
-    const auto files = pdf::attachment_files({{"items", Json::array({entry})}});
+    const auto files = attachment_files({{"items", Json::array({entry})}});
     return files.empty() ? fs::path() : files.front().path;
 }
 
@@ -71,9 +71,10 @@ AttachmentConcerns attachment_concerns(const sales::EditorForm& form)
     AttachmentConcerns concerns;
     if (form.attachments_mode != "NONE")
         for (const auto& entry : form.attachments_list)
-            check_attachment(concerns, attachment_path(entry));
+            if (!sales::is_web_address(entry))
+                check_attachment(concerns, attachment_path(entry));
     const Json document = {{"excel_spec", {{"has_spec", true}, {"path", form.excel_spec_path}}}};
-    if (form.has_excel_spec && pdf::find_specification(document).empty())
+    if (form.has_excel_spec && find_specification(document).empty())
         concerns.missing.push_back(form.excel_spec_path);
     return concerns;
 }
@@ -82,7 +83,7 @@ std::string merge_warning(const fs::path& attachment)
 {
     if (to_lower(from_path(attachment.extension())) != ".pdf")
         return NOT_A_PDF;
-    const auto result = pdf::PdfaValidationService().validate_pdf(attachment, CHECK_TIME);
+    const auto result = PdfaValidationService().validate_pdf(attachment, CHECK_TIME);
     if (result.passed())
         return {};
     LOG.info("PDF/A-Prüfung eines Anhangs: {}", result.error_code);
@@ -97,7 +98,7 @@ fs::path spec_image_path(const std::string& doc_id, const std::string& title)
     for (const char32_t letter : to_code_points(trimmed(title).empty() ? DEFAULT_SPEC_TITLE : title))
         name += is_letter_or_digit(letter) || letter == U' ' || letter == U'-' ? letter : U'_';
     const auto folder = doc_id.empty() ? random_uuid() : safe_segment(doc_id);
-    return pdf::specification_folder() / to_path(folder) / to_path(trimmed(from_code_points(name)) + ".png");
+    return specification_folder() / to_path(folder) / to_path(trimmed(from_code_points(name)) + ".png");
 }
 
 }

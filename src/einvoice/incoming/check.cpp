@@ -1,0 +1,262 @@
+#include "einvoice/incoming/check.h"
+
+#include "einvoice/model/rule_texts.h"
+#include "einvoice/xrechnung/kosit.h"
+#include "einvoice/xrechnung/specification.h"
+#include "einvoice/zugferd/profile_rules.h"
+#include "einvoice/zugferd/profiles.h"
+#include "foundation/log.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "pdf/files/embedded_files.h"
+#include "pdf/files/verapdf.h"
+#include "platform/file.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <future>
+
+namespace orvedo::einvoice {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+const Logger LOG("incoming_check");
+
+constexpr const char* PLAIN_EN16931 = "urn:cen.eu:en16931:2017";
+
+// Codes of the pack's check for which the document is to blame.
+constexpr std::string_view FAULTS_OF_DOCUMENT[]
+    = {"xml_syntax_error", "guideline_id_not_found", "profile_not_found", "schematron_failed_asserts"};
+
+struct Remedy {
+    std::string_view code;
+    const char* text;
+};
+
+// What the user does when there is no verdict.
+constexpr Remedy REMEDIES[] = {
+    {"no_active_pack", "Bitte importieren Sie das offizielle ZUGFeRD-Infopaket im Pack Manager."},
+    {"pack_verify_failed", "Bitte importieren Sie das ZUGFeRD-Infopaket im Pack Manager neu."},
+    {"saxon_unavailable", "Bitte installieren Sie eine Java-Laufzeit und starten Sie Orvedo neu."},
+    {"schematron_engine_failed", "Bitte prüfen Sie die Datei erneut."},
+};
+
+bool is_pdf(const fs::path& file)
+{
+    return to_lower(from_path(file.extension())) == ".pdf";
+}
+
+std::string status_of(const Findings& findings)
+{
+    return has_errors(findings) ? "RED" : count(findings, Severity::warning) > 0 ? "YELLOW" : "GREEN";
+}
+
+std::string outcome_of(const FileCheck& check)
+{
+    if (check.status == "GREEN")
+        return "Die Rechnung ist formal gültig.";
+    if (check.status == "YELLOW")
+        return fmt::format("Hinweise erkannt ({}).", count(check.findings, Severity::warning));
+    return fmt::format(
+        "Die Rechnung ist formal nicht gültig ({} Fehler).", count(check.findings, Severity::error));
+}
+
+class Check {
+public:
+    Check(const fs::path& file, const FileCheckOptions& options) : file_(file), options_(options) { }
+
+    FileCheck run()
+    {
+        if (is_pdf(file_))
+            check_pdf();
+        else
+            check_xml(file_);
+        std::ranges::stable_sort(result_.findings, {}, &Finding::severity);
+        if (result_.has_verdict() && result_.message.empty())
+            result_.message = outcome_of(result_);
+        return std::move(result_);
+    }
+
+private:
+    // The document is at fault.
+    void reject(const std::string& rule, const std::string& message, int line = 0)
+    {
+        result_.status = "RED";
+        result_.findings.push_back({.rule = rule, .message = message, .line = line});
+    }
+    // A tool is: nothing is said about the document.
+    void give_up(const std::string& code, const std::string& message)
+    {
+        result_.error_code = code;
+        result_.message = message;
+        for (const auto& remedy : REMEDIES)
+            if (remedy.code == code)
+                result_.message += std::string(" ") + remedy.text;
+    }
+
+    void check_pdf()
+    {
+        result_.rules = Rules::pack;
+        std::optional<pdf::EmbeddedFile> invoice;
+        try {
+            invoice = pdf::read_embedded_invoice(file_);
+        } catch (const pdf::UnreadablePdf& error) {
+            if (error.reason == pdf::UnreadablePdf::Reason::missing)
+                return give_up("pdf_not_found", error.what());
+            return reject("PDF", error.what());
+        }
+        if (!invoice) {
+            result_.status = "NO_XML_ATTACHMENT";
+            result_.message = "Diese PDF enthält keinen eingebetteten ZUGFeRD/XML-Anhang.";
+            return;
+        }
+        result_.attachment = invoice->name;
+        // The name inside the PDF says nothing about where the file may lie.
+        const auto xml = options_.folder / to_path(name() + ".xml");
+        platform::write_file_atomic(xml, invoice->content);
+
+        auto pdfa = std::async(
+            std::launch::async, [this] { return pdf::PdfaValidationService().validate_pdf(file_); });
+        check_xml(xml);
+        judge_pdfa(pdfa.get());
+    }
+
+    void judge_pdfa(const pdf::PdfaValidationResult& pdfa)
+    {
+        const bool was_checked = pdfa.ok || pdfa.error_code == "pdfa_failed";
+        result_.pdfa_message = text_or(pdfa.install_hint_short, pdfa.message);
+        result_.report_pdfa = pdfa.report_path;
+        if (!was_checked)
+            return;
+        result_.pdfa_ok = pdfa.is_pdfa;
+        result_.pdfa_errors = pdfa.errors_count;
+        if (!pdfa.is_pdfa)
+            result_.findings.push_back({.rule = PDFA_RULE,
+                .message = "Die PDF-Datei entspricht nicht PDF/A-3. " + pdfa.first_violation});
+        if (!pdfa.is_pdfa && result_.has_verdict())
+            result_.status = "RED";
+    }
+
+    void check_xml(const fs::path& xml)
+    {
+        result_.xml = xml;
+        try {
+            const auto document = parse_foreign_xml_file(xml);
+            const auto root = xml_name(xmlDocGetRootElement(document.get()));
+            result_.specification = read_specification_id(document.get());
+            if (root == "CrossIndustryDocument")
+                return reject("BT-24",
+                    "ZUGFeRD 1.0 gilt nicht mehr als E-Rechnung. Bitte fordern Sie eine aktuelle Rechnung "
+                    "an.");
+        } catch (const ForeignXmlError& error) {
+            if (error.reason == ForeignXmlError::Reason::unreadable)
+                return give_up("xml_not_found", error.what());
+            return reject("XML", error.what(), error.line);
+        }
+        const bool is_wanted
+            = options_.rules && (options_.rules == Rules::kosit || !is_xrechnung(result_.specification));
+        const auto rules = is_wanted ? options_.rules : rules_for(result_.specification, is_pdf(file_));
+        if (!rules)
+            return give_up("no_active_pack", "Es ist kein ZUGFeRD-Profilpaket aktiv.");
+        result_.rules = *rules;
+        *rules == Rules::kosit ? ask_kosit(xml) : ask_pack(xml);
+    }
+
+    void ask_kosit(const fs::path& xml)
+    {
+        // Its report is named after the file.
+        const auto readable = options_.folder / to_path(name() + ".xml");
+        const bool is_copy = xml.stem() != readable.stem();
+        if (is_copy)
+            fs::copy_file(xml, readable, fs::copy_options::overwrite_existing);
+        auto kosit = validate_xrechnung(is_copy ? readable : xml, {options_.folder, options_.cancelled});
+        if (is_copy)
+            fs::remove(readable);
+        result_.kosit_status = to_text(kosit.status);
+        result_.findings = std::move(kosit.findings);
+        result_.conformance = kosit.conformance;
+        result_.assessment = kosit.assessment;
+        result_.report_xml = take_report(kosit.report_xml);
+        result_.report_html = take_report(kosit.report_html);
+        if (!kosit.has_run())
+            return give_up("kosit_" + to_lower(result_.kosit_status), kosit.message);
+        result_.status = kosit.is_acceptable() ? status_of(result_.findings) : "RED";
+        if (kosit.is_acceptable() && result_.status == "RED")
+            result_.status = "YELLOW"; // the validator itself accepts it
+    }
+
+    // Out of the run's own folder, which goes when it is empty.
+    fs::path take_report(const fs::path& report) const
+    {
+        if (report.empty())
+            return report;
+        const auto place = options_.folder / report.filename();
+        fs::copy_file(report, place, fs::copy_options::overwrite_existing);
+        fs::remove(report);
+        std::error_code still_in_use;
+        fs::remove(report.parent_path(), still_in_use);
+        return place;
+    }
+
+    void ask_pack(const fs::path& xml)
+    {
+        auto answer
+            = validate_zugferd(xml, {.reports_root = options_.folder, .cancelled = options_.cancelled});
+        result_.profile = answer.profile;
+        result_.xsd_ok = answer.xsd_ok;
+        result_.schematron_ok = answer.schematron_ok;
+        result_.failed_asserts = answer.svrl_failed_asserts;
+        result_.findings = std::move(answer.findings);
+        std::ranges::for_each(result_.findings, explain);
+        result_.svrl = answer.svrl_path;
+        result_.report_xml = answer.summary_xml_path;
+        const bool is_judged = answer.has_run()
+            || std::ranges::find(FAULTS_OF_DOCUMENT, answer.error_code) != std::end(FAULTS_OF_DOCUMENT);
+        if (!is_judged)
+            return give_up(answer.error_code, answer.message);
+        if (result_.findings.empty() && !answer.ok)
+            return reject("BT-24",
+                fmt::format("{} ({})", answer.message, text_or(result_.specification, "keine Angabe")));
+        result_.status = status_of(result_.findings);
+    }
+
+    std::string name() const
+    {
+        const auto wanted = options_.name.empty() ? file_ : to_path(options_.name);
+        return safe_segment(from_path(wanted.stem()), "rechnung");
+    }
+
+    const fs::path& file_;
+    const FileCheckOptions& options_;
+    FileCheck result_;
+};
+
+}
+
+std::optional<Rules> rules_for(const std::string& specification, bool in_pdf)
+{
+    if (is_xrechnung(specification) || (specification == PLAIN_EN16931 && !in_pdf))
+        return Rules::kosit;
+    const auto pack = ZugferdPackManager().get_active_pack();
+    if (pack && profile_of_guideline(*pack, specification))
+        return Rules::pack;
+    const bool is_of_pack = in_pdf || describe_specification(specification).starts_with("Factur-X");
+    if (is_of_pack && !pack)
+        return std::nullopt;
+    return in_pdf ? Rules::pack : Rules::kosit;
+}
+
+FileCheck check_file(const fs::path& file, const FileCheckOptions& options)
+{
+    try {
+        return Check(file, options).run();
+    } catch (const std::exception& error) {
+        LOG.error("Check failed: {}", error.what());
+        return {.error_code = "check_failed",
+            .message = std::string("Die Prüfung ist unerwartet abgebrochen: ") + error.what()};
+    }
+}
+
+}

@@ -1,0 +1,256 @@
+#include "einvoice/incoming/intake.h"
+
+#include "einvoice/incoming/incoming_documents.h"
+#include "einvoice/incoming/reader.h"
+#include "einvoice/incoming/stored_checks.h"
+#include "foundation/archive.h"
+#include "foundation/hash.h"
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "pdf/files/embedded_files.h"
+#include "platform/file.h"
+#include "sales/store/artifact_store.h"
+
+#include <fmt/format.h>
+
+namespace orvedo::einvoice {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+const Logger LOG("incoming_intake");
+
+constexpr const char* XML_SOURCE = "EINV_XML";
+constexpr const char* PDF_SOURCE = "ZUGFERD_PDF";
+constexpr const char* DOCUMENT_TYPE = "INCOMING";
+
+// Why nothing is stored.
+struct Refused {
+    std::string code;
+    std::string message;
+};
+
+// Files of one run; they go with it. Others may draw the same document meanwhile.
+class WorkFolder {
+public:
+    explicit WorkFolder(const std::string& id)
+        : path_(get_data_dir() / "incoming" / safe_segment(id) / to_hex(random_bytes(4)))
+    {
+        fs::create_directories(path_);
+    }
+    ~WorkFolder()
+    {
+        try {
+            remove_tree(path_);
+            std::error_code others; // files of theirs keep the folder
+            fs::remove(path_.parent_path(), others);
+        } catch (const std::exception& error) {
+            LOG.warning("Arbeitsordner nicht entfernt: {}", error.what());
+        }
+    }
+    WorkFolder(const WorkFolder&) = delete;
+    WorkFolder& operator=(const WorkFolder&) = delete;
+
+    const fs::path& path() const { return path_; }
+
+private:
+    fs::path path_;
+};
+
+Json to_json(const Number& number)
+{
+    return number ? Json(number->to_double()) : Json();
+}
+
+class Intake {
+public:
+    Intake(const database::SQLiteStore& store, const fs::path& file)
+        : documents_(store), file_(file), name_(from_path(file.filename())), id_(random_uuid())
+    {
+    }
+
+    std::string run()
+    {
+        const auto extension = to_lower(from_path(file_.extension()));
+        if (!is_file(file_))
+            throw Refused{"file_missing", "Die Datei wurde nicht gefunden: " + name_};
+        if (extension != ".xml" && extension != ".pdf")
+            throw Refused{"unknown_type", "Eine E-Rechnung ist eine XML- oder PDF-Datei: " + name_};
+        if (fs::file_size(file_) == 0)
+            throw Refused{"file_empty", "Die Datei ist leer: " + name_};
+        const WorkFolder work(id_);
+        try {
+            extension == ".xml" ? take_xml() : take_pdf(work.path());
+            store_document();
+        } catch (...) {
+            // Without its record a stored file is of no use.
+            documents_.delete_incoming_document(id_);
+            throw;
+        }
+        return id_;
+    }
+
+private:
+    void take_xml()
+    {
+        source_type_ = XML_SOURCE;
+        try {
+            const auto document = parse_foreign_xml_file(file_);
+            read(document);
+        } catch (const ForeignXmlError& error) {
+            // A damaged invoice is kept: the check says where, and its sender must be told.
+            if (error.reason != ForeignXmlError::Reason::damaged)
+                throw Refused{"xml_refused", error.what()};
+        }
+        digest_ = fingerprint_ = sha256_file(file_).value_or("");
+        keep(sales::KIND_XR_XML, file_);
+    }
+
+    void take_pdf(const fs::path& work)
+    {
+        source_type_ = PDF_SOURCE;
+        std::optional<pdf::EmbeddedFile> xml;
+        try {
+            xml = pdf::read_embedded_invoice(file_);
+        } catch (const pdf::UnreadablePdf& error) {
+            throw Refused{"pdf_refused", error.what()};
+        }
+        digest_ = sha256_file(file_).value_or("");
+        keep(sales::KIND_INCOMING_PDF_RAW, file_);
+        if (!xml)
+            return;
+        fingerprint_ = sha256_hex(xml->content);
+        const auto extracted = work / "invoice.xml";
+        platform::write_file_atomic(extracted, xml->content);
+        keep(sales::KIND_INCOMING_ZUGFERD_XML_EXTRACTED, extracted);
+        try {
+            read(parse_foreign_xml(xml->content));
+        } catch (const ForeignXmlError& error) {
+            LOG.warning("Eingebettete Rechnung nicht gelesen: {}", error.what());
+        }
+    }
+
+    void read(const XmlDocument& document)
+    {
+        try {
+            invoice_ = read_invoice(document);
+        } catch (const ForeignXmlError&) {
+            throw;
+        } catch (const XmlError& error) {
+            LOG.info("Datei ohne Rechnung: {}", error.what());
+        }
+    }
+
+    void keep(const char* kind, const fs::path& file)
+    {
+        const auto kept = sales::register_artifact(id_, kind, DOCUMENT_TYPE, file);
+        if (!kept.ok)
+            throw Refused{"not_stored",
+                fmt::format(
+                    "Die Datei konnte nicht gespeichert werden: {}", text_or(kept.error, kept.error_code))};
+    }
+
+    void store_document()
+    {
+        const auto& invoice = invoice_.invoice;
+        const auto& totals = invoice.totals;
+        const auto either = [&](const Number& first, const Number& second) {
+            return to_json(invoice_.booked(first ? first : second));
+        };
+        const auto one_line = [](const std::string& text) { return text_or_null(collapse_blanks(text)); };
+        documents_.add_incoming_document(
+            {{"id", id_}, {"source_type", source_type_}, {"doc_kind", "INCOMING_INVOICE"},
+                {"status", "CAPTURED"}, {"invoice_number", one_line(invoice.number)},
+                {"invoice_date", text_or(invoice.issue_date, to_iso(today()))},
+                {"vendor_name_raw", one_line(text_or(invoice.seller.name, invoice.seller.trading_name))},
+                {"currency", text_or(trimmed(invoice.currency), "EUR")},
+                {"amount_gross", either(totals.gross, totals.due)},
+                {"amount_payable", either(totals.due, totals.gross)},
+                {"amount_net", either(totals.net, totals.lines)},
+                {"amount_tax", to_json(invoice_.booked(totals.vat))}, {"source_sha256", digest_},
+                {"doc_fingerprint", text_or(fingerprint_, digest_)}, {"source_filename", name_},
+                {"note", "Import: " + name_}},
+            {{"captured", {{"source_type", source_type_}, {"source_filename", name_}}},
+                {"updated",
+                    {{"source_type", source_type_}, {"invoice_number", collapse_blanks(invoice.number)}}}});
+    }
+
+    IncomingDocuments documents_;
+    fs::path file_;
+    std::string name_;
+    std::string id_;
+    const char* source_type_ = XML_SOURCE;
+    std::string digest_;
+    std::string fingerprint_; // of the invoice itself
+    ReceivedInvoice invoice_;
+};
+
+template <class Work>
+ReceivedFile guarded(const std::string& id, Work work)
+{
+    try {
+        return work();
+    } catch (const Refused& refusal) {
+        return {id, {}, refusal.code, refusal.message};
+    } catch (const std::exception& error) {
+        LOG.error("Eingang: {}", error.what());
+        return {id, {}, "not_stored",
+            fmt::format("Der Eingang konnte nicht gespeichert werden: {}", error.what())};
+    }
+}
+
+fs::path existing_artifact(const std::string& id, std::string_view kind)
+{
+    const auto path = sales::resolve_artifact_path(id, kind);
+    return path && is_file(*path) ? *path : fs::path();
+}
+
+}
+
+fs::path received_file(const std::string& id, std::string_view source_type)
+{
+    return existing_artifact(
+        id, source_type == PDF_SOURCE ? sales::KIND_INCOMING_PDF_RAW : sales::KIND_XR_XML);
+}
+
+fs::path received_xml(const std::string& id, std::string_view source_type)
+{
+    return existing_artifact(
+        id, source_type == PDF_SOURCE ? sales::KIND_INCOMING_ZUGFERD_XML_EXTRACTED : sales::KIND_XR_XML);
+}
+
+ReceivedFile take_in(const std::shared_ptr<database::SQLiteStore>& store, const fs::path& file)
+{
+    return guarded({}, [&] { return ReceivedFile{.id = Intake(*store, file).run()}; });
+}
+
+ReceivedFile check_received(const std::shared_ptr<database::SQLiteStore>& store, const std::string& id,
+    const std::function<bool()>& cancelled)
+{
+    return guarded(id, [&] {
+        const auto document = IncomingDocuments(*store).get_incoming_document(id);
+        const auto file = document ? received_file(id, text_at(*document, "source_type")) : fs::path();
+        if (file.empty())
+            throw Refused{"file_missing", "Die empfangene Datei ist nicht mehr vorhanden."};
+        const WorkFolder work(id);
+        const auto stem = from_path(to_path(text_at(*document, "source_filename")).stem());
+        const auto check = check_file(
+            file, {.folder = work.path(), .name = safe_segment(stem, "Rechnung"), .cancelled = cancelled});
+        store_check(*store, id, check);
+        return ReceivedFile{id, check.status, check.error_code, check.message};
+    });
+}
+
+ReceivedFile take_in_and_check(const std::shared_ptr<database::SQLiteStore>& store, const fs::path& file,
+    const std::function<bool()>& cancelled)
+{
+    const auto taken = take_in(store, file);
+    return taken.error_code.empty() ? check_received(store, taken.id, cancelled) : taken;
+}
+
+}

@@ -1,0 +1,250 @@
+#include "einvoice/incoming/page.h"
+
+#include "einvoice/bundles/visualisation.h"
+#include "einvoice/zugferd/saxon.h"
+#include "foundation/archive.h"
+#include "foundation/bundle_pointer.h"
+#include "foundation/event_log.h"
+#include "foundation/hash.h"
+#include "foundation/java.h"
+#include "foundation/job_runner.h"
+#include "foundation/log.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "foundation/xml.h"
+#include "foundation/xml_writer.h"
+#include "platform/file.h"
+#include "platform/identity.h"
+#include "platform/process.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <fstream>
+
+namespace orvedo::einvoice {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+const Logger LOG("incoming_page");
+
+constexpr const char* DRAWING_SHEET = "resources/visualisation/page.xsl";
+constexpr const char* FOP_FOLDERS[] = {"app/resources/fop", "resources/fop", "_internal/app/resources/fop"};
+constexpr const char* FOP_MAIN = "org.apache.fop.cli.Main";
+constexpr const char* FOP_COMMAND = "ORVEDO_FOP_CMD"; // in place of the program's own
+constexpr const char* LOG_FILE = "xml_visualization.log";
+constexpr std::chrono::seconds TRANSFORM_LIMIT{180};
+
+#ifdef _WIN32
+constexpr const char* PATH_SEPARATOR = ";";
+#else
+constexpr const char* PATH_SEPARATOR = ":";
+#endif
+
+// The message is German, for the user.
+struct PageError : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+// What the page is made of goes with the run.
+class WorkFolder {
+public:
+    explicit WorkFolder(const fs::path& target)
+        : path_(target.parent_path() / to_path(".page_" + to_hex(random_bytes(4))))
+    {
+        fs::create_directories(path_);
+    }
+    ~WorkFolder()
+    {
+        try {
+            remove_tree(path_);
+        } catch (const std::exception& error) {
+            LOG.warning("Work files not removed: {}", error.what());
+        }
+    }
+    WorkFolder(const WorkFolder&) = delete;
+    WorkFolder& operator=(const WorkFolder&) = delete;
+
+    fs::path file(const char* name) const { return path_ / name; }
+
+private:
+    fs::path path_;
+};
+
+std::string to_uri(const fs::path& path)
+{
+    std::string uri = "file:///";
+    for (const unsigned char letter : replace_all(fs::absolute(path).generic_string(), "\\", "/")) {
+        const bool is_plain
+            = std::isalnum(letter) || std::string_view("/:._-~").find(letter) != std::string::npos;
+        uri += is_plain ? std::string(1, static_cast<char>(letter)) : fmt::format("%{:02X}", letter);
+    }
+    return replace_all(uri, "file:////", "file:///");
+}
+
+StyleSheet common_form_of(const fs::path& xml)
+{
+    const auto document = parse_foreign_xml_file(xml);
+    const auto root = xml_name(xmlDocGetRootElement(document.get()));
+    if (root == "Invoice")
+        return StyleSheet::ubl_invoice;
+    if (root == "CreditNote")
+        return StyleSheet::ubl_credit_note;
+    if (root == "CrossIndustryInvoice")
+        return StyleSheet::cii_invoice;
+    throw PageError("Für diese Art von Datei gibt es keine Ansicht: " + std::string(root));
+}
+
+fs::path find_official(StyleSheet which)
+{
+    const auto sheet = find_style_sheet(get_active_autogen_dir(Ensure::no), which);
+    if (!sheet)
+        throw PageError(
+            "Die Visualisierung ist nicht vorbereitet. Bitte aktivieren Sie das XRechnung-Bundle erneut.");
+    return *sheet;
+}
+
+[[noreturn]] void report_failure(const JobResult& run, const char* step)
+{
+    if (run.canceled)
+        throw PageError("Abgebrochen.");
+    if (run.timed_out)
+        throw PageError("Die Rechnung ist zu umfangreich, um sie in der vorgesehenen Zeit darzustellen.");
+    if (run.error == SAXON_MISSING || run.error == JAVA_MISSING)
+        throw PageError(saxon_problem());
+    LOG.error("{}: {} {}", step, run.error, run.stderr_text);
+    const auto java = java_problem(probe_java());
+    throw PageError(java.empty() ? "Die amtliche Darstellung ist an dieser Rechnung gescheitert." : java);
+}
+
+void transform(const PageRequest& request, const fs::path& output)
+{
+    const auto view = request.format == PageFormat::pdf ? StyleSheet::pdf : StyleSheet::html;
+    const auto run = run_xslt2({.xml = request.xml,
+        .style_sheet = get_resource_path(DRAWING_SHEET),
+        .output = output,
+        .parameters = {{"common-form", to_uri(find_official(common_form_of(request.xml)))},
+            {"view", to_uri(find_official(view))}, {"lang", request.language}},
+        .time_limit = std::min(TRANSFORM_LIMIT, request.time_limit),
+        .cancelled = request.cancelled});
+    if (!run.succeeded() || !is_file(output))
+        report_failure(run, "Saxon");
+}
+
+std::vector<std::string> own_fop()
+{
+    for (const auto* name : FOP_FOLDERS) {
+        std::vector<std::string> jars;
+        bool has_fop = false;
+        std::error_code error;
+        for (const auto& entry : fs::directory_iterator(get_resource_path(name), error)) {
+            if (to_lower(from_path(entry.path().extension())) != ".jar")
+                continue;
+            jars.push_back(from_path(entry.path()));
+            has_fop |= to_lower(from_path(entry.path().filename())).find("fop") != std::string::npos;
+        }
+        const auto java = platform::find_program("java");
+        if (!has_fop || !java)
+            continue;
+        std::ranges::sort(jars);
+        return {from_path(*java), "-Dfile.encoding=UTF-8", "-Djava.awt.headless=true",
+            "-XX:TieredStopAtLevel=1", "-XX:+UseSerialGC", "-cp", join(jars, PATH_SEPARATOR), FOP_MAIN};
+    }
+    return {};
+}
+
+std::vector<std::string> fop_command()
+{
+    if (auto own = own_fop(); !own.empty())
+        return own;
+    if (auto configured = split_command(platform::environment(FOP_COMMAND)); !configured.empty())
+        return configured;
+    if (const auto installed = platform::find_program("fop"))
+        return {from_path(*installed)};
+    throw PageError("Apache FOP fehlt in den Programmdateien. Bitte Orvedo neu installieren.");
+}
+
+// The official sheet asks for a font that few computers have. FOP's own fonts lack letters of our neighbours.
+void write_fonts(const fs::path& path)
+{
+    XmlWriter xml;
+    xml.open("fop").attribute("version", "1.0");
+    xml.open("renderers").open("renderer").attribute("mime", "application/pdf").open("fonts");
+    for (const auto& [file, weight] :
+        {std::pair("Lato-Regular.ttf", "normal"), std::pair("Lato-Bold.ttf", "bold")}) {
+        xml.open("font").attribute("embed-url", to_uri(get_resource_path("fonts") / file));
+        for (const char* style : {"normal", "italic"})
+            xml.open("font-triplet")
+                .attribute("name", "SourceSerifPro")
+                .attribute("style", style)
+                .attribute("weight", weight)
+                .close();
+        xml.close();
+    }
+    platform::write_file_atomic(path, xml.finish());
+}
+
+void print(const PageRequest& request, const WorkFolder& work, const fs::path& formatted, const fs::path& pdf)
+{
+    const auto fonts = work.file("fonts.xml");
+    write_fonts(fonts);
+    auto command = fop_command();
+    for (const auto& argument : {std::string("-q"), std::string("-c"), from_path(fonts), std::string("-fo"),
+             from_path(formatted), std::string("-pdf"), from_path(pdf)})
+        command.push_back(argument);
+    const auto run = JobRunner(6000).run({.command = std::move(command),
+        .timeout = request.time_limit,
+        .cancelled = request.cancelled,
+        .working_folder = pdf.parent_path(),
+        .versions = {{"component", "incoming_page"}}});
+    // It ends well after warnings, and sometimes without having written anything.
+    if (!run.succeeded() || !is_file(pdf) || fs::file_size(pdf) == 0)
+        report_failure(run, "FOP");
+}
+
+// For support: file names and causes, never what an invoice holds.
+void record_failure(const PageRequest& request, const std::string& cause)
+{
+    std::ofstream log(get_safe_log_path(LOG_FILE), std::ios::app);
+    log << Json{{"ts", utc_now_iso()}, {"schema_version", "1.0"},
+        {"event", request.format == PageFormat::pdf ? "pdf_save_error" : "preview_error"},
+        {"xml_file", from_path(request.xml.filename())}, {"error", cause}}
+               .dump()
+        << "\n";
+}
+
+}
+
+DrawnPage draw_page(const PageRequest& request)
+{
+    const auto fail = [&](const std::string& message) {
+        record_failure(request, message);
+        return DrawnPage{.message = message};
+    };
+    try {
+        const WorkFolder work(fs::absolute(request.target));
+        auto page = work.file(request.format == PageFormat::pdf ? "page.fo" : "page.html");
+        transform(request, page);
+        if (request.format == PageFormat::pdf) {
+            const auto pdf = work.file("page.pdf");
+            print(request, work, page, pdf);
+            page = pdf;
+        }
+        fs::rename(page, request.target);
+        return {.ok = true};
+    } catch (const NoActiveBundle&) {
+        return fail("Es ist kein XRechnung-Bundle aktiv. Ohne Bundle gibt es keine Ansicht der Rechnung.");
+    } catch (const PageError& error) {
+        return fail(error.what());
+    } catch (const ForeignXmlError& error) {
+        return fail(error.what());
+    } catch (const std::exception& error) {
+        LOG.error("Page not drawn: {}", error.what());
+        return fail("Die Ansicht der Rechnung konnte nicht erstellt werden.");
+    }
+}
+
+}

@@ -1,0 +1,101 @@
+#include "finance/dunning/dunning_context.h"
+
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "pdf/letter/letter_language.h"
+#include "pdf/letter/payment_context.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace orvedo::finance {
+
+namespace {
+
+constexpr const char* MODES[] = {"off", "amount", "annual_rate_pa"};
+
+// "{deadline}" and "{{deadline}}" give way to the value.
+std::string filled(std::string text, std::initializer_list<std::pair<std::string_view, std::string>> values)
+{
+    text = replace_all(std::move(text), "\\n", "\n");
+    for (const auto& [name, value] : values) {
+        text = replace_all(std::move(text), fmt::format("{{{{{}}}}}", name), value);
+        text = replace_all(std::move(text), fmt::format("{{{}}}", name), value);
+    }
+    return text;
+}
+
+std::string intro_of(const Json& snapshot, const LetterTerms& terms, const std::string& language)
+{
+    if (!terms.intro_text.empty())
+        return terms.intro_text;
+    const auto own = text_at(snapshot, "texts.intro_text");
+    return own.find("Mahnung") != std::string::npos ? own : default_dunning_intro(terms.stage, language);
+}
+
+}
+
+Decimal default_interest(const Decimal& open_amount, const Decimal& rate, int days)
+{
+    return (open_amount.percent(rate) * Decimal(std::max(0, days))).divided_by(365, 2);
+}
+
+Json build_dunning_context(const Json& snapshot, const DunnedInvoice& invoice, const LetterTerms& terms,
+    const std::string& language, Date today)
+{
+    auto context = snapshot.is_object() ? snapshot : Json::object();
+    const auto open = invoice.open_amount.rounded();
+    const auto fee = std::max(Decimal(), terms.fee).rounded();
+    const auto interest = std::max(Decimal(), terms.interest).rounded();
+    const auto total = open + fee + interest;
+    const auto reference = fmt::format("Mahnung Stufe {} zu Rechnung {}", terms.stage, invoice.number);
+    const auto due_text = trimmed(first_text(snapshot, {"invoice.due_date", "payment.due_date"}));
+    const auto due = parse_any_date(due_text);
+
+    // The letter's number counts by this id, as its events do.
+    ensure_object(context, "invoice")["id"] = invoice.id;
+    auto& amounts = ensure_object(context, "amounts");
+    amounts["open_amount"] = open.to_double();
+    amounts["amount_due"] = total.to_double();
+    amounts["payable"] = total.to_double();
+    auto& payment = ensure_object(context, "payment");
+    payment["payment_reference"] = reference;
+    // These would go before the letter's own reference.
+    payment.erase("remittance_info");
+    payment.erase("creditor_reference");
+    ensure_object(context, "reference")["source_invoice_id"] = invoice.number;
+    context["dunning"] = {{"stage", terms.stage}, {"stage_label", dunning_stage_label(terms.stage)},
+        {"invoice_number", invoice.number}, {"source_invoice", invoice.number},
+        {"dunning_number", invoice.letter_number},
+        {"invoice_date", first_text(snapshot, {"invoice.issue_date", "doc.document_date"})},
+        {"dunning_date", to_german(today)}, {"dunning_date_iso", to_iso(today)},
+        {"due_date", due ? to_german(*due) : due_text}, {"due_date_iso", due ? to_iso(*due) : due_text},
+        {"open_amount", open.to_double()}, {"fee_amount", fee.to_double()},
+        {"interest_amount", interest.to_double()},
+        {"interest_mode", MODES[static_cast<int>(terms.interest_mode)]},
+        {"interest_rate_pa",
+            terms.interest_mode == InterestMode::annual_rate ? terms.interest_rate.rounded(4).to_double()
+                                                             : 0.0},
+        {"interest_days", due ? days_overdue(*due, today) : 0}, {"total_due", total.to_double()},
+        {"deadline", to_iso(terms.deadline)}, {"new_deadline", to_german(terms.deadline)},
+        {"payment_reference", reference}};
+
+    const pdf::LetterLanguage letter(language);
+    const auto fill = [&](const std::string& text) {
+        return filled(text,
+            {{"invoice_number", invoice.number}, {"deadline", letter.date(to_iso(terms.deadline))},
+                {"open_amount", letter.amount(open)}, {"total_due", letter.amount(total)},
+                {"payment_reference", reference}});
+    };
+    auto& texts = ensure_object(context, "texts");
+    texts["intro_text"] = fill(intro_of(snapshot, terms, language));
+    if (!terms.closing_text.empty())
+        texts["footer_text"] = fill(terms.closing_text);
+
+    const auto code = pdf::build_epc_qr_context(context, "INVOICE");
+    context["qr_epc_enabled"] = code.enabled;
+    context["qr_epc_data_uri"] = code.data_uri;
+    return context;
+}
+
+}

@@ -1,0 +1,76 @@
+#include "finance/dunning/dunning_settings.h"
+
+#include "foundation/doc_texts.h"
+#include "foundation/json_access.h"
+#include "foundation/paths.h"
+#include "foundation/settings_store.h"
+#include "foundation/text.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace orvedo::finance {
+
+namespace {
+
+constexpr const char* DEFAULTS = "dunning.defaults";
+
+// A shipped text is not the user's own: it is German, whatever the letter's language.
+std::string own_text(const Json& settings, const std::string& key)
+{
+    const auto text = trimmed(replace_all(text_at(settings, key), "\\n", "\n"));
+    const auto shipped = text_at(get_path(default_settings(), DEFAULTS), key);
+    return text == trimmed(shipped) ? std::string() : text;
+}
+
+Decimal amount_at(const Json& settings, const std::string& key)
+{
+    return std::max(Decimal(), Decimal::from_double(number_at(settings, key)));
+}
+
+}
+
+const StageDefaults& DunningSettings::of(int stage) const
+{
+    return stages[size_t(std::clamp(stage, 1, 3)) - 1];
+}
+
+DunningDays DunningSettings::days() const
+{
+    return {{stages[0].deadline_days, stages[1].deadline_days, stages[2].deadline_days}};
+}
+
+DunningSettings read_dunning_settings()
+{
+    const auto stored = SettingsStore(get_config_path()).get_setting(DEFAULTS, Json::object());
+    DunningSettings settings;
+    for (int stage = 1; stage <= 3; ++stage) {
+        auto& defaults = settings.stages[size_t(stage) - 1];
+        const auto key = [&](const char* name) { return fmt::format("dunning_{}_stage{}", name, stage); };
+        defaults.fee = amount_at(stored, key("fee"));
+        const int days = as_int(get(stored, key("deadline_days")));
+        defaults.deadline_days = days == 0 ? 7 : std::max(1, days);
+        defaults.intro_text = own_text(stored, key("intro_text"));
+        defaults.closing_text = own_text(stored, key("closing_text"));
+    }
+    const auto mode = to_lower(trimmed_at(stored, "dunning_interest_default_mode"));
+    settings.interest_mode = mode == "amount" ? InterestMode::amount
+        : mode == "annual_rate_pa"            ? InterestMode::annual_rate
+                                              : InterestMode::off;
+    settings.interest_rate = amount_at(stored, "dunning_interest_default_rate_pa");
+    settings.allow_interest_amount = is_missing(stored, "dunning_interest_allow_manual_amount")
+        || flag_at(stored, "dunning_interest_allow_manual_amount");
+    return settings;
+}
+
+std::string default_dunning_intro(int stage, const std::string& language)
+{
+    return DocTexts(language).t(fmt::format("DUNNING_INTRO_STAGE{}_DEFAULT", std::clamp(stage, 1, 3)));
+}
+
+std::string default_dunning_closing(const std::string& language)
+{
+    return DocTexts(language).t("DUNNING_CLOSING_DEFAULT");
+}
+
+}

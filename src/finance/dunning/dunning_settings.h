@@ -1,0 +1,34 @@
+#pragma once
+
+#include "finance/dunning/dunning_rules.h"
+#include "foundation/decimal.h"
+
+namespace orvedo::finance {
+
+enum class InterestMode { off, amount, annual_rate };
+
+// What a letter of one stage says and asks for unless the user changes it.
+struct StageDefaults {
+    Decimal fee;
+    int deadline_days = 7;
+    std::string intro_text; // the user's own; empty: the letter's language gives one
+    std::string closing_text;
+};
+
+// The user's dunning settings. Read them anew for every showing and every letter.
+struct DunningSettings {
+    std::array<StageDefaults, 3> stages; // the last stage is as the third
+    InterestMode interest_mode = InterestMode::off;
+    Decimal interest_rate; // percent a year
+    bool allow_interest_amount = true;
+
+    const StageDefaults& of(int stage) const;
+    DunningDays days() const;
+};
+DunningSettings read_dunning_settings();
+
+// The text with which a letter of that stage begins or ends when the user has none of his own.
+std::string default_dunning_intro(int stage, const std::string& language);
+std::string default_dunning_closing(const std::string& language);
+
+}

@@ -1,0 +1,247 @@
+#include "finance/incoming/receipt_changes.h"
+
+#include "einvoice/incoming/incoming_documents.h"
+#include "finance/bank/bank_links.h"
+#include "foundation/hash.h"
+#include "foundation/json_access.h"
+#include "foundation/money_input.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "sales/store/artifact_store.h"
+
+#include <algorithm>
+#include <cmath>
+#include <fmt/format.h>
+
+namespace orvedo::finance {
+
+using database::StoreError;
+using einvoice::IncomingDocuments;
+
+namespace {
+
+enum class Kind { text, date, amount, currency };
+
+struct Field {
+    const char* name;
+    std::string ReceiptInput::*member;
+    Kind kind;
+    const char* label; // as messages call it
+};
+constexpr Field FIELDS[] = {
+    {"vendor_name_raw", &ReceiptInput::vendor_name_raw, Kind::text, ""},
+    {"vendor_number", &ReceiptInput::vendor_number, Kind::text, ""},
+    {"invoice_number", &ReceiptInput::invoice_number, Kind::text, ""},
+    {"invoice_date", &ReceiptInput::invoice_date, Kind::date, "Rechnungsdatum"},
+    {"due_date", &ReceiptInput::due_date, Kind::date, "Fälligkeitsdatum"},
+    {"amount_gross", &ReceiptInput::amount_gross, Kind::amount, "Bruttobetrag"},
+    {"amount_payable", &ReceiptInput::amount_payable, Kind::amount, "Fälliger Betrag"},
+    {"currency", &ReceiptInput::currency, Kind::currency, ""},
+    {"note", &ReceiptInput::note, Kind::text, ""},
+};
+
+// Three letters; nothing for any other text.
+std::string currency_code(const std::string& text)
+{
+    const auto code = to_upper(trimmed(text));
+    const bool valid
+        = code.size() == 3 && std::ranges::all_of(code, [](char c) { return c >= 'A' && c <= 'Z'; });
+    return valid ? code : std::string();
+}
+
+// As it is stored; the error when it cannot be read.
+std::optional<ReceiptInputError> read_field(const Field& field, const std::string& text, Json& value)
+{
+    const auto refuse = [&](const char* title, const std::string& message) {
+        return ReceiptInputError{field.name, title, message};
+    };
+    value = text_or_null(text);
+    if (text.empty() || field.kind == Kind::text)
+        return std::nullopt;
+    if (field.kind == Kind::date) {
+        const auto date = parse_date(text);
+        if (!date)
+            return refuse(
+                "Ungültiges Datum", fmt::format("{} muss im Format YYYY-MM-DD vorliegen.", field.label));
+        value = to_iso(*date);
+    } else if (field.kind == Kind::amount) {
+        const auto amount = parse_money(text);
+        if (!amount)
+            return refuse("Ungültiger Betrag", fmt::format("{} muss eine Zahl sein.", field.label));
+        if (*amount < 0)
+            return refuse("Ungültiger Betrag", fmt::format("{} darf nicht negativ sein.", field.label));
+        value = *amount;
+    } else {
+        value = currency_code(text);
+        if (value == "")
+            return refuse("Ungültige Währung", "Bitte einen gültigen ISO-Code wie EUR eingeben.");
+    }
+    return std::nullopt;
+}
+
+void change(const database::SQLiteStore& store, const std::string& document_id, const Json& changes)
+{
+    if (!changes.empty() && !IncomingDocuments(store).change_incoming_document(document_id, changes))
+        throw StoreError("Der Beleg ist nicht mehr vorhanden.");
+}
+
+Json names_of(const Json& changes)
+{
+    auto names = Json::array();
+    for (const auto& [name, value] : changes.items())
+        names.push_back(name);
+    return names;
+}
+
+std::string note_of_payment(const PaymentData& payment)
+{
+    auto text = "Übernommen aus Bank-TX " + text_or(payment.transaction_id, "unbekannt");
+    return payment.booking_date.empty() ? text : text + " (" + payment.booking_date + ")";
+}
+
+// What no document covers yet; the whole payment when nothing is left.
+double open_amount(const Json& payment)
+{
+    const double amount = std::abs(number_at(payment, "amount"));
+    const double open = amount - std::abs(number_at(payment, "allocated_amount"));
+    return open > 0.005 ? std::round(open * 100) / 100 : amount;
+}
+
+}
+
+ReceiptInput receipt_input(const Json& document)
+{
+    ReceiptInput input;
+    for (const auto& field : FIELDS) {
+        const auto& value = get(document, field.name);
+        input.*field.member = field.kind == Kind::amount && value.is_number()
+            ? replace_all(fmt::format("{:.2f}", value.get<double>()), ".", ",")
+            : as_text(value);
+    }
+    return input;
+}
+
+std::optional<ReceiptInputError> save_receipt_input(
+    const database::SQLiteStore& store, const Json& document_as_opened, const ReceiptInput& input)
+{
+    const auto before = receipt_input(document_as_opened);
+    auto typed = input;
+    for (const auto& field : FIELDS)
+        typed.*field.member = trimmed(typed.*field.member);
+    // An amount without currency is one in the document's.
+    if (typed.currency.empty() && !(typed.amount_gross.empty() && typed.amount_payable.empty()))
+        typed.currency = text_or(currency_code(before.currency), "EUR");
+
+    auto changes = Json::object();
+    for (const auto& field : FIELDS) {
+        Json value;
+        if (auto error = read_field(field, typed.*field.member, value))
+            return error;
+        if (typed.*field.member != trimmed(before.*field.member))
+            changes[field.name] = value.is_null() && field.kind == Kind::currency ? Json("") : value;
+    }
+    const auto id = text_at(document_as_opened, "id");
+    change(store, id, changes);
+    IncomingDocuments(store).append_incoming_document_event(id, "manual_metadata_saved",
+        {{"source", "incoming_metadata_editor"}, {"changed_fields", names_of(changes)},
+            {"field_count", changes.size()}});
+    return std::nullopt;
+}
+
+void record_editing(const database::SQLiteStore& store, const std::string& document_id)
+{
+    IncomingDocuments(store).append_incoming_document_event(
+        document_id, "manual_metadata_started", {{"source", "incoming_metadata_editor"}});
+}
+
+std::optional<PaymentData> payment_data(const database::SQLiteStore& store, const std::string& document_id)
+{
+    const auto payments
+        = BankLinks(store).list_bank_transactions_for_target(TARGET_TYPE_INCOMING_DOC, document_id);
+    if (payments.size() != 1)
+        return std::nullopt;
+    const auto& payment = payments.front();
+    const auto& amount = get(payment, get(payment, "amount").is_number() ? "amount" : "mapped_amount");
+    return PaymentData{text_or(text_at(payment, "id"), text_at(payment, "bank_transaction_id")),
+        trimmed_at(payment, "counterparty_name"), currency_code(text_at(payment, "currency")),
+        amount.is_number() ? std::optional(std::abs(amount.get<double>())) : std::nullopt,
+        first_characters(trimmed_at(payment, "booking_date"), 10)};
+}
+
+bool copy_from_payment(const database::SQLiteStore& store, const std::string& document_id,
+    const PaymentData& payment, const PaymentCopy& what)
+{
+    const auto document = IncomingDocuments(store).get_incoming_document(document_id);
+    if (!document)
+        throw StoreError("Der Beleg ist nicht mehr vorhanden.");
+    auto changes = Json::object();
+    if (!payment.counterparty.empty())
+        changes["vendor_name_raw"] = payment.counterparty;
+    if (!payment.currency.empty())
+        changes["currency"] = payment.currency;
+    if (payment.amount && what.amount)
+        changes["amount_gross"] = changes["amount_payable"] = *payment.amount;
+    const auto note = trimmed_at(*document, "note");
+    const auto reference = note_of_payment(payment);
+    if (what.note && note.find(reference) == std::string::npos)
+        changes["note"] = trimmed(note + "\n" + reference);
+    if (changes.empty())
+        return false;
+    change(store, document_id, changes);
+    IncomingDocuments(store).append_incoming_document_event(document_id, "metadata_copied_from_bank_tx",
+        {{"source", "incoming_single_bank_tx"}, {"tx_id", payment.transaction_id},
+            {"copied_fields", names_of(changes)}});
+    return true;
+}
+
+void assign_vendor(const database::SQLiteStore& store, const std::string& document_id,
+    const std::string& vendor_number, const std::string& vendor_name)
+{
+    const auto document = IncomingDocuments(store).get_incoming_document(document_id);
+    Json changes = {{"vendor_number", vendor_number}};
+    if (!vendor_name.empty())
+        changes["vendor_name_raw"] = vendor_name;
+    change(store, document_id, changes);
+    IncomingDocuments(store).append_incoming_document_event(document_id, "vendor_assigned",
+        {{"source", "incoming_assign_vendor"}, {"vendor_number", vendor_number},
+            {"previous_vendor_number", trimmed_at(document.value_or(Json()), "vendor_number")}});
+}
+
+std::string add_receipt(
+    const database::SQLiteStore& store, const std::filesystem::path& file, const Json& payment)
+{
+    const auto extension = to_lower(from_path(file.extension()));
+    const bool is_image = extension == ".png" || extension == ".jpg" || extension == ".jpeg";
+    const auto id = random_uuid();
+    const auto kept = sales::register_artifact(
+        id, is_image ? sales::KIND_INCOMING_IMAGE_RAW : sales::KIND_INCOMING_PDF_RAW, "INCOMING", file);
+    if (!kept.ok)
+        throw StoreError("Fehler beim Hochladen: " + kept.error);
+
+    const auto name = from_path(file.filename());
+    Json document = {{"id", id}, {"source_type", is_image ? "IMAGE" : "PDF"}, {"doc_kind", "OTHER"},
+        {"status", "CAPTURED"}, {"invoice_date", to_iso(today())}, {"currency", "EUR"},
+        {"source_filename", name}, {"note", "Upload: " + name}};
+    const auto payment_id = text_at(payment, "id");
+    if (!payment.is_null()) {
+        document["currency"] = text_or(trimmed_at(payment, "currency"), "EUR");
+        document["vendor_name_raw"] = text_or_null(trimmed_at(payment, "counterparty_name"));
+        document["note"] = fmt::format("Upload: {} (Bank-TX {})", name, payment_id);
+    }
+    IncomingDocuments(store).upsert_incoming_document(document);
+    if (!payment.is_null())
+        BankLinks(store).create_bank_tx_link(
+            get(payment, "id").get<long long>(), id, open_amount(payment), TARGET_TYPE_INCOMING_DOC);
+    return id;
+}
+
+void delete_receipt(const database::SQLiteStore& store, const std::string& document_id)
+{
+    BankLinks links(store);
+    for (const auto& link : links.get_bank_tx_links_for_target(TARGET_TYPE_INCOMING_DOC, document_id))
+        links.delete_bank_tx_link(get(link, "id").get<long long>());
+    IncomingDocuments(store).delete_incoming_document(document_id);
+}
+
+}

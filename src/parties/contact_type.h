@@ -1,0 +1,7 @@
+#pragma once
+
+namespace orvedo::parties {
+
+enum class ContactType { customer, vendor };
+
+}

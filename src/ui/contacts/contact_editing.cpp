@@ -1,0 +1,258 @@
+#include "ui/contacts/contact_editing.h"
+
+#include "finance/incoming/vendor_assignment.h"
+#include "foundation/log.h"
+#include "foundation/text.h"
+#include "ui/contacts/contact_dialog.h"
+#include "ui/contacts/contact_saving.h"
+#include "ui/contacts/import_dialog.h"
+#include "ui/contacts/vendor_enrichment.h"
+#include "ui/contracts/open_document.h"
+#include "ui/contracts/party_access.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/qt_text.h"
+
+#include <QFileDialog>
+#include <sqlite3.h>
+
+namespace orvedo::ui {
+
+namespace {
+
+using parties::ContactType;
+using parties::Customer;
+using parties::ListStructure;
+using parties::Vendor;
+
+const Logger LOG("contacts_tab");
+const QString TITLE = QStringLiteral("Kontakte");
+
+constexpr ContactVariant VARIANTS[] = {
+    {"Kunden – reduziert CSV", ContactType::customer, ListStructure::reduced, "csv",
+        ContactExport::customers_reduced_csv},
+    {"Kunden – vollständig CSV", ContactType::customer, ListStructure::full, "csv",
+        ContactExport::customers_full_csv},
+    {"Kunden – vollständig XLSX", ContactType::customer, ListStructure::full, "xlsx",
+        ContactExport::customers_full_xlsx},
+    {"Lieferanten – reduziert CSV", ContactType::vendor, ListStructure::reduced, "csv",
+        ContactExport::vendors_reduced_csv},
+    {"Lieferanten – vollständig CSV", ContactType::vendor, ListStructure::full, "csv",
+        ContactExport::vendors_full_csv},
+    {"Lieferanten – vollständig XLSX", ContactType::vendor, ListStructure::full, "xlsx",
+        ContactExport::vendors_full_xlsx},
+};
+
+struct SavingTexts {
+    const char* action; // as the write guard names it
+    const char* failure;
+};
+constexpr SavingTexts texts_for(const Customer&)
+{
+    return {"Kunde speichern", "Kunde konnte nicht gespeichert werden:\n"};
+}
+constexpr SavingTexts texts_for(const Vendor&)
+{
+    return {"Lieferant speichern", "Lieferant konnte nicht gespeichert werden:\n"};
+}
+
+std::optional<Customer> ask(QWidget* parent, const Customer& customer)
+{
+    return edit_customer(parent, customer);
+}
+std::optional<Vendor> ask(QWidget* parent, const Vendor& vendor)
+{
+    return edit_vendor(parent, vendor);
+}
+
+ContactKey key_of(const Customer& customer)
+{
+    return {ContactType::customer, customer.customer_number, customer.name};
+}
+ContactKey key_of(const Vendor& vendor)
+{
+    return {ContactType::vendor, vendor.vendor_number, vendor.name};
+}
+
+bool is_read_only(const std::exception& error)
+{
+    const auto* sqlite = dynamic_cast<const SQLite::Exception*>(&error);
+    return sqlite && sqlite->getErrorCode() == SQLITE_READONLY;
+}
+
+}
+
+std::span<const ContactVariant> contact_variants()
+{
+    return VARIANTS;
+}
+
+std::shared_ptr<database::SQLiteStore> ContactEditing::store()
+{
+    auto store = app_.repositories().repo();
+    if (!store)
+        notify_error(TITLE, "Repository nicht verfügbar.", parent_);
+    return store;
+}
+
+std::optional<ContactKey> ContactEditing::create_customer()
+{
+    return edit_until_saved<Customer>(nullptr, {});
+}
+
+std::optional<ContactKey> ContactEditing::edit(const Contact& contact)
+{
+    const auto repo = store();
+    if (!repo)
+        return std::nullopt;
+    // As it is stored now: a colleague may have changed it since the list was read.
+    if (const auto* listed = contact.customer()) {
+        const auto stored = listed->customer_number.empty()
+            ? std::nullopt
+            : parties::Customers(*repo).find_customer(listed->customer_number);
+        const auto before = stored.value_or(*listed);
+        return edit_until_saved(&before, before);
+    }
+    const auto& listed = *contact.vendor();
+    const auto before = parties::Vendors(*repo).get_vendor_by_number(listed.vendor_number).value_or(listed);
+    return edit_until_saved(&before, before);
+}
+
+std::optional<ContactKey> ContactEditing::create_vendor(Vendor prefill, const std::string& incoming_id)
+{
+    const auto saved = edit_until_saved<Vendor>(nullptr, std::move(prefill));
+    if (saved && !incoming_id.empty())
+        enter_in_document(incoming_id, *saved);
+    return saved;
+}
+
+std::optional<ContactKey> ContactEditing::complete_vendor(const std::string& number, const Vendor& prefill)
+{
+    const auto repo = store();
+    if (!repo)
+        return std::nullopt;
+    if (trimmed(number).empty()) {
+        notify_warning(TITLE, "Keine Lieferantennummer für die Ergänzung angegeben.", parent_);
+        return std::nullopt;
+    }
+    const auto stored = parties::Vendors(*repo).get_vendor_by_number(number);
+    if (!stored) {
+        notify_warning(TITLE, to_qt("Lieferant " + number + " wurde nicht gefunden."), parent_);
+        return std::nullopt;
+    }
+    const auto enrichment = build_vendor_enrichment(*stored, prefill);
+    if (enrichment.empty()) {
+        notify_info("DKB Vorschlag", "Keine ergänzbaren Felder gefunden.", parent_);
+        return key_of(*stored);
+    }
+    if (!notify_confirm("DKB Lieferanten-Ergänzung", to_qt(enrichment.question()), parent_))
+        return key_of(*stored);
+    return edit_until_saved(&*stored, enrichment.enriched).value_or(key_of(*stored));
+}
+
+// What was typed stays until it is stored or given up.
+template <class Record>
+std::optional<ContactKey> ContactEditing::edit_until_saved(const Record* before, Record input)
+{
+    while (const auto typed = ask(parent_, input)) {
+        input = *typed;
+        const auto outcome = save(before, input);
+        if (outcome == Outcome::saved)
+            return key_of(input);
+        if (outcome == Outcome::given_up)
+            break;
+    }
+    return std::nullopt;
+}
+
+template <class Record>
+ContactEditing::Outcome ContactEditing::save(const Record* before, const Record& input)
+{
+    const auto repo = store();
+    if (!repo)
+        return Outcome::refused;
+    if (const auto reasons = duplicate_reasons(*repo, input); !reasons.empty()) {
+        const auto question
+            = "Mögliche Dublette erkannt:\n- " + join(reasons, "\n- ") + "\n\nTrotzdem speichern?";
+        if (!notify_confirm(TITLE, to_qt(question), parent_))
+            return Outcome::given_up;
+    }
+    const auto texts = texts_for(input);
+    if (!app_.ensure_shared_db_write_allowed(QString(texts.action), parent_))
+        return Outcome::refused;
+    try {
+        if (const auto refusal = save_contact(*repo, before, input); !refusal.empty()) {
+            notify_warning(TITLE, to_qt(refusal), parent_);
+            return Outcome::refused;
+        }
+    } catch (const std::exception& error) {
+        LOG.error("KontakteTab: Speichern fehlgeschlagen: {}", error.what());
+        // The guard knows why nothing can be written, unless it is not its doing.
+        if (!is_read_only(error) || app_.ensure_shared_db_write_allowed(QString(texts.action), parent_))
+            notify_error(TITLE, QString(texts.failure) + error.what(), parent_);
+        return Outcome::refused;
+    }
+    if constexpr (std::is_same_v<Record, Customer>)
+        tell_others(input);
+    return Outcome::saved;
+}
+
+// The open document gets the new data only when it is a draft of this very customer.
+void ContactEditing::tell_others(const Customer& saved)
+{
+    auto* parties = app_.neighbour<PartyAccess>();
+    const auto* document = app_.neighbour<OpenDocument>();
+    const bool is_open = document && document->has_active_document();
+    if (parties)
+        parties->on_customers_stored(is_open ? QString() : to_qt(saved.name));
+    if (is_open && document->can_edit() && document->parties().buyer.customer_number == saved.customer_number)
+        if (auto* editor = app_.document_editor())
+            editor->choose_customer(to_qt(saved.customer_number));
+}
+
+void ContactEditing::enter_in_document(const std::string& incoming_id, const ContactKey& vendor)
+{
+    const auto repo = store();
+    if (!repo || !app_.ensure_shared_db_write_allowed(QString("Lieferantenzuordnung speichern"), parent_))
+        return;
+    try {
+        if (finance::enter_new_vendor(*repo, incoming_id, vendor.number, vendor.name))
+            app_.received_document_changed(incoming_id);
+    } catch (const std::exception& error) {
+        LOG.warning("KontakteTab: Lieferant nicht im Beleg eingetragen: {}", error.what());
+        notify_warning(TITLE,
+            QString("Der Lieferant ist gespeichert, konnte aber nicht im Beleg eingetragen werden:\n")
+                + error.what(),
+            parent_);
+    }
+}
+
+std::optional<parties::ContactImportResult> ContactEditing::import(const ContactVariant& variant)
+{
+    const auto repo = store();
+    if (!repo || !app_.ensure_shared_db_write_allowed(QString("Kontakte importieren"), parent_))
+        return std::nullopt;
+    const bool csv = variant.file_type == std::string_view("csv");
+    const auto path = QFileDialog::getOpenFileName(parent_,
+        csv ? "Kontakte-Import (CSV-Datei wählen)" : "Kontakte-Import (XLSX-Datei wählen)", {},
+        csv ? "CSV-Datei (*.csv)" : "Excel-Datei (*.xlsx)");
+    if (path.isEmpty())
+        return std::nullopt;
+    const auto result = import_contacts(parent_, parties::ContactsImportService(repo),
+        {.file_path = from_qt(path),
+            .expected_contact_type = variant.type,
+            .expected_structure = variant.structure},
+        variant.label);
+    if (auto* parties = app_.neighbour<PartyAccess>(); result && parties)
+        parties->on_customers_stored();
+    return result;
+}
+
+void ContactEditing::export_list(const ContactVariant& variant)
+{
+    if (auto* exports = app_.ask_neighbour<ExportAccess>()) {
+        app_.select_tab("Export");
+        exports->export_contacts(variant.export_as);
+    }
+}
+
+}

@@ -1,0 +1,205 @@
+#include "ui/contacts/contact_rows.h"
+
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/text.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <numeric>
+
+namespace orvedo::ui {
+
+using parties::Customer;
+using parties::Vendor;
+
+namespace {
+
+const Logger LOG("contacts_tab");
+
+bool all_filled(std::initializer_list<std::string> texts)
+{
+    return std::ranges::none_of(texts, [](const std::string& text) { return trimmed(text).empty(); });
+}
+
+std::string master_data_marker(const std::string& number, const std::string& name, const std::string& datev)
+{
+    const bool complete = all_filled({number, name});
+    const bool has_datev = all_filled({datev});
+    return complete && has_datev ? "OK"
+        : complete               ? "DATEV fehlt"
+        : has_datev              ? "Pflicht fehlt"
+                                 : "Pflicht + DATEV fehlt";
+}
+
+bool is_ready_for_einvoice(const Customer& customer)
+{
+    return all_filled({customer.street, text_or(customer.postcode, customer.zip), customer.city,
+               text_or(customer.country_code, customer.country)})
+        && (all_filled({customer.endpoint_id, customer.endpoint_scheme})
+            || all_filled({customer.global_id, customer.global_id_scheme}));
+}
+
+// The members that customers and vendors call alike.
+template <class Record>
+Json common_cells(const Record& record, const char* type, const std::string& number,
+    const std::string& postcode, const std::string& email)
+{
+    return {{"type", type}, {"number", number}, {"name", record.name}, {"zip", postcode},
+        {"city", record.city}, {"country", text_or(record.country_code, record.country)}, {"email", email},
+        {"updated_at", ""}};
+}
+
+Json cells_of(const Contact& contact)
+{
+    if (const auto* customer = contact.customer())
+        return common_cells(*customer, "Kunde", customer->customer_number,
+            text_or(customer->zip, customer->postcode), customer->email);
+    const auto& vendor = *contact.vendor();
+    auto cells
+        = common_cells(vendor, "Lieferant", vendor.vendor_number, vendor.postcode, vendor.contact_email);
+    cells["updated_at"] = vendor.updated_at;
+    return cells;
+}
+
+std::string search_text(const Contact& contact)
+{
+    const auto cells = cells_of(contact);
+    std::vector<std::string> texts;
+    for (const char* key : {"number", "name", "email", "city", "zip", "country"})
+        texts.push_back(cells[key].get<std::string>());
+    return to_lower(join(texts, " "));
+}
+
+template <class Record>
+void add_contacts(std::vector<Contact>& contacts, std::vector<Record> records)
+{
+    for (auto& record : records) {
+        auto& contact = contacts.emplace_back(Contact{std::move(record), {}});
+        contact.search_text = search_text(contact);
+    }
+}
+
+std::string marker_of(const Contact& contact, const ContactFigures* figures)
+{
+    if (!figures)
+        return {};
+    if (trimmed(contact.number()).empty())
+        return "—";
+    return contact.customer() ? finance_marker(figures->customer(contact.number()))
+                              : finance_marker(figures->vendor(contact.number()));
+}
+
+bool is_urgent(const Contact& contact, const ContactFigures* figures)
+{
+    if (!figures || !contact.customer())
+        return false;
+    const auto summary = figures->customer(contact.number());
+    return summary.overdue_count > 0 || summary.dunning_active();
+}
+
+// Greater comes first; equal contacts keep their order.
+template <class Key>
+void sort_by(std::vector<size_t>& order, const std::vector<Contact>& contacts, const ContactFigures& figures,
+    Key CustomerFinanceSummary::*key)
+{
+    std::vector<Key> keys;
+    for (const auto& contact : contacts)
+        keys.push_back(contact.customer() ? figures.customer(contact.number()).*key : Key());
+    std::ranges::stable_sort(order, [&](size_t a, size_t b) { return keys[a] > keys[b]; });
+}
+
+std::vector<size_t> sorted(
+    const std::vector<Contact>& contacts, const std::string& finance_sort, const ContactFigures* figures)
+{
+    std::vector<size_t> order(contacts.size());
+    std::iota(order.begin(), order.end(), size_t(0));
+    if (!figures)
+        return order;
+    if (finance_sort == "overdue_amount_total desc")
+        sort_by(order, contacts, *figures, &CustomerFinanceSummary::overdue_amount_total);
+    else if (finance_sort == "open_amount_total desc")
+        sort_by(order, contacts, *figures, &CustomerFinanceSummary::open_amount_total);
+    else if (finance_sort == "last_dunning_date desc")
+        sort_by(order, contacts, *figures, &CustomerFinanceSummary::last_dunning_date);
+    return order;
+}
+
+}
+
+std::vector<Contact> read_contacts(const database::SQLiteStore& store, const std::string& status)
+{
+    const parties::Customers customers(store);
+    const parties::Vendors vendors(store);
+    const bool archived = status == "Archiviert";
+    const auto which = archived ? parties::Vendors::Which::archived
+        : status == "Aktiv"     ? parties::Vendors::Which::active
+                                : parties::Vendors::Which::all;
+    std::vector<Contact> contacts;
+    // Half of the list is better than none.
+    try {
+        add_contacts(contacts, archived ? customers.list_archived_customers() : customers.list_customers());
+    } catch (const std::exception& error) {
+        LOG.error("KontakteTab: Kunden konnten nicht geladen werden: {}", error.what());
+    }
+    try {
+        add_contacts(contacts, vendors.list_vendors(which));
+    } catch (const std::exception& error) {
+        LOG.error("KontakteTab: Vendors konnten nicht geladen werden: {}", error.what());
+    }
+    return contacts;
+}
+
+bool shows(const ContactsSavedView& view, const Contact& contact, const ContactFigures* figures)
+{
+    if ((view.type == "Kunden" && !contact.customer()) || (view.type == "Lieferanten" && !contact.vendor()))
+        return false;
+    if (contact.search_text.find(to_lower(trimmed(view.search))) == std::string::npos)
+        return false;
+    if (!figures || !(view.finance_has_open || view.finance_overdue || view.finance_dunning))
+        return true;
+    if (!contact.customer())
+        return false;
+    const auto summary = figures->customer(contact.number());
+    return (!view.finance_has_open || summary.open_items_count > 0)
+        && (!view.finance_overdue || summary.overdue_count > 0)
+        && (!view.finance_dunning || summary.dunning_active());
+}
+
+std::vector<Json> build_contact_rows(
+    const std::vector<Contact>& contacts, const ContactsSavedView& view, const ContactFigures* figures)
+{
+    std::vector<Json> rows;
+    rows.reserve(contacts.size());
+    for (const size_t index : sorted(contacts, view.finance_sort, figures)) {
+        const auto& contact = contacts[index];
+        auto row = cells_of(contact);
+        row["quality"]
+            = std::visit([](const auto& record) { return quality_marker(record); }, contact.record);
+        row["finance"] = marker_of(contact, figures);
+        row["urgent"] = is_urgent(contact, figures);
+        row["index"] = index;
+        // Those without a number are told apart by their names.
+        row["id"] = fmt::format("{}|{}|{}", text_at(row, "type"), contact.number(),
+            contact.number().empty() ? contact.name() : "");
+        rows.push_back(std::move(row));
+    }
+    return rows;
+}
+
+std::string quality_marker(const Customer& customer)
+{
+    const auto marker
+        = master_data_marker(customer.customer_number, customer.name, customer.datev_debtor_number);
+    if (is_ready_for_einvoice(customer))
+        return marker;
+    return (marker == "OK" ? "" : marker + " + ") + "E-Rech. fehlt";
+}
+
+std::string quality_marker(const Vendor& vendor)
+{
+    return master_data_marker(vendor.vendor_number, vendor.name,
+        text_or(vendor.datev_creditor_account_no, vendor.datev_creditor_number));
+}
+
+}

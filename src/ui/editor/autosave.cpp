@@ -1,0 +1,107 @@
+#include "ui/editor/autosave.h"
+
+#include "foundation/json_access.h"
+#include "foundation/json_file.h"
+#include "foundation/log.h"
+#include "foundation/paths.h"
+#include "platform/file.h"
+#include "ui/editor/document_editor.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
+
+namespace orvedo::ui {
+
+namespace {
+
+const Logger LOG("autosave");
+
+constexpr int INTERVAL_MS = 300'000;
+
+std::filesystem::path autosave_file()
+{
+    return get_config_dir() / "xrechnung_autosave.json";
+}
+
+}
+
+Autosave::Autosave(DocumentEditor& editor) : editor_(editor)
+{
+    timer_.setSingleShot(true);
+    timer_.setInterval(INTERVAL_MS);
+    QObject::connect(&timer_, &QTimer::timeout, &editor, guarded("autosave", [this] { write(); }));
+}
+
+Autosave::~Autosave()
+{
+    remove();
+}
+
+void Autosave::document_changed()
+{
+    const auto& state = editor_.state();
+    if (!state.active || !state.dirty) {
+        timer_.stop();
+        remove();
+    } else if (!timer_.isActive()) {
+        timer_.start();
+    }
+}
+
+void Autosave::write()
+{
+    if (!editor_.has_unsaved_changes())
+        return;
+    auto build = editor_.build_document();
+    if (!build.ok())
+        return LOG.warning("{}", build.error);
+    // The version that was changed: a save after a crash then asks the same questions as without one.
+    ensure_object(build.snapshot, "meta")["snapshot_id"] = editor_.form().last_saved_snapshot_id;
+    platform::write_file_atomic(autosave_file(), build.snapshot.dump(2), platform::Access::owner_only);
+    is_ours_ = true;
+}
+
+void Autosave::remove()
+{
+    std::error_code error;
+    if (std::exchange(is_ours_, false) && !std::filesystem::remove(autosave_file(), error) && error)
+        LOG.warning("Auto-Save nicht gelöscht: {}", error.message());
+}
+
+void Autosave::offer()
+{
+    const auto path = autosave_file();
+    const auto file = read_json_file(path);
+    if (file.status == JsonFile::Status::missing || is_ours_)
+        return;
+    if (!file.ok() || !file.value.is_object()) {
+        if (file.status != JsonFile::Status::unreadable)
+            keep_damaged_aside(path);
+        notify_warning("Auto-Save gefunden",
+            "Die automatisch gespeicherte Rechnung konnte nicht gelesen werden:\n" + to_qt(path), &editor_);
+        return;
+    }
+    const bool load = notify_confirm("Auto-Save gefunden",
+        "Eine automatisch gespeicherte Rechnung wurde gefunden.\n\nDatei: " + to_qt(path)
+            + "\nMöchten Sie diese laden?",
+        &editor_);
+    if (load && !restore(file.value))
+        return;
+    is_ours_ = true;
+    if (!load)
+        remove();
+}
+
+// It stays unsaved work, whether it changes a stored document or is a new one.
+bool Autosave::restore(const Json& snapshot)
+{
+    const bool was_stored = !trimmed_at(snapshot, "meta.snapshot_id").empty();
+    if (!(was_stored ? editor_.open_snapshot(snapshot) : editor_.open_copy(snapshot)))
+        return false;
+    editor_.mark_dirty();
+    editor_.app().select_tab("Dokumenteditor");
+    editor_.app().notify("Auto-Save geladen.", Notice::ok);
+    return true;
+}
+
+}

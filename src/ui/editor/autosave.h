@@ -1,0 +1,33 @@
+#pragma once
+
+#include "foundation/json.h"
+
+#include <QTimer>
+
+namespace orvedo::ui {
+
+class DocumentEditor;
+
+// Keeps what is typed and not saved in a file, at most five minutes old, so that it outlives a crash.
+class Autosave final {
+public:
+    explicit Autosave(DocumentEditor& editor);
+    // An orderly end leaves nothing behind.
+    ~Autosave();
+
+    // After each change of the open document.
+    void document_changed();
+    void write();
+    // Asks about what the last run has left.
+    void offer();
+
+private:
+    bool restore(const Json& snapshot);
+    void remove();
+
+    DocumentEditor& editor_;
+    QTimer timer_;
+    bool is_ours_ = false; // else the file still waits for an answer
+};
+
+}

@@ -1,0 +1,479 @@
+#include "ui/einvoice/einvoice_form.h"
+
+#include "einvoice/model/document_mapping.h"
+#include "einvoice/outgoing/additions.h"
+#include "einvoice/xrechnung/kosit.h"
+#include "foundation/numbers.h"
+#include "sales/document/lifecycle.h"
+#include "sales/form/snapshot_builder.h"
+#include "ui/contracts/app_context.h"
+#include "ui/einvoice/adjustments_card.h"
+#include "ui/einvoice/attachments_card.h"
+#include "ui/einvoice/check_report.h"
+#include "ui/einvoice/delivery_cards.h"
+#include "ui/einvoice/header_card.h"
+#include "ui/einvoice/output_dialogs.h"
+#include "ui/einvoice/party_cards.h"
+#include "ui/einvoice/payment_card.h"
+#include "ui/einvoice/section_help.h"
+#include "ui/einvoice/totals_card.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
+#include "ui/widgets/positions/allowance_dialog.h"
+#include "ui/widgets/positions/positions_table.h"
+
+#include <QApplication>
+#include <QBoxLayout>
+#include <QPushButton>
+#include <QScopedValueRollback>
+#include <QScrollArea>
+#include <QScrollBar>
+#include <QShortcut>
+
+namespace orvedo::ui {
+
+namespace {
+
+constexpr int TITLE_ROW_HEIGHT = 52;
+constexpr int SCROLL_BAR_WIDTH = 12;
+constexpr int THREE_COLUMNS = 1360;
+constexpr int TWO_COLUMNS = 900;
+constexpr int POSITIONS_HEIGHT = 260;
+constexpr int CHECK_MS = 400;
+constexpr const char* USUAL_VERSION = "3.0.2"; // while no bundle is active
+
+QString title_of(const FormChoices& choices)
+{
+    if (choices.zugferd)
+        return "ZUGFeRD — Formular";
+    const auto bundle = einvoice::get_validator_info();
+    return "XRechnung " + to_qt(bundle.is_available() ? bundle.xrechnung_version : USUAL_VERSION)
+        + " - Formular";
+}
+
+// The fields of a section, then what stands in its head. The lists of drop-downs are windows of their own.
+std::vector<QWidget*> tab_stops(Card* card)
+{
+    std::vector<QWidget*> stops;
+    for (auto* part : {card->body()->parentWidget(), card->head()->parentWidget()})
+        for (auto* widget : part->findChildren<QWidget*>())
+            if ((widget->focusPolicy() & Qt::TabFocus) && !widget->focusProxy()
+                && widget->window() == card->window())
+                stops.push_back(widget);
+    return stops;
+}
+
+// Which position a finding is about, counted from 0; -1 when it is about none.
+int position_of(const einvoice::Finding& finding)
+{
+    constexpr std::string_view PREFIX = "lines[";
+    if (!finding.place.starts_with(PREFIX))
+        return -1;
+    return int(parse_integer(
+        std::string_view(finding.place).substr(PREFIX.size(), finding.place.find(']') - PREFIX.size()))
+                   .value_or(-1));
+}
+
+}
+
+EInvoiceForm::EInvoiceForm(AppContext& app, FormChoices& choices)
+    : app_(app), choices_(choices), fields_([this] { record_changed(); }),
+      line_adjustments_(std::make_unique<LineAllowanceChargeDialog>(this))
+{
+    setObjectName("einvoice_form");
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(0);
+    build_title_row(column);
+    build_sections();
+    column->addWidget(area_, 1);
+    check_.setSingleShot(true);
+    check_.setInterval(CHECK_MS);
+    connect(&check_, &QTimer::timeout, this, guarded("einvoice.check", [this] { show_findings(); }));
+    choices_changed();
+    show_document(make_record({}, {}));
+    show_editable();
+}
+
+EInvoiceForm::~EInvoiceForm()
+{
+    positions_->on_change = nullptr;
+}
+
+void EInvoiceForm::build_title_row(QVBoxLayout* column)
+{
+    auto* box = new QWidget;
+    box->setFixedHeight(TITLE_ROW_HEIGHT);
+    auto* row = new QHBoxLayout(box);
+    row->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, 0);
+    row->setSpacing(GAP);
+    title_ = named(make_label({}, TextRole::page_title), "form_title");
+    notice_ = named(make_label({}, TextRole::muted), "form_notice");
+    row->addWidget(title_);
+    row->addSpacing(GAP_CARD);
+    row->addWidget(notice_, 1);
+    add_command(
+        row, "clear_form", "Formular leeren", [this] { clear_form(); },
+        "Alle Felder zurücksetzen (neue leere Rechnung)");
+    auto* save_button = add_command(row, "save_form", "Speichern", [this] { save(); });
+    add_command(row, "check_form", "Vorprüfung", [this] { show_check(); });
+    write_xml_ = add_command(row, "write_xml", "XML erzeugen",
+        [this] { write_output([this] { write_xrechnung_file(app_, this, choices_); }); });
+    write_cii_ = add_command(row, "write_cii", "CII XML",
+        [this] { write_output([this] { write_zugferd_xml_file(app_, this, choices_.zugferd_profile); }); });
+    write_pdf_ = add_command(row, "write_pdf", "PDF-A erzeugen",
+        [this] { write_output([this] { write_zugferd_pdf_file(app_, this, choices_.zugferd_profile); }); });
+    for (auto* next_step : {write_xml_, write_pdf_})
+        set_tone(next_step, Tone::normal, Emphasis::filled);
+    auto* key = new QShortcut(QKeySequence::Save, this);
+    key->setContext(Qt::WidgetWithChildrenShortcut);
+    connect(key, &QShortcut::activated, save_button, &QPushButton::click);
+    column->addWidget(box);
+}
+
+QPushButton* EInvoiceForm::add_command(QHBoxLayout* row, const char* name, const QString& text,
+    std::function<void()> action, const QString& tooltip)
+{
+    auto* button = make_button(name, text, Tone::normal, Emphasis::soft, Place::bar);
+    button->setToolTip(tooltip);
+    connect(button, &QPushButton::clicked, this, guarded(name, std::move(action)));
+    row->addWidget(button);
+    commands_.push_back(button);
+    return button;
+}
+
+Card* EInvoiceForm::make_positions_card()
+{
+    auto* card = new Card("7. Positionen (inkl. Line Allowances/Charges)");
+    card->head()->addWidget(make_section_help("Positionen",
+        {"Position ID", "Artikelname", "Menge", "Einheit", "Nettobetrag (Position)", "Steuerkategorie",
+            "Steuersatz"}));
+    positions_ = new PositionsTable;
+    positions_->setMinimumHeight(POSITIONS_HEIGHT);
+    positions_->set_rabatte_zuschlage_tab(line_adjustments_.get());
+    positions_->on_change = [this] {
+        if (showing_)
+            return;
+        record_.form.positions = positions_->get_data();
+        record_changed();
+    };
+    card->body()->addWidget(positions_, 1);
+    return card;
+}
+
+void EInvoiceForm::build_sections()
+{
+    const FormSection section{app_, choices_, record_, fields_, [this] { record_changed(); }};
+    header_ = new HeaderCard(section);
+    seller_ = new SellerCard(section);
+    buyer_ = new BuyerCard(section);
+    payment_ = new PaymentCard(section);
+    delivery_ = new DeliveryCard(section);
+    references_ = new ReferencesCard(section);
+    positions_card_ = make_positions_card();
+    totals_ = new TotalsCard;
+    prepayments_ = new PrepaymentsCard;
+    adjustments_ = new AdjustmentsCard(section);
+    attachments_ = new AttachmentsCard(section);
+
+    area_ = new QScrollArea;
+    area_->setWidgetResizable(true);
+    area_->setFocusPolicy(Qt::NoFocus);
+    area_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    auto* page = named(new QWidget, "einvoice_fields");
+    rows_ = new QVBoxLayout(page);
+    rows_->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP_PAGE);
+    rows_->setSpacing(GAP_CARD);
+    for (Card* card : cards())
+        card->setParent(page);
+    area_->setWidget(page);
+    connect(area_->verticalScrollBar(), &QScrollBar::rangeChanged, this, [this](int, int last) {
+        rows_->setContentsMargins(GAP_PAGE, 0, last > 0 ? GAP_PAGE - SCROLL_BAR_WIDTH : GAP_PAGE, GAP_PAGE);
+    });
+    arrange();
+    QWidget* last = write_pdf_;
+    for (Card* card : cards())
+        for (auto* stop : tab_stops(card))
+            setTabOrder(std::exchange(last, stop), stop);
+}
+
+std::vector<Card*> EInvoiceForm::cards() const
+{
+    return {header_, seller_, buyer_, payment_, delivery_, references_, positions_card_, totals_,
+        prepayments_, adjustments_, attachments_};
+}
+
+void EInvoiceForm::resizeEvent(QResizeEvent* event)
+{
+    QWidget::resizeEvent(event);
+    arrange();
+}
+
+// Which sections stand side by side, with their shares of the width.
+void EInvoiceForm::arrange()
+{
+    const int columns = width() >= THREE_COLUMNS ? 3 : width() >= TWO_COLUMNS ? 2 : 1;
+    if (columns == arranged_)
+        return;
+    arranged_ = columns;
+    using Row = std::vector<std::pair<Card*, int>>;
+    std::vector<Row> rows;
+    if (columns == 3)
+        rows = {{{header_, 1}, {seller_, 1}, {buyer_, 1}}, {{payment_, 1}},
+            {{delivery_, 1}, {references_, 1}}, {{positions_card_, 7}, {totals_, 3}}, {{prepayments_, 1}},
+            {{adjustments_, 1}}, {{attachments_, 1}}};
+    else if (columns == 2)
+        rows = {{{header_, 1}, {seller_, 1}}, {{buyer_, 1}, {payment_, 1}},
+            {{delivery_, 1}, {references_, 1}}, {{positions_card_, 1}}, {{totals_, 1}}, {{prepayments_, 1}},
+            {{adjustments_, 1}}, {{attachments_, 1}}};
+    else
+        for (auto* card : cards())
+            rows.push_back({{card, 1}});
+
+    while (auto* row = rows_->takeAt(0)) {
+        while (auto* item = row->layout() ? row->layout()->takeAt(0) : nullptr)
+            delete item;
+        delete row;
+    }
+    for (const auto& cards_of_row : rows) {
+        auto* row = new QHBoxLayout;
+        row->setSpacing(GAP_CARD);
+        for (const auto& [card, share] : cards_of_row) {
+            card->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+            row->addWidget(card, share);
+        }
+        rows_->addLayout(row);
+    }
+    rows_->addStretch(1);
+    payment_->set_wide(columns == 3);
+}
+
+OpenDocument* EInvoiceForm::document() const
+{
+    return app_.neighbour<OpenDocument>();
+}
+
+EInvoiceForm::Open EInvoiceForm::what_is_open() const
+{
+    const auto* open = document();
+    if (!open || !open->has_active_document())
+        return Open::nothing;
+    if (open->form().current_doc_type != sales::DocumentType::INVOICE)
+        return Open::no_invoice;
+    return open->can_edit() ? Open::invoice : Open::final_invoice;
+}
+
+void EInvoiceForm::showEvent(QShowEvent* event)
+{
+    QWidget::showEvent(event);
+    document_changed();
+}
+
+// Behind another tab there is nothing to do: the document is read anew when the form is shown.
+void EInvoiceForm::document_changed()
+{
+    if (!isVisible())
+        return;
+    const auto before = std::exchange(open_, what_is_open());
+    const auto* open = document();
+    const bool has_invoice = open_ == Open::invoice || open_ == Open::final_invoice;
+    auto form = has_invoice ? open->form() : sales::EditorForm();
+    auto parties = has_invoice ? open->parties() : sales::PartyForms();
+    // What was typed here comes back unchanged.
+    if (open_ != before || form != known_form_ || parties != known_parties_) {
+        known_form_ = form;
+        known_parties_ = parties;
+        has_new_additions_ = false;
+        if (open_ == Open::final_invoice)
+            einvoice::lay_over(stored_additions(), form, parties);
+        show_document(make_record(std::move(form), std::move(parties)));
+    }
+    show_editable();
+    check_.start();
+}
+
+void EInvoiceForm::show_document(FormRecord record)
+{
+    const QScopedValueRollback showing(showing_, true);
+    record_ = std::move(record);
+    fields_.show_record();
+    if (positions_->get_data() != record_.form.positions)
+        positions_->set_data(record_.form.positions);
+    marked_rows_.clear();
+    adjustments_->show_record();
+    attachments_->show_record();
+    refresh();
+}
+
+// What follows from the fields.
+void EInvoiceForm::refresh()
+{
+    payment_->refresh();
+    const auto totals = total_up(record_);
+    totals_->show_totals(totals);
+    prepayments_->show_totals(totals);
+}
+
+void EInvoiceForm::record_changed()
+{
+    if (showing_)
+        return;
+    settle(record_);
+    refresh();
+    check_.start();
+    has_new_additions_ = open_ == Open::final_invoice;
+    auto* open = document();
+    if (!open || open_ != Open::invoice)
+        return;
+    if (record_.parties != known_parties_)
+        open->set_parties(record_.parties);
+    if (record_.form != known_form_)
+        open->change_form([this](sales::EditorForm& form) { form = record_.form; });
+    known_form_ = record_.form;
+    known_parties_ = record_.parties;
+}
+
+Json EInvoiceForm::stored_additions() const
+{
+    const auto store = app_.repositories().repo();
+    return store ? einvoice::EInvoiceAdditions(*store).load(known_form_.doc_number) : Json::object();
+}
+
+bool EInvoiceForm::save_additions()
+{
+    if (!has_new_additions_)
+        return true;
+    const auto store = app_.repositories().repo();
+    if (!store || !app_.ensure_shared_db_write_allowed("Angaben für die E-Rechnung speichern", this))
+        return false;
+    try {
+        einvoice::EInvoiceAdditions(*store).save(
+            known_form_.doc_number, einvoice::additions_of(record_.form, record_.parties));
+    } catch (const std::exception& error) {
+        notify_error("Fehler", "Die Angaben wurden nicht gespeichert:\n" + to_qt(error.what()), this);
+        return false;
+    }
+    has_new_additions_ = false;
+    app_.notify("Angaben für die E-Rechnung gespeichert.", Notice::ok);
+    return true;
+}
+
+void EInvoiceForm::show_editable()
+{
+    constexpr const char* NOTICES[] = {"Bitte zuerst im Dokumenteditor ein Dokument öffnen oder neu anlegen.",
+        "XML-Erzeugung nur für Rechnungen.",
+        "Finale Rechnung: Nur die Angaben für die E-Rechnung können ergänzt werden.", ""};
+    notice_->setText(QString::fromUtf8(NOTICES[size_t(open_)]));
+    const bool editable = open_ == Open::invoice;
+    const bool has_invoice = editable || open_ == Open::final_invoice;
+    fields_.set_editable(editable ? MarkedFields::Editable::all
+            : has_invoice         ? MarkedFields::Editable::additions
+                                  : MarkedFields::Editable::none);
+    header_->set_editable(has_invoice);
+    buyer_->set_editable(editable);
+    positions_->setEnabled(editable);
+    adjustments_->set_editable(editable);
+    attachments_->set_editable(editable);
+    for (auto* command : commands_)
+        command->setEnabled(has_invoice);
+}
+
+void EInvoiceForm::choices_changed()
+{
+    title_->setText(title_of(choices_));
+    write_xml_->setVisible(!choices_.zugferd);
+    write_cii_->setVisible(choices_.zugferd);
+    write_pdf_->setVisible(choices_.zugferd);
+    header_->show_choices();
+    check_.start();
+}
+
+void EInvoiceForm::refresh_names()
+{
+    seller_->refresh_names();
+    buyer_->refresh_names();
+}
+
+// The field that the user is still in counts as he has left it.
+void EInvoiceForm::finish_typing()
+{
+    auto* field = QApplication::focusWidget();
+    if (!field || !isAncestorOf(field))
+        return;
+    field->clearFocus();
+    field->setFocus();
+}
+
+einvoice::Findings EInvoiceForm::check()
+{
+    const auto* open = document();
+    if (!open)
+        return {};
+    const auto build = open->build_document();
+    if (!build.ok())
+        return {einvoice::Finding{.message = build.error}};
+    const auto document = open_ == Open::final_invoice
+        ? einvoice::with_additions(build.snapshot, einvoice::additions_of(record_.form, record_.parties))
+        : build.snapshot;
+    auto findings = einvoice::check_invoice(einvoice::map_document(document), choices_.recipient);
+    for (auto& fault : adjustments_->faults())
+        findings.push_back(std::move(fault));
+    for (const auto& message : positions_->unreadable_numbers())
+        findings.push_back({.message = from_qt(message)});
+    return findings;
+}
+
+void EInvoiceForm::show_findings()
+{
+    const bool has_invoice = open_ == Open::invoice || open_ == Open::final_invoice;
+    if (!has_invoice || !isVisible())
+        return fields_.show_findings({});
+    const auto findings = check();
+    fields_.show_findings(findings);
+    for (const int row : std::exchange(marked_rows_, {}))
+        positions_->set_row_validation_status(row, {}, Severity::neutral);
+    for (const auto& finding : findings)
+        if (const int row = position_of(finding); row >= 0 && std::ranges::count(marked_rows_, row) == 0) {
+            positions_->set_row_validation_status(row, to_qt(finding.message),
+                finding.severity == einvoice::Severity::error ? Severity::error : Severity::warning);
+            marked_rows_.push_back(row);
+        }
+}
+
+void EInvoiceForm::clear_form()
+{
+    auto* editor = app_.document_editor();
+    if (!editor || !app_.confirm_discard_if_needed("Formular leeren"))
+        return;
+    editor->new_document(sales::DocumentType::INVOICE);
+    app_.notify("Formular wurde geleert.", Notice::ok);
+}
+
+void EInvoiceForm::save()
+{
+    finish_typing();
+    auto* open = document();
+    if (open_ == Open::final_invoice)
+        save_additions();
+    else if (open)
+        open->save();
+}
+
+// A final invoice leaves with what stands here.
+void EInvoiceForm::write_output(const std::function<void()>& write)
+{
+    finish_typing();
+    if (save_additions())
+        write();
+}
+
+void EInvoiceForm::show_check()
+{
+    finish_typing();
+    show_findings();
+    show_findings_dialog(this, build_check_report(check()));
+    fields_.focus_first_fault();
+}
+
+}

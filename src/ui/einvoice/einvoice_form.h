@@ -1,0 +1,114 @@
+#pragma once
+
+#include "ui/contracts/open_document.h"
+#include "ui/einvoice/form_choices.h"
+#include "ui/einvoice/form_record.h"
+#include "ui/einvoice/marked_fields.h"
+
+#include <QTimer>
+#include <QWidget>
+
+class QHBoxLayout;
+class QPushButton;
+class QScrollArea;
+class QVBoxLayout;
+
+namespace orvedo::ui {
+
+class AdjustmentsCard;
+class AppContext;
+class AttachmentsCard;
+class BuyerCard;
+class HeaderCard;
+class LineAdjustmentEditor;
+class PaymentCard;
+class PositionsTable;
+class PrepaymentsCard;
+class SellerCard;
+class TotalsCard;
+
+// The open invoice as an e-invoice needs it: a second view of the editor's document. What is typed here
+// stands in the editor at once, and the other way round.
+class EInvoiceForm final : public QWidget {
+public:
+    EInvoiceForm(AppContext& app, FormChoices& choices);
+    ~EInvoiceForm() override;
+
+    // The open document changed, or another one is open.
+    void document_changed();
+    // The profile or the syntax was chosen on the tab's bar.
+    void choices_changed();
+    // Customers or companies were added or renamed.
+    void refresh_names();
+
+protected:
+    void showEvent(QShowEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+
+private:
+    enum class Open { nothing, no_invoice, final_invoice, invoice };
+
+    void build_title_row(QVBoxLayout* column);
+    void build_sections();
+    Card* make_positions_card();
+    QPushButton* add_command(QHBoxLayout* row, const char* name, const QString& text,
+        std::function<void()> action, const QString& tooltip = {});
+    std::vector<Card*> cards() const;
+    void arrange();
+
+    OpenDocument* document() const;
+    Open what_is_open() const;
+    void show_document(FormRecord record);
+    void show_editable();
+    void refresh();
+    void record_changed();
+    void finish_typing();
+    // The values that a final invoice still takes are kept beside it.
+    Json stored_additions() const;
+    bool save_additions();
+
+    einvoice::Findings check();
+    void show_findings();
+    void clear_form();
+    void save();
+    void show_check();
+    void write_output(const std::function<void()>& write);
+
+    AppContext& app_;
+    FormChoices& choices_;
+    FormRecord record_;
+    MarkedFields fields_;
+    Open open_ = Open::nothing;
+    // The document as it was last read, to tell whether it has changed since.
+    sales::EditorForm known_form_;
+    sales::PartyForms known_parties_;
+    bool has_new_additions_ = false;
+    bool showing_ = false;
+    std::vector<int> marked_rows_; // positions with a finding
+    QTimer check_; // a moment after the last key: it builds a snapshot
+
+    QLabel* title_;
+    QLabel* notice_;
+    std::vector<QPushButton*> commands_;
+    QPushButton* write_xml_;
+    QPushButton* write_cii_;
+    QPushButton* write_pdf_;
+    QScrollArea* area_;
+    QVBoxLayout* rows_;
+    std::unique_ptr<LineAdjustmentEditor> line_adjustments_;
+    HeaderCard* header_;
+    SellerCard* seller_;
+    BuyerCard* buyer_;
+    PaymentCard* payment_;
+    Card* delivery_;
+    Card* references_;
+    Card* positions_card_;
+    PositionsTable* positions_;
+    TotalsCard* totals_;
+    PrepaymentsCard* prepayments_;
+    AdjustmentsCard* adjustments_;
+    AttachmentsCard* attachments_;
+    int arranged_ = 0;
+};
+
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "sales/form/editor_form.h"
+#include "sales/form/party_forms.h"
+
+#include <string>
+#include <vector>
+
+namespace orvedo::ui {
+
+// The open document as the e-invoice form shows it. Some fields of the form stand for several values of the
+// document, or name one by its code.
+struct FormRecord {
+    sales::EditorForm form;
+    sales::PartyForms parties;
+
+    std::string type_code; // follows from the kind of invoice
+    std::string payment_code;
+    std::string seller_street; // with the house number, as the next two
+    std::string buyer_street;
+    std::string delivery_street;
+    std::string buyer_mail;
+    // Of the contact where he has one, as in the e-invoice.
+    std::string sales::BuyerForm::*buyer_mail_source = &sales::BuyerForm::email;
+
+    bool operator==(const FormRecord&) const = default;
+};
+
+FormRecord make_record(sales::EditorForm form, sales::PartyForms parties);
+// Brings what the user typed into these fields into the document's values. A field whose text is as it was
+// leaves them alone.
+void settle(FormRecord& record);
+
+// The kinds of invoice that can be chosen by their code.
+inline constexpr const char* TYPE_CODES[] = {"380", "326", "384", "381"};
+
+}

@@ -1,0 +1,72 @@
+#include "ui/finance/dunning/dunning_letter_step.h"
+
+#include "finance/dunning/dunning_events.h"
+#include "finance/open_items/open_items.h"
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "sales/document/lifecycle.h"
+#include "ui/contracts/app_context.h"
+#include "ui/finance/dunning/dunning_pdf.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/qt_text.h"
+
+namespace orvedo::ui {
+
+namespace {
+
+const Logger LOG("dunning");
+
+bool produce(
+    AppContext& app, const std::string& invoice_id, const finance::LetterTerms& terms, QWidget* parent)
+{
+    const auto store = app.repositories().repo();
+    const auto repository = app.repositories().sales_repo();
+    const auto refuse = [&](const QString& reason) {
+        notify_warning("Mahnwesen", reason, parent);
+        return false;
+    };
+    if (!store || !repository)
+        return refuse("Rechnungsdaten konnten nicht geladen werden.");
+    const auto item = finance::OpenItems(*store, *repository).find(invoice_id);
+    if (!item || item->payment.status == finance::PaymentStatus::paid)
+        return refuse("Die Rechnung ist inzwischen beglichen. Es wird keine Mahnung erzeugt.");
+    const auto snapshot = repository->load_document(sales::DocumentType::INVOICE, invoice_id);
+    if (!snapshot)
+        return refuse("Rechnungsdaten konnten nicht geladen werden.");
+    if (const auto problem = finance::check_letter_dates(item->due_date, today(), to_iso(terms.deadline));
+        !problem.empty())
+        return refuse(to_qt(problem));
+
+    finance::DunningEvents events(*store);
+    const auto context = finance::build_dunning_context(*snapshot,
+        {invoice_id, item->number, item->payment.open(),
+            events.next_letter_number(invoice_id, item->number, terms.stage)},
+        terms, from_qt(app.pdf_language()));
+    const auto pdf = generate_dunning_pdf(app, parent, context);
+    if (!pdf)
+        return false; // cancelled, or explained already
+    const auto figure = [&](const char* key) { return Decimal::from_double(number_at(context, key)); };
+    events.log_letter(
+        {invoice_id, terms.stage, figure("dunning.fee_amount"), figure("dunning.interest_amount"),
+            figure("dunning.total_due"), terms.deadline, *pdf},
+        finance::read_dunning_settings().days());
+    return true;
+}
+
+}
+
+bool send_dunning_letter(
+    AppContext& app, const std::string& invoice_id, const finance::LetterTerms& terms, QWidget* parent)
+{
+    if (!app.ensure_shared_db_write_allowed(QString("Mahnung erzeugen"), parent))
+        return false;
+    try {
+        return produce(app, invoice_id, terms, parent);
+    } catch (const std::exception& error) {
+        LOG.error("Fehler bei Mahnungserzeugung: {}", error.what());
+        notify_error("Fehler", QString("Ein Fehler ist aufgetreten:\n") + error.what(), parent);
+        return false;
+    }
+}
+
+}

@@ -1,0 +1,267 @@
+#include "ui/finance/dunning/dunning_view.h"
+
+#include "finance/dunning/dunning_settings.h"
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "sales/store/artifact_store.h"
+#include "ui/finance/dunning/dunning_dialog.h"
+#include "ui/finance/dunning/dunning_letter_step.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/lists/document_list_view.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/info_grid.h"
+#include "ui/widgets/look/list_panes.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
+#include "ui/widgets/previews/artifact_preview_panel.h"
+
+#include <QBoxLayout>
+#include <QGridLayout>
+#include <QPushButton>
+
+namespace orvedo::ui {
+
+namespace {
+
+constexpr const char* LETTER = "Mahnung";
+constexpr const char* HISTORY = "Historie";
+
+// On a worker.
+DunningView::Letters read_letters_of(const database::SQLiteStore& store,
+    const sales::SalesRepository& repository, const std::string& invoice_id)
+{
+    DunningView::Letters letters;
+    const auto [pdf, reason] = sales::resolve_outgoing_invoice_pdf_path_strict(&repository, invoice_id);
+    if (pdf)
+        letters.invoice_pdf = from_path(*pdf);
+    else
+        letters.hint = reason.starts_with("pdf_artifact")
+            ? "Kein kanonischer PDF-Artefaktpfad vorhanden."
+            : "Kein kanonischer PDF-Artefaktlink für diese Rechnung verfügbar.";
+    letters.events = finance::DunningEvents(store).get_history(invoice_id);
+    return letters;
+}
+
+}
+
+DunningView::DunningView(AppContext& app, QWidget* parent)
+    : FinancePage(parent), app_(app),
+      list_(named(new DocumentListView(dunning_columns(),
+                      {.header_text = "Mahnliste",
+                          .search_placeholder = "Suche Rechnung, Kunde, Grund...",
+                          .search_width = 420,
+                          .search_inline_with_header = true,
+                          .filter_defs = dunning_filters()}),
+          "dunning_list"))
+{
+    setObjectName("dunning");
+    auto* row = new QHBoxLayout(this);
+    row->setContentsMargins(0, 0, 0, 0);
+    row->addWidget(new ListPanes(list_, build_panel()));
+    list_->on_select = [this](const std::vector<Json>& rows) { select(rows); };
+    list_->on_filters_changed = [this](const FilterState& filters, const std::string&) {
+        mode_ = dunning_mode_from(as_text(filters.at("filter_mode")));
+        reload();
+        return true;
+    };
+    select({});
+}
+
+QWidget* DunningView::build_panel()
+{
+    PreviewPanelOptions options;
+    options.pdf_tab_name = "Originalrechnung";
+    options.enable_xml = false;
+    options.enable_report = false;
+    options.extra_pdf_tabs = {{LETTER, "Noch keine Mahnung vorhanden"}};
+    options.extra_custom_tabs = {HISTORY};
+    panel_ = named(new ArtifactPreviewPanel(options), "preview");
+    auto* card = new Card;
+    card->body()->addWidget(panel_);
+    card->body()->setContentsMargins(GAP_CARD, GAP_SMALL, GAP_CARD, GAP_CARD);
+
+    auto* details = panel_->get_details_frame();
+    details->setSpacing(GAP);
+    details->addWidget(make_label("Mahn-Details & Aktionen", TextRole::card_title));
+    details->addWidget(lines_ = new InfoGrid);
+    auto* grid = new QGridLayout;
+    grid->setSpacing(GAP);
+    const auto add = [&](QPushButton* button, auto action) {
+        connect(button, &QPushButton::clicked, this, guarded("dunning.command", std::move(action)));
+        grid->addWidget(button, int(commands_.size()) / 2, int(commands_.size()) % 2);
+        commands_.push_back(button);
+    };
+    add(make_button("refresh_history", "Historie aktualisieren", Tone::quiet), [this] { read_letters(); });
+    add(make_button("open_last_letter", "Letzte Mahnung öffnen", Tone::quiet),
+        [this] { open_last_letter(); });
+    add(make_button("standard_letter", "Standardmahnung", Tone::normal, Emphasis::filled),
+        [this] { send_standard_letter(); });
+    add(make_button("adjust_letter", "Mahnung anpassen", Tone::quiet), [this] { adjust_letter(); });
+    details->addLayout(grid);
+    details->addWidget(hint_ = named(make_label({}, TextRole::caption), "pdf_hint"));
+    hint_->setWordWrap(true);
+    details->addStretch();
+
+    history_
+        = named(new DocumentListView(dunning_history_columns(), {.show_search = false, .show_status = false}),
+            "history");
+    history_->on_double_click = [this](const Json& row) { open_letter(text_at(row, "pdf")); };
+    auto* page = panel_->get_tab(HISTORY)->layout();
+    page->addWidget(make_label("Mahn-Historie", TextRole::section_title));
+    page->addWidget(history_);
+    return card;
+}
+
+QWidget* DunningView::make_tools()
+{
+    auto* tools = new QWidget;
+    auto* row = new QHBoxLayout(tools);
+    row->setContentsMargins(0, 0, 0, 0);
+    row->setSpacing(GAP_CARD);
+    row->addWidget(filter_ = named(make_label({}, TextRole::muted), "contact_filter"));
+    auto* reload_button = make_button("reload", "↻ Aktualisieren", Tone::accent, Emphasis::soft, Place::bar);
+    connect(reload_button, &QPushButton::clicked, this, guarded("dunning.reload", [this] { reload(); }));
+    row->addWidget(reload_button);
+    return tools;
+}
+
+void DunningView::enter_at(const FinanceTarget& target)
+{
+    target_ = target;
+    filter_->setText(target.customer_number.empty()
+            ? QString()
+            : to_qt("Nur " + text_or(target.contact_name, "Kunde") + " (" + target.customer_number + ")"));
+    // The invoice that is asked for need not be a candidate.
+    const bool wants_invoice = !target.invoice_id.empty() || !target.invoice_number.empty();
+    if (wants_invoice || target.filter == FinanceFilter::waiting) {
+        mode_ = wants_invoice ? finance::DunningMode::all : finance::DunningMode::candidates;
+        list_->set_filter("filter_mode", dunning_mode_text(mode_));
+    }
+    reload();
+}
+
+void DunningView::reload()
+{
+    const auto store = app_.repositories().repo();
+    const auto repository = app_.repositories().sales_repo();
+    if (!store || !repository)
+        return;
+    list_reader_.ask(
+        [store, repository, filter = finance::DunningFilter{mode_, target_.customer_number}] {
+            return finance::list_dunning_items(
+                *store, *repository, finance::read_dunning_settings().days(), filter);
+        },
+        [this](std::vector<finance::DunningItem>& items) { show_items(std::move(items)); },
+        [this](const std::exception& error) {
+            notify_error("Fehler beim Laden der Mahnvorschläge",
+                QString(
+                    "Rechnungsdaten nicht verfügbar. Bitte prüfen: Snapshot-Datenbank/Schema.\n\nDetails: ")
+                    + error.what(),
+                this);
+        });
+}
+
+void DunningView::show_items(std::vector<finance::DunningItem> items)
+{
+    items_ = std::move(items);
+    list_->show_rows(dunning_rows(items_, mode_));
+    const auto id = std::exchange(target_.invoice_id, {});
+    const auto number = std::exchange(target_.invoice_number, {});
+    const auto find = [&](const char* key, const std::string& value) {
+        return !value.empty()
+            && list_->select_where([&](const Json& row) { return text_at(row, key) == value; });
+    };
+    if (!find("id", id) && !find("number", number) && list_->get_selected().empty())
+        list_->select_by_index(0);
+}
+
+const finance::DunningItem* DunningView::selected() const
+{
+    for (const auto& item : items_)
+        if (item.item.id == selected_)
+            return &item;
+    return nullptr;
+}
+
+void DunningView::select(const std::vector<Json>& rows)
+{
+    selected_ = rows.empty() ? std::string() : text_at(rows.front(), "id");
+    const auto* item = selected();
+    for (auto* command : commands_)
+        command->setEnabled(item);
+    if (item)
+        lines_->show_lines(describe_dunning_item(*item));
+    else
+        lines_->show_lines({{"Keine Rechnung ausgewählt.", ""}});
+    read_letters();
+}
+
+void DunningView::read_letters()
+{
+    const auto store = app_.repositories().repo();
+    const auto repository = app_.repositories().sales_repo();
+    if (!selected() || !store || !repository) {
+        letters_reader_.forget();
+        show_letters({});
+        return;
+    }
+    letters_reader_.ask(
+        [store, repository, id = selected_] { return read_letters_of(*store, *repository, id); },
+        [this](const Letters& letters) { show_letters(letters); });
+}
+
+void DunningView::show_letters(const Letters& letters)
+{
+    last_letter_.clear();
+    for (const auto& event : letters.events)
+        if (last_letter_.empty() && event.action == "GENERATED")
+            last_letter_ = from_path(event.pdf);
+    const auto* item = selected();
+    history_->set_data(dunning_history_rows(letters.events, item ? item->item.currency : ""));
+    history_->refresh();
+    panel_->load_pdf(to_qt(letters.invoice_pdf));
+    panel_->load_pdf(to_qt(last_letter_), LETTER);
+    hint_->setText(to_qt(letters.hint));
+}
+
+void DunningView::send_standard_letter()
+{
+    const auto* item = selected();
+    if (!item)
+        return;
+    const auto settings = finance::read_dunning_settings();
+    auto form = form_for_stage(
+        settings, std::max(1, item->suggestion.stage), from_qt(app_.pdf_language()), today());
+    form.interest_mode = finance::InterestMode::off;
+    const auto read = read_form(form, item->item.payment.open(), item->item.due_date, today());
+    if (send_dunning_letter(app_, item->item.id, read.terms, this))
+        reload();
+}
+
+void DunningView::adjust_letter()
+{
+    const auto* item = selected();
+    if (!item || !app_.ensure_shared_db_write_allowed(QString("Mahnung erzeugen"), this))
+        return;
+    DunningDialog dialog(app_,
+        {item->item.id, item->item.number, item->item.customer, item->item.due_date, item->item.currency,
+            item->item.payment.open(), std::max(1, item->suggestion.stage)},
+        this);
+    if (dialog.exec() == QDialog::Accepted)
+        reload();
+}
+
+void DunningView::open_letter(const std::string& path)
+{
+    if (path.empty())
+        notify_info("Mahn-Historie", "Keine gespeicherte Mahn-PDF für diese Rechnung gefunden.", this);
+    else
+        app_.open_file(to_qt(path));
+}
+
+void DunningView::open_last_letter()
+{
+    open_letter(last_letter_);
+}
+
+}

@@ -1,0 +1,131 @@
+#include "ui/finance/incoming/einvoice_import.h"
+
+#include "einvoice/incoming/intake.h"
+#include "finance/incoming/duplicates.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/progress.h"
+#include "ui/widgets/look/qt_text.h"
+
+#include <QFileDialog>
+#include <algorithm>
+#include <fmt/format.h>
+#include <set>
+
+namespace orvedo::ui {
+
+namespace {
+
+using finance::EInvoiceDuplicates;
+
+struct ChosenFile {
+    std::filesystem::path path;
+    EInvoiceDuplicates::File content;
+};
+
+// What came of the files.
+struct Outcome {
+    int xml = 0;
+    int pdf = 0;
+    int failed = 0; // skipped ones too
+    std::vector<std::pair<std::string, int>> reasons; // in the order of their first occurrence
+
+    void fail(const std::string& reason)
+    {
+        ++failed;
+        const auto known = std::ranges::find(reasons, reason, &std::pair<std::string, int>::first);
+        if (known == reasons.end())
+            reasons.emplace_back(reason, 1);
+        else
+            ++known->second;
+    }
+
+    std::string text() const
+    {
+        constexpr size_t NAMED = 5;
+        auto text = fmt::format(
+            "XML importiert: {}\nPDF importiert: {}\nFehlgeschlagen/übersprungen: {}", xml, pdf, failed);
+        auto ranked = reasons;
+        std::ranges::stable_sort(ranked, std::greater(), &std::pair<std::string, int>::second);
+        if (!ranked.empty())
+            text += "\n\nFehler (Top):";
+        for (size_t i = 0; i < std::min(NAMED, ranked.size()); ++i)
+            text += fmt::format("\n- {}: {}", ranked[i].first, ranked[i].second);
+        return text;
+    }
+};
+
+std::vector<ChosenFile> examine(QWidget* parent, const QStringList& paths)
+{
+    std::vector<ChosenFile> files;
+    run_with_progress(parent, "Dateien werden gelesen …", [&] {
+        for (const auto& path : paths)
+            files.push_back({path_from_qt(path), EInvoiceDuplicates::examine(path_from_qt(path))});
+    });
+    return files;
+}
+
+// Before the long run, so that nobody has to wait for its questions.
+void leave_out_duplicates(
+    const database::SQLiteStore& store, std::vector<ChosenFile>& files, Outcome& outcome, QWidget* parent)
+{
+    EInvoiceDuplicates duplicates(store);
+    std::erase_if(files, [&](const ChosenFile& file) {
+        const auto known = duplicates.find(file.content);
+        const bool wanted = !known
+            || notify_confirm("Exaktes Duplikat erkannt",
+                to_qt(EInvoiceDuplicates::question(file.path, file.content, *known)), parent,
+                {.loses_data = true});
+        if (wanted)
+            duplicates.add(file.content);
+        else
+            outcome.fail("Bereits vorhanden");
+        return !wanted;
+    });
+}
+
+}
+
+void import_einvoices(AppContext& app, QWidget* parent)
+{
+    const auto store = app.repositories().repo();
+    if (!store || !app.ensure_shared_db_write_allowed(QString("E-Rechnungen importieren"), parent))
+        return;
+    const auto paths = QFileDialog::getOpenFileNames(parent, "E-Rechnungen importieren", {},
+        "E-Rechnungen (*.xml *.pdf *.XML *.PDF);;XML (*.xml *.XML);;PDF (*.pdf *.PDF);;Alle Dateien (*)");
+    if (paths.isEmpty())
+        return;
+    Outcome outcome;
+    auto files = examine(parent, paths);
+    leave_out_duplicates(*store, files, outcome, parent);
+
+    std::string last_id;
+    run_with_progress(parent, "E-Rechnungs-Batchimport", [&](const Progress& progress) {
+        for (size_t i = 0; i < files.size(); ++i) {
+            const auto& [path, content] = files[i];
+            if (progress.is_cancelled()) {
+                outcome.fail("Abgebrochen");
+                continue;
+            }
+            progress.report(fmt::format("{} ({} von {})", from_path(path.filename()), i + 1, files.size()),
+                double(i) / double(files.size()));
+            if (content.source_type.empty()) {
+                outcome.fail("Weder XML noch PDF");
+                continue;
+            }
+            const auto received
+                = einvoice::take_in_and_check(store, path, [&] { return progress.is_cancelled(); });
+            last_id = text_or(received.id, last_id);
+            if (received.error_code.empty())
+                ++(content.source_type == "EINV_XML" ? outcome.xml : outcome.pdf);
+            else
+                outcome.fail(text_or(received.message, received.error_code));
+        }
+    });
+    if (!last_id.empty())
+        app.received_document_changed(last_id);
+    notify_info("Inbox-Import abgeschlossen", to_qt(outcome.text()), parent);
+}
+
+}

@@ -1,0 +1,121 @@
+#include "ui/finance/incoming/metadata_editor.h"
+
+#include "foundation/json_access.h"
+#include "ui/finance/incoming/receipt_rows.h"
+#include "ui/widgets/dialogs/amount_field.h"
+#include "ui/widgets/dialogs/date_field.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
+
+#include <QBoxLayout>
+#include <QPlainTextEdit>
+#include <QPushButton>
+
+namespace orvedo::ui {
+
+namespace {
+
+constexpr int WIDTH = 640;
+constexpr int NOTE_HEIGHT = 120;
+const QPoint FROM_WINDOW_CORNER(36, 92);
+
+QLineEdit* make_amount()
+{
+    auto* field = new AmountField;
+    field->setAlignment(Qt::AlignRight);
+    return field;
+}
+
+}
+
+MetadataEditor::MetadataEditor(
+    AppContext& app, const Json& document, const std::string& file_name, QWidget* parent)
+    : QDialog(parent), app_(app), document_(document), input_(finance::receipt_input(document)),
+      binding_([] {})
+{
+    setObjectName("metadata_editor");
+    setAttribute(Qt::WA_DeleteOnClose);
+    setWindowTitle(to_qt("Metadaten bearbeiten - " + shorten_middle(file_name, 54)));
+
+    auto* fields = new FormColumn;
+    const auto add = [&](const char* name, const char* caption, auto* field, std::string& value) {
+        binding_.bind(named(field, name), value);
+        fields->add(caption, field);
+    };
+    add("vendor_name_raw", "Lieferant (roh)", new QLineEdit, input_.vendor_name_raw);
+    add("vendor_number", "Lieferantennummer", new QLineEdit, input_.vendor_number);
+    add("invoice_number", "Belegnummer", new QLineEdit, input_.invoice_number);
+    add("invoice_date", "Rechnungsdatum (YYYY-MM-DD)",
+        static_cast<QLineEdit*>(new DateField("Rechnungsdatum")), input_.invoice_date);
+    add("due_date", "Fälligkeitsdatum (YYYY-MM-DD)",
+        static_cast<QLineEdit*>(new DateField("Fälligkeitsdatum")), input_.due_date);
+    add("amount_gross", "Bruttobetrag", make_amount(), input_.amount_gross);
+    add("amount_payable", "Fälliger Betrag", make_amount(), input_.amount_payable);
+    add("currency", "Währung (ISO, z.B. EUR)", new QLineEdit, input_.currency);
+    auto* note = new QPlainTextEdit;
+    note->setFixedHeight(NOTE_HEIGHT);
+    note->setTabChangesFocus(true);
+    add("note", "Notiz", note, input_.note);
+
+    auto* hint = make_label("Hinweis: Es werden nur gültige Datumswerte (YYYY-MM-DD) und numerische Beträge "
+                            "gespeichert. Leere Felder bleiben leer.",
+        TextRole::caption);
+    hint->setWordWrap(true);
+    auto* save_button = make_button("save", "Speichern", Tone::normal, Emphasis::filled, Place::dialog);
+    auto* close_button = make_button("close", "Schließen", Tone::quiet, Emphasis::soft, Place::dialog);
+    connect(save_button, &QPushButton::clicked, this, guarded("metadata.save", [this] { save(); }));
+    connect(close_button, &QPushButton::clicked, this, &QDialog::close);
+    auto* buttons = new QHBoxLayout;
+    buttons->setSpacing(GAP);
+    buttons->addStretch();
+    for (auto* button : {save_button, close_button}) {
+        button->setMinimumWidth(110);
+        buttons->addWidget(button);
+    }
+
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(GAP_PAGE, GAP_CARD, GAP_PAGE, GAP_CARD);
+    column->setSpacing(GAP);
+    column->addWidget(make_label(
+        to_qt("Beleg: " + shorten_middle(file_name, 72) + " | ID: " + shorten_middle(document_id(), 18)),
+        TextRole::section_title));
+    column->addWidget(fields);
+    column->addWidget(hint);
+    column->addStretch();
+    column->addLayout(buttons);
+    binding_.show_record();
+    resize(WIDTH, sizeHint().height());
+    move(parent->window()->pos() + FROM_WINDOW_CORNER);
+}
+
+std::string MetadataEditor::document_id() const
+{
+    return text_at(document_, "id");
+}
+
+void MetadataEditor::save()
+{
+    const auto store = app_.repositories().repo();
+    if (!store || !app_.ensure_shared_db_write_allowed(QString("Metadaten speichern"), this))
+        return;
+    try {
+        if (const auto error = finance::save_receipt_input(*store, document_, input_)) {
+            notify_warning(to_qt(error->title), to_qt(error->message), this);
+            if (auto* field = findChild<QWidget*>(to_qt(error->field))) {
+                set_invalid(field, true);
+                field->setFocus();
+            }
+            return;
+        }
+    } catch (const std::exception& error) {
+        notify_error("Fehler", QString("Metadaten konnten nicht gespeichert werden:\n") + error.what(), this);
+        return;
+    }
+    const auto id = document_id();
+    close();
+    app_.received_document_changed(id);
+}
+
+}

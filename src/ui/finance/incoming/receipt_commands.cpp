@@ -1,0 +1,317 @@
+#include "ui/finance/incoming/receipt_commands.h"
+
+#include "einvoice/incoming/intake.h"
+#include "einvoice/incoming/reader.h"
+#include "einvoice/incoming/vendor_data.h"
+#include "finance/bank/bank_links.h"
+#include "finance/incoming/receipt_changes.h"
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/text.h"
+#include "parties/vendor_proposal.h"
+#include "sales/store/artifact_store.h"
+#include "ui/contracts/contacts_access.h"
+#include "ui/contracts/einvoice_access.h"
+#include "ui/contracts/finance_access.h"
+#include "ui/finance/incoming/history_dialog.h"
+#include "ui/widgets/dialogs/contact_picker.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/qt_text.h"
+
+#include <QFileDialog>
+#include <fmt/format.h>
+
+namespace orvedo::ui {
+
+using finance::Receipt;
+
+namespace {
+
+const Logger LOG("incoming_view");
+
+const QString HINT = QStringLiteral("Hinweis");
+
+// To the document in the list that the user comes from.
+void push_way_back(AppContext& app, const Receipt& receipt)
+{
+    const auto tab = from_qt(app.current_tab());
+    const bool inbox = tab != "Finanzen";
+    app.navigation().push(tab,
+        {{"target_outer_tab", inbox ? "Eingangsrechnungen" : ""},
+            {"target_subtab", inbox ? "Inbox" : "Belege"}, {"incoming_id", receipt.id()}});
+}
+
+}
+
+parties::Vendor vendor_prefill(const database::SQLiteStore& store, const Json& document)
+{
+    const auto id = text_at(document, "id");
+    parties::Vendor vendor;
+    try {
+        if (const auto xml = einvoice::received_xml(id, text_at(document, "source_type")); !xml.empty())
+            vendor = einvoice::vendor_of(einvoice::read_invoice_file(xml).invoice);
+    } catch (const std::exception& error) {
+        LOG.info("No vendor data in the invoice: {}", error.what());
+    }
+    vendor.name = text_or(vendor.name, trimmed_at(document, "vendor_name_raw"));
+    vendor.vendor_number = trimmed_at(document, "vendor_number");
+    if (vendor.vendor_number.empty())
+        vendor.vendor_number = parties::free_vendor_number(parties::Vendors(store), id);
+    return vendor;
+}
+
+bool ReceiptCommands::write(const char* action, const char* failure,
+    const std::function<void(database::SQLiteStore& store)>& work, QWidget* parent)
+{
+    parent = parent ? parent : parent_;
+    const auto store = app_.repositories().repo();
+    if (!store || !app_.ensure_shared_db_write_allowed(QString(action), parent))
+        return false;
+    try {
+        work(*store);
+        return true;
+    } catch (const std::exception& error) {
+        LOG.error("{}: {}", action, error.what());
+        notify_error("Fehler", QString(failure) + "\n" + error.what(), parent);
+        return false;
+    }
+}
+
+template <class Decide>
+void ReceiptCommands::decide(
+    const Receipts& receipts, const QString& action, const char* done, const char* counted, Decide decide_on)
+{
+    if (receipts.empty()) {
+        notify_info(HINT, "Bitte mindestens einen Beleg auswählen.", parent_);
+        return;
+    }
+    int decided = 0;
+    QString refusal;
+    const bool bulk = receipts.size() > 1;
+    const bool written = write(action.toUtf8().constData(),
+        "Die Entscheidung konnte nicht gespeichert werden:", [&](database::SQLiteStore& store) {
+            for (const auto& receipt : receipts) {
+                const auto reason
+                    = decide_on(store, receipt.id(), bulk ? "erechnung_inbox_bulk" : "erechnung_inbox");
+                decided += reason.empty();
+                refusal = to_qt(reason);
+            }
+        });
+    if (decided > 0)
+        app_.received_document_changed(receipts.front().id());
+    if (!written)
+        return;
+    if (bulk)
+        notify_info("Bulk-" + action + " abgeschlossen",
+            QString("%1: %2\nÜbersprungen: %3")
+                .arg(counted)
+                .arg(decided)
+                .arg(receipts.size() - size_t(decided)),
+            parent_);
+    else if (decided == 0)
+        notify_warning(action + " nicht möglich", refusal, parent_);
+    else
+        toast(done, NoticeKind::success, parent_);
+}
+
+void ReceiptCommands::accept(const Receipts& receipts)
+{
+    decide(receipts, "Freigabe", "Der Eingang wurde für Finanzen-Belege freigegeben.", "Freigegeben",
+        einvoice::accept_for_finance);
+}
+
+void ReceiptCommands::reject(const Receipts& receipts)
+{
+    const char* reason = receipts.size() > 1 ? "bulk_review_decision" : "manual_review_decision";
+    decide(receipts, "Ablehnung", "Der Eingang wurde als abgelehnt markiert.", "Abgelehnt",
+        [reason](const auto& store, const std::string& id, const char* source) {
+            return einvoice::reject_for_finance(store, id, source, reason);
+        });
+}
+
+bool ReceiptCommands::remove(const Receipt& receipt)
+{
+    if (const auto refusal = einvoice::refusal_to_delete(receipt.document, receipt.gate); !refusal.empty()) {
+        notify_warning("Löschen nicht möglich", to_qt(refusal), parent_);
+        return false;
+    }
+    const auto question = "Soll der Eingang „" + receipt.file_name + "“ ("
+        + finance::vendor_text(receipt.document)
+        + ") inklusive zugehöriger Verknüpfungen und Artefakt-Referenzen gelöscht werden?";
+    if (!notify_confirm("Eingang löschen", to_qt(question), parent_, {.loses_data = true}))
+        return false;
+    if (!write("Eingang löschen", "Eingang konnte nicht gelöscht werden:", [&](auto& store) {
+            finance::delete_receipt(store, receipt.id());
+        }))
+        return false;
+    app_.received_document_changed(receipt.id());
+    toast("Der Eingang wurde gelöscht.", NoticeKind::success, parent_);
+    return true;
+}
+
+void ReceiptCommands::open_file(const Receipt& receipt)
+{
+    for (const char* kind : {sales::KIND_INCOMING_VIS_PDF, sales::KIND_INCOMING_PDF_RAW,
+             sales::KIND_INCOMING_IMAGE_RAW, sales::KIND_XR_XML, sales::KIND_INCOMING_ZUGFERD_XML_EXTRACTED})
+        if (sales::open_artifact(receipt.id(), kind))
+            return;
+    notify_warning(HINT, "Kein registriertes Artefakt zum Öffnen gefunden.", parent_);
+}
+
+void ReceiptCommands::open_in_einvoices(const Receipt& receipt)
+{
+    auto* einvoices = app_.ask_neighbour<EInvoiceAccess>();
+    if (!einvoices)
+        return;
+    push_way_back(app_, receipt);
+    app_.select_tab("E-Rechnung");
+    if (!einvoices->open_received(receipt.id()))
+        notify_warning(HINT, "E-Rechnungs-Eingang konnte nicht geöffnet werden.", parent_);
+}
+
+void ReceiptCommands::show_history(const Receipt& receipt)
+{
+    if (const auto store = app_.repositories().repo())
+        show_receipt_history(*store, receipt.id(), parent_);
+}
+
+void ReceiptCommands::open_vendor(const Receipt& receipt)
+{
+    const auto number = trimmed_at(receipt.document, "vendor_number");
+    if (number.empty()) {
+        notify_warning(HINT, "Für diesen Beleg ist keine Lieferantennummer hinterlegt.", parent_);
+        return;
+    }
+    if (auto* contacts = app_.ask_neighbour<ContactsAccess>()) {
+        push_way_back(app_, receipt);
+        contacts->show_contact(ContactType::vendor, number);
+    }
+}
+
+void ReceiptCommands::make_vendor(const Receipt& receipt)
+{
+    const auto store = app_.repositories().repo();
+    if (!store)
+        return;
+    if (!trimmed_at(receipt.document, "vendor_number").empty())
+        return open_vendor(receipt);
+    const auto vendor = vendor_prefill(*store, receipt.document);
+    if (parties::vendor_exists(parties::Vendors(*store), vendor))
+        notify_info(
+            HINT, "Der Lieferant existiert bereits. Bitte vorhandenen Lieferanten zuordnen.", parent_);
+    else if (trimmed(vendor.name).empty())
+        notify_warning(
+            HINT, "Es sind keine ausreichenden Lieferantendaten für die Übernahme vorhanden.", parent_);
+    else if (auto* contacts = app_.ask_neighbour<ContactsAccess>()) {
+        push_way_back(app_, receipt);
+        contacts->create_vendor(vendor, receipt.id());
+    }
+}
+
+void ReceiptCommands::assign_vendor(const Receipt& receipt)
+{
+    const auto vendor = open_contact_picker(parent_, app_.repositories().repo(), ContactTypes::vendors);
+    if (!vendor)
+        return;
+    if (trimmed(vendor->number).empty()) {
+        notify_info(HINT, "Die Lieferantenauswahl enthielt keine gültige Lieferantennummer.", parent_);
+        return;
+    }
+    if (!write("Lieferant zuordnen", "Lieferant konnte nicht zugeordnet werden:", [&](auto& store) {
+            finance::assign_vendor(store, receipt.id(), vendor->number, vendor->name);
+        }))
+        return;
+    app_.received_document_changed(receipt.id());
+    toast(
+        to_qt("Lieferant " + vendor->number + " wurde dem Beleg zugeordnet."), NoticeKind::success, parent_);
+}
+
+void ReceiptCommands::copy_from_payment(const Receipt& receipt)
+{
+    const QString title = "Bankdaten übernehmen";
+    const auto repo = app_.repositories().repo();
+    const auto payment = repo ? finance::payment_data(*repo, receipt.id()) : std::nullopt;
+    if (!payment) {
+        notify_info(title,
+            "Die Aktion ist nur verfügbar, wenn genau eine Bankbuchung mit dem Beleg verknüpft ist.",
+            parent_);
+        return;
+    }
+    if (payment->empty()) {
+        notify_info(
+            title, "In der verknüpften Bankbuchung sind keine übernehmbaren Daten vorhanden.", parent_);
+        return;
+    }
+    const auto amount = payment->amount ? fmt::format("{:.2f}", *payment->amount) : std::string();
+    const auto question = fmt::format("Verknüpfte Bankbuchung: {}\nGegenpartei -> Lieferant (roh): {}\n"
+                                      "Währung: {}\nBetrag (optional): {}\n\n"
+                                      "Pflichtübernahme: Gegenpartei + Währung (sofern vorhanden).",
+        text_or(payment->transaction_id, "—"), text_or(payment->counterparty, "—"),
+        text_or(payment->currency, "—"), text_or(amount, "—"));
+    if (!notify_confirm("Daten aus Bankbuchung übernehmen", to_qt(question), parent_))
+        return;
+    finance::PaymentCopy what;
+    what.amount = payment->amount
+        && notify_confirm("Betrag übernehmen",
+            to_qt(fmt::format(
+                "Soll zusätzlich der Betrag {} {} übernommen werden?", amount, payment->currency)),
+            parent_);
+    what.note = notify_confirm("Referenznotiz ergänzen",
+        "Soll eine kurze Referenznotiz zur übernommenen Bankbuchung ergänzt werden?", parent_);
+    bool copied = false;
+    if (!write("Daten aus Bankbuchung übernehmen", "Übernahme aus Bankbuchung fehlgeschlagen:",
+            [&](auto& store) { copied = finance::copy_from_payment(store, receipt.id(), *payment, what); }))
+        return;
+    if (copied)
+        app_.received_document_changed(receipt.id());
+    else
+        notify_info(title, "Es wurden keine neuen Daten übernommen.", parent_);
+}
+
+void ReceiptCommands::find_payment(const Receipt& receipt)
+{
+    if (auto* finance = app_.ask_neighbour<FinanceAccess>())
+        finance->open({.view = FinanceView::matching,
+            .step = FinanceStep::match_document,
+            .document_id = receipt.id()});
+}
+
+void ReceiptCommands::unlink(const Receipt& receipt, const Json& payment)
+{
+    if (payment.is_null()) {
+        notify_info("Info", "Bitte eine Bankbuchung in der Liste markieren.", parent_);
+        return;
+    }
+    if (!notify_confirm("Zuordnung löschen", "Möchten Sie diese Zuordnung entfernen?", parent_))
+        return;
+    if (write("Zuordnung löschen", "Konnte Zuordnung nicht löschen:", [&](auto& store) {
+            finance::BankLinks(store).delete_bank_tx_link_by_target(
+                as_int(get(payment, "bank_transaction_id")), receipt.id(), finance::TARGET_TYPE_INCOMING_DOC);
+        })) {
+        app_.received_document_changed(receipt.id());
+        toast("Zuordnung gelöst.", NoticeKind::success, parent_);
+    }
+}
+
+void ReceiptCommands::add_receipt(const Json& payment, QWidget* parent)
+{
+    parent = parent ? parent : parent_;
+    if (!app_.ensure_shared_db_write_allowed(QString("Beleg hinzufügen"), parent))
+        return;
+    const auto path = QFileDialog::getOpenFileName(parent,
+        payment.is_null() ? "Beleg hochladen" : "Beleg hochladen und verknüpfen", {},
+        "PDF/Bilder (*.pdf *.png *.jpg *.jpeg *.PDF *.PNG *.JPG *.JPEG)");
+    if (path.isEmpty())
+        return;
+    std::string id;
+    if (!write(
+            "Beleg hinzufügen", "Der Beleg konnte nicht gespeichert werden:",
+            [&](auto& store) { id = finance::add_receipt(store, path_from_qt(path), payment); }, parent))
+        return;
+    app_.received_document_changed(id);
+    toast(payment.is_null() ? "Beleg erfolgreich hochgeladen."
+                            : "Beleg wurde hochgeladen und mit der Bankbuchung verknüpft.",
+        NoticeKind::success, parent);
+}
+
+}

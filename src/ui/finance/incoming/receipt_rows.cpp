@@ -1,0 +1,182 @@
+#include "ui/finance/incoming/receipt_rows.h"
+
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+
+namespace orvedo::ui {
+
+using finance::MetadataState;
+using finance::Receipt;
+
+namespace {
+
+constexpr const char* LINKED = "Verknüpft";
+constexpr const char* UNLINKED = "Nicht verknüpft";
+constexpr const char* EVERYTHING = "Alle";
+
+std::function<Tone(const Json& row)> toned(
+    std::string key, std::initializer_list<std::pair<std::string, Tone>> tones)
+{
+    return [key = std::move(key), tones = std::vector(tones)](const Json& row) {
+        const auto text = text_at(row, key);
+        for (const auto& [value, tone] : tones)
+            if (value == text)
+                return tone;
+        return Tone::quiet;
+    };
+}
+
+ColumnDef marked(ColumnDef column, std::initializer_list<std::pair<std::string, Tone>> tones)
+{
+    column.mark = toned(column.id, tones);
+    return column;
+}
+
+FilterDef dropdown(const char* id, const char* label, const std::vector<const char*>& values)
+{
+    FilterDef filter{.id = id, .label = label, .values = {{"", EVERYTHING}}};
+    for (const char* value : values)
+        filter.values.push_back({value, value});
+    return filter;
+}
+
+}
+
+bool belongs_to(ReceiptsMode mode, const Receipt& receipt)
+{
+    return mode == ReceiptsMode::inbox ? receipt.is_einvoice() : receipt.is_in_books();
+}
+
+std::vector<ColumnDef> receipt_columns(ReceiptsMode mode)
+{
+    const bool books = mode == ReceiptsMode::books;
+    ColumnDef amount{.id = "amount", .label = "Brutto", .width = 100, .anchor = Anchor::right};
+    amount.sort_accessor = [](const Json& row) { return get(row, "amount_sort"); };
+    ColumnDef status{.id = "status", .label = "Status", .width = 126};
+    if (books) {
+        status.anchor = Anchor::center;
+        status.chip = toned("status", {{LINKED, Tone::success}, {UNLINKED, Tone::warning}});
+    }
+    ColumnDef decision{.id = "finance", .label = "Finanzen", .width = 112, .anchor = Anchor::center};
+    decision.chip = toned("finance",
+        {{"Freigegeben", Tone::success}, {"Ausstehend", Tone::warning}, {"Abgelehnt", Tone::danger}});
+    return {
+        {.id = "import_date", .label = "Importdatum", .width = 102},
+        {.id = "invoice_date", .label = "Rechnungsdatum", .width = 120},
+        std::move(amount),
+        {.id = "vendor", .label = "Lieferant", .width = 180},
+        {.id = "type", .label = "Typ", .width = 128},
+        std::move(status),
+        books ? marked({.id = "metadata_status", .label = "Metadaten", .width = 142},
+            {{"Metadaten fehlen", Tone::danger}, {"Metadaten teilweise", Tone::warning},
+                {"Bereit für Abgleich", Tone::success}})
+              : std::move(decision),
+        marked({.id = "validation", .label = "Validierung", .width = 95},
+            {{"Grün", Tone::success}, {"Gelb", Tone::warning}, {"Rot", Tone::danger},
+                {"Kein XML-Anhang", Tone::warning}}),
+        {.id = "link_status", .label = "Links", .width = 70, .anchor = Anchor::center},
+        {.id = "invoice_number", .label = "Beleg-Nr.", .width = 134},
+        {.id = "file_name", .label = "Dateiname", .width = 260},
+        {.id = "artifact_src", .label = "Quelle", .width = 100},
+    };
+}
+
+std::vector<FilterDef> receipt_filters(ReceiptsMode mode)
+{
+    if (mode == ReceiptsMode::inbox)
+        return {
+            {.id = "source_type",
+                .label = "Typ",
+                .values = {{"", EVERYTHING}, {"EINV_XML", "XRechnung XML"}, {"ZUGFERD_PDF", "ZUGFeRD-PDF"}}},
+            {.id = "validation",
+                .label = "Validierung",
+                .values = {{"", EVERYTHING}, {"Grün", "Grün"}, {"Gelb", "Gelb"}, {"Rot", "Rot"},
+                    {"Kein XML-Anhang", "Kein XML-Anhang"}, {"—", "Noch nicht validiert"}}},
+            dropdown("finance", "Finanzen", {"Ausstehend", "Freigegeben", "Abgelehnt"}),
+            {.id = "review", .label = "Nur review-relevante", .kind = FilterDef::Kind::checkbox},
+        };
+    return {
+        {.id = "unlinked", .label = "Unverknüpfte", .kind = FilterDef::Kind::checkbox},
+        {.id = "source_type",
+            .label = "Typ",
+            .values = {{"", EVERYTHING}, {"IMAGE", "Nur Bildbelege"}, {"PDF", "Nur PDF ohne Extraktion"}}},
+        dropdown("metadata_status", "Metadaten",
+            {"Metadaten fehlen", "Metadaten teilweise", "Bereit für Abgleich", "Gematcht"}),
+        dropdown("status", "Status", {LINKED, UNLINKED}),
+    };
+}
+
+Json receipt_row(const Receipt& receipt, size_t index, ReceiptsMode mode)
+{
+    const auto& document = receipt.document;
+    const auto& payable = get(document, "amount_payable");
+    return {
+        {"id", receipt.id()},
+        {"index", index},
+        {"import_date", finance::day_of(text_at(document, "created_at"))},
+        {"invoice_date", text_or(trimmed_at(document, "invoice_date"), "—")},
+        {"amount", finance::receipt_amount_text(document)},
+        {"amount_sort", payable.is_number() ? payable : get(document, "amount_gross")},
+        {"vendor", trimmed_at(document, "vendor_name_raw")},
+        {"type", finance::source_type_text(text_at(document, "source_type"))},
+        {"status",
+            mode == ReceiptsMode::inbox ? finance::receipt_status_text(text_at(document, "status"))
+                : receipt.links > 0     ? LINKED
+                                        : UNLINKED},
+        {"metadata_status", finance::metadata_state_text(receipt.metadata())},
+        {"finance", einvoice::acceptance_text(receipt.gate.acceptance)},
+        {"validation", einvoice::validation_text(receipt.gate.validation)},
+        {"link_status", receipt.links > 0 ? std::to_string(receipt.links) : "—"},
+        {"invoice_number", trimmed_at(document, "invoice_number")},
+        {"file_name", receipt.file_name},
+        {"artifact_src", receipt.file_kind},
+        {"source_type", to_upper(trimmed_at(document, "source_type"))},
+        {"unlinked", receipt.links == 0},
+        {"review",
+            receipt.gate.acceptance == einvoice::PENDING_ACCEPTANCE && receipt.gate.validation != "GREEN"},
+        {"search", trimmed_at(document, "note") + ' ' + trimmed_at(document, "source_filename")},
+    };
+}
+
+std::vector<InfoLine> describe_receipt(const Receipt& receipt, ReceiptsMode mode)
+{
+    const auto& document = receipt.document;
+    const auto shown = [&](const char* key) { return text_or(trimmed_at(document, key), "—"); };
+    const auto row = receipt_row(receipt, 0, mode);
+    std::vector<InfoLine> lines = {
+        {"Beleg-Nr:", shown("invoice_number")},
+        {"Lieferant:", finance::vendor_text(document)},
+        {"Importdatum:", text_at(row, "import_date")},
+        {"Rechnungsdatum:", shown("invoice_date")},
+        {"Fälliger Betrag:", finance::receipt_amount_text(document)},
+        {"Bruttobetrag:", finance::receipt_amount_text(get(document, "amount_gross"), document)},
+        {"Typ:", text_at(row, "type")},
+        {"Status:", text_at(row, "status")},
+        {"Metadaten:", text_at(row, "metadata_status")},
+        {"Links:", text_at(row, "link_status")},
+    };
+    if (const auto note = trimmed_at(document, "note"); !note.empty())
+        lines.push_back({"Notiz:", note});
+    if (receipt.is_einvoice()) {
+        lines.push_back({"Validierungsstatus:", text_at(row, "validation")});
+        lines.push_back({"Finanzen-Freigabe:", text_at(row, "finance")});
+    }
+    lines.push_back({"Dateiname:", shorten_middle(receipt.file_name, 120)});
+    lines.push_back({"Quelle:", receipt.file_kind});
+    if (mode == ReceiptsMode::inbox && receipt.gate.validation != "GREEN")
+        lines.push_back({"Hinweis:", "Übernahme nur bei Grün möglich."});
+    return lines;
+}
+
+std::string shorten_middle(const std::string& text, size_t most)
+{
+    const auto letters = to_code_points(trimmed(text));
+    if (letters.size() <= most)
+        return trimmed(text);
+    const size_t kept = most - 3;
+    const std::u32string_view all = letters;
+    return from_code_points(all.substr(0, kept / 2)) + "..."
+        + from_code_points(all.substr(all.size() - (kept - kept / 2)));
+}
+
+}

@@ -1,0 +1,481 @@
+#include "ui/finance/incoming/receipts_page.h"
+
+#include "finance/bank/bank_links.h"
+#include "finance/incoming/receipt_changes.h"
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "parties/vendor_proposal.h"
+#include "sales/store/artifact_store.h"
+#include "ui/finance/incoming/einvoice_import.h"
+#include "ui/finance/incoming/metadata_editor.h"
+#include "ui/finance/incoming/missing_report.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/lists/document_list_view.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/info_grid.h"
+#include "ui/widgets/look/list_panes.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
+#include "ui/widgets/previews/artifact_preview_panel.h"
+
+#include <QBoxLayout>
+#include <QMenu>
+#include <QPushButton>
+#include <QShowEvent>
+#include <QTabWidget>
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace orvedo::ui {
+
+using finance::Receipt;
+
+namespace {
+
+constexpr int PAYMENTS_HEIGHT = 194;
+
+std::vector<ColumnDef> payment_columns()
+{
+    return {{.id = "date", .label = "Datum", .width = 100, .sortable = false},
+        {.id = "purpose", .label = "Verwendungszweck", .width = 150, .sortable = false, .stretch = true},
+        {.id = "amount", .label = "Zugeordnet", .width = 110, .anchor = Anchor::right, .sortable = false}};
+}
+
+Json payment_row(const Json& link, const Json& document)
+{
+    const bool exists = !get(link, "booking_date").is_null();
+    return {{"id", get(link, "id")}, {"bank_transaction_id", get(link, "bank_transaction_id")},
+        {"date", text_or(text_at(link, "booking_date"), "—")},
+        {"purpose",
+            exists ? text_at(link, "purpose")
+                   : fmt::format("Transaktion nicht gefunden (id={})",
+                       text_or(text_at(link, "bank_transaction_id"), "unbekannt"))},
+        {"amount", finance::receipt_amount_text(get(link, "mapped_amount"), document)}};
+}
+
+}
+
+// What is read of a document once it is selected.
+struct ReceiptsPage::Details {
+    std::vector<Json> payments;
+    bool can_make_vendor = false;
+    std::string report;
+};
+
+ReceiptsPage::ReceiptsPage(AppContext& app, ReceiptsMode mode, QWidget* parent)
+    : FinancePage(parent), app_(app), mode_(mode), commands_(app, this),
+      list_(named(
+          new DocumentListView(receipt_columns(mode),
+              {.multi_select = mode == ReceiptsMode::inbox,
+                  .header_text = mode == ReceiptsMode::inbox ? "E-Rechnungs-Eingänge" : "Eingangsbelege",
+                  .search_placeholder = "Suche Lieferant, Belegnr, Dateiname, Notiz...",
+                  .search_width = 260,
+                  .search_inline_with_header = true,
+                  .filter_defs = receipt_filters(mode)}),
+          "receipts"))
+{
+    setObjectName(mode == ReceiptsMode::inbox ? "einvoice_inbox" : "receipts_page");
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(GAP_CARD);
+    column->addWidget(build_tools());
+    column->addWidget(new ListPanes(list_, build_panel()), 1);
+    list_->on_select = [this](const std::vector<Json>& rows) { select(rows); };
+    list_->on_double_click = [this](const Json&) {
+        if (selected_)
+            commands_.open_file(*selected_);
+    };
+    list_->set_filter_fn([this](const Json& row) {
+        return target_.vendor_number.empty()
+            || trimmed_at(receipts_.at(row["index"].get<size_t>()).document, "vendor_number")
+            == target_.vendor_number;
+    });
+    if (mode == ReceiptsMode::inbox)
+        list_->set_filter("finance", "Ausstehend");
+    show_selected();
+}
+
+QPushButton* ReceiptsPage::add_button(QLayout* row, QPushButton* button, std::function<void()> run)
+{
+    connect(button, &QPushButton::clicked, this, guarded("receipts.action", std::move(run)));
+    row->addWidget(button);
+    return button;
+}
+
+QWidget* ReceiptsPage::build_tools()
+{
+    auto* tools = new QWidget;
+    auto* row = new QHBoxLayout(tools);
+    row->setContentsMargins(0, 0, 0, 0);
+    row->setSpacing(GAP);
+    const auto make = [](const char* name, const char* label, Tone tone = Tone::normal) {
+        return make_button(name, label, tone, Emphasis::soft, Place::bar);
+    };
+    add_button(row, make("reload", "Aktualisieren"), [this] { reload(); });
+    if (mode_ == ReceiptsMode::inbox) {
+        add_button(row, make("import_einvoices", "E-Rechnungen importieren…"),
+            [this] { import_einvoices(app_, this); });
+        accept_all_ = add_button(row, make("accept_selected", "Freigeben", Tone::success),
+            [this] { commands_.accept(selected_receipts()); });
+        reject_all_ = add_button(row, make("reject_selected", "Ablehnen", Tone::quiet),
+            [this] { commands_.reject(selected_receipts()); });
+    } else {
+        add_button(row, make("add_receipt", "Beleg hinzufügen..."), [this] { commands_.add_receipt(); });
+        add_button(
+            row, make("missing_report", "Missing-Beleg-Report", Tone::quiet), [this] { open_report(); });
+    }
+    row->addStretch();
+    row->addWidget(vendor_filter_ = named(make_label({}, TextRole::muted), "vendor_filter"));
+    return tools;
+}
+
+QWidget* ReceiptsPage::build_panel()
+{
+    panel_ = named(new ArtifactPreviewPanel, "preview");
+    auto* card = new Card;
+    card->body()->addWidget(panel_);
+    card->body()->setContentsMargins(GAP_CARD, GAP_SMALL, GAP_CARD, GAP_CARD);
+    auto* details = panel_->get_details_frame();
+    details->setSpacing(GAP);
+    auto* head = new QHBoxLayout;
+    head->addWidget(make_label("Beleg-Details & Aktionen", TextRole::card_title));
+    head->addStretch();
+    more_ = add_button(head, make_button("more_actions", "Weitere ▾", Tone::quiet), [this] { show_menu(); });
+    more_->setMinimumWidth(120);
+    details->addLayout(head);
+    details->addWidget(lines_ = new InfoGrid);
+    if (mode_ == ReceiptsMode::inbox)
+        details->addWidget(build_decision());
+    details->addWidget(make_line());
+    details->addWidget(build_payments());
+    details->addStretch();
+    return card;
+}
+
+QWidget* ReceiptsPage::build_decision()
+{
+    auto* box = new QWidget;
+    auto* row = new QHBoxLayout(box);
+    row->setContentsMargins(0, 0, 0, 0);
+    row->setSpacing(GAP);
+    row->addWidget(make_label("Finanzen-Entscheidung", TextRole::section_title));
+    row->addStretch();
+    accept_ = add_button(row, make_button("accept", "Freigeben", Tone::normal, Emphasis::filled),
+        [this] { commands_.accept({*selected_}); });
+    reject_ = add_button(
+        row, make_button("reject", "Ablehnen", Tone::quiet), [this] { commands_.reject({*selected_}); });
+    for (auto* button : {accept_, reject_})
+        button->setMinimumWidth(106);
+    return box;
+}
+
+QWidget* ReceiptsPage::build_payments()
+{
+    auto* box = new QWidget;
+    auto* column = new QVBoxLayout(box);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(GAP);
+    column->addWidget(make_label("Verknüpfte Bankbuchungen", TextRole::card_title));
+    payments_ = named(
+        new DocumentListView(payment_columns(), {.show_search = false, .show_status = false}), "payments");
+    payments_->setFixedHeight(PAYMENTS_HEIGHT);
+    column->addWidget(payments_);
+    auto* buttons = new QHBoxLayout;
+    buttons->setSpacing(GAP);
+    buttons->addStretch();
+    unlink_ = add_button(buttons, make_button("unlink_payment", "Verknüpfung lösen", Tone::danger), [this] {
+        const auto rows = payments_->get_selected();
+        commands_.unlink(*selected_, rows.empty() ? Json() : rows.front());
+    });
+    link_ = add_button(buttons,
+        make_button("link_payment", "Mit Bankbuchung verknüpfen...", Tone::normal, Emphasis::filled),
+        [this] { commands_.find_payment(*selected_); });
+    column->addLayout(buttons);
+    // Payments belong to the books, not to the inbox.
+    unlink_->setVisible(mode_ == ReceiptsMode::books);
+    link_->setVisible(mode_ == ReceiptsMode::books);
+    return box;
+}
+
+void ReceiptsPage::enter()
+{
+    // What a jump has filtered goes, what the user has chosen stays.
+    if (target_.filter == FinanceFilter::waiting)
+        list_->set_filter(mode_ == ReceiptsMode::inbox ? "review" : "unlinked", false);
+    target_ = {};
+    vendor_filter_->clear();
+    reload();
+}
+
+void ReceiptsPage::enter_at(const FinanceTarget& target)
+{
+    target_ = target;
+    if (target.filter == FinanceFilter::waiting)
+        list_->set_filter(mode_ == ReceiptsMode::inbox ? "review" : "unlinked", true);
+    vendor_filter_->setText(target.vendor_number.empty()
+            ? QString()
+            : to_qt("Nur " + text_or(target.contact_name, "Lieferant") + " (" + target.vendor_number + ")"));
+    reload();
+}
+
+void ReceiptsPage::on_received_document_changed(const std::string&)
+{
+    if (isVisible())
+        reload();
+    if (report_)
+        report_->reload();
+}
+
+void ReceiptsPage::on_runtime_repo_rebind()
+{
+    target_ = {};
+    show_receipts({});
+    if (isVisible())
+        reload();
+}
+
+void ReceiptsPage::apply_navigation_payload(const NavigationPayload& payload)
+{
+    const auto action = text_at(payload, "action");
+    const bool no_xml = action.ends_with("inbox_no_xml");
+    if (no_xml || action.ends_with("inbox_review")) {
+        list_->set_filter("finance", "Ausstehend");
+        list_->set_filter("validation", no_xml ? "Kein XML-Anhang" : "");
+        list_->set_filter("review", true);
+    }
+    target_ = {.document_id = trimmed_at(payload, "incoming_id")};
+    reload();
+}
+
+// The tab "Finanzen" says when its pages are entered, the inbox finds out by itself.
+void ReceiptsPage::showEvent(QShowEvent* event)
+{
+    FinancePage::showEvent(event);
+    if (mode_ == ReceiptsMode::inbox && !event->spontaneous())
+        reload();
+}
+
+void ReceiptsPage::reload()
+{
+    const auto store = app_.repositories().repo();
+    if (!store)
+        return show_receipts({});
+    list_reader_.ask([store] { return finance::read_receipts(*store); },
+        [this](std::vector<Receipt>& receipts) { show_receipts(std::move(receipts)); },
+        [this](const std::exception& error) {
+            notify_error("Fehler", QString("Belege konnten nicht geladen werden: ") + error.what(), this);
+        });
+}
+
+void ReceiptsPage::show_receipts(std::vector<Receipt> receipts)
+{
+    std::erase_if(receipts, [this](const Receipt& receipt) { return !belongs_to(mode_, receipt); });
+    receipts_ = std::move(receipts);
+    std::vector<Json> rows;
+    for (const auto& receipt : receipts_)
+        rows.push_back(receipt_row(receipt, rows.size(), mode_));
+    list_->show_rows(std::move(rows));
+    select(list_->get_selected());
+    follow_target();
+}
+
+// A jump is followed once, when its document is listed.
+void ReceiptsPage::follow_target()
+{
+    const auto id = std::exchange(target_.document_id, {});
+    const auto step = std::exchange(target_.step, FinanceStep::none);
+    if (id.empty() || !may_leave(id, this)
+        || !list_->reveal([&](const Json& row) { return text_at(row, "id") == id; }))
+        return;
+    const auto receipt = *find(id);
+    if (step == FinanceStep::edit_document)
+        edit_metadata(receipt);
+    else if (step == FinanceStep::assign_vendor)
+        commands_.assign_vendor(receipt);
+}
+
+const Receipt* ReceiptsPage::find(const std::string& id) const
+{
+    const auto found = std::ranges::find(receipts_, id, &Receipt::id);
+    return found == receipts_.end() ? nullptr : &*found;
+}
+
+std::vector<Receipt> ReceiptsPage::selected_receipts() const
+{
+    std::vector<Receipt> receipts;
+    for (const auto& row : list_->get_selected())
+        receipts.push_back(receipts_.at(row["index"].get<size_t>()));
+    return receipts;
+}
+
+void ReceiptsPage::select(const std::vector<Json>& rows)
+{
+    const auto id = rows.empty() ? std::string() : text_at(rows.front(), "id");
+    if (editor_ && id != editor_->document_id()) {
+        const auto locked = editor_->document_id();
+        // A document that has left the list takes its lock along.
+        if (list_->select_where([&](const Json& row) { return text_at(row, "id") == locked; })) {
+            if (!id.empty())
+                may_leave(id, this);
+            return;
+        }
+    }
+    const auto* receipt = find(id);
+    selected_ = receipt ? std::optional(*receipt) : std::nullopt;
+    show_selected();
+}
+
+void ReceiptsPage::show_selected()
+{
+    if (selected_)
+        lines_->show_lines(describe_receipt(*selected_, mode_));
+    else
+        lines_->show_lines({{"Bitte links einen Beleg wählen...", ""}});
+    can_make_vendor_ = false;
+    has_one_payment_ = false;
+    read_details();
+    refresh_buttons();
+}
+
+void ReceiptsPage::read_details()
+{
+    const auto store = app_.repositories().repo();
+    if (!selected_ || !store) {
+        details_reader_.forget();
+        payments_->show_rows({});
+        panel_->clear();
+        return;
+    }
+    const auto& document = selected_->document;
+    panel_->load_artifact(selected_->id(),
+        {sales::KIND_INCOMING_VIS_PDF, sales::KIND_INCOMING_PDF_RAW,
+            sales::KIND_INCOMING_ZUGFERD_XML_EXTRACTED, sales::KIND_XR_XML, sales::KIND_INCOMING_IMAGE_RAW},
+        text_at(document, "source_type"));
+    details_reader_.ask(
+        [store, document, is_einvoice = selected_->is_einvoice()] {
+            Details details;
+            const auto id = text_at(document, "id");
+            for (const auto& link : finance::BankLinks(*store).get_bank_tx_links_for_target(
+                     finance::TARGET_TYPE_INCOMING_DOC, id))
+                details.payments.push_back(payment_row(link, document));
+            const auto vendor = vendor_prefill(*store, document);
+            details.can_make_vendor
+                = !trimmed(vendor.name).empty() && !parties::vendor_exists(parties::Vendors(*store), vendor);
+            if (const auto report = finance::find_validation_report(*store, id); report && is_einvoice)
+                details.report = from_path(*report);
+            return details;
+        },
+        [this](Details& details) {
+            has_one_payment_ = details.payments.size() == 1;
+            can_make_vendor_ = details.can_make_vendor;
+            payments_->show_rows(std::move(details.payments));
+            if (!details.report.empty())
+                panel_->load_report(details.report);
+            else
+                panel_->set_report_message(selected_ && selected_->is_einvoice()
+                        ? "Kein Validierungsreport verfügbar"
+                        : "Validierungsreport nur für E-Rechnungen verfügbar");
+            refresh_buttons();
+        });
+}
+
+void ReceiptsPage::refresh_buttons()
+{
+    more_->setEnabled(selected_.has_value());
+    link_->setEnabled(selected_.has_value());
+    unlink_->setEnabled(selected_ && payments_->shown_count() > 0);
+    if (mode_ != ReceiptsMode::inbox)
+        return;
+    const auto may_accept
+        = [](const Receipt& each) { return einvoice::refusal_to_accept(each.document, each.gate).empty(); };
+    const auto may_reject
+        = [](const Receipt& each) { return einvoice::refusal_to_reject(each.document, each.gate).empty(); };
+    const auto receipts = selected_receipts();
+    accept_->setEnabled(selected_ && may_accept(*selected_));
+    reject_->setEnabled(selected_ && may_reject(*selected_));
+    accept_all_->setEnabled(std::ranges::any_of(receipts, may_accept));
+    reject_all_->setEnabled(std::ranges::any_of(receipts, may_reject));
+}
+
+void ReceiptsPage::show_menu()
+{
+    if (!selected_)
+        return;
+    const auto receipt = *selected_;
+    QMenu menu(this);
+    const auto add = [&](const char* label, bool enabled, auto run) {
+        menu.addAction(label, this, guarded("receipts.menu", [this, receipt, run] { run(receipt); }))
+            ->setEnabled(enabled);
+    };
+    const auto command = [this](void (ReceiptCommands::*run)(const Receipt&)) {
+        return [this, run](const Receipt& each) { (commands_.*run)(each); };
+    };
+    const bool has_vendor = !trimmed_at(receipt.document, "vendor_number").empty();
+    add("Vorschau / Öffnen", true, command(&ReceiptCommands::open_file));
+    add("Historie", true, command(&ReceiptCommands::show_history));
+    add("Lieferant öffnen", has_vendor, command(&ReceiptCommands::open_vendor));
+    add("Als neuen Lieferanten übernehmen", can_make_vendor_, command(&ReceiptCommands::make_vendor));
+    menu.addSeparator();
+    add("Metadaten bearbeiten…", receipt.is_manual(), [this](const Receipt& each) { edit_metadata(each); });
+    add("Lieferant zuordnen…", true, command(&ReceiptCommands::assign_vendor));
+    add("Daten aus Bankbuchung übernehmen…", receipt.is_manual() && has_one_payment_,
+        command(&ReceiptCommands::copy_from_payment));
+    if (mode_ == ReceiptsMode::inbox) {
+        menu.addSeparator();
+        add("Im Detail prüfen", true, command(&ReceiptCommands::open_in_einvoices));
+        add("Löschen", einvoice::refusal_to_delete(receipt.document, receipt.gate).empty(),
+            [this](const Receipt& each) { commands_.remove(each); });
+    }
+    menu.exec(more_->mapToGlobal(QPoint(0, more_->height() + 2)));
+}
+
+void ReceiptsPage::edit_metadata(const Receipt& receipt)
+{
+    if (!receipt.is_manual()) {
+        notify_info(
+            "Hinweis", "Metadatenbearbeitung ist in diesem Pfad für Bild/PDF-Belege vorgesehen.", this);
+        return;
+    }
+    if (!may_leave(receipt.id(), this))
+        return;
+    if (!editor_) {
+        if (const auto store = app_.repositories().repo(); store && app_.may_write())
+            finance::record_editing(*store, receipt.id());
+        editor_ = new MetadataEditor(app_, receipt.document, receipt.file_name, this);
+        editor_->show();
+    }
+    editor_->raise();
+    editor_->activateWindow();
+}
+
+bool ReceiptsPage::may_leave(const std::string& next_id, QWidget* parent)
+{
+    if (!editor_ || editor_->document_id() == next_id)
+        return true;
+    editor_->showNormal();
+    editor_->raise();
+    notify_info("Metadatenbearbeitung aktiv",
+        "Die Metadatenbearbeitung für diesen Beleg ist noch geöffnet. Bitte zuerst speichern oder schließen.",
+        parent);
+    return false;
+}
+
+void ReceiptsPage::open_report()
+{
+    report_ = new MissingReport(app_, commands_, this);
+    report_->on_step = [this](const Receipt& receipt, MissingReceiptStep step) {
+        if (!may_leave(receipt.id(), this))
+            return;
+        list_->reveal([&](const Json& row) { return text_at(row, "id") == receipt.id(); });
+        if (step == MissingReceiptStep::find_payment)
+            commands_.find_payment(receipt);
+        else if (step == MissingReceiptStep::edit_metadata)
+            edit_metadata(receipt);
+        else
+            commands_.assign_vendor(receipt);
+    };
+    report_->exec();
+    delete report_;
+}
+
+}

@@ -1,0 +1,93 @@
+#pragma once
+
+#include "ui/contracts/finance_page.h"
+#include "ui/contracts/latest_read.h"
+#include "ui/finance/incoming/receipt_commands.h"
+
+#include <QPointer>
+
+class QLabel;
+class QPushButton;
+
+namespace orvedo::ui {
+
+class ArtifactPreviewPanel;
+class DocumentListView;
+class InfoGrid;
+class MetadataEditor;
+class MissingReport;
+
+// The received documents: "Belege" in the tab "Finanzen", the inbox in the tab "E-Rechnung".
+class ReceiptsPage final : public FinancePage,
+                           public NavigationTarget,
+                           public ReceivedDocumentsConsumer,
+                           public RuntimeRepoConsumer {
+    Q_OBJECT
+
+public:
+    ReceiptsPage(AppContext& app, ReceiptsMode mode, QWidget* parent = nullptr);
+
+    void enter() override;
+    void enter_at(const FinanceTarget& target) override;
+    void on_received_document_changed(const std::string& id) override;
+    void on_runtime_repo_rebind() override;
+    // For the inbox: `incoming_id` is selected, `action` names what waits.
+    void apply_navigation_payload(const NavigationPayload& payload) override;
+
+protected:
+    void showEvent(QShowEvent* event) override;
+
+private:
+    QWidget* build_tools();
+    QWidget* build_panel();
+    QWidget* build_decision();
+    QWidget* build_payments();
+    QPushButton* add_button(QLayout* row, QPushButton* button, std::function<void()> run);
+
+    void reload();
+    void show_receipts(std::vector<finance::Receipt> receipts);
+    void follow_target();
+
+    void select(const std::vector<Json>& rows);
+    void show_selected();
+    void read_details();
+    void refresh_buttons();
+    void show_menu();
+    std::vector<finance::Receipt> selected_receipts() const;
+    const finance::Receipt* find(const std::string& id) const;
+
+    void edit_metadata(const finance::Receipt& receipt);
+    // False while the metadata editor is open for another document: that one stays selected.
+    bool may_leave(const std::string& next_id, QWidget* parent);
+    void open_report();
+
+    struct Details;
+
+    AppContext& app_;
+    ReceiptsMode mode_;
+    ReceiptCommands commands_;
+    FinanceTarget target_; // the vendor holds until the next entry, the document until it is selected
+    std::vector<finance::Receipt> receipts_;
+    std::optional<finance::Receipt> selected_;
+    bool can_make_vendor_ = false;
+    bool has_one_payment_ = false;
+
+    DocumentListView* list_;
+    QLabel* vendor_filter_;
+    ArtifactPreviewPanel* panel_;
+    InfoGrid* lines_;
+    DocumentListView* payments_;
+    QPushButton* more_;
+    QPushButton* accept_ = nullptr;
+    QPushButton* reject_ = nullptr;
+    QPushButton* accept_all_ = nullptr;
+    QPushButton* reject_all_ = nullptr;
+    QPushButton* unlink_;
+    QPushButton* link_;
+    QPointer<MetadataEditor> editor_;
+    QPointer<MissingReport> report_;
+    LatestRead details_reader_;
+    LatestRead list_reader_;
+};
+
+}

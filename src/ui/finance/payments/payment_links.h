@@ -1,0 +1,35 @@
+#pragma once
+
+#include <QString>
+#include <functional>
+#include <optional>
+#include <string>
+
+class QWidget;
+
+// What the user does with the links between payments and documents. Each of these asks first whether writing
+// is allowed and tells how it went; true when something has changed.
+namespace orvedo::ui {
+
+class AppContext;
+
+struct PaymentLink {
+    long long transaction_id = 0;
+    std::string target_type;
+    std::string target_id;
+    double amount = 0.0; // without sign
+};
+
+bool link_payment(AppContext& app, const PaymentLink& link, const QString& success, QWidget* parent);
+// Takes away all links of the payment.
+bool unlink_payment(AppContext& app, long long transaction_id, QWidget* parent);
+
+// Asks for a part of the open amount; nothing when the user cancels.
+std::optional<double> ask_part_amount(double open, double suggestion, QWidget* parent);
+
+// Runs what writes to the database. A database that may only be read is explained to the user and answers
+// false; every other failure reaches him with that text before the reason.
+bool write_or_explain(AppContext& app, const QString& action, const QString& failure,
+    const std::function<void()>& write, QWidget* parent);
+
+}

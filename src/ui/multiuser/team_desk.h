@@ -1,0 +1,79 @@
+#pragma once
+
+#include "foundation/worker_queue.h"
+#include "ui/contracts/dispatcher.h"
+#include "ui/contracts/team_access.h"
+#include "ui/multiuser/checkout_session.h"
+#include "ui/multiuser/team_session.h"
+#include "ui/shell/mode_control.h"
+
+#include <QTimer>
+
+namespace orvedo::ui {
+
+class App;
+
+// The window's side of the work in a team: asks for the login, carries out what the header's menus offer, and
+// looks after the session and the lock while the program runs.
+class TeamDesk final : public QObject, public MultiUserActions, public TeamAccess {
+    Q_OBJECT
+
+public:
+    explicit TeamDesk(App& app);
+    ~TeamDesk() override;
+
+    bool is_enabled(MultiUserAction action) const override;
+    void run(MultiUserAction action) override;
+    void start_login() override;
+    WriteRelease release_write_access() override;
+    bool may_close() override;
+    void log_out() override;
+    void shut_down() override;
+
+    TeamStatus status() const override;
+    void open_assistant(QWidget* parent) override;
+    void open_preparation(QWidget* parent) override;
+    void open_user_administration(QWidget* parent) override;
+
+private:
+    std::shared_ptr<const RuntimeMode> mode() const { return control_.mode(); }
+    // False when the program ends.
+    bool open_accounts();
+    bool ask_for_first_admin();
+    bool ask_for_login();
+    void greet();
+    // Asks about unsaved work; false when the user stays.
+    bool end_program();
+
+    void request_write();
+    void force_write();
+    std::optional<QString> ask_reason();
+    void change_user();
+    // Runs it behind a progress window and shows the outcome.
+    void carry_out(const QString& title, const std::function<TeamSession::Answer()>& work);
+    // The stores or the rights have changed.
+    void tell_all(const ModeEvent& event = {});
+
+    void run_checkout(CheckoutAction action);
+    void take_checkout_over();
+    void open_recovery();
+
+    void look();
+    void check_in();
+    void lose_write();
+
+    App& app_;
+    ModeControl& control_;
+    std::shared_ptr<TeamSession> session_;
+    std::shared_ptr<CheckoutSession> checkout_;
+    bool is_asking_ = false; // a login is on display
+    QTimer look_timer_;
+    QTimer session_timer_;
+    QtDispatcher dispatcher_;
+    WorkerQueue worker_{&dispatcher_}; // last: no result arrives any more once it has ended
+};
+
+// Call it when the main window stands.
+void install_team_desk(App& app);
+
+}

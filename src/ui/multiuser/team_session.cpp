@@ -1,0 +1,345 @@
+#include "ui/multiuser/team_session.h"
+
+#include "database/audit.h"
+#include "database/schema_gate.h"
+#include "database/write_permit.h"
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/numbers.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "platform/identity.h"
+#include "shared_db/roles.h"
+
+#include <algorithm>
+
+namespace orvedo::ui {
+
+namespace {
+
+using shared_db::Held;
+using shared_db::SessionState;
+
+const Logger LOG("team_session");
+
+constexpr const char* NOT_ACTIVE = "Shared-DB ist nicht aktiv.";
+constexpr size_t SHORTEST_REASON = 10;
+
+}
+
+TeamSession::TeamSession(RuntimeBackends& backends) : backends_(backends)
+{
+    database::set_write_permit([this](const std::filesystem::path&) {
+        const auto mode = backends_.mode();
+        const auto writer = lock();
+        return mode->auth.logged_in() && shared_db::meets_role(mode->auth.role, "editor") && writer
+            && writer->held() == Held::yes;
+    });
+}
+
+TeamSession::~TeamSession()
+{
+    database::set_write_permit({});
+}
+
+std::filesystem::path TeamSession::db_path() const
+{
+    return to_path(backends_.mode()->shared_db_path);
+}
+
+std::shared_ptr<shared_db::SharedDbLockManager> TeamSession::lock() const
+{
+    const std::lock_guard guard(mutex_);
+    return lock_;
+}
+
+void TeamSession::open()
+{
+    const auto path = db_path();
+    db_id_ = database::get_db_instance_id(path);
+    users_ = std::make_unique<shared_db::UserService>(path);
+    sessions_ = std::make_unique<shared_db::SessionService>(path);
+    sessions_->cleanup_expired_sessions();
+}
+
+bool TeamSession::has_users() const
+{
+    return users_->count_users() > 0;
+}
+
+std::vector<std::string> TeamSession::user_names() const
+{
+    std::vector<std::string> names;
+    for (const auto& user : users_->list_users())
+        names.push_back(user.username);
+    return names;
+}
+
+void TeamSession::create_first_admin(
+    const std::string& username, const std::string& display_name, const std::string& password)
+{
+    if (const auto id = users_->create_first_admin(username, display_name, password))
+        audit("user_created", "auth", username, {{"role", "admin"}, {"bootstrap", true}, {"user_id", *id}});
+}
+
+TeamSession::Answer TeamSession::log_in(const std::string& username, const std::string& password)
+{
+    const auto id = users_->authenticate(username, password);
+    const auto user = id ? users_->get_user(*id) : std::nullopt;
+    if (!user) {
+        audit("login_failed", "auth", trimmed(username));
+        return {false, "Benutzername oder Passwort ist ungültig."};
+    }
+    const auto writer = lock();
+    const auto session = sessions_->create_session(user->id,
+        {platform::host_name(), platform::user_name(),
+            writer ? writer->actor.uuid : backends_.mode()->app_instance_id});
+    backends_.change([&](RuntimeMode& mode) {
+        mode.auth.user_id = std::to_string(user->id);
+        mode.auth.user_name = user->username;
+        mode.auth.display_name = user->display_name;
+        mode.auth.role = user->role;
+        mode.auth.session_id = session.session_id;
+        mode.auth.session_token = session.token;
+        mode.auth.must_change_password = user->must_change_password;
+    });
+    audit("login_success", "auth", user->username);
+    audit("session_created", "auth", session.session_id);
+    if (!shared_db::meets_role(user->role, "editor"))
+        release_write("viewer_login");
+    backends_.reconnect();
+    return {true, {}};
+}
+
+void TeamSession::log_out(const char* source)
+{
+    const auto auth = backends_.mode()->auth;
+    release_write(source);
+    if (sessions_ && !auth.session_id.empty())
+        try {
+            sessions_->logout_session(auth.session_id);
+            audit("session_logout", "auth", auth.session_id);
+        } catch (const std::exception& error) {
+            LOG.warning("Session-Logout fehlgeschlagen: {}", error.what());
+        }
+    backends_.change([](RuntimeMode& mode) { shared_db::clear_login(mode.auth); });
+}
+
+SessionState TeamSession::check_in()
+{
+    const auto auth = backends_.mode()->auth;
+    if (!sessions_ || !auth.logged_in())
+        return SessionState::ended;
+    const auto check = sessions_->validate_session(auth.session_id, auth.session_token);
+    if (!check.ok()) {
+        if (check.state == SessionState::expired)
+            backends_.change([](RuntimeMode& mode) { shared_db::clear_login(mode.auth); });
+        else
+            log_out();
+        return check.state;
+    }
+    sessions_->touch_session(auth.session_id);
+    if (check.role != auth.role) {
+        backends_.change([&](RuntimeMode& mode) { mode.auth.role = check.role; });
+        if (!shared_db::meets_role(check.role, "editor"))
+            release_write("viewer_login");
+    }
+    return SessionState::valid;
+}
+
+std::string TeamSession::refusal(const std::string& min_role) const
+{
+    const auto mode = backends_.mode();
+    if (!mode->shared_db_enabled || !is_shared_live(current_operating_mode(*mode)))
+        return NOT_ACTIVE;
+    if (!mode->auth.logged_in())
+        return "Bitte zuerst anmelden.";
+    if (!shared_db::meets_role(mode->auth.role, min_role))
+        return min_role == "admin" ? "Forcieren ist nur für Administratoren erlaubt."
+                                   : "Ihre Rolle darf kein Schreibrecht anfordern.";
+    return {};
+}
+
+// A process of ours that was killed. Its id may belong to another program by now, which started later.
+bool TeamSession::is_own_abandoned_lock(const Json& record) const
+{
+    const auto self = shared_db::LockActor::self();
+    const Json& actor = get(record, "actor");
+    if (text_at(actor, "os_user") != self.os_user || text_at(actor, "host") != self.host)
+        return false;
+    const auto started = platform::process_start(as_int(get(actor, "pid")));
+    const auto since = parse_iso_time(text_at(record, "since"));
+    return !started || (since && *started > *since + std::chrono::seconds(1));
+}
+
+TeamSession::Answer TeamSession::request_write()
+{
+    if (const auto reason = refusal("editor"); !reason.empty())
+        return {false, reason};
+    const auto mode = backends_.mode();
+    if (!mode->shared_db_read_only && lock() && lock()->held() == Held::yes)
+        return {true, "Schreibrecht ist bereits aktiv."};
+    if (check_in() != SessionState::valid)
+        return {false, "Ihre Anmeldung ist abgelaufen. Bitte melden Sie sich erneut an."};
+    if (database::get_db_instance_id(db_path()) != db_id_)
+        return {false,
+            "An dieser Stelle liegt nicht mehr die Datenbank, an der Sie sich angemeldet haben. Bitte wenden "
+            "Sie "
+            "sich an Ihren Administrator."};
+
+    auto writer = lock();
+    if (!writer) {
+        writer = std::make_shared<shared_db::SharedDbLockManager>(db_path(), mode->shared_db_stale_minutes);
+        const std::lock_guard guard(mutex_);
+        lock_ = writer;
+    }
+    auto attempt = writer->acquire();
+    if (!attempt.acquired && is_own_abandoned_lock(attempt.record)) {
+        auto takeover = writer->force_takeover();
+        attempt = {takeover.acquired, takeover.record};
+    }
+    if (attempt.acquired) {
+        become_writer(attempt.record, "lock_acquire", {{"source", "ui_request"}}, {});
+        return {true, "Schreibrecht wurde übernommen."};
+    }
+    const bool stale = writer->is_stale(attempt.record);
+    audit("writer_denied", "system", from_path(db_path()), {{"source", "ui_request"}, {"stale", stale}});
+    const auto text = format_reader_text(attempt.record, stale);
+    backends_.change([&](RuntimeMode& changed) {
+        changed.shared_db_lock_info = attempt.record;
+        changed.shared_db_status_text = text;
+    });
+    return {false, text};
+}
+
+TeamSession::Answer TeamSession::force_write(const std::string& reason)
+{
+    if (const auto why_not = refusal("admin"); !why_not.empty())
+        return {false, why_not};
+    const auto text = trimmed(reason);
+    if (to_code_points(text).size() < SHORTEST_REASON)
+        return {false, "Die Begründung muss mindestens 10 Zeichen haben."};
+    if (check_in() != SessionState::valid)
+        return {false, "Ihre Anmeldung ist abgelaufen. Bitte melden Sie sich erneut an."};
+    auto writer = std::make_shared<shared_db::SharedDbLockManager>(
+        db_path(), backends_.mode()->shared_db_stale_minutes);
+    const auto takeover = writer->force_takeover();
+    if (!takeover.acquired)
+        return {false, text_or(text_at(takeover.record, "error"), "Forcierte Übernahme fehlgeschlagen.")};
+    const bool stale = writer->is_stale(takeover.previous);
+    {
+        const std::lock_guard guard(mutex_);
+        lock_ = std::move(writer);
+    }
+    become_writer(takeover.record, "lock_force_takeover",
+        {{"source", "ui_force"}, {"stale", stale}, {"previous_owner", takeover.previous}}, text);
+    return {true, "Forcierte Übernahme erfolgreich."};
+}
+
+void TeamSession::become_writer(
+    const Json& record, const char* action, const Json& details, const std::string& reason)
+{
+    lock()->start_heartbeat([this] {
+        if (on_write_lost)
+            on_write_lost();
+    });
+    audit(action, "system", from_path(db_path()), details, reason);
+    backends_.change([&](RuntimeMode& mode) {
+        mode.shared_db_read_only = false;
+        mode.shared_db_lock_info = record;
+        mode.shared_db_status_text = "Schreibrecht (Sie)";
+    });
+    backends_.reconnect();
+}
+
+void TeamSession::become_reader(const std::string& status)
+{
+    backends_.change([&](RuntimeMode& mode) {
+        mode.shared_db_read_only = true;
+        mode.shared_db_lock_info = Json::object();
+        mode.shared_db_status_text = status;
+    });
+    backends_.reconnect();
+}
+
+TeamSession::Answer TeamSession::release_write(const char* source)
+{
+    const auto writer = lock();
+    if (!writer || backends_.mode()->shared_db_read_only)
+        return {true, "Bereits im Nur-Lesen-Modus."};
+    // A file that cannot be seen is not released: it would be there again with the share.
+    if (writer->held() == Held::unknown)
+        return {false,
+            "Das Schreibrecht kann nicht freigegeben werden: Die Team-Datenbank ist nicht erreichbar."};
+    writer->stop_heartbeat();
+    const bool released = writer->release();
+    if (released)
+        audit("lock_release", "system", from_path(db_path()), {{"source", source}});
+    {
+        const std::lock_guard guard(mutex_);
+        lock_.reset();
+    }
+    become_reader("Nur Lesen");
+    return released ? Answer{true, "Schreibrecht freigegeben."}
+                    : Answer{false, "Das Schreibrecht hat inzwischen ein anderer Arbeitsplatz."};
+}
+
+void TeamSession::give_up_lost_write()
+{
+    const auto writer = lock();
+    if (!writer || writer->held() != Held::no)
+        return;
+    writer->stop_heartbeat();
+    {
+        const std::lock_guard guard(mutex_);
+        lock_.reset();
+    }
+    become_reader("Nur Lesen");
+    look();
+}
+
+bool TeamSession::look()
+{
+    const auto mode = backends_.mode();
+    if (!mode->shared_db_enabled)
+        return false;
+    const auto path = db_path();
+    std::error_code error;
+    const bool answers = std::filesystem::exists(path, error) && !error;
+    auto record = is_shared_live(current_operating_mode(*mode))
+        ? shared_db::SharedDbLockManager(path).read_lock_info()
+        : mode->shared_db_lock_info;
+    const auto holder
+        = [](const Json& info) { return std::pair(text_at(info, "actor.uuid"), text_at(info, "since")); };
+    const bool changed
+        = answers != mode->shared_db_answers || holder(record) != holder(mode->shared_db_lock_info);
+    if (changed)
+        backends_.change([&](RuntimeMode& now) {
+            now.shared_db_answers = answers;
+            now.shared_db_lock_info = std::move(record);
+        });
+    return changed;
+}
+
+void TeamSession::audit(const std::string& action, const std::string& entity, const std::string& entity_id,
+    const Json& details, const std::string& reason) const
+{
+    const auto mode = backends_.mode();
+    if (!mode->shared_db_enabled || mode->shared_db_path.empty())
+        return;
+    database::AuditEvent event;
+    event.action = action;
+    event.entity = entity;
+    event.entity_id = entity_id;
+    event.os_user = platform::user_name();
+    if (const auto user = parse_integer(mode->auth.user_id))
+        event.user_id = *user;
+    if (!reason.empty())
+        event.reason = reason;
+    event.details = details;
+    if (!database::append_audit_event(db_path(), event))
+        LOG.warning("Audit fehlgeschlagen ({})", action);
+}
+
+}

@@ -1,0 +1,81 @@
+#pragma once
+
+#include "shared_db/sessions.h"
+#include "shared_db/users.h"
+#include "shared_db/writer_lock.h"
+#include "ui/shell/runtime_backends.h"
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+namespace orvedo::ui {
+
+// Who works here on the team's database, and whether he may write: login, login session and writer lock of
+// this workstation. It knows no window. Each call may wait for the network: make them on one worker, one
+// after another. The stores are bound anew whenever the rights change.
+class TeamSession {
+public:
+    struct Answer {
+        bool ok = false;
+        std::string message; // German, for the user
+    };
+
+    // From now on no business row is committed to a shared database without login, role and lock.
+    explicit TeamSession(RuntimeBackends& backends);
+    ~TeamSession();
+    TeamSession(const TeamSession&) = delete;
+    TeamSession& operator=(const TeamSession&) = delete;
+
+    // Database errors of these four reach the caller: the team's database cannot be used at the moment.
+    void open();
+    bool has_users() const;
+    std::vector<std::string> user_names() const;
+    Answer log_in(const std::string& username, const std::string& password);
+    // Throws UserError for a refused name or password.
+    void create_first_admin(
+        const std::string& username, const std::string& display_name, const std::string& password);
+
+    // Gives back the lock and ends the session; the source tells the audit trail why.
+    void log_out(const char* source = "logout");
+    // Once a minute, and before the right to write is given: notes that the user is still there, and takes
+    // over what an administrator has changed. Anything but `valid` has logged him out; an expired session
+    // leaves him the lock.
+    shared_db::SessionState check_in();
+
+    Answer request_write();
+    Answer release_write(const char* source = "ui_release");
+    // For administrators, with a reason of at least ten characters.
+    Answer force_write(const std::string& reason);
+    // Reads who holds the lock; true when anything has changed.
+    bool look();
+    // Called on the heartbeat's thread when another workstation has taken the lock.
+    std::function<void()> on_write_lost;
+    // After that call: this workstation only reads from now on.
+    void give_up_lost_write();
+
+    void audit(const std::string& action, const std::string& entity, const std::string& entity_id,
+        const Json& details = Json::object(), const std::string& reason = {}) const;
+    std::filesystem::path db_path() const;
+    // The accounts; none before `open`.
+    shared_db::UserService* users() const { return users_.get(); }
+
+private:
+    std::shared_ptr<shared_db::SharedDbLockManager> lock() const;
+    void become_writer(
+        const Json& record, const char* action, const Json& details, const std::string& reason);
+    void become_reader(const std::string& status);
+    bool is_own_abandoned_lock(const Json& record) const;
+    std::string refusal(const std::string& min_role) const;
+
+    RuntimeBackends& backends_;
+    std::unique_ptr<shared_db::UserService> users_;
+    std::unique_ptr<shared_db::SessionService> sessions_;
+    std::string db_id_; // of the file at the login: another one in its place is not the team's database
+    mutable std::mutex mutex_;
+    std::shared_ptr<shared_db::SharedDbLockManager> lock_;
+};
+
+}

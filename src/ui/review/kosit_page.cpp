@@ -1,0 +1,86 @@
+#include "ui/review/kosit_page.h"
+
+#include "einvoice/xrechnung/kosit.h"
+#include "einvoice/xrechnung/report_text.h"
+#include "foundation/hash.h"
+#include "platform/file.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/lists/findings_list.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
+
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QScrollArea>
+#include <QTabWidget>
+
+namespace orvedo::ui {
+
+namespace {
+
+std::string report_text_of(const einvoice::FileCheck& check)
+{
+    if (!check.report_html.empty())
+        return einvoice::extract_text_from_html(check.report_html);
+    return check.report_xml.empty() ? "Kein Prüfbericht verfügbar."
+                                    : einvoice::extract_human_report_summary(check.report_xml);
+}
+
+}
+
+KositPage::KositPage(AppContext& app, QWidget* parent)
+    : ValidatorFrame(app, {"kosit_page", "KoSIT-Validator", einvoice::Rules::kosit}, parent),
+      report_(add_action("open_report", "📄 Prüfbericht", [this] { open_report(); })),
+      preview_(add_action("open_preview", "👁 Vorschau", [this] { open_preview(); })),
+      summary_(add_blocks_tab("Zusammenfassung")), details_(add_blocks_tab("Details")),
+      findings_(new FindingsList)
+{
+    tabs()->addTab(findings_, "Probleme");
+    xml_text_ = add_text_tab("xml_text", "XML", TextWrap::no);
+    report_text_ = add_text_tab("report_text", "Prüfbericht", TextWrap::yes);
+    clear_result();
+}
+
+void KositPage::show_result()
+{
+    const auto& check = *result();
+    const auto at = from_qt(time());
+    report_->setEnabled(!check.report_html.empty());
+    preview_->setEnabled(!check.report_html.empty());
+    show_blocks(summary_, kosit_summary(check, file(), at, einvoice::get_validator_info().xrechnung_version));
+    show_blocks(details_, kosit_details(check, at));
+    findings_->show_findings(check.findings);
+    xml_text_->setPlainText(to_qt(xml_preview(file())));
+    report_text_->setPlainText(to_qt(report_text_of(check)));
+    tabs()->setCurrentIndex(check.findings.empty() ? 0 : tabs()->indexOf(findings_));
+}
+
+void KositPage::clear_result()
+{
+    for (auto* button : {report_, preview_})
+        button->setEnabled(false);
+    const TextBlock hint{"HINWEIS",
+        {{"Ablauf:", "XML-Datei auswählen und validieren. Die Prüfung dauert etwa 15 bis 20 Sekunden."}}};
+    show_blocks(summary_, {hint});
+    show_blocks(details_, {});
+    findings_->show_findings({});
+    xml_text_->setPlainText(file().empty() ? QString() : to_qt(xml_preview(file())));
+    report_text_->setPlainText("Kein Prüfbericht verfügbar.");
+}
+
+void KositPage::open_report()
+{
+    open(result()->report_html);
+}
+
+// The report without the invoice's content, which makes it long.
+void KositPage::open_preview()
+{
+    const auto page
+        = std::filesystem::temp_directory_path() / ("validator_" + to_hex(random_bytes(4)) + "-preview.html");
+    platform::write_file_atomic(
+        page, without_document_section(platform::read_file(result()->report_html).text));
+    open(page);
+}
+
+}

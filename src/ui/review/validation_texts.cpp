@@ -1,0 +1,226 @@
+#include "ui/review/validation_texts.h"
+
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "foundation/xml.h"
+#include "platform/file.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <regex>
+
+namespace orvedo::ui {
+
+using einvoice::FileCheck;
+using einvoice::Rules;
+using einvoice::Severity;
+
+namespace {
+
+constexpr size_t XML_LINES = 400;
+constexpr size_t RAW_LINES = 100;
+constexpr size_t LONGEST_LINE = 2000; // an embedded file is one line of many megabytes
+
+struct Outcome {
+    std::string_view status;
+    Tone tone;
+    const char* title;
+    const char* headline;
+    const char* advice;
+};
+
+constexpr Outcome OUTCOMES[] = {
+    {"GREEN", Tone::success, "OK", "✅ Validierung abgeschlossen",
+        "Das Dokument entspricht dem Standard. Es kann elektronisch verarbeitet werden."},
+    {"YELLOW", Tone::warning, "HINWEISE", "⚠ Hinweise gefunden",
+        "Das Dokument ist gültig, aber nicht fehlerfrei. Die Liste nennt die Hinweise."},
+    {"RED", Tone::danger, "FEHLER", "❌ Validierung fehlgeschlagen",
+        "Das Dokument enthält Fehler. Die Liste nennt die verletzten Regeln."},
+    {"NO_XML_ATTACHMENT", Tone::danger, "FEHLER", "❌ Kein XML-Anhang",
+        "Bitte eine Hybrid-PDF mit ZUGFeRD/Factur-X XML verwenden."},
+    {"", Tone::warning, "NICHT GEPRÜFT", "⚠ Prüfung nicht möglich", ""},
+};
+
+const Outcome& outcome_of(const FileCheck& check)
+{
+    const auto found = std::ranges::find(OUTCOMES, check.status, &Outcome::status);
+    return found == std::end(OUTCOMES) ? *std::prev(std::end(OUTCOMES)) : *found;
+}
+
+std::string shown(const std::string& value)
+{
+    return text_or(value, "-");
+}
+
+std::string file_name(const std::filesystem::path& path)
+{
+    return shown(from_path(path.filename()));
+}
+
+std::string yes_no(bool value)
+{
+    return value ? "ja" : "nein";
+}
+
+std::string counts(const FileCheck& check)
+{
+    return fmt::format("{} Fehler, {} Warnungen, {} Hinweise", count(check.findings, Severity::error),
+        count(check.findings, Severity::warning), count(check.findings, Severity::info));
+}
+
+TextBlock verdict_block(const FileCheck& check)
+{
+    return {"ERGEBNIS",
+        {{"Status:", outcome_of(check).title}, {"Befund:", check.message}, {"Anzahl:", counts(check)}}};
+}
+
+std::string first_lines(const std::string& text, size_t limit)
+{
+    auto lines = split(text, "\n");
+    const bool is_cut = lines.size() >= limit;
+    if (is_cut)
+        lines.resize(limit);
+    for (auto& line : lines)
+        if (line.size() > LONGEST_LINE)
+            line = first_characters(line, LONGEST_LINE) + " …";
+    return join(lines, "\n") + (is_cut ? fmt::format("\n\n... (erste {} Zeilen) ...", limit) : "");
+}
+
+std::string indented(xmlDoc* document)
+{
+    xmlChar* text = nullptr;
+    int size = 0;
+    xmlDocDumpFormatMemoryEnc(document, &text, &size, "UTF-8", 1);
+    const std::unique_ptr<xmlChar, decltype(xmlFree)> owner(text, xmlFree);
+    return {reinterpret_cast<const char*>(text), static_cast<size_t>(size)};
+}
+
+}
+
+CheckState ready_state()
+{
+    return {Tone::quiet, "BEREIT", "⏳ Bereit für Validierung", {}};
+}
+
+CheckState running_state(const std::string& file, const std::string& report_folder)
+{
+    return {Tone::info, "VALIDIERUNG LÄUFT", "⏳ Validierung läuft...", {file, "Report: " + report_folder}};
+}
+
+CheckState result_state(const FileCheck& check, const std::string& file)
+{
+    const auto& outcome = outcome_of(check);
+    CheckState state{outcome.tone, outcome.title, outcome.headline, {file}};
+    if (!check.has_verdict())
+        state.lines.push_back(check.message);
+    else if (!check.attachment.empty())
+        state.lines.push_back("PDF/A: " + pdfa_text(check));
+    else if (const auto errors = count(check.findings, Severity::error); errors > 0)
+        state.lines.push_back(fmt::format("{} Fehler", errors));
+    return state;
+}
+
+std::string pdfa_text(const FileCheck& check)
+{
+    if (!check.pdfa_ok)
+        return "nicht geprüft";
+    if (*check.pdfa_ok)
+        return "ja";
+    return check.pdfa_errors > 0 ? fmt::format("nein ({} Fehler)", check.pdfa_errors) : "nein";
+}
+
+std::string advice(const FileCheck& check)
+{
+    return check.has_verdict() ? outcome_of(check).advice : check.message;
+}
+
+std::vector<TextBlock> kosit_summary(const FileCheck& check, const std::filesystem::path& xml,
+    const std::string& time, const std::string& bundle)
+{
+    auto verdict = verdict_block(check);
+    if (!check.conformance.empty())
+        verdict.lines.push_back({"Konformitätsprüfung:", check.conformance});
+    if (!check.assessment.empty())
+        verdict.lines.push_back({"Bewertung:", check.assessment});
+    return {std::move(verdict),
+        {"DATEI", {{"Datei:", file_name(xml)}, {"Ordner:", from_path(xml.parent_path())}, {"Zeit:", time}}},
+        {"BERICHTE", {{"XML:", file_name(check.report_xml)}, {"HTML:", file_name(check.report_html)}}},
+        {"VALIDATOR", {{"Bundle:", bundle}}}};
+}
+
+std::vector<TextBlock> kosit_details(const FileCheck& check, const std::string& time)
+{
+    return {{"TECHNISCHE DETAILS",
+        {{"Status:", shown(check.kosit_status)}, {"Erfolg:", yes_no(check.has_verdict())},
+            {"Nachricht:", check.message}, {"Spezifikation:", shown(check.specification)},
+            {"XML:", from_path(check.xml)}, {"Zeit:", time}, {"Report:", shown(from_path(check.report_xml))},
+            {"Anzahl:", counts(check)}}}};
+}
+
+std::vector<TextBlock> zugferd_summary(
+    const FileCheck& check, const CheckedPaths& paths, const std::vector<InfoLine>& pack)
+{
+    const bool is_pdf = !paths.pdf.empty();
+    std::vector<TextBlock> blocks{verdict_block(check),
+        {"DATEIEN",
+            {{"Modus:", is_pdf ? "Hybrid-PDF/PDF-A" : "XML"}, {"XML:", shown(paths.xml)},
+                {"PDF:", shown(paths.pdf)}, {"Report:", shown(paths.reports)}}},
+        {"PACK", pack}};
+    if (check.rules == Rules::pack)
+        blocks.push_back({"SCHEMATRON/XSD",
+            {{"Profil:", shown(check.profile)}, {"Guideline:", shown(check.specification)},
+                {"XSD:", yes_no(check.xsd_ok)}, {"Schematron:", yes_no(check.schematron_ok)},
+                {"Verletzte Regeln:", std::to_string(check.failed_asserts)},
+                {"Fehlercode:", shown(check.error_code)}}});
+    else
+        blocks.push_back({"KOSIT",
+            {{"Status:", shown(check.kosit_status)}, {"Guideline:", shown(check.specification)},
+                {"Fehlercode:", shown(check.error_code)}}});
+    if (is_pdf)
+        blocks.push_back({"PDF / EXTRAKTION",
+            {{"XML gefunden:", yes_no(!check.attachment.empty())}, {"Anhang:", shown(check.attachment)},
+                {"PDF/A:", pdfa_text(check)}, {"PDF/A-Hinweis:", shown(check.pdfa_message)}}});
+    blocks.push_back({"ARTEFAKTE / REPORTS",
+        {{"SVRL:", file_name(check.svrl)}, {"Summary:", file_name(check.report_xml)},
+            {"PDF/A-Report:", file_name(check.report_pdfa)}}});
+    return blocks;
+}
+
+std::string diagnosis(const FileCheck& check, const CheckedPaths& paths, const std::vector<InfoLine>& pack)
+{
+    const auto base = [](const std::string& path) { return file_name(to_path(path)); };
+    std::vector<InfoLine> lines{{"mode", paths.pdf.empty() ? "XML" : "Hybrid-PDF/PDF-A"},
+        {"xml", base(paths.xml)}, {"pdf", base(paths.pdf)}, {"status", check.status},
+        {"profile", check.profile}, {"guideline_id", check.specification}, {"xsd_ok", yes_no(check.xsd_ok)},
+        {"schematron_ok", yes_no(check.schematron_ok)},
+        {"failed_asserts", std::to_string(check.failed_asserts)}, {"error_code", check.error_code},
+        {"svrl_path", from_path(check.svrl)}, {"summary_path", from_path(check.report_xml)},
+        {"reports_dir", paths.reports}};
+    lines.insert(lines.end(), pack.begin(), pack.end());
+    if (!paths.pdf.empty())
+        lines.push_back({"pdfa_ok", pdfa_text(check)});
+    std::vector<std::string> text;
+    for (const auto& [key, value] : lines)
+        text.push_back(replace_all(key, ":", "") + "=" + shown(value));
+    return join(text, "\n");
+}
+
+std::string xml_preview(const std::filesystem::path& path)
+{
+    try {
+        return first_lines(indented(parse_foreign_xml_file(path).get()), XML_LINES);
+    } catch (const XmlError&) {
+        const auto file = platform::read_file(path);
+        return file.ok() ? first_lines(file.text, RAW_LINES) : "Fehler: " + file.error;
+    }
+}
+
+std::string without_document_section(const std::string& html)
+{
+    const auto heading = html.find("Inhalt des Rechnungsdokuments");
+    const auto start = heading == std::string::npos ? heading : html.rfind("<p", heading);
+    const auto end = start == std::string::npos ? start : html.find("</table>", heading);
+    return end == std::string::npos ? html : html.substr(0, start) + html.substr(end + 8);
+}
+
+}

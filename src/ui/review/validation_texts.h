@@ -1,0 +1,60 @@
+#pragma once
+
+#include "einvoice/incoming/check.h"
+#include "ui/widgets/look/info_line.h"
+#include "ui/widgets/look/tone.h"
+
+#include <string>
+#include <vector>
+
+// What the validator pages say about a checked file, decided without widgets.
+namespace orvedo::ui {
+
+// The state of a check as its card shows it, from "BEREIT" to the verdict.
+struct CheckState {
+    Tone tone = Tone::quiet;
+    std::string title;
+    std::string headline;
+    std::vector<std::string> lines;
+
+    bool operator==(const CheckState&) const = default;
+};
+
+CheckState ready_state();
+CheckState running_state(const std::string& file_name, const std::string& report_folder);
+CheckState result_state(const einvoice::FileCheck& check, const std::string& file_name);
+
+// "ja", "nein (2 Fehler)" or "nicht geprüft".
+std::string pdfa_text(const einvoice::FileCheck& check);
+// What the verdict means, and what to do.
+std::string advice(const einvoice::FileCheck& check);
+
+struct TextBlock {
+    std::string heading;
+    std::vector<InfoLine> lines;
+};
+
+struct CheckedPaths {
+    std::string xml;
+    std::string pdf;
+    std::string reports;
+};
+
+std::vector<TextBlock> kosit_summary(const einvoice::FileCheck& check, const std::filesystem::path& xml,
+    const std::string& time, const std::string& bundle);
+std::vector<TextBlock> kosit_details(const einvoice::FileCheck& check, const std::string& time);
+std::vector<TextBlock> zugferd_summary(
+    const einvoice::FileCheck& check, const CheckedPaths& paths, const std::vector<InfoLine>& pack);
+
+// For support, one "key=value" a line; "-" for what is unknown.
+std::string diagnosis(
+    const einvoice::FileCheck& check, const CheckedPaths& paths, const std::vector<InfoLine>& pack);
+
+// An XML file as a text box can show it: indented, its first lines, none of them endless. What is no XML
+// comes as it is.
+std::string xml_preview(const std::filesystem::path& path);
+
+// The official report without the table that repeats the whole invoice.
+std::string without_document_section(const std::string& html);
+
+}

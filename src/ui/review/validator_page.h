@@ -1,0 +1,109 @@
+#pragma once
+
+#include "einvoice/incoming/check.h"
+#include "ui/contracts/einvoice_pages.h"
+#include "ui/contracts/latest_read.h"
+#include "ui/review/validation_texts.h"
+
+#include <QWidget>
+#include <atomic>
+#include <memory>
+
+class QBoxLayout;
+class QGridLayout;
+class QHBoxLayout;
+class QLabel;
+class QLineEdit;
+class QPlainTextEdit;
+class QPushButton;
+class QScrollArea;
+class QTabWidget;
+
+namespace orvedo::ui {
+
+class AppContext;
+class Card;
+class CheckHistoryCard;
+class CheckStateCard;
+
+// What the two validator pages share: the files above, the state of the check with the last ones, and a card
+// of tabs for the result. A result belongs to its file: it goes when another one is chosen.
+class ValidatorFrame : public QWidget, public ValidatorPage {
+public:
+    ~ValidatorFrame() override;
+
+    // An XML file or, where the page takes them, a PDF. Told to the user when it does not exist.
+    void open_file(const std::filesystem::path& file, bool start) override;
+
+protected:
+    struct Setup {
+        const char* name; // of the widget
+        const char* title;
+        einvoice::Rules rules;
+        bool takes_pdf = false;
+    };
+    ValidatorFrame(AppContext& app, const Setup& setup, QWidget* parent);
+
+    QPushButton* add_action(const char* name, const QString& text, std::function<void()> act);
+    QScrollArea* add_blocks_tab(const QString& title);
+    enum class TextWrap { no, yes };
+    QPlainTextEdit* add_text_tab(const char* name, const QString& title, TextWrap wrap);
+    void show_blocks(QScrollArea* tab, const std::vector<TextBlock>& blocks);
+    QTabWidget* tabs() { return tabs_; }
+    QBoxLayout* results() { return results_; } // a preview may stand left of the tabs
+
+    virtual void show_result() = 0;
+    virtual void clear_result() = 0;
+    // Instead of a check: the result of one that has run elsewhere.
+    void show_foreign_result(const std::filesystem::path& file, einvoice::FileCheck check);
+
+    // The file that is chosen, and its result; nothing before there is one.
+    const std::filesystem::path& file() const { return file_; }
+    const std::optional<einvoice::FileCheck>& result() const { return result_; }
+    const QString& time() const { return time_; } // of the result
+    CheckedPaths paths() const;
+    bool is_pdf() const;
+    void open(const std::filesystem::path& path);
+    void open_report_folder();
+
+    AppContext& app_;
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
+private:
+    QWidget* build_files();
+    QLineEdit* add_file_row(
+        QGridLayout* grid, const char* name, const QString& caption, std::function<void()> choose);
+    void choose_file(const QString& title, const QString& filter);
+    void choose_folder();
+    void set_report_folder();
+    void start();
+    void finish(einvoice::FileCheck check);
+    void forget();
+    void take(einvoice::FileCheck check);
+    void show_state(const CheckState& state);
+    void refresh();
+
+    Setup setup_;
+    std::filesystem::path file_;
+    std::optional<einvoice::FileCheck> result_;
+    QString time_;
+    std::shared_ptr<std::atomic<bool>> cancelled_;
+    bool is_running_ = false;
+
+    QHBoxLayout* actions_;
+    QLineEdit* xml_ = nullptr;
+    QLineEdit* pdf_ = nullptr;
+    QLineEdit* folder_ = nullptr;
+    QPushButton* start_ = nullptr;
+    QBoxLayout* files_row_ = nullptr;
+    CheckStateCard* state_;
+    CheckHistoryCard* history_;
+    QBoxLayout* results_;
+    QTabWidget* tabs_;
+    QLabel* verdict_;
+    LatestRead checks_; // last: no result arrives any more once it is gone
+};
+
+}

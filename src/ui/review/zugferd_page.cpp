@@ -1,0 +1,151 @@
+#include "ui/review/zugferd_page.h"
+
+#include "einvoice/zugferd/pack_store.h"
+#include "foundation/safe_path.h"
+#include "ui/contracts/app_context.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/lists/findings_list.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
+#include "ui/widgets/previews/pdf_preview_canvas.h"
+
+#include <QApplication>
+#include <QBoxLayout>
+#include <QClipboard>
+#include <QMenu>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QScrollArea>
+#include <QTabWidget>
+
+namespace orvedo::ui {
+
+namespace {
+
+constexpr int PREVIEW_WIDTH = 340;
+constexpr size_t SHOWN_OF_ID = 8;
+
+einvoice::FileCheck to_check(const einvoice::ZugferdFindings& findings)
+{
+    const auto& result = findings.result;
+    const bool has_warnings = count(result.findings, einvoice::Severity::warning) > 0;
+    return {.status = !result.has_run() ? ""
+            : !result.ok                ? "RED"
+            : has_warnings              ? "YELLOW"
+                                        : "GREEN",
+        .error_code = result.error_code,
+        .message = result.message,
+        .findings = result.findings,
+        .rules = einvoice::Rules::pack,
+        .specification = result.guideline_id,
+        .profile = result.profile,
+        .xsd_ok = result.xsd_ok,
+        .schematron_ok = result.schematron_ok,
+        .failed_asserts = result.svrl_failed_asserts,
+        .xml = findings.file,
+        .report_xml = result.summary_xml_path,
+        .svrl = result.svrl_path};
+}
+
+}
+
+ZugferdPage::ZugferdPage(AppContext& app, QWidget* parent)
+    : ValidatorFrame(app, {"zugferd_page", "ZUGFeRD Validator", einvoice::Rules::pack, true}, parent),
+      preview_card_(new Card), preview_(new PdfPreviewCanvas("Keine PDF-Vorschau verfügbar.")),
+      summary_(add_blocks_tab("Zusammenfassung")), findings_(new FindingsList)
+{
+    add_action("open_reports", "Report-Ordner öffnen", [this] { open_report_folder(); })->setEnabled(true);
+    svrl_ = add_action("open_svrl", "SVRL öffnen", [this] { open(result()->svrl); });
+    summary_xml_ = add_action("open_summary", "Summary XML öffnen", [this] { open(result()->report_xml); });
+    build_more_menu();
+
+    static_cast<Card*>(preview_card_)->body()->addWidget(preview_);
+    preview_card_->setMinimumWidth(PREVIEW_WIDTH);
+    results()->insertWidget(0, preview_card_, 1);
+    tabs()->addTab(findings_, "Fehlerliste");
+    svrl_text_ = add_text_tab("svrl_text", "SVRL (XML)", TextWrap::no);
+    summary_text_ = add_text_tab("summary_text", "Diagnose (Summary XML)", TextWrap::no);
+    clear_result();
+}
+
+void ZugferdPage::build_more_menu()
+{
+    auto* more = add_action("more", "Weitere ▾", [] {});
+    more->setEnabled(true);
+    auto* menu = new QMenu(more);
+    const auto add = [&](const QString& text, std::function<void()> act) {
+        auto* action = menu->addAction(text);
+        connect(action, &QAction::triggered, this, guarded("zugferd_page.menu", std::move(act)));
+        return action;
+    };
+    input_xml_ = add("Input-XML öffnen", [this] { open(result()->xml); });
+    pdfa_report_ = add("PDF/A-Report öffnen", [this] { open(result()->report_pdfa); });
+    menu->addSeparator();
+    add("Diagnose kopieren", [this] { copy_diagnosis(); });
+    add("Zu Editor springen", [this] { jump_to_editor(); });
+    more->setMenu(menu);
+}
+
+void ZugferdPage::show_findings(const einvoice::ZugferdFindings& findings)
+{
+    show_foreign_result(findings.file, to_check(findings));
+}
+
+void ZugferdPage::show_result()
+{
+    const auto& check = *result();
+    svrl_->setEnabled(is_file(check.svrl));
+    summary_xml_->setEnabled(is_file(check.report_xml));
+    input_xml_->setEnabled(is_file(check.xml));
+    pdfa_report_->setEnabled(is_file(check.report_pdfa));
+    show_blocks(summary_, zugferd_summary(check, paths(), active_pack()));
+    findings_->show_findings(check.findings);
+    svrl_text_->setPlainText(check.svrl.empty() ? QString() : to_qt(xml_preview(check.svrl)));
+    summary_text_->setPlainText(check.report_xml.empty() ? QString() : to_qt(xml_preview(check.report_xml)));
+    tabs()->setCurrentIndex(check.findings.empty() ? 0 : tabs()->indexOf(findings_));
+}
+
+void ZugferdPage::clear_result()
+{
+    for (auto* button : {svrl_, summary_xml_})
+        button->setEnabled(false);
+    for (auto* action : {input_xml_, pdfa_report_})
+        action->setEnabled(false);
+    preview_card_->setVisible(is_pdf());
+    preview_->load_pdf(is_pdf() ? to_qt(file()) : QString());
+    show_blocks(summary_,
+        {{"HINWEIS", {{"Ablauf:", "XML oder Hybrid-PDF auswählen und validieren."}}},
+            {"PACK", active_pack()}});
+    findings_->show_findings({});
+    svrl_text_->clear();
+    summary_text_->clear();
+}
+
+std::vector<InfoLine> ZugferdPage::active_pack() const
+{
+    const auto pack = einvoice::ZugferdPackManager().get_active_pack();
+    if (!pack)
+        return {{"Status:", "nicht aktiv / nicht verfügbar"}};
+    const auto from = pack->pack_id.size() - std::min(SHOWN_OF_ID, pack->pack_id.size());
+    return {{"Version:", pack->pack_version}, {"Quelle:", pack->source_display},
+        {"Profile:", std::to_string(pack->profile_count)}, {"Pack-ID:", "…" + pack->pack_id.substr(from)}};
+}
+
+void ZugferdPage::copy_diagnosis()
+{
+    const auto text = diagnosis(result().value_or(einvoice::FileCheck()), paths(), active_pack());
+    QApplication::clipboard()->setText(to_qt(text));
+    notify_info("Diagnose kopiert", "Diagnose-Informationen wurden in die Zwischenablage kopiert.", this);
+}
+
+void ZugferdPage::jump_to_editor()
+{
+    if (file().empty())
+        return notify_warning("Kein XML", "Bitte zuerst ein Dokument XML oder Hybrid-PDF validieren.", this);
+    if (!app_.select_tab("Dokumenteditor"))
+        return notify_warning("Fehler", "Der Dokumenteditor ist nicht verfügbar.", this);
+    notify_info("Editor Link", "Bitte lade " + to_qt(file()) + " manuell im Editor.", this);
+}
+
+}

@@ -1,0 +1,152 @@
+#include "ui/widgets/dialogs/party_fields.h"
+
+#include "parties/countries.h"
+#include "ui/widgets/dialogs/endpoint_scheme_box.h"
+#include "ui/widgets/dialogs/info_icon.h"
+#include "ui/widgets/dialogs/party_tables.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
+
+#include <QBoxLayout>
+#include <QComboBox>
+#include <QLineEdit>
+
+namespace orvedo::ui {
+
+namespace {
+
+int fixed_width(FieldKind kind)
+{
+    switch (kind) {
+    case FieldKind::number:
+    case FieldKind::country:
+        return 100;
+    case FieldKind::id_scheme:
+        return 120;
+    case FieldKind::postcode:
+        return 80;
+    default:
+        return 0;
+    }
+}
+
+template <class Entries>
+std::vector<QString> to_entries(const Entries& entries)
+{
+    return {entries.begin(), entries.end()};
+}
+
+// The field at its own width at the left of the column, with room for another one beside it.
+QWidget* at_left(QWidget* field, int width)
+{
+    auto* box = new QWidget;
+    auto* row = new QHBoxLayout(box);
+    row->setContentsMargins(0, 0, 0, 0);
+    row->setSpacing(GAP);
+    field->setFixedWidth(width);
+    row->addWidget(field);
+    row->addStretch();
+    box->setFocusProxy(field);
+    return box;
+}
+
+void put_beside(QWidget* box, QWidget* field)
+{
+    auto* row = static_cast<QHBoxLayout*>(box->layout());
+    delete row->takeAt(row->count() - 1); // the stretch
+    row->addWidget(field, 1);
+}
+
+// A text longer than its field begins at the left edge while nobody types in it.
+void show_beginning(QLineEdit* field)
+{
+    if (!field->hasFocus())
+        field->setCursorPosition(0);
+}
+
+}
+
+PartyFields::PartyFields(const std::string& country_code, std::function<void()> on_typed, QObject* parent)
+    : QObject(parent), country_code_(country_code), binding_(std::move(on_typed))
+{
+}
+
+void PartyFields::add(FormColumn* column, const std::vector<PartyFieldRow>& rows, int caption_width)
+{
+    QWidget* last = nullptr;
+    for (const auto& row : rows) {
+        auto* field = make_field(row);
+        if (row.kind == FieldKind::city) {
+            field->setAccessibleName("Ort");
+            put_beside(last, field);
+            continue;
+        }
+        const auto help = info_text(row.help);
+        last = fixed_width(row.kind) ? at_left(field, fixed_width(row.kind)) : field;
+        field->setAccessibleName(QString(row.caption).remove(':').remove('*').trimmed());
+        column->add(row.caption, last, help.empty() ? nullptr : new InfoIcon(to_qt(help)))
+            ->setMinimumWidth(caption_width);
+    }
+}
+
+void PartyFields::show_record()
+{
+    for (const auto& [box, code] : schemes_)
+        box->offer(code);
+    binding_.show_record();
+    for (auto* field : texts_)
+        show_beginning(field);
+}
+
+QWidget* PartyFields::make_field(const PartyFieldRow& row)
+{
+    switch (row.kind) {
+    case FieldKind::country:
+        return make_choices(row, to_entries(COUNTRY_CODES));
+    case FieldKind::id_scheme:
+        return make_choices(row, to_entries(GLOBAL_ID_SCHEMES));
+    case FieldKind::legal_form:
+        return make_choices(row, to_entries(LEGAL_FORMS));
+    case FieldKind::vat_id:
+        return make_vat_field(row);
+    case FieldKind::endpoint_scheme: {
+        auto* box = named(new EndpointSchemeBox, row.name);
+        binding_.bind(box, row.value);
+        schemes_.push_back({box, row.value});
+        return box;
+    }
+    default:
+        return make_text(row);
+    }
+}
+
+QComboBox* PartyFields::make_choices(const PartyFieldRow& row, std::vector<QString> entries)
+{
+    auto* box = named(new QComboBox, row.name);
+    box->setEditable(true);
+    box->setInsertPolicy(QComboBox::NoInsert);
+    for (const auto& entry : entries)
+        box->addItem(entry);
+    binding_.bind(box, row.value);
+    return box;
+}
+
+QLineEdit* PartyFields::make_text(const PartyFieldRow& row)
+{
+    auto* field = named(new QLineEdit, row.name);
+    binding_.bind(field, row.value);
+    texts_.push_back(field);
+    connect(field, &QLineEdit::editingFinished, this, [field] { show_beginning(field); });
+    return field;
+}
+
+QLineEdit* PartyFields::make_vat_field(const PartyFieldRow& row)
+{
+    auto* field = make_text(row);
+    connect(field, &QLineEdit::editingFinished, this, guarded("vat_id", [this, field] {
+        field->setText(to_qt(parties::complete_vat_id(from_qt(field->text()), country_code_)));
+    }));
+    return field;
+}
+
+}

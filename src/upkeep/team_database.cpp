@@ -1,0 +1,122 @@
+#include "upkeep/team_database.h"
+
+#include "database/connection.h"
+#include "database/schema_gate.h"
+#include "foundation/json_access.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/time.h"
+#include "shared_db/writer_lock.h"
+
+namespace orvedo::upkeep {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+void refuse_busy(const fs::path& path)
+{
+    const shared_db::SharedDbLockManager lock(path);
+    const auto holder = lock.read_lock_info();
+    if (!holder.empty() && !lock.is_stale(holder))
+        throw TeamDatabaseError("In dieser Datenbank wird gerade geschrieben ("
+            + shared_db::format_lock_owner(holder)
+            + "). Bitte warten Sie, bis das Schreibrecht freigegeben ist.");
+}
+
+bool is_same_file(const fs::path& a, const fs::path& b)
+{
+    std::error_code error;
+    return fs::equivalent(a, b, error) && !error;
+}
+
+// With the files that belong to it; the new database must not meet them.
+void keep_aside(const fs::path& path)
+{
+    const auto ending = ".former_" + file_stamp();
+    for (const char* side : {"", "-wal", "-shm", "-journal"}) {
+        auto file = path;
+        file += side;
+        auto kept = path;
+        kept += ending;
+        kept += side;
+        if (fs::exists(file))
+            fs::rename(file, kept);
+    }
+}
+
+}
+
+TeamDatabaseState look_at_team_database(const fs::path& path)
+{
+    std::error_code error;
+    if (!fs::exists(path, error))
+        return error || !fs::is_directory(path.parent_path(), error) ? TeamDatabaseState::unreachable
+                                                                     : TeamDatabaseState::missing;
+    try {
+        auto db = database::open_connection(path, database::Access::read, std::chrono::seconds(5));
+        if (!database::table_exists(db, "snapshots") || !database::table_exists(db, "offers"))
+            return TeamDatabaseState::foreign;
+        if (!database::table_exists(db, "users"))
+            return TeamDatabaseState::not_prepared;
+        return database::get_db_instance_id(path).empty() ? TeamDatabaseState::not_prepared
+                                                          : TeamDatabaseState::prepared;
+    } catch (const SQLite::Exception& problem) {
+        return database::is_damage(problem) ? TeamDatabaseState::foreign : TeamDatabaseState::unreachable;
+    }
+}
+
+std::string describe(TeamDatabaseState state)
+{
+    switch (state) {
+    case TeamDatabaseState::prepared:
+        return {};
+    case TeamDatabaseState::not_prepared:
+        return "Die Datenbank ist noch nicht für ein Team vorbereitet.";
+    case TeamDatabaseState::missing:
+        return "An dieser Stelle liegt keine Datenbank.";
+    case TeamDatabaseState::foreign:
+        return "Die Datei ist keine Datenbank von Orvedo.";
+    case TeamDatabaseState::unreachable:
+        return "Die Datei ist nicht erreichbar. Bitte prüfen Sie die Verbindung.";
+    }
+    return {};
+}
+
+std::string prepare_team_database(const fs::path& path)
+{
+    const auto state = look_at_team_database(path);
+    if (state == TeamDatabaseState::foreign || state == TeamDatabaseState::unreachable)
+        throw TeamDatabaseError(describe(state));
+    if (state == TeamDatabaseState::missing)
+        database::create_shared_database(path);
+    else if (state == TeamDatabaseState::not_prepared)
+        refuse_busy(path);
+    return database::ensure_db_instance_id(path, database::Journal::shared);
+}
+
+MoveReport move_to_team_database(
+    const fs::path& target, const std::function<void(const std::string& step)>& report)
+{
+    const auto source = get_db_path();
+    if (!fs::exists(source))
+        throw TeamDatabaseError("Keine lokale Datenbank zum Kopieren gefunden.");
+    if (is_same_file(source, target))
+        throw TeamDatabaseError("Das ist die lokale Datenbank selbst. Bitte wählen Sie einen anderen Ort.");
+    if (fs::exists(target)) {
+        refuse_busy(target);
+        keep_aside(target);
+    }
+    report("Die Datenbank wird kopiert …");
+    database::copy_database(source, target);
+    MoveReport result;
+    result.db_id = database::ensure_db_instance_id(target, database::Journal::shared);
+    report("Die Anhänge werden kopiert …");
+    result.attachments = team_checkout::migrate_external_attachments(source, target, target.parent_path());
+    report("Die PDF- und XML-Dateien werden kopiert …");
+    result.artifacts = sales::migrate_db_linked_artifacts_to_shared_root(
+        source, target, get_data_dir() / "artifacts", target.parent_path() / "artifacts");
+    return result;
+}
+
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "sales/store/artifact_migration.h"
+#include "team_checkout/attachments.h"
+
+#include <filesystem>
+#include <functional>
+#include <stdexcept>
+#include <string>
+
+// Setting up the one database in which a whole team works.
+namespace orvedo::upkeep {
+
+enum class TeamDatabaseState {
+    prepared,
+    not_prepared, // one of ours without an id, or from an older version
+    missing,
+    foreign, // a file of something else
+    unreachable, // nobody can tell at the moment
+};
+TeamDatabaseState look_at_team_database(const std::filesystem::path& path);
+// What that means for the user; empty for a prepared one.
+std::string describe(TeamDatabaseState state);
+
+struct TeamDatabaseError : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+// Creates the database, or brings one of ours up to date, and answers its id. Throws TeamDatabaseError for a
+// foreign file and for one that somebody is writing to.
+std::string prepare_team_database(const std::filesystem::path& path);
+
+struct MoveReport {
+    std::string db_id;
+    team_checkout::AttachmentMigrationReport attachments;
+    sales::ArtifactMigrationReport artifacts;
+
+    size_t failures() const { return attachments.errors.size() + artifacts.errors.size(); }
+};
+// Copies this workstation's documents with their files to the new place; the local ones stay as they are. A
+// file that lies there is kept beside it. Called again, it goes on with the files that are still missing.
+// `report` hears what is being done.
+MoveReport move_to_team_database(
+    const std::filesystem::path& target, const std::function<void(const std::string& step)>& report);
+
+}

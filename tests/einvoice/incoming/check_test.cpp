@@ -1,0 +1,169 @@
+#include "einvoice/incoming/check.h"
+
+#include "einvoice/bundles/pipeline.h"
+#include "einvoice/bundles/validator_set.h"
+#include "einvoice/incoming/incoming_documents.h"
+#include "einvoice/incoming/stored_checks.h"
+#include "foundation/archive.h"
+#include "foundation/bundle_pointer.h"
+#include "platform/identity.h"
+#include "sales/store/sales_repository.h"
+#include "support/verapdf_stub.h"
+
+#include <cstdlib>
+#include <gtest/gtest.h>
+
+namespace orvedo::einvoice {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* XRECHNUNG
+    = "<Invoice><CustomizationID>urn:cen.eu:en16931:2017#compliant#urn:xeinkauf.de:kosit:xrechnung_3.0"
+      "</CustomizationID></Invoice>";
+
+// A program `java` of our own plays the official validator: it hands out the report that a test has laid
+// down.
+class CheckTest : public testing::Test {
+protected:
+    test::TemporaryAppData data_;
+    sales::SalesRepository repository_; // the artifacts belong to its database
+    database::SQLiteStore store_{repository_.db_path()};
+    std::string former_path_ = platform::environment("PATH");
+    fs::path folder_ = data_.scratch() / "run";
+    fs::path xml_ = data_.scratch() / "Rechnung 7.xml";
+    fs::path report_ = data_.scratch() / "report.xml";
+
+    CheckTest()
+    {
+        const auto bundle = get_xr_bundle_root() / "b";
+        test::write_text(bundle / "validator/validator-1.6.0-standalone.jar", "a program");
+        test::write_text(bundle / "configuration/scenarios.xml", "<scenarios/>");
+        write_current_bundle_id(get_xr_bundle_root(), "b");
+        fs::create_directories(get_artefacts_dir(bundle));
+        materialize_validator(BundleFiles(bundle), get_artefacts_dir(bundle), [](const std::string&) {});
+        const auto java = data_.scratch() / "bin/java";
+        test::write_text(java,
+            "#!/bin/sh\nwhile [ \"$1\" != -o ]; do shift; done\nfor last; do :; done\n"
+            "cp '"
+                + report_.string()
+                + "' \"$2/$(basename \"$last\" .xml)-report.xml\"\n"
+                  "! grep -q '<rep:reject' '"
+                + report_.string() + "'\n");
+        fs::permissions(java, fs::perms::owner_all);
+        ::setenv("PATH", (java.parent_path().string() + ":" + former_path_).c_str(), 1);
+        fs::create_directories(folder_);
+        test::write_text(xml_, XRECHNUNG);
+        test::use_verapdf("/nowhere/verapdf");
+    }
+    ~CheckTest() override
+    {
+        ::setenv("PATH", former_path_.c_str(), 1);
+        remove_tree(data_.root());
+    }
+
+    void validator_says(const std::string& verdict, const std::string& level = {})
+    {
+        const auto message = level.empty() ? std::string()
+                                           : "<rep:validationStepResult><rep:message level=\"" + level
+                + "\" code=\"BR-CO-15\">x</rep:message></rep:validationStepResult>";
+        test::write_text(report_,
+            R"(<rep:report xmlns:rep="http://www.xoev.de/de/validator/varl/1">)" + message
+                + "<rep:assessment><rep:" + verdict + "/></rep:assessment></rep:report>");
+    }
+    FileCheck check(const fs::path& file) { return check_file(file, {.folder = folder_}); }
+};
+
+TEST_F(CheckTest, ErrorsAreRedWarningsYellowAndInformationChangesNothing)
+{
+    const struct {
+        const char* verdict;
+        const char* level;
+        const char* status;
+    } cases[] = {{"accept", "", "GREEN"}, {"accept", "information", "GREEN"}, {"accept", "warning", "YELLOW"},
+        {"reject", "error", "RED"}, {"reject", "", "RED"}};
+    for (const auto& [verdict, level, status] : cases) {
+        validator_says(verdict, level);
+        const auto result = check(xml_);
+        EXPECT_EQ(result.status, status) << verdict << level << result.message;
+        EXPECT_EQ(result.report_xml, folder_ / "Rechnung_7-report.xml");
+    }
+}
+
+TEST_F(CheckTest, MissingToolsSayNothingAboutTheDocument)
+{
+    EXPECT_EQ(check(xml_).status, "") << "the validator wrote no report";
+    test::write_text(xml_,
+        "<CrossIndustryInvoice><GuidelineSpecifiedDocumentContextParameter>"
+        "<ID>urn:factur-x.eu:1p0:basicwl</ID></GuidelineSpecifiedDocumentContextParameter>"
+        "</CrossIndustryInvoice>");
+    const auto result = check(xml_);
+    EXPECT_EQ(result.status, "");
+    EXPECT_EQ(result.error_code, "no_active_pack");
+    EXPECT_NE(result.message.find("Infopaket"), std::string::npos);
+    EXPECT_EQ(check(data_.scratch() / "missing.xml").status, "");
+}
+
+TEST_F(CheckTest, AFaultyFileIsRedWithoutAnyTool)
+{
+    const std::pair<const char*, int> cases[] = {{"<Invoice>\n<cut", 2},
+        {"<!DOCTYPE a [<!ENTITY b 'c'>]><a>&b;</a>", 0}, {"<CrossIndustryDocument/>", 0}, {"", 0}};
+    for (const auto& [text, line] : cases) {
+        test::write_text(xml_, text);
+        const auto result = check(xml_);
+        EXPECT_EQ(result.status, "RED") << text << result.message;
+        ASSERT_EQ(result.findings.size(), 1u) << text;
+        EXPECT_EQ(result.findings[0].line, line) << text;
+    }
+}
+
+TEST_F(CheckTest, APdfIsJudgedByItsInvoiceAndItself)
+{
+    const auto plain = test::standards_data("zugferd/pdf/Aufmass.pdf");
+    const auto hybrid = test::standards_data("zugferd/pdf/XRECHNUNG_Einfach_fx.pdf");
+    if (plain.empty() || hybrid.empty())
+        GTEST_SKIP() << "official samples not found";
+    EXPECT_EQ(check(plain).status, "NO_XML_ATTACHMENT");
+    validator_says("accept");
+    const auto unchecked = check(hybrid);
+    EXPECT_EQ(unchecked.status, "GREEN") << unchecked.message;
+    EXPECT_FALSE(unchecked.pdfa_ok);
+    EXPECT_EQ(unchecked.attachment, "xrechnung.xml");
+
+    test::install_verapdf_stub(data_.scratch(),
+        R"(<report><jobs><job><validationReport isCompliant="false"/></job></jobs></report>)", 1);
+    const auto broken = check(hybrid);
+    EXPECT_EQ(broken.status, "RED");
+    EXPECT_EQ(broken.pdfa_ok, false);
+
+    IncomingDocuments(store_).upsert_incoming_document({{"id", "d1"}});
+    store_check(store_, "d1", broken);
+    const auto stored = load_check(store_, "d1").value();
+    EXPECT_EQ(stored.pdfa_ok, false);
+    ASSERT_EQ(stored.findings.size(), 1u);
+    EXPECT_EQ(stored.findings[0].rule, PDFA_RULE);
+}
+
+TEST_F(CheckTest, TheNewestVerdictIsKeptWithItsReport)
+{
+    IncomingDocuments documents(store_);
+    documents.upsert_incoming_document({{"id", "d1"}});
+    validator_says("reject", "error");
+    EXPECT_TRUE(store_check(store_, "d1", check(xml_)));
+    EXPECT_EQ(load_check(store_, "d1").value().findings.size(), 1u);
+    validator_says("accept");
+    EXPECT_TRUE(store_check(store_, "d1", check(xml_)));
+    const auto stored = load_check(store_, "d1").value();
+    EXPECT_EQ(stored.status, "GREEN");
+    EXPECT_TRUE(stored.findings.empty());
+    EXPECT_EQ(documents.get_latest_incoming_validation_status("d1"), "GREEN");
+
+    fs::remove(report_);
+    EXPECT_FALSE(store_check(store_, "d1", check(xml_))) << "no verdict";
+    EXPECT_EQ(documents.get_latest_incoming_validation_status("d1"), "GREEN");
+    EXPECT_FALSE(store_check(store_, "deleted", stored));
+    EXPECT_FALSE(load_check(store_, "deleted"));
+}
+
+}
+}

@@ -1,0 +1,124 @@
+#include "einvoice/incoming/intake.h"
+
+#include "einvoice/incoming/incoming_documents.h"
+#include "einvoice/incoming/reader.h"
+#include "einvoice/incoming/vendor_data.h"
+#include "foundation/json_access.h"
+#include "foundation/paths.h"
+#include "parties/vendor_proposal.h"
+#include "sales/store/artifact_store.h"
+#include "support/app_data.h"
+
+#include <gmock/gmock.h>
+
+namespace orvedo::einvoice {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+class IntakeTest : public testing::Test {
+protected:
+    fs::path sample(const std::string& name)
+    {
+        auto file = test::standards_data(name);
+        if (file.empty())
+            throw std::runtime_error("skipped");
+        return file;
+    }
+    void SetUp() override
+    {
+        if (test::standards_data("einvoices").empty())
+            GTEST_SKIP() << "The standards data is absent";
+    }
+
+    test::TemporaryAppData data_;
+    std::shared_ptr<database::SQLiteStore> store_ = std::make_shared<database::SQLiteStore>(get_db_path());
+    IncomingDocuments documents_{*store_};
+};
+
+}
+
+TEST_F(IntakeTest, KeepsTheFileWithWhatItSays)
+{
+    struct Case {
+        const char* file;
+        const char* source_type;
+        const char* number;
+        const char* vendor;
+        double payable;
+    } cases[] = {
+        {"einvoices/xrechnung-ubl/01.01a-INVOICE_ubl.xml", "EINV_XML", "123456XX", "[Seller name]", 336.9},
+        {"einvoices/xrechnung-cii/01.01a-INVOICE_uncefact.xml", "EINV_XML", "123456XX", "[Seller name]",
+            336.9},
+        {"zugferd/pdf/EN16931_Einfach_fx.pdf", "ZUGFERD_PDF", "471102", "Lieferant GmbH", 529.87},
+    };
+    for (const auto& [file, source_type, number, vendor, payable] : cases) {
+        SCOPED_TRACE(file);
+        const auto taken = take_in(store_, sample(file));
+        ASSERT_EQ(taken.message, "");
+        const auto document = documents_.get_incoming_document(taken.id).value();
+        EXPECT_EQ(text_at(document, "source_type"), source_type);
+        EXPECT_EQ(text_at(document, "invoice_number"), number);
+        EXPECT_EQ(text_at(document, "vendor_name_raw"), vendor);
+        EXPECT_EQ(number_at(document, "amount_payable"), payable);
+        EXPECT_EQ(documents_.list_incoming_document_events(taken.id).size(), 2u);
+        EXPECT_FALSE(received_xml(taken.id, source_type).empty());
+        EXPECT_FALSE(fs::exists(get_data_dir() / "incoming" / taken.id));
+    }
+}
+
+TEST_F(IntakeTest, RefusesWhatIsHostileOrNoInvoiceFile)
+{
+    struct Case {
+        const char* name;
+        std::string content;
+        const char* error_code;
+    } cases[] = {
+        {"hostile.xml", "<!DOCTYPE a [<!ENTITY b SYSTEM 'file:///etc/passwd'>]><Invoice>&b;</Invoice>",
+            "xml_refused"},
+        {"photo.pdf", "\xFF\xD8\xFF\xE0 JFIF", "pdf_refused"},
+        {"empty.xml", "", "file_empty"},
+        {"letter.docx", "PK", "unknown_type"},
+    };
+    for (const auto& [name, content, error_code] : cases) {
+        const auto file = data_.scratch() / name;
+        test::write_text(file, content);
+        const auto taken = take_in_and_check(store_, file);
+        EXPECT_EQ(taken.error_code, error_code) << taken.message;
+        EXPECT_EQ(taken.id, "");
+        EXPECT_NE(taken.message, "");
+    }
+    EXPECT_THAT(documents_.list_incoming_documents(), testing::IsEmpty());
+}
+
+TEST_F(IntakeTest, AmountsOfACreditNoteComeBack)
+{
+    const auto received = read_invoice_file(sample("einvoices/xrechnung-ubl/maxRechnung_creditnote.xml"));
+    EXPECT_TRUE(received.gives_back);
+    EXPECT_FALSE(received.invoice.lines.empty());
+    EXPECT_TRUE(received.booked(received.invoice.totals.gross)->is_negative());
+}
+
+TEST_F(IntakeTest, BothSyntaxesGiveTheSameVendor)
+{
+    const auto vendor_in
+        = [&](const char* file) { return vendor_of(read_invoice_file(sample(file)).invoice); };
+    const auto vendor = vendor_in("einvoices/xrechnung-ubl/01.10a-INVOICE_ubl.xml");
+    EXPECT_EQ(parties::to_json(vendor),
+        parties::to_json(vendor_in("einvoices/xrechnung-cii/01.10a-INVOICE_uncefact.xml")));
+    EXPECT_NE(vendor.name, "");
+    EXPECT_NE(vendor.iban, "");
+    // The VAT id stands second there.
+    EXPECT_EQ(vendor_in("einvoices/factur-x/XRECHNUNG_Einfach.xml").vat_id, "DE123456789");
+
+    parties::Vendors vendors(*store_);
+    EXPECT_EQ(parties::free_vendor_number(vendors, "3f2a9c1d-77"), "IN-3F2A9C1D");
+    auto known = vendor;
+    known.vendor_number = "IN-3F2A9C1D";
+    vendors.upsert_vendor(known);
+    EXPECT_EQ(parties::free_vendor_number(vendors, "3f2a9c1d-77"), "IN-3F2A9C1D-2");
+    EXPECT_TRUE(parties::vendor_exists(vendors, vendor));
+}
+
+}

@@ -1,0 +1,125 @@
+#include "finance/dunning/dunning_context.h"
+#include "finance/dunning/dunning_events.h"
+#include "finance/dunning/dunning_list.h"
+#include "support/finance_fixture.h"
+
+namespace orvedo::finance {
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+constexpr Date day(int month, int day)
+{
+    return {std::chrono::year(2026), std::chrono::month(unsigned(month)), std::chrono::day(unsigned(day))};
+}
+constexpr Date TODAY = day(3, 31);
+const DunningDays DAYS{{10, 14, 21}};
+
+TEST(DunningStage, FollowsTheDaysOverdue)
+{
+    struct {
+        const char* due;
+        int current;
+        const char* next_due;
+        int stage;
+        const char* reason;
+    } const cases[] = {
+        {"", 0, "", 0, "Kein Fälligkeitsdatum"},
+        {"bald", 0, "", 0, "Ungültiges Fälligkeitsdatum"},
+        {"2026-03-31", 0, "", 0, "Noch nicht fällig"},
+        {"30.03.2026", 0, "", 1, "1 Tage überfällig"},
+        {"2026-03-22", 1, "", 1, "Wartet auf Stufe 2 (benötigt 10 Tage, aktuell 9)"},
+        {"2026-03-21", 1, "", 2, "10 Tage überfällig"},
+        {"2026-03-21", 1, "2026-04-01", 1, "Wartefrist bis 2026-04-01 läuft"},
+        {"2026-03-07", 2, "2026-03-31", 3, "24 Tage überfällig"},
+        {"2026-02-14", 3, "", 4, "45 Tage überfällig"},
+        {"2026-01-01", 4, "", 4, "Höchste Mahnstufe erreicht"},
+    };
+    for (const auto& [due, current, next_due, stage, reason] : cases) {
+        const auto suggestion = suggest_stage(due, current, next_due, DAYS, TODAY);
+        EXPECT_EQ(suggestion.stage, stage) << due;
+        EXPECT_EQ(suggestion.reason, reason) << due;
+    }
+}
+
+TEST(DunningLetterDates, MustFollowEachOther)
+{
+    struct {
+        const char *due, *deadline, *problem;
+    } const cases[] = {
+        {"", "2026-04-07", "Rechnungsfälligkeit fehlt"},
+        {"2026-03-31", "2026-04-07", "Mahnung ist erst nach"},
+        {"2026-03-30", "x", "Neue Zahlungsfrist fehlt"},
+        {"2026-03-30", "2026-03-31", "Neue Zahlungsfrist muss nach"},
+        {"2026-03-30", "07.04.2026", ""},
+    };
+    for (const auto& [due, deadline, problem] : cases)
+        EXPECT_THAT(check_letter_dates(due, TODAY, deadline), StartsWith(problem)) << due << deadline;
+}
+
+class Dunning : public FinanceTest {
+protected:
+    std::vector<std::string> numbers(DunningMode mode, Date today = TODAY) const
+    {
+        std::vector<std::string> result;
+        for (const auto& item : list_dunning_items(store_, repository_, DAYS, {mode, {}}, today))
+            result.push_back(item.item.number);
+        return result;
+    }
+};
+
+TEST_F(Dunning, NobodyIsRemindedWhileHeHasTime)
+{
+    save(invoice("RE-7", 100, "2026-03-15"));
+    save(invoice("RE-8", 100, "2026-12-15"));
+    save(invoice("RE-9", 100, "2026-03-15"));
+    pay("RE-9", 100);
+    EXPECT_THAT(numbers(DunningMode::candidates), testing::ElementsAre("RE-7"));
+
+    DunningEvents events(store_);
+    EXPECT_EQ(events.next_letter_number("RE-7", "RE-7", 1), "M1-RE-7");
+    // The customer was given thirty days, more than the stage's own ten.
+    events.log_letter({"RE-7", 1, Decimal(5), {}, Decimal(105), add_days(TODAY, 30), {}}, DAYS, TODAY);
+    EXPECT_EQ(events.next_letter_number("RE-7", "RE-7", 1), "M1-RE-7-R2");
+    EXPECT_THAT(numbers(DunningMode::in_dunning), testing::ElementsAre("RE-7"));
+    EXPECT_TRUE(numbers(DunningMode::candidates, add_days(TODAY, 29)).empty());
+    EXPECT_FALSE(numbers(DunningMode::candidates, add_days(TODAY, 30)).empty());
+
+    const auto history = events.get_history("RE-7");
+    ASSERT_EQ(history.size(), 1u);
+    EXPECT_EQ(history[0].total_due, Decimal(105));
+    EXPECT_EQ(history[0].deadline, "30.04.2026");
+}
+
+TEST_F(Dunning, TheLetterClaimsWhatIsOwedInItsOwnLanguage)
+{
+    EXPECT_EQ(read_dunning_settings().of(2).intro_text, "") << "a shipped text is nobody's own";
+
+    auto snapshot = invoice("RE-7", 1000, "2026-03-01");
+    snapshot["payment"] = {{"remittance_info", "Projekt 4"},
+        {"bank", {{"iban", "DE02120300000000202051"}, {"account_holder", "Wir"}}}};
+    const LetterTerms terms{.stage = 2,
+        .deadline = day(4, 7),
+        .fee = Decimal(5),
+        .interest_mode = InterestMode::annual_rate,
+        .interest_rate = Decimal(5),
+        .interest = default_interest(Decimal(1000), Decimal(5), 30)};
+    const DunnedInvoice dunned{"RE-7", "RE-7", Decimal(1000), "M2-RE-7"};
+    const auto german = build_dunning_context(snapshot, dunned, terms, "de", TODAY);
+    EXPECT_EQ(number_at(german, "dunning.interest_amount"), 4.11);
+    EXPECT_EQ(number_at(german, "dunning.total_due"), 1009.11);
+    EXPECT_EQ(number_at(german, "amounts.amount_due"), 1009.11);
+    EXPECT_EQ(text_at(german, "dunning.stage_label"), "1. Mahnung");
+    EXPECT_THAT(text_at(german, "texts.intro_text"), HasSubstr("bis zum 07.04.2026"));
+    EXPECT_TRUE(flag_at(german, "qr_epc_enabled"));
+    EXPECT_TRUE(text_at(german, "payment.remittance_info").empty());
+
+    auto own = terms;
+    own.intro_text = "{{open_amount}} und {total_due} zu {invoice_number}";
+    const auto english = build_dunning_context(snapshot, dunned, own, "en", TODAY);
+    EXPECT_EQ(text_at(english, "texts.intro_text"), "1,000.00 und 1,009.11 zu RE-7");
+}
+
+}
+}

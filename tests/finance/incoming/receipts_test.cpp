@@ -1,0 +1,185 @@
+#include "finance/incoming/receipts.h"
+
+#include "einvoice/incoming/incoming_documents.h"
+#include "finance/incoming/duplicates.h"
+#include "finance/incoming/missing_receipts.h"
+#include "finance/incoming/receipt_changes.h"
+#include "finance/incoming/receipt_history.h"
+#include "foundation/paths.h"
+#include "foundation/text.h"
+#include "platform/file.h"
+#include "sales/store/artifact_store.h"
+#include "support/finance_fixture.h"
+
+namespace orvedo::finance {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class ReceiptsTest : public FinanceTest {
+protected:
+    einvoice::IncomingDocuments documents_{store_};
+
+    std::filesystem::path file(const std::string& name, std::string_view content = "x") const
+    {
+        const auto path = data_.scratch() / name;
+        platform::write_file_atomic(path, content);
+        return path;
+    }
+    Json document(const std::string& id) const { return documents_.get_incoming_document(id).value(); }
+    Json payment(long long id) const
+    {
+        for (const auto& row : read_payments_without_receipt(store_))
+            if (row["id"] == id)
+                return row;
+        return nullptr;
+    }
+};
+
+TEST_F(ReceiptsTest, ListsDocumentsWithWhatIsKnownOfThem)
+{
+    const auto scan = add_receipt(store_, file("Tankstelle.JPG"));
+    documents_.upsert_incoming_document(
+        {{"id", "xr"}, {"source_type", "EINV_XML"}, {"vendor_name_raw", "Holz"}, {"vendor_number", "L1"},
+            {"amount_gross", 119.0}, {"amount_payable", 0.0}, {"currency", "CHF"}});
+    documents_.append_incoming_document_event("xr", "validated", {{"status", "GREEN"}});
+    run("UPDATE incoming_documents SET created_at = '2026-01-01 10:00:00' WHERE id = 'xr'");
+
+    const auto receipts = read_receipts(store_);
+    ASSERT_EQ(receipts.size(), 2u);
+    EXPECT_EQ(receipts[0].id(), scan);
+    EXPECT_EQ(receipts[0].file_name, "Tankstelle.JPG");
+    EXPECT_EQ(receipts[0].file_kind, "IMAGE");
+    EXPECT_EQ(receipts[0].metadata(), MetadataState::missing);
+    EXPECT_TRUE(receipts[0].is_in_books());
+    EXPECT_EQ(text_at(receipts[0].document, "note"), "Upload: Tankstelle.JPG");
+
+    EXPECT_EQ(receipt_amount_text(receipts[1].document), "0.00 CHF");
+    EXPECT_EQ(vendor_text(receipts[1].document), "Holz (Nr. L1)");
+    EXPECT_EQ(receipts[1].file_kind, "—");
+    EXPECT_FALSE(receipts[1].is_in_books());
+    EXPECT_EQ(einvoice::accept_for_finance(store_, "xr", "erechnung_inbox"), "");
+    EXPECT_TRUE(read_receipts(store_)[1].is_in_books());
+}
+
+TEST_F(ReceiptsTest, StoresOnlyWhatWasTyped)
+{
+    documents_.upsert_incoming_document({{"id", "d"}, {"source_type", "PDF"}, {"note", "alt"}});
+    const auto opened = document("d");
+    assign_vendor(store_, "d", "L1", "Holz"); // a colleague, meanwhile
+
+    auto input = receipt_input(opened);
+    input.amount_gross = "1.234,50";
+    input.due_date = "3.2.2026";
+    input.currency.clear();
+    EXPECT_FALSE(save_receipt_input(store_, opened, input));
+    const auto stored = document("d");
+    EXPECT_EQ(stored["amount_gross"], 1234.5);
+    EXPECT_EQ(text_at(stored, "due_date"), "2026-02-03");
+    EXPECT_EQ(text_at(stored, "currency"), "EUR");
+    EXPECT_EQ(text_at(stored, "vendor_number"), "L1");
+    EXPECT_EQ(text_at(stored, "note"), "alt");
+    const auto event = documents_.list_incoming_document_events("d", {"manual_metadata_saved"}).front();
+    EXPECT_EQ(event["meta"]["changed_fields"], Json({"due_date", "amount_gross"}));
+
+    struct {
+        std::string ReceiptInput::*field;
+        const char *text, *message;
+    } wrong[] = {
+        {&ReceiptInput::invoice_date, "2026-02-30", "Rechnungsdatum muss"},
+        {&ReceiptInput::amount_gross, "viel", "Bruttobetrag muss eine Zahl sein."},
+        {&ReceiptInput::amount_gross, "1,234", "Bruttobetrag muss eine Zahl sein."},
+        {&ReceiptInput::amount_payable, "-1", "Fälliger Betrag darf nicht negativ sein."},
+        {&ReceiptInput::currency, "Euro", "ISO-Code"},
+    };
+    for (const auto& [field, text, message] : wrong) {
+        auto refused = receipt_input(stored);
+        refused.*field = text;
+        const auto error = save_receipt_input(store_, stored, refused);
+        ASSERT_TRUE(error) << text;
+        EXPECT_THAT(error->message, HasSubstr(message));
+    }
+    EXPECT_EQ(document("d"), stored);
+}
+
+TEST_F(ReceiptsTest, TakesOverWhatThePaymentSays)
+{
+    const auto id
+        = book(-49.9, {{"counterparty_name", "Tankhof"}, {"currency", "EUR"}, {"purpose", "Diesel"}});
+    EXPECT_EQ(text_at(payment(id), "counterparty_name"), "Tankhof");
+    const auto receipt = add_receipt(store_, file("Scan.pdf"), payment(id));
+    EXPECT_TRUE(payment(id).is_null());
+    EXPECT_EQ(text_at(document(receipt), "vendor_name_raw"), "Tankhof");
+    EXPECT_EQ(read_receipts(store_).front().metadata(), MetadataState::matched);
+
+    const auto data = payment_data(store_, receipt);
+    ASSERT_TRUE(data);
+    EXPECT_EQ(data->amount, 49.9);
+    EXPECT_TRUE(copy_from_payment(store_, receipt, *data, {.amount = true, .note = true}));
+    EXPECT_TRUE(copy_from_payment(store_, receipt, *data, {.note = true}));
+    EXPECT_EQ(document(receipt)["amount_payable"], 49.9);
+    EXPECT_EQ(text_at(document(receipt), "note"),
+        "Upload: Scan.pdf (Bank-TX " + data->transaction_id + ")\nÜbernommen aus Bank-TX "
+            + data->transaction_id + " (2026-03-20)");
+
+    std::vector<std::string> actions;
+    for (const auto& row : read_receipt_history(store_, receipt))
+        actions.push_back(row.action);
+    EXPECT_THAT(actions,
+        ElementsAre(
+            "payment_link_created", "Daten aus Bankbuchung übernommen", "Daten aus Bankbuchung übernommen"));
+
+    delete_receipt(store_, receipt);
+    EXPECT_FALSE(payment(id).is_null());
+    EXPECT_EQ(read_receipt_history(store_, receipt).front().action, "payment_link_removed");
+}
+
+TEST_F(ReceiptsTest, NamesPaymentsWithoutReceipt)
+{
+    book(100.0);
+    const auto to_vendor = book(-20.0);
+    const auto refund = book(-30.0);
+    BankLinks(store_).create_bank_tx_link(refund, "RE-1", 10.0);
+    std::vector<long long> ids;
+    for (const auto& row : read_payments_without_receipt(store_))
+        ids.push_back(row["id"].get<long long>());
+    EXPECT_THAT(ids, ElementsAre(refund, to_vendor));
+
+    add_receipt(store_, file("Rest.pdf"), payment(refund));
+    EXPECT_EQ(BankLinks(store_).get_links_for_bank_tx(refund).back()["mapped_amount"], 20.0);
+}
+
+TEST_F(ReceiptsTest, RecognisesAFileThatWasTakenInBefore)
+{
+    const auto xml = file("a.xml", "<a/>");
+    const auto known = EInvoiceDuplicates::examine(xml);
+    EXPECT_EQ(known.source_type, "EINV_XML");
+    documents_.upsert_incoming_document({{"id", "old"}, {"source_type", "EINV_XML"},
+        {"source_sha256", to_upper(known.sha256)}, {"invoice_number", "7"}});
+
+    EInvoiceDuplicates duplicates(store_);
+    const auto found = duplicates.find(known);
+    ASSERT_TRUE(found);
+    EXPECT_THAT(EInvoiceDuplicates::question(xml, known, *found),
+        HasSubstr("Vorhandener Eintrag: old\nBeleg-Nr.: 7"));
+    EXPECT_FALSE(duplicates.find(EInvoiceDuplicates::examine(file("a.pdf", "<a/>"))));
+    EXPECT_FALSE(duplicates.find(EInvoiceDuplicates::examine(data_.scratch() / "missing.xml")));
+
+    const auto second = EInvoiceDuplicates::examine(file("b.xml", "<b/>"));
+    duplicates.add(second);
+    EXPECT_EQ(text_at(*duplicates.find(second), "id"), "(current batch)");
+}
+
+TEST_F(ReceiptsTest, OpensReportsOnlyFromTheProgramsFolders)
+{
+    documents_.upsert_incoming_document({{"id", "d"}, {"source_type", "EINV_XML"}});
+    const auto inside = get_appdata_root() / "reports" / "r.html";
+    platform::write_file_atomic(inside, "ok");
+    documents_.append_incoming_document_event("d", "validated",
+        {{"report_html_path", file("elsewhere.html").string()}, {"report_path", "reports/r.html"}});
+    EXPECT_EQ(find_validation_report(store_, "d"), inside);
+}
+
+}
+}

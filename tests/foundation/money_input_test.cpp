@@ -1,0 +1,14 @@
+#include "foundation/money_input.h"
+
+#include <gtest/gtest.h>
+
+TEST(MoneyInput, RefusesWhatIsNotSurelyMeant)
+{
+    struct {
+        const char* text;
+        std::optional<double> amount;
+    } const cases[] = {{"1.234,56", 1234.56}, {"12,5", 12.5}, {"12.50", 12.5}, {"-3", -3.0},
+        {"1.234", std::nullopt}, {"0,005", std::nullopt}, {"abc", std::nullopt}, {"", std::nullopt}};
+    for (const auto& [text, amount] : cases)
+        EXPECT_EQ(orvedo::parse_money(text), amount) << text;
+}

@@ -1,0 +1,186 @@
+#include "ui/contacts/contact_rows.h"
+
+#include "einvoice/incoming/incoming_documents.h"
+#include "support/finance_fixture.h"
+#include "ui/contacts/contact_saving.h"
+#include "ui/contacts/vendor_enrichment.h"
+
+namespace orvedo::ui {
+namespace {
+
+using parties::Customer;
+using parties::Vendor;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+const Customer COMPLETE{.customer_number = "K-7",
+    .name = "Müller & Söhne",
+    .street = "Hauptstr. 5",
+    .zip = "01067",
+    .city = "Dresden",
+    .email = "post@mueller.de",
+    .datev_debtor_number = "10007",
+    .endpoint_id = "post@mueller.de",
+    .endpoint_scheme = "EM"};
+
+TEST(QualityMarker, NamesWhatACustomerLacks)
+{
+    struct {
+        std::string Customer::*emptied[3];
+        const char* marker;
+    } cases[] = {
+        {{}, "OK"},
+        {{&Customer::city}, "E-Rech. fehlt"},
+        {{&Customer::endpoint_scheme}, "E-Rech. fehlt"},
+        {{&Customer::datev_debtor_number}, "DATEV fehlt"},
+        {{&Customer::customer_number}, "Pflicht fehlt"},
+        {{&Customer::name, &Customer::datev_debtor_number, &Customer::street},
+            "Pflicht + DATEV fehlt + E-Rech. fehlt"},
+    };
+    for (const auto& [emptied, marker] : cases) {
+        auto customer = COMPLETE;
+        for (const auto member : emptied)
+            if (member)
+                customer.*member = " ";
+        EXPECT_EQ(quality_marker(customer), marker);
+    }
+    EXPECT_EQ(
+        quality_marker(Vendor{.vendor_number = "L1", .name = "Holz", .datev_creditor_number = "7"}), "OK");
+}
+
+class ContactFiguresTest : public finance::FinanceTest {
+protected:
+    const Date today_ = *parse_date("2026-04-01");
+
+    ContactFigures figures(std::vector<Vendor> vendors = {}) const
+    {
+        return read_contact_figures(store_, repository_, vendors, today_);
+    }
+};
+
+TEST_F(ContactFiguresTest, AddsUpWhatACustomerOwes)
+{
+    save(invoice("1", 100.0, "2026-03-15"));
+    save(invoice("2", 50.5, "2026-04-01"));
+    save(invoice("3", 70.0, "2026-02-01"));
+    pay("3", 70.0);
+    pay("2", 10.0);
+    run("INSERT INTO dunning_cases (invoice_id, stage, blocked, last_generated_at)"
+        " VALUES ('3', 2, 1, '2026-03-01T08:00:00')");
+    const auto all = figures();
+    const auto summary = all.customer(" K-7 ");
+    EXPECT_EQ(summary.open_items_count, 2);
+    EXPECT_EQ(summary.open_amount_total, *Decimal::parse("140.5"));
+    EXPECT_EQ(summary.overdue_count, 1);
+    EXPECT_EQ(summary.overdue_amount_total, Decimal(100));
+    EXPECT_EQ(summary.oldest_due_date, "2026-03-15");
+    EXPECT_EQ(summary.next_due_date, "2026-04-01");
+    // A paid invoice still says how far the customer has been dunned.
+    EXPECT_EQ(summary.max_dunning_level, 2);
+    EXPECT_TRUE(summary.dunning_blocked);
+    EXPECT_EQ(summary.last_dunning_date, "2026-03-01");
+    EXPECT_EQ(finance_marker(summary), "OP:2 | ÜF:1 | M:2");
+    EXPECT_EQ(finance_marker(all.customer("K-8")), "—");
+}
+
+TEST_F(ContactFiguresTest, CountsWhatAVendorStillLacks)
+{
+    einvoice::IncomingDocuments(store_).upsert_incoming_document(
+        {{"id", "d1"}, {"source_type", "PDF"}, {"vendor_number", "L1"}, {"amount_gross", 119.0}});
+    book(-20.0, {{"counterparty_iban", "DE02 1203 0000 0000 2020 51"}});
+    book(20.0, {{"counterparty_iban", "DE02120300000000202051"}});
+    const auto summary
+        = figures({{.vendor_number = "L1", .name = "Holz", .iban = "de02120300000000202051"}}).vendor("L1");
+    EXPECT_EQ(summary.incoming_docs_count_total, 1);
+    EXPECT_EQ(finance_marker(summary), "Belege unverknüpft:1 | Bank-TX offen:1");
+    EXPECT_EQ(summary.last_bank_tx_date, "2026-03-20");
+}
+
+TEST_F(ContactFiguresTest, FiltersAndSortsContacts)
+{
+    parties::Customers(store_).upsert_customer(COMPLETE);
+    parties::Customers(store_).upsert_customer({.customer_number = "K-8", .name = "Adler"});
+    parties::Vendors(store_).upsert_vendor({.vendor_number = "L1", .name = "Holz", .city = "Ulm"});
+    save(invoice("1", 100.0));
+    const auto contacts = read_contacts(store_, "Aktiv");
+    const auto known = figures();
+    const auto shown = [&](const ContactsSavedView& view, const ContactFigures* figures) {
+        std::vector<std::string> names;
+        for (const auto& row : build_contact_rows(contacts, view, figures))
+            if (shows(view, contacts[row["index"].get<size_t>()], figures))
+                names.push_back(text_at(row, "name"));
+        return names;
+    };
+    EXPECT_THAT(shown({}, &known), ElementsAre("Adler", "Müller & Söhne", "Holz"));
+    EXPECT_THAT(shown({.type = "Lieferanten"}, &known), ElementsAre("Holz"));
+    EXPECT_THAT(shown({.search = " SÖHNE post@"}, &known), ElementsAre("Müller & Söhne"));
+    EXPECT_THAT(shown({.finance_has_open = true}, &known), ElementsAre("Müller & Söhne"));
+    EXPECT_THAT(shown({.type = "Lieferanten", .finance_overdue = true}, &known), ElementsAre());
+    EXPECT_THAT(shown({.finance_sort = "open_amount_total desc"}, &known),
+        ElementsAre("Müller & Söhne", "Adler", "Holz"));
+    // Unknown is not zero: until there are figures, nobody is hidden by them.
+    EXPECT_EQ(shown({.finance_has_open = true}, nullptr).size(), 3u);
+    EXPECT_EQ(build_contact_rows(contacts, {}, nullptr).front()["finance"], "");
+}
+
+class ContactStoreTest : public finance::FinanceTest { };
+
+TEST_F(ContactStoreTest, NeverGivesANumberTwice)
+{
+    parties::Customers customers(store_);
+    customers.upsert_customer({.customer_number = "K1", .name = "Müller"});
+    customers.upsert_customer({.name = "Ohne Nummer", .city = "Ulm"});
+    customers.archive_customer("K1");
+
+    EXPECT_THAT(save_contact(store_, nullptr, Customer{.customer_number = "K1", .name = "Neu"}),
+        HasSubstr("„Müller“ (archiviert)"));
+    EXPECT_EQ(customers.find_customer("K1")->name, "Müller");
+
+    const auto before = customers.find_customer_by_name("Ohne Nummer").value();
+    auto numbered = before;
+    numbered.customer_number = "K2";
+    EXPECT_EQ(save_contact(store_, &before, numbered), "");
+    EXPECT_EQ(customers.list_customers().size(), 1u);
+    EXPECT_EQ(customers.find_customer("K2")->city, "Ulm");
+
+    const Vendor vendor{.vendor_number = "L1", .name = "Holz"};
+    EXPECT_EQ(save_contact(store_, nullptr, vendor), "");
+    EXPECT_EQ(save_contact(store_, &vendor, Vendor{.vendor_number = "L1", .name = "Holz & Co"}), "");
+    EXPECT_THAT(save_contact(store_, nullptr, vendor), HasSubstr("„Holz & Co“"));
+}
+
+TEST_F(ContactStoreTest, KeepsTheViewsOfColleagues)
+{
+    auto mine = ContactsSavedViews::read(&store_);
+    auto theirs = ContactsSavedViews::read(&store_);
+    EXPECT_THAT(mine.names(), ElementsAre("aktive Kunden", "aktive Lieferanten", "archiviert"));
+    EXPECT_TRUE(theirs.change(&store_, [](auto& views) { views.put("ihre", {.search = "Ulm"}); }));
+    EXPECT_TRUE(mine.change(&store_, [](auto& views) { views.put("meine", {.sort_desc = true}); }));
+    const auto stored = ContactsSavedViews::read(&store_);
+    EXPECT_EQ(*stored.find("ihre"), ContactsSavedView{.search = "Ulm"});
+    EXPECT_TRUE(stored.find("meine")->sort_desc);
+
+    store_.set_setting("contacts.saved_views", R"({"Kunden aktiv": {"type": "Alle"}, "": {}, "x": 1})");
+    EXPECT_EQ(ContactsSavedViews::read(&store_).find("aktive Kunden")->type, "Alle");
+    store_.set_setting("contacts.saved_views", "{damaged");
+    mine.change(&store_, [](auto& views) { views.remove("meine"); });
+    EXPECT_EQ(store_.get_setting("contacts.saved_views.damaged"), "{damaged");
+    EXPECT_FALSE(mine.change(nullptr, [](auto& views) { views.put("kurz", {}); }));
+    EXPECT_TRUE(mine.find("kurz"));
+}
+
+TEST(VendorEnrichment, FillsOnlyWhatIsMissing)
+{
+    const Vendor stored{.vendor_number = "L1", .name = "Holz", .iban = "DE02 1203", .bic = "AAA"};
+    const auto result = build_vendor_enrichment(
+        stored, {.name = "HOLZ ", .contact_email = "a@b.de", .iban = "de021203", .bic = "BBB"});
+    ASSERT_EQ(result.updates.size(), 1u);
+    EXPECT_EQ(result.enriched.contact_email, "a@b.de");
+    ASSERT_EQ(result.conflicts.size(), 1u);
+    EXPECT_THAT(result.question(), HasSubstr("- BIC: vorhanden='AAA' | Vorschlag='BBB'"));
+    EXPECT_EQ(result.enriched.bic, "AAA");
+    EXPECT_TRUE(build_vendor_enrichment(stored, {}).empty());
+}
+
+}
+}

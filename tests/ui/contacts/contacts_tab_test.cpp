@@ -1,0 +1,175 @@
+#include "ui/widgets/application.h"
+
+#include "einvoice/incoming/incoming_documents.h"
+#include "foundation/json_access.h"
+#include "ui/contacts/contacts_tab.h"
+#include "ui/shell/eula_store.h"
+#include "ui/shell/main_window.h"
+#include "ui/widgets/lists/document_list_view.h"
+
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMenu>
+#include <QPushButton>
+#include <QTimer>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+using orvedo::ui::test::child;
+
+namespace {
+
+class Contacts : public ui::test::WidgetTest {
+protected:
+    Contacts()
+    {
+        mark_accepted();
+        parties::Customers customers(store());
+        customers.upsert_customer({.customer_number = "K1", .name = "Müller GmbH", .city = "Ulm"});
+        customers.upsert_customer({.customer_number = "K2", .name = "Adler"});
+        parties::Vendors(store()).upsert_vendor({.vendor_number = "L1", .name = "Holz"});
+        window_.resize(1280, 800);
+        window_.show();
+        window_.select_tab("Kontakte");
+        EXPECT_TRUE(shows(2));
+    }
+
+    database::SQLiteStore& store() { return *window_.repositories().repo(); }
+    DocumentListView& list() { return *child<DocumentListView>(tab_, "contacts"); }
+    bool shows(int count)
+    {
+        return QTest::qWaitFor([&] { return list().shown_count() == count; });
+    }
+    std::string selected()
+    {
+        const auto rows = list().get_selected();
+        return rows.empty() ? "" : text_at(rows.front(), "number");
+    }
+    bool selects(const std::string& number)
+    {
+        return QTest::qWaitFor([&] { return selected() == number; });
+    }
+    void choose(const char* box, const char* text)
+    {
+        auto* list = child<QComboBox>(tab_, box);
+        list->setCurrentText(text);
+        emit list->activated(list->currentIndex());
+    }
+
+    using Answer = std::function<void(QWidget& dialog)>;
+    // What the user does in the dialogs that come up, one after the other.
+    void answer(std::vector<Answer> answers)
+    {
+        QTimer::singleShot(0, &window_, [this, answers]() mutable {
+            auto* dialog = QApplication::activeModalWidget();
+            if (!dialog || dialog == last_dialog_) // the one before is just closing
+                return answer(answers);
+            last_dialog_ = dialog;
+            const auto first = answers.front();
+            answers.erase(answers.begin());
+            if (!answers.empty())
+                answer(answers);
+            first(*dialog);
+            last_dialog_ = nullptr;
+        });
+    }
+    static Answer fill_in(std::map<const char*, QString> texts, const char* button = "save")
+    {
+        return [texts, button](QWidget& dialog) {
+            for (const auto& [field, text] : texts) {
+                auto* edit = child<QLineEdit>(dialog, field);
+                edit->clear();
+                QTest::keyClicks(edit, text);
+            }
+            child<QPushButton>(dialog, button)->click();
+        };
+    }
+    static Answer reads(const char* expected, const char* button = "message_ok")
+    {
+        return [expected, button](QWidget& dialog) {
+            EXPECT_TRUE(child<QLabel>(dialog, "message_text")->text().contains(expected));
+            child<QPushButton>(dialog, button)->click();
+        };
+    }
+
+    App window_{{
+        {"Kontakte", [](AppContext& app, QWidget* parent) { return new ContactsTab(app, parent); }},
+    }};
+    QWidget& tab_ = *window_.tab_widget("Kontakte");
+    ContactsAccess& contacts_ = dynamic_cast<ContactsAccess&>(tab_);
+    QWidget* last_dialog_ = nullptr;
+};
+
+}
+
+TEST_F(Contacts, ARefusedNumberKeepsWhatWasTyped)
+{
+    answer({fill_in({{"number", "K1"}, {"name", "Neu & Co"}}), reads("gehört bereits zu „Müller GmbH“"),
+        fill_in({{"number", "K3"}})});
+    child<QPushButton>(tab_, "new_contact")->findChild<QMenu*>()->actions().front()->trigger();
+    EXPECT_EQ(parties::Customers(store()).find_customer("K3")->name, "Neu & Co");
+    EXPECT_EQ(parties::Customers(store()).find_customer("K1")->name, "Müller GmbH");
+    EXPECT_TRUE(selects("K3"));
+}
+
+TEST_F(Contacts, AnUnknownCountryIsNotStored)
+{
+    ASSERT_TRUE(list().select_where([](const Json& row) { return row["number"] == "K1"; }));
+    answer({[](QWidget& dialog) {
+                child<QComboBox>(dialog, "country_code")->setEditText("Atlantis");
+                emit child<QComboBox>(dialog, "country_code")->editTextChanged("Atlantis");
+                child<QPushButton>(dialog, "save")->click();
+                child<QComboBox>(dialog, "country_code")->setEditText("Österreich");
+                child<QPushButton>(dialog, "save")->click();
+            },
+        reads("Atlantis")});
+    list().on_double_click({});
+    EXPECT_EQ(parties::Customers(store()).find_customer("K1")->country, "AT");
+}
+
+TEST_F(Contacts, ShowsTheContactThatIsAskedForWhateverTheFilter)
+{
+    QTest::keyClicks(child<QLineEdit>(tab_, "search"), "adler");
+    ASSERT_TRUE(shows(1));
+    contacts_.show_contact(parties::ContactType::vendor, "L1");
+    EXPECT_TRUE(selects("L1"));
+
+    parties::Customers(store()).archive_customer("K1");
+    contacts_.show_contact(parties::ContactType::customer, "K1");
+    EXPECT_TRUE(selects("K1"));
+
+    choose("filter_status", "Aktiv");
+    EXPECT_TRUE(shows(1));
+}
+
+TEST_F(Contacts, EntersANewVendorInItsReceivedDocument)
+{
+    einvoice::IncomingDocuments documents(store());
+    documents.upsert_incoming_document(
+        {{"id", "d1"}, {"source_type", "PDF"}, {"vendor_name_raw", "Stahl AG"}});
+    answer({fill_in({{"number", "L2"}})});
+    contacts_.create_vendor({.name = "Stahl"}, "d1");
+    const auto document = documents.get_incoming_document("d1").value();
+    EXPECT_EQ(text_at(document, "vendor_number"), "L2");
+    EXPECT_EQ(text_at(document, "vendor_name_raw"), "Stahl AG");
+    EXPECT_EQ(documents.list_incoming_document_events("d1", {"assigned_vendor"}).size(), 1u);
+    EXPECT_TRUE(selects("L2"));
+}
+
+TEST_F(Contacts, FindsTheWayBackToTheListAsItWas)
+{
+    QTest::keyClicks(child<QLineEdit>(tab_, "search"), "ulm");
+    ASSERT_TRUE(shows(1));
+    list().select_by_index(0);
+    QApplication::processEvents();
+    answer({reads("Workflow-Tab ist nicht verfügbar.")});
+    child<QPushButton>(tab_, "documents")->click();
+    EXPECT_FALSE(window_.navigation().can_go_back());
+
+    auto& target = dynamic_cast<NavigationTarget&>(tab_);
+    target.apply_navigation_payload(
+        {{"view", {{"type", "Alle"}}}, {"contact_type", "vendor"}, {"contact_number", "L1"}});
+    EXPECT_TRUE(shows(3));
+    EXPECT_TRUE(selects("L1"));
+}

@@ -1,0 +1,172 @@
+#include "database/store.h"
+#include "sales/store/sales_repository.h"
+#include "support/sample_documents.h"
+#include "ui/contracts/invoice_hand_over.h"
+#include "ui/editor/document_editor.h"
+#include "ui/einvoice/einvoice_tab.h"
+#include "ui/shell/eula_store.h"
+#include "ui/shell/main_window.h"
+#include "ui/widgets/application.h"
+#include "ui/widgets/look/controls.h"
+
+#include <QComboBox>
+#include <QLineEdit>
+#include <QPushButton>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+using orvedo::ui::test::child;
+
+namespace {
+
+class EInvoiceTabTest : public ui::test::WidgetTest {
+protected:
+    EInvoiceTabTest()
+        : window_({{"Dokumenteditor",
+                       [](AppContext& app, QWidget* parent) { return new DocumentEditor(app, parent); }},
+            {"E-Rechnung",
+                [](AppContext& app, QWidget* parent) { return new EInvoiceTab(app, {}, parent); }}}),
+          editor_(*window_.neighbour<DocumentEditor>()), tab_(*window_.neighbour<EInvoiceTab>())
+    {
+        window_.resize(1440, 900);
+        window_.show();
+    }
+
+    void enter_form()
+    {
+        window_.select_tab("E-Rechnung");
+        QTest::qWait(20);
+    }
+
+    QLineEdit* field(const char* name) const { return child<QLineEdit>(tab_, name); }
+
+    // As it stays: only its e-invoice fields can be changed.
+    void open_final_invoice()
+    {
+        auto snapshot = orvedo::test::sample_invoice();
+        snapshot["doc"]["status"] = "FINAL";
+        window_.repositories().sales_repo()->save_document_snapshot(snapshot, {"INVOICE", ""});
+        const auto stored = window_.repositories().sales_repo()->load_document("INVOICE", number());
+        ASSERT_TRUE(stored);
+        ASSERT_TRUE(editor_.open_snapshot(*stored));
+    }
+    static std::string number() { return orvedo::test::sample_invoice()["doc"]["document_number"]; }
+
+    // No question stands in the way of a test that takes its time.
+    struct AcceptedLicence {
+        AcceptedLicence() { mark_accepted(); }
+    } licence_;
+    App window_;
+    DocumentEditor& editor_;
+    EInvoiceTab& tab_;
+};
+
+}
+
+TEST_F(EInvoiceTabTest, EditorAndFormShowOneDocument)
+{
+    ASSERT_TRUE(editor_.open_snapshot(orvedo::test::sample_invoice()));
+    enter_form();
+    const auto before = editor_.form();
+    EXPECT_FALSE(editor_.has_unsaved_changes()) << "looking changes nothing";
+
+    field("invoice_Buyerreference")->setText("05999-31004-85");
+    EXPECT_EQ(editor_.form().buyer_ref, "05999-31004-85");
+    EXPECT_TRUE(editor_.has_unsaved_changes());
+    EXPECT_EQ(editor_.form().positions, before.positions);
+
+    window_.select_tab("Dokumenteditor");
+    editor_.change_form([](sales::EditorForm& form) { form.buyer_ref = "KD-17"; });
+    enter_form();
+    EXPECT_EQ(field("invoice_Buyerreference")->text(), "KD-17");
+}
+
+TEST_F(EInvoiceTabTest, NothingOfTheFormerInvoiceStays)
+{
+    auto first = orvedo::test::sample_invoice();
+    first["allowances"] = {{{"amount", 10}, {"reason", "Rahmenvertrag"}}};
+    ASSERT_TRUE(editor_.open_snapshot(first));
+    enter_form();
+    EXPECT_EQ(tab_.findChildren<QLineEdit*>("reason").size(), 1);
+
+    editor_.new_document("INVOICE");
+    QTest::qWait(20);
+    EXPECT_TRUE(tab_.findChildren<QLineEdit*>("reason").isEmpty());
+    EXPECT_EQ(field("customer_city")->text(), "");
+}
+
+TEST_F(EInvoiceTabTest, AnOfferCannotBeChangedThere)
+{
+    editor_.new_document("OFFER");
+    enter_form();
+    EXPECT_FALSE(field("invoice_id")->isEnabled());
+    EXPECT_FALSE(child<QPushButton>(tab_, "write_xml")->isEnabled());
+    EXPECT_EQ(editor_.current_doc_type(), "OFFER");
+}
+
+TEST_F(EInvoiceTabTest, AFinalInvoiceTakesOnlyWhatItsEInvoiceNeeds)
+{
+    open_final_invoice();
+    enter_form();
+    EXPECT_FALSE(field("invoice_id")->isEnabled());
+    ASSERT_TRUE(field("invoice_Buyerreference")->isEnabled());
+    const auto stored = window_.repositories().sales_repo()->load_document("INVOICE", number());
+
+    field("invoice_Buyerreference")->setText("04011000-12345-03");
+    child<QPushButton>(tab_, "save_form")->click();
+    EXPECT_FALSE(editor_.has_unsaved_changes());
+    EXPECT_EQ(window_.repositories().sales_repo()->load_document("INVOICE", number()), stored);
+
+    editor_.new_document("INVOICE");
+    QTest::qWait(20);
+    EXPECT_NE(field("invoice_Buyerreference")->text(), "04011000-12345-03");
+    ASSERT_TRUE(editor_.open_snapshot(*stored));
+    QTest::qWait(20);
+    EXPECT_EQ(field("invoice_Buyerreference")->text(), "04011000-12345-03");
+}
+
+TEST_F(EInvoiceTabTest, AWrongFieldIsMarkedUntilItIsMended)
+{
+    ASSERT_TRUE(editor_.open_snapshot(orvedo::test::sample_invoice()));
+    enter_form();
+    auto* phone = field("supplier_contact_phone");
+    phone->setText("");
+    QTest::qWait(500);
+    EXPECT_TRUE(is_invalid(phone));
+    phone->setText("02999 4410");
+    QTest::qWait(500);
+    EXPECT_FALSE(is_invalid(phone));
+}
+
+TEST_F(EInvoiceTabTest, AnInvoiceIsHandedOverWithItsWayBack)
+{
+    ASSERT_TRUE(editor_.open_snapshot(orvedo::test::sample_invoice()));
+    window_.select_tab("Dokumenteditor");
+    EXPECT_TRUE(hand_over_invoice(window_, "INVOICE", "", EInvoiceView::zugferd));
+    EXPECT_EQ(window_.current_tab(), "E-Rechnung");
+    EXPECT_EQ(child<QComboBox>(tab_, "profile")->currentText(), "ZUGFeRD");
+    EXPECT_TRUE(window_.navigation().go_back());
+    EXPECT_EQ(window_.current_tab(), "Dokumenteditor");
+    EXPECT_FALSE(hand_over_invoice(window_, "OFFER", "AN-1", EInvoiceView::xrechnung));
+}
+
+// Pictures of the form in both themes, for the eye: set ORVEDO_GALLERY to a folder.
+TEST_F(EInvoiceTabTest, ShowsTheFormAtEverySize)
+{
+    ASSERT_TRUE(editor_.open_snapshot(orvedo::test::sample_invoice()));
+    enter_form();
+    const QString folder = qEnvironmentVariable("ORVEDO_GALLERY");
+    for (const char* theme : {"default", "dark"}) {
+        apply_theme(theme);
+        for (const int width : {1440, 1000, 850}) {
+            window_.resize(width, 900);
+            QTest::qWait(folder.isEmpty() ? 10 : 600);
+            auto* page = child<QWidget>(tab_, "einvoice_fields");
+            EXPECT_LE(page->minimumSizeHint().width(), window_.width()) << "nothing is out of reach";
+            if (!folder.isEmpty()) {
+                window_.grab().save(QString("%1/einvoice-%2-%3.png").arg(folder, theme).arg(width));
+                page->grab().save(QString("%1/einvoice-page-%2-%3.png").arg(folder, theme).arg(width));
+            }
+        }
+    }
+}

@@ -1,0 +1,132 @@
+#include "ui/finance/incoming/receipts_page.h"
+
+#include "einvoice/incoming/incoming_documents.h"
+#include "foundation/json_access.h"
+#include "ui/finance/incoming/metadata_editor.h"
+#include "ui/shell/eula_store.h"
+#include "ui/shell/main_window.h"
+#include "ui/widgets/application.h"
+#include "ui/widgets/lists/document_list_view.h"
+
+#include <QBoxLayout>
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTimer>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+using orvedo::ui::test::child;
+
+namespace {
+
+// What the tabs around the two pages do for them.
+class Host final : public QWidget, public ReceivedDocumentsConsumer {
+public:
+    Host(AppContext& app, QWidget* parent)
+        : QWidget(parent), books(new ReceiptsPage(app, ReceiptsMode::books)),
+          inbox(new ReceiptsPage(app, ReceiptsMode::inbox))
+    {
+        auto* column = new QVBoxLayout(this);
+        column->addWidget(books);
+        column->addWidget(inbox);
+    }
+    void on_received_document_changed(const std::string& id) override
+    {
+        books->on_received_document_changed(id);
+        inbox->on_received_document_changed(id);
+    }
+
+    ReceiptsPage* books;
+    ReceiptsPage* inbox;
+};
+
+class ReceiptsView : public ui::test::WidgetTest {
+protected:
+    ReceiptsView()
+    {
+        mark_accepted();
+        documents_.upsert_incoming_document(
+            {{"id", "scan"}, {"source_type", "PDF"}, {"source_filename", "Scan.pdf"}, {"note", "Diesel"}});
+        documents_.upsert_incoming_document(
+            {{"id", "photo"}, {"source_type", "IMAGE"}, {"vendor_number", "L1"}});
+        documents_.upsert_incoming_document({{"id", "xr"}, {"source_type", "EINV_XML"}});
+        documents_.append_incoming_document_event("xr", "validated", {{"status", "GREEN"}});
+        window_.resize(1280, 1000);
+        window_.show();
+        window_.select_tab("Finanzen");
+        host_.books->enter();
+        host_.inbox->enter();
+        EXPECT_TRUE(shows(*host_.books, 2));
+        EXPECT_TRUE(shows(*host_.inbox, 1));
+    }
+
+    static DocumentListView& list(ReceiptsPage& page) { return *child<DocumentListView>(page, "receipts"); }
+    static bool shows(ReceiptsPage& page, int count)
+    {
+        return QTest::qWaitFor([&] { return list(page).shown_count() == count; });
+    }
+    static std::string selected(ReceiptsPage& page)
+    {
+        const auto rows = list(page).get_selected();
+        return rows.empty() ? "" : text_at(rows.front(), "id");
+    }
+    static void select(ReceiptsPage& page, const std::string& id)
+    {
+        ASSERT_TRUE(list(page).select_where([&](const Json& row) { return text_at(row, "id") == id; }));
+        QApplication::processEvents();
+    }
+    void answer(const char* expected)
+    {
+        QTimer::singleShot(0, &window_, [this, expected] {
+            auto* message = QApplication::activeModalWidget();
+            if (!message)
+                return answer(expected);
+            EXPECT_TRUE(child<QLabel>(*message, "message_text")->text().contains(expected));
+            child<QPushButton>(*message, "message_ok")->click();
+        });
+    }
+
+    App window_{{{"Finanzen", [](AppContext& app, QWidget* parent) { return new Host(app, parent); }}}};
+    Host& host_ = dynamic_cast<Host&>(*window_.tab_widget("Finanzen"));
+    einvoice::IncomingDocuments documents_{*window_.repositories().repo()};
+};
+
+}
+
+TEST_F(ReceiptsView, AReleasedInvoiceMovesFromTheInboxIntoTheBooks)
+{
+    select(*host_.inbox, "xr");
+    child<QPushButton>(*host_.inbox, "accept")->click();
+    EXPECT_TRUE(shows(*host_.inbox, 0));
+    EXPECT_TRUE(shows(*host_.books, 3));
+}
+
+TEST_F(ReceiptsView, TheDocumentBeingEditedStaysSelected)
+{
+    host_.books->enter_at(
+        {.view = FinanceView::incoming, .step = FinanceStep::edit_document, .document_id = "scan"});
+    ASSERT_TRUE(QTest::qWaitFor([&] { return host_.books->findChild<MetadataEditor*>(); }));
+    auto& editor = *host_.books->findChild<MetadataEditor*>();
+    answer("noch geöffnet");
+    select(*host_.books, "photo");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return selected(*host_.books) == "scan"; }));
+
+    QTest::keyClicks(child<QLineEdit>(editor, "amount_gross"), "1.234,50");
+    child<QPushButton>(editor, "save")->click();
+    EXPECT_EQ(documents_.get_incoming_document("scan").value()["amount_gross"], 1234.5);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !host_.books->findChild<MetadataEditor*>(); }));
+    select(*host_.books, "photo");
+    EXPECT_EQ(selected(*host_.books), "photo");
+}
+
+TEST_F(ReceiptsView, AJumpsFilterGoesWhenTheUserComesByHimself)
+{
+    host_.books->enter_at({.view = FinanceView::incoming, .vendor_number = "L1"});
+    EXPECT_TRUE(shows(*host_.books, 1));
+    host_.books->enter();
+    EXPECT_TRUE(shows(*host_.books, 2));
+    QTest::keyClicks(child<QLineEdit>(*host_.books, "search"), "diesel");
+    EXPECT_TRUE(shows(*host_.books, 1));
+}

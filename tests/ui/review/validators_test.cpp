@@ -1,0 +1,109 @@
+#include "ui/review/check_cards.h"
+#include "ui/review/kosit_page.h"
+#include "ui/review/zugferd_page.h"
+
+#include "ui/editor/answers.h"
+#include "ui/shell/fake_app.h"
+#include "ui/widgets/lists/findings_list.h"
+
+#include <QTabWidget>
+
+namespace orvedo::ui {
+namespace {
+
+using einvoice::FileCheck;
+using test::child;
+
+class Validators : public test::WidgetTest {
+protected:
+    test::FakeApp app_{data_.scratch() / "orvedo.db"};
+    std::filesystem::path damaged_ = data_.scratch() / "damaged.xml";
+    std::filesystem::path other_ = data_.scratch() / "other.xml";
+    std::string former_home_ = qgetenv("HOME").toStdString();
+
+    Validators()
+    {
+        qputenv("HOME", data_.scratch().string().c_str()); // reports go to the user's downloads
+        orvedo::test::write_text(damaged_, "<Invoice>\n<cut");
+        orvedo::test::write_text(other_, "<Invoice/>");
+    }
+    ~Validators() override { qputenv("HOME", former_home_.c_str()); }
+
+    static std::string state_of(const QWidget& page)
+    {
+        return child<CheckStateCard>(page, "check_state")->state().title;
+    }
+    static int findings_in(const QWidget& page) { return child<FindingsList>(page, "findings")->rowCount(); }
+};
+
+TEST_F(Validators, AResultGoesWhenAnotherFileIsChosen)
+{
+    KositPage page(app_);
+    page.open_file(damaged_, true);
+    EXPECT_EQ(state_of(page), "VALIDIERUNG LÄUFT");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return state_of(page) == "FEHLER"; }));
+    EXPECT_EQ(findings_in(page), 1);
+    EXPECT_EQ(child<CheckHistoryCard>(page, "check_history")->count(), 1u);
+
+    page.open_file(damaged_, true);
+    page.open_file(other_, false); // while the first one is still checked
+    QTest::qWait(300);
+    EXPECT_EQ(state_of(page), "BEREIT");
+    EXPECT_EQ(findings_in(page), 0);
+    EXPECT_TRUE(child<QPushButton>(page, "validate")->isEnabled());
+
+    const auto said = test::accept_messages([&] { page.open_file(data_.scratch() / "missing.xml", true); });
+    EXPECT_NE(said.find("nicht gefunden"), std::string::npos);
+    EXPECT_EQ(state_of(page), "BEREIT");
+}
+
+TEST_F(Validators, ACheckThatRanElsewhereIsShownAsItIs)
+{
+    ZugferdPage page(app_);
+    page.show_findings({other_,
+        {.profile = "BASIC",
+            .findings = {{.rule = "BR-01", .message = "x"}},
+            .error_code = "schematron_failed_asserts"}});
+    EXPECT_EQ(state_of(page), "FEHLER");
+    EXPECT_EQ(findings_in(page), 1);
+    EXPECT_FALSE(child<QPushButton>(page, "open_svrl")->isEnabled());
+    EXPECT_EQ(child<CheckHistoryCard>(page, "check_history")->count(), 0u);
+}
+
+TEST(ValidationTexts, AMissingToolIsNoVerdict)
+{
+    const struct {
+        FileCheck check;
+        CheckState expected;
+    } cases[] = {
+        {{.status = "GREEN"}, {Tone::success, "OK", "✅ Validierung abgeschlossen", {"a.xml"}}},
+        {{.status = "YELLOW", .attachment = "factur-x.xml", .pdfa_ok = true},
+            {Tone::warning, "HINWEISE", "⚠ Hinweise gefunden", {"a.xml", "PDF/A: ja"}}},
+        {{.status = "RED", .attachment = "factur-x.xml", .pdfa_ok = false, .pdfa_errors = 2},
+            {Tone::danger, "FEHLER", "❌ Validierung fehlgeschlagen", {"a.xml", "PDF/A: nein (2 Fehler)"}}},
+        {{.message = "Java fehlt"},
+            {Tone::warning, "NICHT GEPRÜFT", "⚠ Prüfung nicht möglich", {"a.xml", "Java fehlt"}}},
+    };
+    for (const auto& [check, expected] : cases)
+        EXPECT_EQ(result_state(check, "a.xml"), expected) << expected.title;
+}
+
+TEST_F(Validators, LongXmlIsCutForDisplay)
+{
+    orvedo::test::write_text(other_, "<a><b>" + std::string(5000, 'x') + "</b><c/></a>");
+    const auto text = xml_preview(other_);
+    EXPECT_NE(text.find("\n  <c/>"), std::string::npos);
+    EXPECT_LT(text.size(), 2100u);
+    std::string many = "<a>";
+    for (int i = 0; i < 500; ++i)
+        many += "<b/>";
+    orvedo::test::write_text(other_, many + "</a>");
+    EXPECT_TRUE(xml_preview(other_).ends_with("... (erste 400 Zeilen) ..."));
+    EXPECT_EQ(xml_preview(damaged_), "<Invoice>\n<cut");
+    EXPECT_EQ(without_document_section("<p class=\"important\">Inhalt des Rechnungsdokuments:</p><table "
+                                       "class=\"document\"><tr/></table>Ende"),
+        "Ende");
+}
+
+}
+}

@@ -1,0 +1,62 @@
+#include "upkeep/team_database.h"
+
+#include "database/connection.h"
+#include "database/schema_gate.h"
+#include "foundation/paths.h"
+#include "shared_db/writer_lock.h"
+#include "support/app_data.h"
+
+#include <gtest/gtest.h>
+
+namespace orvedo::upkeep {
+
+using State = TeamDatabaseState;
+
+TEST(TeamDatabase, IsToldFromOtherFiles)
+{
+    const test::TemporaryAppData data;
+    const auto share = data.scratch() / "Büro";
+    const auto path = share / "team.db";
+    EXPECT_EQ(look_at_team_database(path), State::unreachable) << "the folder is missing as well";
+    std::filesystem::create_directories(share);
+    EXPECT_EQ(look_at_team_database(path), State::missing);
+    const auto id = prepare_team_database(path);
+    EXPECT_EQ(id.size(), 36u);
+    EXPECT_EQ(prepare_team_database(path), id);
+    EXPECT_EQ(look_at_team_database(path), State::prepared);
+
+    SQLite::Database((share / "songs.db").string(), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE)
+        .exec("CREATE TABLE songs (id)");
+    EXPECT_EQ(look_at_team_database(share / "songs.db"), State::foreign);
+    EXPECT_THROW(prepare_team_database(share / "songs.db"), TeamDatabaseError);
+}
+
+TEST(TeamDatabase, TakesTheLocalDocumentsAndKeepsWhatWasThere)
+{
+    const test::TemporaryAppData data;
+    database::ensure_schema(get_db_path());
+    {
+        auto db = database::open_connection(get_db_path(), database::Access::write);
+        database::execute(db, "INSERT INTO customers (customer_number, name) VALUES ('1', 'Anna')");
+    }
+    const auto share = data.scratch() / "share";
+    const auto path = share / "team.db";
+    test::write_text(path, "older");
+    shared_db::SharedDbLockManager colleague(path);
+    ASSERT_TRUE(colleague.acquire().acquired);
+    EXPECT_THROW(move_to_team_database(path, [](const auto&) {}), TeamDatabaseError);
+    colleague.release();
+
+    const auto report = move_to_team_database(path, [](const auto&) {});
+    EXPECT_EQ(report.failures(), 0u);
+    auto db = database::open_connection(path, database::Access::read);
+    EXPECT_EQ(database::query_value(db, "SELECT name FROM customers"), "Anna");
+    EXPECT_EQ(database::query_value(db, "PRAGMA journal_mode"), "delete");
+    bool kept = false;
+    for (const auto& file : std::filesystem::directory_iterator(share))
+        kept |= file.is_regular_file() && test::read_text(file) == "older";
+    EXPECT_TRUE(kept);
+    EXPECT_THROW(move_to_team_database(get_db_path(), [](const auto&) {}), TeamDatabaseError);
+}
+
+}
