@@ -126,6 +126,7 @@ public:
             profile_ = find_profile(wanted_);
             const auto base = make_base(bridge, request);
             make_xml();
+            stop_if_cancelled();
             const auto xml = result_.file;
             const auto hybrid = embed(base, xml);
             check_pdfa(hybrid);
@@ -173,8 +174,15 @@ private:
         return std::move(result_);
     }
 
+    void stop_if_cancelled() const
+    {
+        if (job_.cancelled && job_.cancelled())
+            throw Stopped{"cancelled", "Der Vorgang wurde abgebrochen."};
+    }
+
     void make_xml()
     {
+        stop_if_cancelled();
         profile_ = find_profile(wanted_);
         result_.profile = profile_.name;
         const auto invoice = invoice_of(job_);
@@ -234,6 +242,7 @@ private:
             result_.xsd_ok = result_.schematron_ok = verdict.is_acceptable();
             result_.findings = std::move(verdict.findings);
         }
+        stop_if_cancelled();
         if (!verdict.is_acceptable())
             throw Stopped{verdict.has_run() ? "xrechnung_kosit_gate_failed" : "xrechnung_kosit_gate_error",
                 verdict.message};

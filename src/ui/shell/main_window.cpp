@@ -11,6 +11,7 @@
 #include "ui/contracts/einvoice_access.h"
 #include "ui/contracts/shared_services.h"
 #include "ui/contracts/startup_consumer.h"
+#include "ui/contracts/stored_folder.h"
 #include "ui/contracts/team_access.h"
 #include "ui/shell/close_questions.h"
 #include "ui/shell/document_actions.h"
@@ -182,21 +183,24 @@ void App::connect_parts()
     mode.update_context(
         {"APP_START", "success", "Runtime-Kontext wurde beim Start initialisiert.", "app_start"});
     refresh_document_status();
+    set_pdf_language(to_qt(SettingsStore(get_config_path()).get(settings::PDF_LANGUAGE)));
 }
 
 void App::bind_shortcuts()
 {
-    const std::pair<const char*, std::function<void()>> table[] = {
-        {"R", [] { reload_theme(); }},
-        {"P", [this] { parts_->documents.make_pdf(); }},
-        {"X", [this] { open_erechnung_tab("XRechnung"); }},
-        {"N", [this] { parts_->documents.add_position(); }},
-        {"O", [this] { select_tab("Archiv"); }},
+    using While = ShortcutMap::While;
+    const std::tuple<const char*, While, std::function<void()>> table[] = {
+        {"R", While::not_typing, [] { reload_theme(); }},
+        {"P", While::always, [this] { parts_->documents.make_pdf(); }},
+        {"X", While::not_typing, [this] { open_erechnung_tab("XRechnung"); }},
+        {"N", While::always, [this] { parts_->documents.add_position(); }},
+        {"O", While::not_typing, [this] { select_tab("Archiv"); }},
     };
-    for (const auto& [letter, action] : table)
+    for (const auto& [letter, when, action] : table)
         for (const char* modifiers : {"Ctrl+", "Ctrl+Shift+"})
-            parts_->shortcuts.bind(QKeySequence(QString(modifiers) + letter), action);
-    parts_->shortcuts.bind(QKeySequence(Qt::Key_F1), [this] { show_help(); });
+            parts_->shortcuts.bind(QKeySequence(QString(modifiers) + letter), action, when);
+    parts_->shortcuts.bind(
+        QKeySequence(Qt::Key_F1), [this] { show_help(); }, While::always);
 }
 
 void App::show_instead_of_splash()
@@ -428,9 +432,7 @@ void App::change_pdf_language()
 
 QString App::resolve_default_export_dir(const QString& fallback)
 {
-    std::vector<QString> candidates;
-    if (const auto repo = repositories().repo())
-        candidates.push_back(to_qt(repo->get_setting("default_export_dir")));
+    std::vector<QString> candidates{to_qt(stored_export_folder(*this))};
     if (const auto* editor = document_editor())
         candidates.push_back(editor->last_save_dir());
     return first_usable_folder(candidates, fallback);

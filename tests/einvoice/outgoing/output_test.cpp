@@ -5,12 +5,12 @@
 #include "foundation/json_access.h"
 #include "pdf/files/embedded_files.h"
 #include "pdf/render/html_renderer.h"
-#include "platform/identity.h"
 #include "platform/process.h"
 #include "sales/store/artifact_store.h"
 #include "support/invoice_kinds.h"
 #include "support/official_bundle.h"
 #include "support/official_pack.h"
+#include "support/validator_stub.h"
 #include "support/verapdf_stub.h"
 
 #include <gmock/gmock.h>
@@ -23,28 +23,7 @@ namespace fs = std::filesystem;
 
 class OutputTest : public testing::Test {
 protected:
-    ~OutputTest() override
-    {
-        ::setenv("PATH", path_.c_str(), 1);
-        remove_tree(data_.root());
-    }
-
-    // Plays the official validator; every other call goes to the real Java.
-    void let_validator_answer(const std::string& assessment)
-    {
-        const auto java = platform::find_program("java");
-        const auto program = data_.scratch() / "bin" / "java";
-        test::write_text(data_.scratch() / "answer.xml",
-            "<rep:report xmlns:rep=\"http://www.xoev.de/de/validator/varl/1\"><rep:assessment><rep:"
-                + assessment + "/></rep:assessment></rep:report>");
-        test::write_text(program,
-            "#!/bin/sh\ncase \"$*\" in *validator*.jar*) ;; *) exec " + (java ? java->string() : "false")
-                + " \"$@\" ;; esac\nwhile [ \"$1\" != -o ]; do shift; done\nfor xml; do :; done\ncp '"
-                + (data_.scratch() / "answer.xml").string()
-                + "' \"$2/$(basename \"$xml\" .xml)-report.xml\"\n");
-        fs::permissions(program, fs::perms::owner_all);
-        ::setenv("PATH", (program.parent_path().string() + ":" + path_).c_str(), 1);
-    }
+    ~OutputTest() override { remove_tree(data_.root()); }
 
     // A stored invoice as the window hands it to a run.
     OutputJob job_for(sales::EditorForm form = test::simple_invoice())
@@ -56,7 +35,7 @@ protected:
     }
 
     test::TemporaryAppData data_;
-    std::string path_ = platform::environment("PATH");
+    test::ValidatorStub validator_{data_.scratch()};
     std::shared_ptr<sales::SalesRepository> repository_ = std::make_shared<sales::SalesRepository>();
     fs::path target_ = data_.scratch() / "RE-1.xml";
 };
@@ -75,14 +54,14 @@ TEST_F(OutputTest, OnlyAnAcceptedXRechnungReachesItsTarget)
     const auto job = job_for(form);
     test::write_text(target_, "an older file");
 
-    let_validator_answer("reject");
+    validator_.answer("reject");
     auto result = write_xrechnung(job, Syntax::UBL, target_);
     EXPECT_EQ(result.error_code, "xrechnung_rejected") << result.message;
     EXPECT_EQ(result.status, "REJECTED");
     EXPECT_TRUE(fs::exists(result.file)) << "for the validator's view";
     EXPECT_EQ(test::read_text(target_), "an older file");
 
-    let_validator_answer("accept");
+    validator_.answer("accept");
     result = write_xrechnung(job, Syntax::UBL, target_);
     EXPECT_TRUE(result.ok) << result.message;
     EXPECT_THAT(result.notes, testing::IsEmpty());
