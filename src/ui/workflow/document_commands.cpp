@@ -2,12 +2,20 @@
 
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "platform/open_document.h"
+#include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
-#include "sales/store/artifact_store.h"
 #include "sales/store/sales_repository.h"
+#include "sales/store/series.h"
 #include "ui/contracts/app_context.h"
+#include "ui/contracts/finance_access.h"
+#include "ui/contracts/invoice_hand_over.h"
+#include "ui/contracts/stored_document.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
+#include "ui/workflow/link_dialog.h"
+#include "ui/workflow/series_actions.h"
+#include "ui/workflow/series_dialog.h"
 
 namespace orvedo::ui {
 
@@ -38,6 +46,24 @@ std::string DocumentCommands::at(std::string_view key) const
     return text_at(selected_, key);
 }
 
+bool DocumentCommands::is_invoice() const
+{
+    return at("doc_type") == DocumentType::INVOICE;
+}
+
+bool DocumentCommands::is_series() const
+{
+    return number_at(selected_, "series_sort") > 0;
+}
+
+sales::DocumentPapers DocumentCommands::papers() const
+{
+    const auto repository = app_.repositories().sales_repo();
+    return selected_.is_null() || !repository
+        ? sales::DocumentPapers()
+        : sales::find_papers(*repository, at("doc_type"), at("id"), at("snapshot_id"));
+}
+
 bool DocumentCommands::can_edit() const
 {
     return !selected_.is_null() && sales::can_edit(at("doc_type"), at("status_raw"));
@@ -46,11 +72,6 @@ bool DocumentCommands::can_edit() const
 bool DocumentCommands::can_delete() const
 {
     return !selected_.is_null() && sales::can_delete(at("doc_type"), at("status_raw"));
-}
-
-bool DocumentCommands::has_pdf() const
-{
-    return number_at(selected_, "pdf_sort") > 0;
 }
 
 bool DocumentCommands::ask_for_selection(const QString& title, const QString& text) const
@@ -65,7 +86,7 @@ std::optional<Json> DocumentCommands::load() const
     const auto repository = app_.repositories().sales_repo();
     auto document = repository ? repository->load_document(at("doc_type"), at("id")) : std::nullopt;
     if (!document)
-        notify_error("Fehler", to_qt("Snapshot nicht gefunden: " + at("doc_type") + " " + at("id")), window_);
+        notify_error("Fehler", to_qt("Dokument nicht gefunden: " + at("doc_type") + " " + at("id")), window_);
     return document;
 }
 
@@ -96,12 +117,14 @@ void DocumentCommands::convert(const char* source_type, const char* target_type,
 
 void DocumentCommands::edit()
 {
-    if (!ask_for_selection("Hinweis", "Kein Dokument ausgewaehlt."))
+    if (!ask_for_selection("Hinweis", "Kein Dokument ausgewählt."))
         return;
     if (!can_edit()) {
-        notify_warning("Bearbeitung nicht moeglich",
-            to_qt("Dokument mit Status '" + at("status_raw")
-                + "' kann nicht bearbeitet werden.\n\nNur DRAFT-Dokumente sind bearbeitbar."),
+        notify_warning("Bearbeitung nicht möglich",
+            to_qt("Dokumente mit dem Status „" + at("status")
+                + "“ können nicht bearbeitet werden, nur Entwürfe.\n\nMit „Als Vorlage“ wird daraus ein "
+                  "neues "
+                  "Dokument."),
             window_);
         return;
     }
@@ -112,38 +135,83 @@ void DocumentCommands::edit()
 
 void DocumentCommands::use_as_template()
 {
-    if (!ask_for_selection("Hinweis", "Kein Dokument ausgewaehlt."))
-        return;
-    const auto document = load();
-    auto* editor = app_.document_editor();
-    if (!document || !editor || !app_.confirm_discard_if_needed("Als Vorlage laden"))
-        return;
-    if (!editor->open_draft(sales::SalesRepository::build_template_from_snapshot(*document))) {
-        notify_error("Fehler", "Laden als Vorlage fehlgeschlagen.", window_);
-        return;
-    }
-    app_.select_tab("Dokumenteditor");
-    app_.notify("Dokument als Vorlage geladen", Notice::ok);
+    if (ask_for_selection("Hinweis", "Kein Dokument ausgewählt."))
+        open_as_template(app_, at("doc_type"), at("id"), window_);
 }
 
-void DocumentCommands::show_pdf()
+void DocumentCommands::link()
 {
-    if (!has_pdf()) {
-        create_pdf();
+    if (!ask_for_selection("Auswahl erforderlich", "Bitte zuerst ein Dokument auswählen."))
         return;
+    const auto source = selected_;
+    auto targets = view_.listed();
+    std::erase_if(targets, [&](const Json& row) {
+        return text_at(row, "doc_type") == text_at(source, "doc_type")
+            && text_at(row, "id") == text_at(source, "id");
+    });
+    if (targets.empty())
+        notify_info("Keine Ziele", "Keine verknüpfbaren Dokumente in der aktuellen Liste.", window_);
+    else if (LinkDialog(app_, source, std::move(targets), window_).exec() == QDialog::Accepted)
+        view_.reload();
+}
+
+void DocumentCommands::open_paper(sales::Paper paper)
+{
+    open_stored_file(papers()[paper], window_);
+}
+
+void DocumentCommands::show_folder()
+{
+    const auto files = papers();
+    if (!files.first().empty())
+        platform::show_in_folder(files.first());
+}
+
+void DocumentCommands::hand_over(EInvoiceView form)
+{
+    hand_over_invoice(app_, at("doc_type"), at("id"), form, view_.state());
+}
+
+void DocumentCommands::show_in_finance()
+{
+    auto* finance = app_.ask_neighbour<FinanceAccess>();
+    if (!finance)
+        return;
+    app_.navigation().push(from_qt(app_.current_tab()), view_.state());
+    FinanceTarget target;
+    if (is_invoice()) {
+        target.view = FinanceView::matching;
+        target.invoice_id = at("id");
+        target.invoice_number = at("number");
     }
-    const auto document = load();
-    if (document && !sales::open_artifact(text_at(*document, "meta.snapshot_id"), sales::KIND_PDF))
-        notify_info("Nicht gefunden", "Artefakt wurde nicht gefunden.", window_);
+    finance->open(target);
+}
+
+void DocumentCommands::mark_as_series()
+{
+    if (ask_for_selection("Hinweis", "Bitte zuerst ein Dokument auswählen.")
+        && SeriesDialog(app_, selected_, window_).exec() == QDialog::Accepted)
+        view_.reload();
+}
+
+void DocumentCommands::draft_next()
+{
+    const auto store = app_.repositories().repo();
+    const auto series = store ? sales::Series(*store).get_series_template_by_source(at("doc_type"), at("id"))
+                              : std::nullopt;
+    if (series)
+        draft_series(app_, as_int(get(*series, "id")), sales::DueCheck::waived, window_);
+    else
+        notify_warning("Hinweis", "Dieses Dokument ist nicht als Serienvorlage markiert.", window_);
 }
 
 void DocumentCommands::create_pdf()
 {
-    if (!ask_for_selection("Keine Auswahl", "Bitte waehlen Sie ein Dokument aus."))
+    if (!ask_for_selection("Keine Auswahl", "Bitte wählen Sie ein Dokument aus."))
         return;
     if (!sales::DocumentLifecycleManager::can_export_as_pdf(at("doc_type"), at("status_raw"))) {
-        notify_warning("PDF-Export nicht moeglich",
-            to_qt("Dokument mit Status '" + at("status_raw") + "' kann nicht als PDF exportiert werden."),
+        notify_warning("PDF-Export nicht möglich",
+            to_qt("Dokumente mit dem Status „" + at("status") + "“ können nicht als PDF exportiert werden."),
             window_);
         return;
     }
@@ -152,7 +220,7 @@ void DocumentCommands::create_pdf()
         return;
     if (const auto check = sales::DocumentLifecycleManager::validate_pdf_export(*document); !check.allowed) {
         notify_error(
-            "Validierung fehlgeschlagen", to_qt("PDF-Export nicht moeglich:\n" + check.reason), window_);
+            "Validierung fehlgeschlagen", to_qt("PDF-Export nicht möglich:\n" + check.reason), window_);
         return;
     }
     if (app_.open_document(to_qt(at("doc_type")), to_qt(at("id"))))
@@ -166,35 +234,34 @@ void DocumentCommands::remove()
     const auto type = at("doc_type");
     const auto status = to_qt(at("status"));
     if (!can_delete()) {
-        notify_warning("Loeschen nicht moeglich",
-            "Dokument mit Status '" + status
-                + "' kann nicht geloescht werden.\n\nNur DRAFT-Dokumente sind loeschbar.\n"
-                  "(FINAL/ARCHIVED/SENT-Dokumente sind geschuetzt)",
+        notify_warning("Löschen nicht möglich",
+            "Dokumente mit dem Status „" + status
+                + "“ können nicht gelöscht werden.\n\nEntwürfe lassen sich löschen, Angebote und "
+                  "Auftragsbestätigungen auch, wenn sie final sind.",
             window_);
         return;
     }
-    const auto name = to_qt("'" + type + " " + at("number"));
-    if (!notify_confirm("Loeschen bestaetigen",
-            "Dokument " + name + "' wirklich loeschen?\n\nStatus: " + status, window_))
+    const auto name = to_qt(sales::get_doc_type_label(type) + " " + at("number"));
+    if (!notify_confirm("Löschen bestätigen", name + " wirklich löschen?\n\nStatus: " + status, window_))
         return;
     const auto repository = app_.repositories().sales_repo();
     if (!repository) {
-        notify_error("Fehler", "Repository nicht verfuegbar.", window_);
+        notify_error("Fehler", "Es ist keine Datenbank geöffnet.", window_);
         return;
     }
     if (!app_.ensure_shared_db_write_allowed(QString(deletion_label(type)), window_))
         return;
     try {
         if (!remove_document(*repository, type, at("id"))) {
-            notify_error("Fehler", "Loeschen fehlgeschlagen.", window_);
+            notify_error("Fehler", "Löschen fehlgeschlagen.", window_);
             return;
         }
     } catch (const std::exception& error) {
         LOG.error("Loeschen fehlgeschlagen: {}", error.what());
-        notify_error("Fehler", QString("Loeschen fehlgeschlagen: ") + error.what(), window_);
+        notify_error("Fehler", QString("Löschen fehlgeschlagen: ") + error.what(), window_);
         return;
     }
-    notify_info("Geloescht", name + "' erfolgreich geloescht!", window_);
+    notify_info("Gelöscht", name + " wurde gelöscht.", window_);
     app_.documents_changed();
 }
 
