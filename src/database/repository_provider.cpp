@@ -80,7 +80,7 @@ public:
         if (state_.local_session_transition_active)
             return transition_binding();
         const auto working_copy = working_copy_path();
-        if (!working_copy.empty() && flag_at(summary_, "workspace_ready")
+        if (!working_copy.empty() && is_in_use() && flag_at(summary_, "workspace_ready")
             && working_copy_exists(working_copy)) {
             log({.stage = "binding_refresh",
                 .details = "working_db_local_session",
@@ -96,6 +96,13 @@ public:
     }
 
 private:
+    // A copy that was given back shows yesterday's documents; one with open changes is still the user's work.
+    bool is_in_use() const
+    {
+        return flag_at(summary_, "lock_owned") || flag_at(summary_, "dirty_state")
+            || as_int(get(summary_, "dirty_count")) > 0;
+    }
+
     TeamBinding transition_binding() const
     {
         const auto& scope = state_.local_session_transition_scope;

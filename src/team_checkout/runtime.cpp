@@ -6,6 +6,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/identity.h"
+#include "shared_db/roles.h"
 #include "team_checkout/commit.h"
 #include "team_checkout/open_changes.h"
 
@@ -31,6 +32,17 @@ bool is_access_denied(const std::exception& error)
 }
 
 // The checks that every action needs; their texts are those of the context.
+// Buttons may be disabled; what counts is who asks.
+Json refused(const database::AuthContext& auth, OperationState operation)
+{
+    if (!auth.logged_in() && auth.role.empty())
+        return failed("not_logged_in", "Bitte zuerst anmelden.");
+    const char* needed = operation == OperationState::takeover_in_progress ? "admin" : "editor";
+    if (!shared_db::meets_role(auth.role, needed))
+        return failed("role_not_allowed", "Ihre Rolle erlaubt diese Aktion nicht.");
+    return nullptr;
+}
+
 Json unusable(const TeamCheckoutContext& context)
 {
     if (!context.active)
@@ -71,8 +83,11 @@ TeamCheckoutRuntimeSnapshot TeamCheckoutRuntimeService::get_runtime_snapshot(
 TeamCheckoutActionResult TeamCheckoutRuntimeService::run(
     const char* action, OperationState operation, const Work& work)
 {
-    const auto context = resolve_runtime_context(*host_.multi_user_state());
+    const auto state = host_.multi_user_state();
+    const auto context = resolve_runtime_context(*state);
     auto payload = unusable(context);
+    if (payload.is_null())
+        payload = refused(state->auth, operation);
     if (payload.is_null()) {
         const std::lock_guard one_at_a_time(work_mutex_);
         set_operation_state(context, operation);

@@ -35,6 +35,8 @@ public:
     // Called soon after the window has appeared, and after the settings have changed the database.
     virtual void start_login() = 0;
     virtual WriteRelease release_write_access() = 0;
+    // The program shall end: asks what happens to work that only this workstation has. False when it stays.
+    virtual bool may_close() { return true; }
     // Before another database is bound: ends the session and gives back the writer lock.
     virtual void log_out() = 0;
     // The program ends: the same, and the workers stop. Closing goes on when it fails.

@@ -4,10 +4,11 @@
 #include "foundation/log.h"
 #include "shared_db/roles.h"
 #include "ui/multiuser/account_dialogs.h"
-#include "ui/shell/team_sentence.h"
+#include "ui/multiuser/recovery_dialog.h"
 #include "ui/multiuser/setup_assistant.h"
 #include "ui/multiuser/user_admin.h"
 #include "ui/shell/main_window.h"
+#include "ui/shell/team_sentence.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/progress.h"
@@ -30,7 +31,8 @@ constexpr const char* TITLE = "Shared-DB";
 }
 
 TeamDesk::TeamDesk(App& app)
-    : app_(app), control_(app.mode_control()), session_(std::make_shared<TeamSession>(control_.backends()))
+    : app_(app), control_(app.mode_control()), session_(std::make_shared<TeamSession>(control_.backends())),
+      checkout_(std::make_shared<CheckoutSession>(control_.backends()))
 {
     session_->on_write_lost
         = [this] { dispatcher_.post(guarded("team.write_lost", [this] { lose_write(); })); };
@@ -48,6 +50,8 @@ bool TeamDesk::is_enabled(MultiUserAction action) const
     const auto& auth = now->auth;
     if (!auth.logged_in())
         return false;
+    const auto offered
+        = [&](const char* capability) { return flag_at(now->team_checkout_capabilities, capability); };
     const bool reader = now->shared_db_read_only;
     switch (action) {
     case MultiUserAction::request_write_access:
@@ -56,11 +60,22 @@ bool TeamDesk::is_enabled(MultiUserAction action) const
         return !reader;
     case MultiUserAction::force_write_access:
         return reader && shared_db::meets_role(auth.role, "admin");
+    case MultiUserAction::request_checkout:
+        return offered("can_acquire_checkout");
+    case MultiUserAction::release_checkout:
+        return offered("can_release_checkout");
+    case MultiUserAction::sync_workspace:
+        return offered("can_sync_workspace");
+    case MultiUserAction::commit_changes:
+        return offered("can_commit");
+    case MultiUserAction::open_recovery:
+        return offered("can_open_recovery");
+    case MultiUserAction::force_takeover:
+        return offered("can_force_takeover");
     case MultiUserAction::logout:
         return true;
-    default:
-        return false;
     }
+    return false;
 }
 
 void TeamDesk::run(MultiUserAction action)
@@ -72,11 +87,78 @@ void TeamDesk::run(MultiUserAction action)
         return carry_out("Schreibrecht wird freigegeben …", [this] { return session_->release_write(); });
     case MultiUserAction::force_write_access:
         return force_write();
+    case MultiUserAction::request_checkout:
+        return run_checkout(CheckoutAction::acquire);
+    case MultiUserAction::release_checkout:
+        return run_checkout(CheckoutAction::release);
+    case MultiUserAction::sync_workspace:
+        return run_checkout(CheckoutAction::sync);
+    case MultiUserAction::commit_changes:
+        return run_checkout(CheckoutAction::commit);
+    case MultiUserAction::open_recovery:
+        return open_recovery();
+    case MultiUserAction::force_takeover:
+        return take_checkout_over();
     case MultiUserAction::logout:
         return change_user();
-    default:
-        return;
     }
+}
+
+// Checkout
+
+void TeamDesk::run_checkout(CheckoutAction action)
+{
+    constexpr const char* TITLES[] = {"Checkout wird angefordert …", "Checkout wird freigegeben …",
+        "Arbeitskopie wird synchronisiert …", "Änderungen werden zurückgeschrieben …",
+        "Checkout wird fortgesetzt …", "Änderungen werden zurückgeschrieben …", "Checkout wird verworfen …",
+        "Checkout wird übernommen …"};
+    if (!app_.confirm_discard_if_needed("Team Checkout"))
+        return;
+    if (action == CheckoutAction::abort
+        && !notify_confirm("Checkout verwerfen",
+            "Soll der lokale Checkout verworfen werden?\n\nLokale nicht übernommene Änderungen gehen dabei "
+            "verloren.",
+            &app_, {.loses_data = true}))
+        return;
+    carry_out(TITLES[static_cast<int>(action)], [this, action] { return checkout_->run(action); });
+}
+
+void TeamDesk::take_checkout_over()
+{
+    if (const auto reason = ask_reason())
+        carry_out("Checkout wird übernommen …",
+            [this, text = from_qt(*reason)] { return checkout_->run(CheckoutAction::force_takeover, text); });
+}
+
+void TeamDesk::open_recovery()
+{
+    run_with_progress(&app_, "Der Checkout wird geprüft …", [this] { checkout_->look(); });
+    const auto now = mode();
+    const auto wanted = ask_recovery(&app_, now->team_checkout_summary, now->team_checkout_capabilities);
+    if (wanted == CheckoutAction::force_takeover)
+        take_checkout_over();
+    else if (wanted)
+        run_checkout(*wanted);
+}
+
+bool TeamDesk::may_close()
+{
+    const auto now = mode();
+    const Json& summary = now->team_checkout_summary;
+    if (current_operating_mode(*now) != TEAM_CHECKOUT_MODE || !flag_at(summary, "lock_owned"))
+        return true;
+    if (as_int(get(summary, "dirty_count")) == 0 && !flag_at(summary, "dirty_state")) {
+        run_with_progress(
+            &app_, "Checkout wird freigegeben …", [this] { checkout_->run(CheckoutAction::release); });
+        return true;
+    }
+    const auto answer = notify_question("Team Checkout",
+        to_qt(team_sentence(*now)) + "\n\nWas soll mit den Änderungen geschehen?", &app_,
+        {.yes = "Zurückschreiben", .no = "Auf diesem PC lassen", .cancel = "Nicht beenden"});
+    if (answer != Answer::yes)
+        return answer == Answer::no;
+    run_checkout(CheckoutAction::commit);
+    return as_int(get(mode()->team_checkout_summary, "dirty_count")) == 0;
 }
 
 // Login
@@ -152,8 +234,11 @@ bool TeamDesk::ask_for_login()
             = ask_login(&app_, users, [this](const QString& username, const QString& password) {
                   TeamSession::Answer answer;
                   try {
-                      run_with_progress(&app_, "Anmeldung wird geprüft …",
-                          [&] { answer = session_->log_in(from_qt(username), from_qt(password)); });
+                      run_with_progress(&app_, "Anmeldung wird geprüft …", [&] {
+                          answer = session_->log_in(from_qt(username), from_qt(password));
+                          if (answer.ok && current_operating_mode(*mode()) == TEAM_CHECKOUT_MODE)
+                              checkout_->refresh();
+                      });
                   } catch (const std::exception& error) {
                       answer = {
                           false, std::string("Die Anmeldung konnte nicht geprüft werden: ") + error.what()};
@@ -248,14 +333,19 @@ void TeamDesk::request_write()
     carry_out("Schreibrecht wird angefordert …", [this] { return session_->request_write(); });
 }
 
-void TeamDesk::force_write()
+std::optional<QString> TeamDesk::ask_reason()
 {
-    const auto reason = ask_text(&app_,
+    return ask_text(&app_,
         {.title = "Forcierte Übernahme",
             .prompt = "Forcieren ist nur für Admins erlaubt. Begründung ist Pflicht (mindestens 10 Zeichen).",
             .problem = [](const QString& text) {
                 return text.size() < 10 ? "Die Begründung muss mindestens 10 Zeichen haben." : QString();
             }});
+}
+
+void TeamDesk::force_write()
+{
+    const auto reason = ask_reason();
     if (!reason)
         return;
     const auto now = mode();

@@ -3,6 +3,7 @@
 #include "foundation/worker_queue.h"
 #include "ui/contracts/dispatcher.h"
 #include "ui/contracts/team_access.h"
+#include "ui/multiuser/checkout_session.h"
 #include "ui/multiuser/team_session.h"
 #include "ui/shell/mode_control.h"
 
@@ -25,6 +26,7 @@ public:
     void run(MultiUserAction action) override;
     void start_login() override;
     WriteRelease release_write_access() override;
+    bool may_close() override;
     void log_out() override;
     void shut_down() override;
 
@@ -45,11 +47,16 @@ private:
 
     void request_write();
     void force_write();
+    std::optional<QString> ask_reason();
     void change_user();
     // Runs it behind a progress window and shows the outcome.
     void carry_out(const QString& title, const std::function<TeamSession::Answer()>& work);
     // The stores or the rights have changed.
     void tell_all(const ModeEvent& event = {});
+
+    void run_checkout(CheckoutAction action);
+    void take_checkout_over();
+    void open_recovery();
 
     void look();
     void check_in();
@@ -58,6 +65,7 @@ private:
     App& app_;
     ModeControl& control_;
     std::shared_ptr<TeamSession> session_;
+    std::shared_ptr<CheckoutSession> checkout_;
     bool is_asking_ = false; // a login is on display
     QTimer look_timer_;
     QTimer session_timer_;

@@ -302,12 +302,14 @@ void TeamSession::give_up_lost_write()
 bool TeamSession::look()
 {
     const auto mode = backends_.mode();
-    if (!mode->shared_db_enabled || !is_shared_live(current_operating_mode(*mode)))
+    if (!mode->shared_db_enabled)
         return false;
     const auto path = db_path();
     std::error_code error;
     const bool answers = std::filesystem::exists(path, error) && !error;
-    auto record = shared_db::SharedDbLockManager(path).read_lock_info();
+    auto record = is_shared_live(current_operating_mode(*mode))
+        ? shared_db::SharedDbLockManager(path).read_lock_info()
+        : mode->shared_db_lock_info;
     const auto holder
         = [](const Json& info) { return std::pair(text_at(info, "actor.uuid"), text_at(info, "since")); };
     const bool changed

@@ -87,9 +87,10 @@ QString user_text(const RuntimeModeContext& context, const database::AuthContext
 
 Tone mode_tone(const RuntimeModeContext& context)
 {
-    if (context.mode_context_state == "error" || context.access_state == "context_invalid")
+    if (context.mode_context_state == "error" || context.access_state == "context_invalid"
+        || context.access_state == "blocked")
         return Tone::danger;
-    if (context.mode_context_state == "prepared" || context.access_state == "pending")
+    if (context.mode_context_state == "prepared" || context.mode_context_state == "pending")
         return Tone::info;
     if (context.resolved_runtime_mode == LOCAL_SINGLE)
         return Tone::quiet;

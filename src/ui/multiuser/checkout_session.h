@@ -1,0 +1,33 @@
+#pragma once
+
+#include "team_checkout/runtime.h"
+#include "ui/multiuser/team_session.h"
+
+namespace orvedo::ui {
+
+enum class CheckoutAction { acquire, release, sync, commit, resume, retry_commit, abort, force_takeover };
+
+// The team checkout of this workstation, without a window. Each call may wait for the network. While the
+// working copy is taken or replaced, the program reads from the team's database; afterwards the stores are
+// bound anew, also when the action has failed.
+class CheckoutSession {
+public:
+    explicit CheckoutSession(RuntimeBackends& backends) : backends_(backends), runtime_(backends) { }
+
+    // The reason is for a takeover.
+    TeamSession::Answer run(CheckoutAction action, const std::string& reason = {});
+    // Looks where the checkout stands, and keeps its lock fresh; true when anything has changed.
+    bool look();
+    // After a login or a change of the mode.
+    void refresh();
+
+private:
+    team_checkout::TeamCheckoutActionResult carry_out(CheckoutAction action, const std::string& reason);
+    void set_transition(bool active);
+    void publish(const Json& summary, const Json& capabilities);
+
+    RuntimeBackends& backends_;
+    team_checkout::TeamCheckoutRuntimeService runtime_;
+};
+
+}

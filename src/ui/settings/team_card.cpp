@@ -1,0 +1,395 @@
+#include "ui/settings/team_card.h"
+
+#include "database/connection.h"
+#include "foundation/json_access.h"
+#include "foundation/numbers.h"
+#include "foundation/paths.h"
+#include "foundation/text.h"
+#include "ui/contracts/mode_access.h"
+#include "ui/contracts/shared_services.h"
+#include "ui/contracts/team_access.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/progress.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
+#include "upkeep/team_database.h"
+
+#include <QBoxLayout>
+#include <QButtonGroup>
+#include <QCheckBox>
+#include <QDesktopServices>
+#include <QFileDialog>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QUrl>
+
+namespace orvedo::ui {
+
+namespace {
+
+constexpr const char* TITLE = "Shared-DB";
+constexpr const char* SHOW_MANUAL = "Erweiterte manuelle Einstellungen anzeigen";
+constexpr const char* HIDE_MANUAL = "Erweiterte manuelle Einstellungen ausblenden";
+constexpr const char* LAST_PATH = "shared_db.last_path_by_mode.shared_live";
+constexpr const char* MODES[] = {SHARED_TEAM, TEAM_CHECKOUT_MODE};
+
+bool is_same(const SharedDbSettings& a, const SharedDbSettings& b)
+{
+    return a.enabled == b.enabled && a.db_path == b.db_path && a.stale_minutes == b.stale_minutes
+        && (!a.enabled || a.mode == b.mode);
+}
+
+QHBoxLayout* add_row(QBoxLayout* column)
+{
+    auto* row = new QHBoxLayout;
+    row->setSpacing(GAP);
+    column->addLayout(row);
+    return row;
+}
+
+QFrame* inset(const char* name)
+{
+    auto* frame = named(new QFrame, name);
+    frame->setProperty("role", "inset");
+    auto* column = new QVBoxLayout(frame);
+    column->setContentsMargins(GAP_CARD, GAP, GAP_CARD, GAP);
+    column->setSpacing(GAP_ROW);
+    return frame;
+}
+
+QLabel* add_text(QBoxLayout* column, const char* name, TextRole role)
+{
+    auto* text = named(make_label({}, role), name);
+    text->setWordWrap(true);
+    column->addWidget(text);
+    return text;
+}
+
+}
+
+TeamCard::TeamCard(AppContext& app) : SettingsCard("Team / Shared-DB"), app_(app)
+{
+    setObjectName("team_card");
+    make_foldable("settings.team", false);
+    build_guide();
+    manual_ = build_manual();
+    manual_->hide();
+    auto* toggle = make_button("toggle_manual", SHOW_MANUAL, Tone::quiet);
+    connect(toggle, &QPushButton::clicked, this, [this, toggle] {
+        manual_->setVisible(manual_->isHidden());
+        toggle->setText(manual_->isHidden() ? SHOW_MANUAL : HIDE_MANUAL);
+    });
+    body()->addWidget(toggle, 0, Qt::AlignLeft);
+    body()->addWidget(manual_);
+    body()->addWidget(build_next_step());
+    body()->addWidget(build_cache());
+}
+
+void TeamCard::build_guide()
+{
+    body()->addWidget(make_label("Geführter Einstieg (empfohlen):", TextRole::section_title));
+    auto* buttons = add_row(body());
+    const auto assistant = [&](const char* name, const char* text, Tone tone) {
+        auto* button = make_button(name, text, tone);
+        button->setEnabled(app_.mode_access());
+        connect(button, &QPushButton::clicked, this, guarded("team_card.assistant", [this] {
+            if (auto* team = app_.team())
+                team->open_assistant(window());
+            load();
+        }));
+        buttons->addWidget(button);
+    };
+    assistant("open_assistant", "Team-/Mehrbenutzer-Assistent starten...", Tone::info);
+    assistant("switch_to_local", "Auf Lokal umstellen...", Tone::quiet);
+    buttons->addStretch();
+    sentence_ = add_text(body(), "team_sentence", TextRole::muted);
+
+    auto* login = add_row(body());
+    login->addWidget(make_label("Anmeldung:", TextRole::muted));
+    login_ = named(make_label({}, TextRole::section_title), "login");
+    login->addWidget(login_);
+    users_ = make_button("open_users", "Benutzerverwaltung");
+    connect(users_, &QPushButton::clicked, this, guarded("team_card.users", [this] {
+        if (auto* team = app_.team())
+            team->open_user_administration(window());
+    }));
+    login->addWidget(users_);
+    login->addStretch();
+}
+
+QWidget* TeamCard::build_manual()
+{
+    auto* box = new QWidget;
+    auto* column = new QVBoxLayout(box);
+    column->setContentsMargins(0, 0, 0, 0);
+    column->setSpacing(GAP_ROW);
+    enabled_ = named(new QCheckBox("Shared-DB-Modus aktivieren"), "enabled");
+    column->addWidget(enabled_);
+    auto* modes = add_row(column);
+    modes->addWidget(make_label("Multi-User-Modus:", TextRole::muted));
+    mode_ = new QButtonGroup(this);
+    int id = 0;
+    for (const char* text : {"Shared-Datenbank (Live)", "Team Checkout"}) {
+        auto* choice = named(new QRadioButton(text), MODES[id]);
+        mode_->addButton(choice, id++);
+        modes->addWidget(choice);
+    }
+    modes->addStretch();
+
+    auto* form = new FormColumn;
+    path_ = named(new QLineEdit, "path");
+    auto* browse = make_button("browse", "...");
+    connect(browse, &QPushButton::clicked, this, guarded("team_card.browse", [this] { choose_file(); }));
+    form->add("Shared-DB-Pfad:", path_, browse);
+    column->addWidget(form);
+
+    auto* row = add_row(column);
+    row->addWidget(make_label("Stale-Zeit (Min):", TextRole::muted));
+    stale_ = named(new QLineEdit, "stale_minutes");
+    stale_->setFixedWidth(64);
+    stale_->setAlignment(Qt::AlignRight);
+    row->addWidget(stale_);
+    auto* test = make_button("test_connection", "Verbindung testen");
+    connect(test, &QPushButton::clicked, this, guarded("team_card.test", [this] { test_connection(); }));
+    row->addWidget(test);
+    auto* prepare = make_button("prepare", "Shared-DB vorbereiten...");
+    connect(prepare, &QPushButton::clicked, this, guarded("team_card.prepare", [this] {
+        if (auto* team = app_.team())
+            team->open_preparation(window());
+        refresh();
+    }));
+    row->addWidget(prepare);
+    row->addStretch();
+    return box;
+}
+
+QWidget* TeamCard::build_next_step()
+{
+    auto* frame = inset("next_step");
+    auto* column = static_cast<QVBoxLayout*>(frame->layout());
+    step_title_ = add_text(column, "next_step_title", TextRole::section_title);
+    step_text_ = add_text(column, "next_step_text", TextRole::muted);
+    auto* row = add_row(column);
+    step_button_ = make_button("take_next_step", "Nächsten Schritt", Tone::info);
+    connect(
+        step_button_, &QPushButton::clicked, this, guarded("team_card.step", [this] { take_next_step(); }));
+    auto* help = make_button("help", "Mehr Infos", Tone::quiet);
+    connect(help, &QPushButton::clicked, this, guarded("team_card.help", [this] {
+        const auto language = app_.pdf_language() == "en" ? "en" : "de";
+        const auto page = get_help_system_root() / language / "team.html";
+        if (!QDesktopServices::openUrl(QUrl::fromLocalFile(to_qt(page))))
+            notify_error("Hilfe", "Shared-DB-Hilfe konnte nicht geöffnet werden:\n" + to_qt(page), this);
+    }));
+    row->addWidget(step_button_);
+    row->addWidget(help);
+    row->addStretch();
+    step_ = frame;
+    return frame;
+}
+
+QWidget* TeamCard::build_cache()
+{
+    auto* frame = inset("cache");
+    auto* column = static_cast<QVBoxLayout*>(frame->layout());
+    auto* head = add_row(column);
+    head->addWidget(make_label("Shared-Cache Diagnose", TextRole::section_title));
+    head->addStretch();
+    reset_cache_ = make_button("reset_cache", "Lokalen Lesecache zurücksetzen", Tone::danger);
+    connect(reset_cache_, &QPushButton::clicked, this, guarded("team_card.cache", [this] { reset_cache(); }));
+    head->addWidget(reset_cache_);
+    cache_ = add_text(column, "cache_state", TextRole::caption);
+    return frame;
+}
+
+SharedDbSettings TeamCard::entered() const
+{
+    return {enabled_->isChecked(), trimmed(from_qt(path_->text())),
+        static_cast<int>(parse_integer(trimmed(from_qt(stale_->text()))).value_or(0)),
+        MODES[std::max(0, mode_->checkedId())]};
+}
+
+void TeamCard::load()
+{
+    SettingsStore settings(get_config_path());
+    stored_ = settings.get_shared_db_settings();
+    if (stored_.db_path.empty())
+        stored_.db_path = as_text(settings.get_setting(LAST_PATH));
+    enabled_->setChecked(stored_.enabled);
+    mode_->button(stored_.mode == TEAM_CHECKOUT_MODE)->setChecked(true);
+    stored_.mode = MODES[mode_->checkedId()];
+    path_->setText(to_qt(stored_.db_path));
+    stale_->setText(QString::number(stored_.stale_minutes));
+    refresh();
+}
+
+bool TeamCard::is_changed() const
+{
+    return !is_same(entered(), stored_);
+}
+
+QString TeamCard::problem() const
+{
+    if (!is_changed())
+        return {};
+    const auto settings = entered();
+    set_invalid(stale_, settings.stale_minutes < 1);
+    set_invalid(path_, settings.enabled && settings.db_path.empty());
+    if (is_invalid(path_))
+        return "Bitte zuerst einen Shared-DB-Pfad auswählen.";
+    return is_invalid(stale_) ? "Die Stale-Zeit muss eine ganze Zahl ab 1 sein." : QString();
+}
+
+QString TeamCard::store()
+{
+    if (!is_changed())
+        return {};
+    const auto settings = entered();
+    if (settings.enabled) {
+        auto state = upkeep::TeamDatabaseState::unreachable;
+        run_with_progress(this, "Die Team-Datenbank wird geprüft …",
+            [&] { state = upkeep::look_at_team_database(to_path(settings.db_path)); });
+        if (state != upkeep::TeamDatabaseState::prepared)
+            throw std::runtime_error(upkeep::describe(state) + " Bitte die Shared-DB zuerst vorbereiten.");
+    }
+    if (!app_.confirm_discard_if_needed("Datenbank wechseln"))
+        throw std::runtime_error("Die Umstellung wurde abgebrochen.");
+    SettingsStore store(get_config_path());
+    store.set_shared_db_settings(settings.enabled, settings.db_path, settings.stale_minutes, settings.mode);
+    store.set_setting(LAST_PATH, settings.db_path);
+    stored_ = settings;
+    if (auto* mode = app_.mode_access())
+        mode->apply_shared_db_runtime_settings([this](bool ok, const QString& message) {
+            ok ? notify_info(TITLE, message, this) : notify_warning(TITLE, message, this);
+            refresh();
+        });
+    return "Team / Shared-DB: gespeichert";
+}
+
+void TeamCard::showEvent(QShowEvent* event)
+{
+    SettingsCard::showEvent(event);
+    refresh();
+}
+
+// What lies on the share is looked at in the background; the rest is known.
+void TeamCard::refresh()
+{
+    const auto* team = app_.team();
+    const auto status = team ? team->status() : TeamStatus();
+    sentence_->setText(
+        status.sentence.isEmpty() ? "Dieser PC arbeitet allein, ohne Team-Datenbank." : status.sentence);
+    login_->setText(status.login.isEmpty() ? "Nicht angemeldet" : status.login);
+    const auto* mode = app_.mode_access();
+    const bool shared = mode && mode->mode()->shared_db_enabled;
+    users_->setEnabled(shared && mode->mode()->auth.role == "admin");
+
+    struct Look {
+        upkeep::TeamDatabaseState state = upkeep::TeamDatabaseState::missing;
+        std::optional<shared_db::SharedCacheDiagnostics> cache;
+    };
+    auto* services = app_.shared_services();
+    const auto cache = services ? services->read_cache() : nullptr;
+    worker_.submit(
+        [path = entered().db_path, cache] {
+            Look look;
+            if (!path.empty())
+                look.state = upkeep::look_at_team_database(to_path(path));
+            if (cache)
+                look.cache = cache->get_diagnostics();
+            return look;
+        },
+        [this, shared](const Look& look) {
+            const auto path = path_->text().trimmed();
+            const auto show = [&](const QString& title, const QString& text, const char* button,
+                                  std::function<void()> step) {
+                step_title_->setText(title);
+                step_text_->setText(text);
+                step_button_->setText(button);
+                step_button_->setVisible(*button);
+                next_step_ = std::move(step);
+            };
+            if (shared)
+                show("Shared-DB ist aktiv.",
+                    "Die Anwendung arbeitet bereits im Shared-DB-Modus. Benutzerverwaltung und Status werden "
+                    "jetzt über "
+                    "die gemeinsame Datenbank gesteuert.",
+                    "", {});
+            else if (path.isEmpty())
+                show("Eine Team-Datenbank kann jetzt eingerichtet werden.",
+                    "Nächster Schritt: Shared-DB einrichten. Starten Sie den Assistenten und wählen Sie dort "
+                    "den "
+                    "gewünschten Pfad.",
+                    "Nächsten Schritt", [this] {
+                        if (auto* assistant = app_.team())
+                            assistant->open_assistant(window());
+                        load();
+                    });
+            else if (look.state == upkeep::TeamDatabaseState::prepared)
+                show("Shared-DB ist vorbereitet.",
+                    "Die Datenbank ist bereit. Wenden Sie den Modus jetzt an.\nDB-Pfad: " + path,
+                    "Jetzt anwenden", [this] {
+                        enabled_->setChecked(true);
+                        if (auto* settings = app_.neighbour<SettingsAccess>())
+                            settings->save_settings();
+                    });
+            else
+                show(
+                    to_qt(describe(look.state)), "Pfad gesetzt: " + path, "Shared-DB vorbereiten...", [this] {
+                        if (auto* assistant = app_.team())
+                            assistant->open_preparation(window());
+                        refresh();
+                    });
+            reset_cache_->setEnabled(look.cache.has_value());
+            cache_->setText(!look.cache
+                    ? "Nicht aktiv"
+                    : QString("%1 · DB-ID %2 · Stand %3 / %4 · zuletzt abgeglichen %5\n%6")
+                          .arg(look.cache->is_stale ? "Zwischenspeicher möglicherweise veraltet" : "Synchron",
+                              to_qt(look.cache->db_id))
+                          .arg(look.cache->local_last_applied_revision)
+                          .arg(look.cache->shared_latest_revision)
+                          .arg(
+                              to_qt(text_or(look.cache->last_sync_utc, "-")), to_qt(look.cache->cache_path)));
+        });
+}
+
+void TeamCard::choose_file()
+{
+    const auto file = QFileDialog::getOpenFileName(this, "Shared-DB auswählen", path_->text(),
+        "SQLite Datenbank (*.db *.sqlite *.sqlite3);;Alle Dateien (*.*)");
+    if (file.isEmpty())
+        return;
+    path_->setText(file);
+    refresh();
+}
+
+void TeamCard::test_connection()
+{
+    const auto path = from_qt(path_->text().trimmed());
+    database::ProbeResult probe;
+    run_with_progress(
+        this, "Die Verbindung wird geprüft …", [&] { probe = database::probe_shared_db(path); });
+    const auto message
+        = (probe.ok ? "Shared-DB-Verbindung geprüft.\n" : "Shared-DB-Verbindung fehlgeschlagen.\n")
+        + to_qt(probe.message);
+    probe.ok ? notify_info(TITLE, message.trimmed(), this) : notify_error(TITLE, message.trimmed(), this);
+}
+
+void TeamCard::take_next_step()
+{
+    if (next_step_)
+        next_step_();
+}
+
+void TeamCard::reset_cache()
+{
+    if (auto* services = app_.shared_services())
+        services->reset_shared_read_cache([this](const SharedServices::Reset& reset) {
+            const auto message = to_qt(reset.message);
+            reset.ok ? notify_info("Shared-Cache", message, this)
+                     : notify_error("Shared-Cache", message, this);
+            refresh();
+        });
+}
+
+}

@@ -1,0 +1,80 @@
+#include "ui/multiuser/checkout_session.h"
+
+#include "database/schema_gate.h"
+#include "foundation/json_access.h"
+#include "foundation/safe_path.h"
+#include "sales/store/sales_repository.h"
+#include "support/app_data.h"
+
+#include <gtest/gtest.h>
+
+namespace orvedo::ui {
+
+class CheckoutSessionTest : public testing::Test {
+protected:
+    CheckoutSessionTest() : team_(backends_), checkout_(backends_)
+    {
+        database::create_shared_database(db_path_);
+        shared_db::UserService users(db_path_);
+        users.create_first_admin("petra", "Petra", "geheim-genug");
+        users.create_user("lena", "Lena", "viewer", "geheim-genug");
+        backends_.load_mode({.enabled = true, .db_path = from_path(db_path_), .mode = TEAM_CHECKOUT_MODE});
+        backends_.reconnect();
+        team_.open();
+    }
+    ~CheckoutSessionTest() override { publish_active_context({}); }
+
+    void log_in(const char* user)
+    {
+        ASSERT_TRUE(team_.log_in(user, "geheim-genug").ok);
+        checkout_.refresh();
+    }
+    void save(const std::string& number)
+    {
+        Json invoice = {
+            {"meta", {{"doc_type", "INVOICE"}, {"status", "DRAFT"}}}, {"doc", {{"document_number", number}}}};
+        backends_.repositories().sales_repo()->save_document_snapshot(invoice);
+    }
+    bool team_has(const std::string& number) const
+    {
+        sales::SalesBinding binding;
+        binding.db_path = db_path_;
+        binding.read_only = true;
+        return sales::SalesRepository(binding).load_document("INVOICE", number).has_value();
+    }
+
+    test::TemporaryAppData data_;
+    const std::filesystem::path db_path_ = data_.scratch() / "share" / "team.db";
+    RuntimeBackends backends_;
+    TeamSession team_;
+    CheckoutSession checkout_;
+};
+
+TEST_F(CheckoutSessionTest, BringsChangesHome)
+{
+    log_in("petra");
+    EXPECT_THROW(save("RE-1"), sales::PermissionError);
+    const auto taken = checkout_.run(CheckoutAction::acquire);
+    ASSERT_TRUE(taken.ok) << taken.message;
+    save("RE-1");
+    EXPECT_FALSE(team_has("RE-1"));
+    EXPECT_TRUE(checkout_.look());
+    EXPECT_FALSE(checkout_.run(CheckoutAction::release).ok) << "changes are open";
+
+    const auto committed = checkout_.run(CheckoutAction::commit);
+    EXPECT_TRUE(committed.ok) << committed.message;
+    EXPECT_TRUE(team_has("RE-1"));
+    const auto released = checkout_.run(CheckoutAction::release);
+    EXPECT_TRUE(released.ok) << released.message;
+    EXPECT_THROW(save("RE-2"), sales::PermissionError);
+    EXPECT_EQ(backends_.database().db_path, db_path_) << "colleagues' new documents must appear";
+}
+
+TEST_F(CheckoutSessionTest, AViewerTakesNothing)
+{
+    log_in("lena");
+    EXPECT_FALSE(checkout_.run(CheckoutAction::acquire).ok);
+    EXPECT_FALSE(checkout_.run(CheckoutAction::force_takeover, "Weil ich es möchte").ok);
+}
+
+}

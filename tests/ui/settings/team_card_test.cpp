@@ -1,0 +1,48 @@
+#include "ui/settings/team_card.h"
+
+#include "foundation/paths.h"
+#include "ui/shell/fake_app.h"
+#include "ui/widgets/application.h"
+#include "ui/widgets/look/qt_text.h"
+#include "upkeep/team_database.h"
+
+#include <QCheckBox>
+#include <QLineEdit>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+using orvedo::ui::test::child;
+
+class TeamCardTest : public ui::test::WidgetTest {
+protected:
+    ui::test::FakeApp app_{data_.scratch() / "local.db"};
+};
+
+TEST_F(TeamCardTest, UnchangedItNeverStandsInTheWay)
+{
+    SettingsStore(get_config_path())
+        .set_shared_db_settings(true, "/share/that/is/gone.db", 7, TEAM_CHECKOUT_MODE);
+    const auto before = orvedo::test::read_text(get_config_path());
+    TeamCard card(app_);
+    card.load();
+    EXPECT_EQ(card.problem(), "");
+    EXPECT_EQ(card.store(), "");
+    EXPECT_EQ(orvedo::test::read_text(get_config_path()), before);
+}
+
+TEST_F(TeamCardTest, SwitchesOnlyToAPreparedDatabase)
+{
+    TeamCard card(app_);
+    card.load();
+    child<QCheckBox>(card, "enabled")->setChecked(true);
+    EXPECT_NE(card.problem(), "");
+    const auto path = data_.scratch() / "team.db";
+    child<QLineEdit>(card, "path")->setText(to_qt(path));
+    EXPECT_EQ(card.problem(), "");
+    EXPECT_THROW(card.store(), std::runtime_error);
+    upkeep::prepare_team_database(path);
+    EXPECT_NE(card.store(), "");
+    const auto stored = SettingsStore(get_config_path()).get_shared_db_settings();
+    EXPECT_TRUE(stored.enabled);
+    EXPECT_EQ(stored.db_path, path.string());
+}
