@@ -28,8 +28,8 @@ const Logger LOG("workflow");
 const char* deletion_label(const std::string& doc_type)
 {
     if (doc_type == DocumentType::OFFER)
-        return "Angebot loeschen";
-    return doc_type == DocumentType::OC ? "Auftragsbestaetigung loeschen" : "Dokument loeschen";
+        return "Angebot löschen";
+    return doc_type == DocumentType::OC ? "Auftragsbestätigung löschen" : "Dokument löschen";
 }
 
 bool remove_document(sales::SalesRepository& repository, const std::string& type, const std::string& id)
@@ -121,15 +121,12 @@ void DocumentCommands::edit()
         return;
     if (!can_edit()) {
         notify_warning("Bearbeitung nicht möglich",
-            to_qt("Dokumente mit dem Status „" + at("status")
-                + "“ können nicht bearbeitet werden, nur Entwürfe.\n\nMit „Als Vorlage“ wird daraus ein "
-                  "neues "
-                  "Dokument."),
+            to_qt("Das Dokument hat den Status „" + sales::get_status_label(at("status_raw"))
+                + "“. Bearbeiten lassen sich nur Entwürfe.\n\n„Als Vorlage“ macht ein neues Dokument "
+                  "daraus."),
             window_);
         return;
     }
-    if (!app_.ensure_startup_warmup())
-        LOG.warning("Dokument wird trotz unvollständiger Startprüfung geöffnet");
     app_.open_document(to_qt(at("doc_type")), to_qt(at("id")));
 }
 
@@ -210,8 +207,9 @@ void DocumentCommands::create_pdf()
     if (!ask_for_selection("Keine Auswahl", "Bitte wählen Sie ein Dokument aus."))
         return;
     if (!sales::DocumentLifecycleManager::can_export_as_pdf(at("doc_type"), at("status_raw"))) {
-        notify_warning("PDF-Export nicht möglich",
-            to_qt("Dokumente mit dem Status „" + at("status") + "“ können nicht als PDF exportiert werden."),
+        notify_warning("PDF nicht möglich",
+            to_qt("Für ein Dokument mit dem Status „" + sales::get_status_label(at("status_raw"))
+                + "“ gibt es kein PDF."),
             window_);
         return;
     }
@@ -219,8 +217,7 @@ void DocumentCommands::create_pdf()
     if (!document)
         return;
     if (const auto check = sales::DocumentLifecycleManager::validate_pdf_export(*document); !check.allowed) {
-        notify_error(
-            "Validierung fehlgeschlagen", to_qt("PDF-Export nicht möglich:\n" + check.reason), window_);
+        notify_error("Validierung fehlgeschlagen", to_qt("PDF nicht möglich:\n" + check.reason), window_);
         return;
     }
     if (app_.open_document(to_qt(at("doc_type")), to_qt(at("id"))))
@@ -235,18 +232,18 @@ void DocumentCommands::remove()
     const auto status = to_qt(at("status"));
     if (!can_delete()) {
         notify_warning("Löschen nicht möglich",
-            "Dokumente mit dem Status „" + status
-                + "“ können nicht gelöscht werden.\n\nEntwürfe lassen sich löschen, Angebote und "
-                  "Auftragsbestätigungen auch, wenn sie final sind.",
+            "Das Dokument hat den Status „" + status
+                + "“ und muss aufbewahrt werden. Löschen lassen sich nur Entwürfe.",
             window_);
         return;
     }
     const auto name = to_qt(sales::get_doc_type_label(type) + " " + at("number"));
-    if (!notify_confirm("Löschen bestätigen", name + " wirklich löschen?\n\nStatus: " + status, window_))
+    if (!notify_confirm("Löschen", name + " endgültig löschen?", window_,
+            {.ok_text = "Löschen", .cancel_text = "Abbrechen", .loses_data = true}))
         return;
     const auto repository = app_.repositories().sales_repo();
     if (!repository) {
-        notify_error("Fehler", "Es ist keine Datenbank geöffnet.", window_);
+        notify_error("Fehler", "Repository nicht verfügbar.", window_);
         return;
     }
     if (!app_.ensure_shared_db_write_allowed(QString(deletion_label(type)), window_))
@@ -257,11 +254,11 @@ void DocumentCommands::remove()
             return;
         }
     } catch (const std::exception& error) {
-        LOG.error("Loeschen fehlgeschlagen: {}", error.what());
+        LOG.error("Löschen fehlgeschlagen: {}", error.what());
         notify_error("Fehler", QString("Löschen fehlgeschlagen: ") + error.what(), window_);
         return;
     }
-    notify_info("Gelöscht", name + " wurde gelöscht.", window_);
+    notify_info("Gelöscht", name + " ist gelöscht.", window_);
     app_.documents_changed();
 }
 
