@@ -13,6 +13,7 @@
 #include "ui/review/kosit_page.h"
 #include "ui/review/received_page.h"
 #include "ui/review/zugferd_page.h"
+#include "ui/settings/settings_tab.h"
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
 #include "ui/workflow/workflow_tab.h"
@@ -36,6 +37,8 @@ ui::EInvoicePages einvoice_pages()
 {
     using ui::EInvoiceView;
     return {
+        {EInvoiceView::inbox,
+            [](ui::AppContext& app) { return new ui::ReceiptsPage(app, ui::ReceiptsMode::inbox); }},
         {EInvoiceView::incoming_xrechnung,
             [](ui::AppContext& app) {
                 return new ui::ReceivedInvoicePage(app, ui::ReceivedKind::xrechnung);
@@ -67,6 +70,8 @@ ui::TabFactories tabs()
             }},
         {"Export", [](ui::AppContext& app, QWidget* parent) { return new ui::ExportTab(app, parent); }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
+        {"Einstellungen",
+            [](ui::AppContext& app, QWidget* parent) { return new ui::SettingsTab(app, {}, parent); }},
     };
 }
 

@@ -87,9 +87,10 @@ ReceivedInvoicePage::ReceivedInvoicePage(AppContext& app, ReceivedKind kind, QWi
 
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP_PAGE);
-    column->setSpacing(GAP_CARD);
+    column->setSpacing(0);
     column->addWidget(build_title_row());
     column->addWidget(verdict_);
+    column->addSpacing(GAP_CARD);
     column->addLayout(columns_, 1);
     connect(verdict_->accept, &QPushButton::clicked, this,
         guarded("received.accept", [this] { decide(release_for_finance); }));

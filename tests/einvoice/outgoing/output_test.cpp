@@ -107,6 +107,16 @@ TEST_F(OutputTest, AHybridPdfCarriesTheXmlThatWasChecked)
     ASSERT_TRUE(embedded);
     EXPECT_EQ(embedded->name, "factur-x.xml");
     EXPECT_EQ(embedded->content, test::read_text(*xml));
+
+    const auto letter = sales::resolve_artifact_path(job.snapshot_id, sales::KIND_PDFA_BASE);
+    ASSERT_TRUE(letter);
+    const auto joined = join_to_zugferd_pdf(*letter, *xml);
+    ASSERT_TRUE(joined.ok) << joined.message;
+    EXPECT_EQ(joined.profile, "EN16931");
+    EXPECT_THAT(joined.notes, testing::IsEmpty());
+    EXPECT_EQ(pdf::read_embedded_invoice(joined.file)->content, embedded->content);
+    test::write_text(target_, "<letter/>");
+    EXPECT_EQ(join_to_zugferd_pdf(*letter, target_).error_code, "guideline_id_not_found");
 }
 
 }
