@@ -34,6 +34,11 @@ struct Outcome {
     void fail(const std::string& reason)
     {
         ++failed;
+        note(reason);
+    }
+
+    void note(const std::string& reason)
+    {
         const auto known = std::ranges::find(reasons, reason, &std::pair<std::string, int>::first);
         if (known == reasons.end())
             reasons.emplace_back(reason, 1);
@@ -117,10 +122,14 @@ void import_einvoices(AppContext& app, QWidget* parent)
             const auto received
                 = einvoice::take_in_and_check(store, path, [&] { return progress.is_cancelled(); });
             last_id = text_or(received.id, last_id);
-            if (received.error_code.empty())
-                ++(content.source_type == "EINV_XML" ? outcome.xml : outcome.pdf);
-            else
-                outcome.fail(text_or(received.message, received.error_code));
+            const auto problem = text_or(received.message, received.error_code);
+            if (received.id.empty()) {
+                outcome.fail(problem);
+                continue;
+            }
+            ++(content.source_type == "EINV_XML" ? outcome.xml : outcome.pdf);
+            if (!received.error_code.empty())
+                outcome.note(problem); // stored, but not checked
         }
     });
     if (!last_id.empty())
