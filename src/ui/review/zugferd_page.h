@@ -18,9 +18,13 @@ public:
 
     void show_findings(const einvoice::ZugferdFindings& findings) override;
 
+protected:
+    void showEvent(QShowEvent* event) override;
+
 private:
     void show_result() override;
     void clear_result() override;
+    void show_start();
     void build_more_menu();
     std::vector<InfoLine> active_pack() const;
     void copy_diagnosis();
@@ -30,6 +34,7 @@ private:
     QPushButton* summary_xml_;
     QAction* input_xml_ = nullptr;
     QAction* pdfa_report_ = nullptr;
+    QAction* setup_pdfa_ = nullptr;
     QWidget* preview_card_;
     PdfPreviewCanvas* preview_;
     QScrollArea* summary_;

@@ -87,6 +87,36 @@ TEST_F(KositTest, OnlyAnAcceptingReportOfThisRunAccepts)
     EXPECT_EQ(validate_xrechnung(invoice, {.cancelled = [] { return true; }}).status, Status::cancelled);
 }
 
+TEST_F(KositTest, ManyFilesShareARunAndKeepTheirOwnVerdicts)
+{
+    const auto report = [&](const char* name, const std::string& assessment) {
+        answer(assessment);
+        fs::rename(app_data.scratch() / "answer.xml", app_data.scratch() / name);
+    };
+    report("good", "<rep:accept/>");
+    report("bad", "<rep:reject/>");
+    // Files that end in "bad" are rejected; "crash" ends the run that it is part of.
+    java("echo run >> " + (app_data.scratch() / "runs").string()
+        + "\nwhile [ \"$1\" != report ]; do shift; done; shift\ncase \"$*\" in *crash*) exit 7 ;; esac\n"
+          "rejected=0\nfor xml; do verdict=good; case \"$xml\" in *bad.xml) verdict=bad; "
+          "rejected=$((rejected + 1)) ;; esac\ncp \""
+        + app_data.scratch().string()
+        + "/$verdict\" \"$out/$(basename \"$xml\" .xml)-report.xml\"; done\nexit $rejected");
+    std::vector<fs::path> files;
+    for (const auto* name : {"a.xml", "bad.xml", "other/a.xml", "c.xml"})
+        test::write_text(files.emplace_back(app_data.scratch() / name), "<Invoice/>");
+    const auto verdicts = [&] {
+        std::string text;
+        for (const auto& result : validate_xrechnungen(files))
+            text += to_text(result.status) + " ";
+        return text;
+    };
+    EXPECT_EQ(verdicts(), "ACCEPTABLE REJECTED ACCEPTABLE ACCEPTABLE ");
+    EXPECT_EQ(test::read_text(app_data.scratch() / "runs"), "run\nrun\n") << "one more for the second a.xml";
+    test::write_text(files.emplace_back(app_data.scratch() / "crash.xml"), "<Invoice/>");
+    EXPECT_EQ(verdicts(), "ACCEPTABLE REJECTED ACCEPTABLE ACCEPTABLE error ");
+}
+
 TEST_F(KositTest, WhatNoValidatorMaySeeEndsBefore)
 {
     java("touch '" + (app_data.scratch() / "started").string() + "'");
@@ -101,6 +131,16 @@ TEST_F(KositTest, WhatNoValidatorMaySeeEndsBefore)
     EXPECT_EQ(validate_xrechnung(invoice).status, Status::error);
     EXPECT_FALSE(get_validator_info().is_available());
     EXPECT_FALSE(fs::exists(app_data.scratch() / "started"));
+}
+
+TEST_F(KositTest, SaysWhenTheBundleItselfHasNoValidator)
+{
+    const auto artefacts = get_active_autogen_dir();
+    const auto bundle = get_active_bundle_dir();
+    remove_tree(artefacts);
+    EXPECT_NE(get_validator_info().problem.find("Autogen"), std::string::npos);
+    remove_tree(bundle / "validator");
+    EXPECT_NE(validate_xrechnung(invoice).message.find("enthält keinen Validator"), std::string::npos);
 }
 
 TEST_F(KositTest, KeepsTheNewestReportsAndNoneAmongTheLogs)
