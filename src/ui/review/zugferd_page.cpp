@@ -94,7 +94,7 @@ void ZugferdPage::build_more_menu()
 
 void ZugferdPage::show_findings(const einvoice::ZugferdFindings& findings)
 {
-    show_foreign_result(findings.file, to_check(findings));
+    show_check(findings.file, to_check(findings));
 }
 
 void ZugferdPage::show_result()

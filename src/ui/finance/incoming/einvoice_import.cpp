@@ -38,6 +38,7 @@ struct Outcome {
         ++failed;
         note(reason);
     }
+
     void note(std::string reason)
     {
         if (reason.ends_with('.'))
@@ -125,10 +126,9 @@ std::string take_in_group(const std::shared_ptr<database::SQLiteStore>& store,
     }
     progress.report(
         fmt::format("Prüfung bis {} von {}", number, place.of), double(place.first) / double(place.of));
-    // A document without a verdict is imported all the same.
     for (const auto& checked : einvoice::check_received(store, ids, [&] { return progress.is_cancelled(); }))
         if (!checked.error_code.empty())
-            outcome.note(text_or(checked.message, checked.error_code));
+            outcome.note(text_or(checked.message, checked.error_code)); // stored all the same
     return ids.empty() ? std::string() : ids.back();
 }
 
