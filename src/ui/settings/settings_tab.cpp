@@ -1,6 +1,6 @@
 #include "ui/settings/settings_tab.h"
 
-#include "database/store.h"
+#include "database/settings_table.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/text.h"
@@ -185,9 +185,11 @@ StoredSettings SettingsTab::read_stored() const
     stored.language = from_qt(app_.pdf_language());
     if (const auto repository = app_.repositories().repo()) {
         stored.table = Json::object();
-        for (const auto& field : settings_fields())
-            if (field.is_in_table())
-                stored.table[std::string(field.path)] = repository->get_setting(std::string(field.path));
+        try {
+            stored.table = database::read_settings(*repository);
+        } catch (const std::exception& error) {
+            LOG.warning("Einstellungen der Datenbank nicht lesbar: {}", error.what());
+        }
     }
     return stored;
 }
