@@ -1,5 +1,6 @@
 #include "foundation/startup.h"
 #include "pdf/export/render_job.h"
+#include "ui/archive/archive_tab.h"
 #include "ui/contacts/contacts_tab.h"
 #include "ui/dashboard/dashboard_tab.h"
 #include "ui/editor/document_editor.h"
@@ -76,6 +77,7 @@ ui::TabFactories tabs()
             }},
         {"Export", [](ui::AppContext& app, QWidget* parent) { return new ui::ExportTab(app, parent); }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
+        {"Archiv", [](ui::AppContext& app, QWidget* parent) { return new ui::ArchiveTab(app, parent); }},
         {"Einstellungen",
             [](ui::AppContext& app, QWidget* parent) {
                 return new ui::SettingsTab(app, {team_card}, parent);

@@ -156,6 +156,8 @@ std::optional<StoredDocument> SalesRepository::store(
         if (identity.is_invoice())
             database::append_audit_event(
                 db, invoice_event(id, previous ? previous->snapshot : Json(), snapshot));
+        if (options.together_with)
+            options.together_with(db, snapshot);
         transaction.commit();
         copy_to_file(identity, snapshot);
         return previous;
