@@ -14,12 +14,12 @@
 #include "ui/settings/system_cards.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/scroll_page.h"
 #include "ui/widgets/look/slots.h"
 #include "ui/widgets/look/theme.h"
 
 #include <QBoxLayout>
 #include <QPushButton>
-#include <QScrollArea>
 #include <QScrollBar>
 #include <QStackedWidget>
 #include <QTabBar>
@@ -110,16 +110,9 @@ QWidget* SettingsTab::build_title_row()
 
 QVBoxLayout* SettingsTab::add_page()
 {
-    auto* page = new QWidget;
-    auto* column = new QVBoxLayout(page);
-    column->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP_PAGE);
-    column->setSpacing(GAP_CARD);
-    auto* scroll = new QScrollArea;
-    scroll->setWidgetResizable(true);
-    scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    scroll->setWidget(page);
-    pages_->addWidget(scroll);
-    return column;
+    auto* page = new ScrollPage;
+    pages_->addWidget(page);
+    return page->column();
 }
 
 void SettingsTab::build_general(const std::vector<CardFactory>& cards)
