@@ -130,15 +130,17 @@ const Books& full_books()
 
 void list_100000_bookings(benchmark::State& state)
 {
+    const auto& books = full_books();
     for (auto _ : state)
-        benchmark::DoNotOptimize(list_transactions(*full_books().store, full_books().account));
+        benchmark::DoNotOptimize(list_transactions(*books.store, books.account));
 }
 BENCHMARK(list_100000_bookings)->Unit(benchmark::kMillisecond);
 
 void query_100000_bookings(benchmark::State& state)
 {
+    const auto& books = full_books();
     for (auto _ : state) {
-        auto db = full_books().store->conn();
+        auto db = books.store->conn();
         SQLite::Statement rows(db,
             "SELECT id, amount, booking_date, currency, counterparty_name, counterparty_iban, purpose, status"
             " FROM bank_transactions ORDER BY booking_date DESC, id DESC");
@@ -150,15 +152,17 @@ BENCHMARK(query_100000_bookings)->Unit(benchmark::kMillisecond);
 
 void list_open_items(benchmark::State& state)
 {
+    const auto& books = full_books();
     for (auto _ : state)
-        benchmark::DoNotOptimize(OpenItems(*full_books().store, *full_books().repository).list());
+        benchmark::DoNotOptimize(OpenItems(*books.store, *books.repository).list());
 }
 BENCHMARK(list_open_items)->Unit(benchmark::kMillisecond);
 
 void list_invoices(benchmark::State& state)
 {
+    const auto& books = full_books();
     for (auto _ : state)
-        benchmark::DoNotOptimize(full_books().repository->list_invoices_for_archive_strict());
+        benchmark::DoNotOptimize(books.repository->list_invoices_for_archive_strict());
 }
 BENCHMARK(list_invoices)->Unit(benchmark::kMillisecond);
 

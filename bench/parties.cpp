@@ -40,24 +40,47 @@ Customer customer(int number)
         .phone = "0351 123"};
 }
 
-// What the database needs for the rows alone.
+// What the database needs for the same rows: each customer with its entries in the journal and in the audit
+// trail. The import may take five times as long.
 void write_bare_rows(benchmark::State& state)
 {
+    std::string columns;
+    std::string places;
+    for (const auto& field : customer_fields()) {
+        columns += std::string(field.name) + ", ";
+        places += "?, ";
+    }
     for (auto _ : state) {
         state.PauseTiming();
         const EmptyStore empty;
         state.ResumeTiming();
-        database::in_transaction(*empty.store, [](SQLite::Database& db) {
+        database::in_transaction(*empty.store, [&](SQLite::Database& db) {
             SQLite::Statement insert(db,
-                "INSERT INTO customers (customer_number, name, street, zip, postcode, city, country,"
-                " country_code, email, phone) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)");
+                fmt::format("INSERT INTO customers ({} created_at, updated_at) VALUES ({}"
+                            " datetime('now'), datetime('now'))",
+                    columns, places));
+            SQLite::Statement journal(db,
+                "INSERT INTO change_journal (domain, entity_id, operation, changed_at_utc)"
+                " VALUES ('customers', ?, 'UPSERT', '2026-01-31T10:00:00Z')");
+            SQLite::Statement audit(db,
+                "INSERT INTO audit_events (ts_utc, action, entity, entity_id, host, os_user, details_json)"
+                " VALUES ('2026-01-31T10:00:00Z', 'masterdata_customer_created', 'customer', ?, 'host', "
+                "'user', ?)");
+            const std::string details = R"({"entity": "customer", "field_count": 10, "field_names": ["city",)"
+                                        R"("country", "country_code", "customer_number", "email", "name",)"
+                                        R"("phone", "postcode", "street", "zip"]})";
             for (int number = 0; number < CONTACTS; ++number) {
                 const auto row = customer(number);
-                database::bind_values(insert,
-                    {row.customer_number, row.name, row.street, row.zip, row.postcode, row.city, row.country,
-                        row.country_code, row.email, row.phone});
-                insert.exec();
-                insert.reset();
+                database::Values values;
+                for (const auto& field : customer_fields())
+                    values.push_back(text_or_null(row.*field.member));
+                database::bind_values(insert, values);
+                database::bind_values(journal, {row.customer_number});
+                database::bind_values(audit, {row.customer_number, details});
+                for (auto* statement : {&insert, &journal, &audit}) {
+                    statement->exec();
+                    statement->reset();
+                }
             }
         });
     }

@@ -10,6 +10,10 @@
 #include "ui/finance/payments/finance_tab.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/multiuser/team_desk.h"
+#include "ui/review/kosit_page.h"
+#include "ui/review/received_page.h"
+#include "ui/review/zugferd_page.h"
+#include "ui/settings/settings_tab.h"
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
 #include "ui/workflow/workflow_tab.h"
@@ -28,6 +32,24 @@ ui::FinancePage* receipts(ui::AppContext& app)
     return new ui::ReceiptsPage(app, ui::ReceiptsMode::books);
 }
 
+// The pages of the tab "E-Rechnung" that stand in a folder of their own.
+ui::EInvoicePages einvoice_pages()
+{
+    using ui::EInvoiceView;
+    return {
+        {EInvoiceView::inbox,
+            [](ui::AppContext& app) { return new ui::ReceiptsPage(app, ui::ReceiptsMode::inbox); }},
+        {EInvoiceView::incoming_xrechnung,
+            [](ui::AppContext& app) {
+                return new ui::ReceivedInvoicePage(app, ui::ReceivedKind::xrechnung);
+            }},
+        {EInvoiceView::incoming_zugferd,
+            [](ui::AppContext& app) { return new ui::ReceivedInvoicePage(app, ui::ReceivedKind::zugferd); }},
+        {EInvoiceView::kosit_validator, [](ui::AppContext& app) { return new ui::KositPage(app); }},
+        {EInvoiceView::zugferd_validator, [](ui::AppContext& app) { return new ui::ZugferdPage(app); }},
+    };
+}
+
 // What each main tab shows. A tab that is missing here stands as a page that says what it is for.
 ui::TabFactories tabs()
 {
@@ -39,13 +61,17 @@ ui::TabFactories tabs()
         {"Stammdaten",
             [](ui::AppContext& app, QWidget* parent) { return new ui::MasterDataTab(app, parent); }},
         {"E-Rechnung",
-            [](ui::AppContext& app, QWidget* parent) { return new ui::EInvoiceTab(app, {}, parent); }},
+            [](ui::AppContext& app, QWidget* parent) {
+                return new ui::EInvoiceTab(app, einvoice_pages(), parent);
+            }},
         {"Finanzen",
             [](ui::AppContext& app, QWidget* parent) {
                 return new ui::FinanceTab(app, {.dunning = reminders, .incoming = receipts}, parent);
             }},
         {"Export", [](ui::AppContext& app, QWidget* parent) { return new ui::ExportTab(app, parent); }},
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
+        {"Einstellungen",
+            [](ui::AppContext& app, QWidget* parent) { return new ui::SettingsTab(app, {}, parent); }},
     };
 }
 

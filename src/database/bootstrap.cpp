@@ -88,11 +88,15 @@ public:
                 throw std::runtime_error("Die vorgemerkte Sicherung ist beschädigt: " + damage);
             if (fs::exists(db_path_))
                 back_up_database(db_path_, former_database());
+            // A marker that stayed in force would replace each day's work at the next start.
+            auto done = marker;
+            done += ".done";
+            platform::replace_file(marker, done);
             replace_database(staged, db_path_);
             note("pending_restore_applied", staged_path);
             std::error_code ignored;
             fs::remove(staged, ignored);
-            fs::remove(marker, ignored);
+            fs::remove(done, ignored);
         });
     }
 

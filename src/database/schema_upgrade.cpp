@@ -89,7 +89,8 @@ constexpr std::pair<const char*, const char*> COLUMNS_OF_OLDER_TABLES[] = {
     {"vendors", ALL},
     {"snapshots",
         "snapshot_id doc_id document_number status customer_name customer_number date_issue due_date currency"
-        " subtotal tax_total gross_total amount_due type_code variant preceding_number created_at updated_at"},
+        " subtotal tax_total gross_total amount_due type_code variant preceding_number created_at "
+        "updated_at"},
     {"offers",
         "snapshot_id customer_number amount_due rev thread_id customer_address valid_until currency subtotal"
         " tax_total gross_total profile deleted"
@@ -209,9 +210,11 @@ constexpr struct {
     {"snapshots", "id",
         "UPDATE snapshots SET doc_id = CAST(id AS TEXT) WHERE (doc_id IS NULL OR doc_id = '') AND id IS NOT "
         "NULL"},
+    // Two statements, since one for both would read every row.
     {"snapshots", "document_number",
-        "UPDATE snapshots SET doc_id = document_number"
-        " WHERE (doc_id IS NULL OR doc_id = '') AND document_number <> ''"},
+        "UPDATE snapshots SET doc_id = document_number WHERE doc_id IS NULL AND document_number <> ''"},
+    {"snapshots", "document_number",
+        "UPDATE snapshots SET doc_id = document_number WHERE doc_id = '' AND document_number <> ''"},
     {"snapshots", "",
         "UPDATE snapshots SET snapshot_id = doc_id WHERE (snapshot_id IS NULL OR snapshot_id = '') AND "
         "doc_id <> ''"},

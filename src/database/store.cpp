@@ -109,11 +109,19 @@ std::string SQLiteStore::get_setting(const std::string& key, const std::string& 
 
 void SQLiteStore::set_setting(const std::string& key, const std::string& value)
 {
+    set_settings({{key, value}});
+}
+
+void SQLiteStore::set_settings(const std::map<std::string, std::string>& values)
+{
     auto db = conn();
-    execute(db,
-        "INSERT INTO settings (key, value) VALUES (?, ?) ON CONFLICT(key) DO UPDATE SET value = "
-        "excluded.value",
-        {key, value});
+    SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
+    for (const auto& [key, value] : values)
+        execute(db,
+            "INSERT INTO settings (key, value) VALUES (?, ?) ON CONFLICT(key) DO UPDATE SET value = "
+            "excluded.value",
+            {key, value});
+    transaction.commit();
 }
 
 }

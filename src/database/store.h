@@ -1,9 +1,11 @@
 #pragma once
 
 #include "foundation/json.h"
+#include "foundation/setting.h"
 
 #include <SQLiteCpp/Database.h>
 #include <filesystem>
+#include <map>
 #include <optional>
 #include <stdexcept>
 #include <string>
@@ -59,6 +61,14 @@ public:
     // Preferences that travel with the data.
     std::string get_setting(const std::string& key, const std::string& fallback = {}) const;
     void set_setting(const std::string& key, const std::string& value);
+    // All of them or none.
+    void set_settings(const std::map<std::string, std::string>& values);
+
+    template <class Value>
+    Value get(const Setting<Value>& setting) const
+    {
+        return setting.read(get_setting(std::string(setting.path)));
+    }
 
 private:
     std::filesystem::path db_path_;

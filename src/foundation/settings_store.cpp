@@ -76,23 +76,28 @@ Json SettingsStore::load_settings()
 {
     const auto lock = lock_file_changes(settings_path_);
     auto file = read_settings(settings_path_);
-    problem_.clear();
+    const auto former_problem = std::exchange(problem_, {});
     if (file.ok())
-        return cache_ = std::move(file.value);
-    cache_ = default_settings();
-    if (file.status != JsonFile::Status::missing) {
-        LOG.error("Fehler beim Lesen von settings.json: {}", file.error);
-        problem_ = "Die Einstellungen konnten nicht gelesen werden (" + file.error
-            + "). Es gelten die Voreinstellungen; die Datei bleibt erhalten:\n" + from_path(settings_path_);
-        return cache_;
+        return std::move(file.value);
+    if (file.status == JsonFile::Status::missing) {
+        create_file();
+        return default_settings();
     }
+    problem_ = "Die Einstellungen konnten nicht gelesen werden (" + file.error
+        + "). Es gelten die Voreinstellungen; die Datei bleibt erhalten:\n" + from_path(settings_path_);
+    if (problem_ != former_problem)
+        LOG.error("Fehler beim Lesen von settings.json: {}", file.error);
+    return default_settings();
+}
+
+void SettingsStore::create_file()
+{
     try {
-        write_json_file(settings_path_, cache_);
+        write_json_file(settings_path_, default_settings());
         LOG.info("Settings-Datei erstellt: {}", from_path(settings_path_));
     } catch (const std::exception& failure) {
         LOG.error("Fehler beim Erstellen von settings.json: {}", failure.what());
     }
-    return cache_;
 }
 
 template <class Change>
@@ -109,7 +114,6 @@ void SettingsStore::change_file(Change change)
         Json settings = file.ok() ? std::move(file.value) : default_settings();
         change(settings);
         write_json_file(settings_path_, settings);
-        cache_ = std::move(settings);
     } catch (const std::exception& failure) {
         LOG.error("Fehler beim Schreiben von settings.json: {}", failure.what());
         throw;
@@ -121,16 +125,10 @@ void SettingsStore::save_settings(Json settings)
     change_file([&](Json& stored) { stored = std::move(settings); });
 }
 
-Json SettingsStore::get_all_settings()
-{
-    return cache_.is_null() ? load_settings() : cache_;
-}
-
 Json SettingsStore::get_setting(std::string_view path, const Json& fallback)
 {
-    if (cache_.is_null())
-        load_settings();
-    const Json* value = find(cache_, path);
+    const auto settings = load_settings();
+    const Json* value = find(settings, path);
     const bool not_set = !value || (*value == "" && !fallback.is_null());
     return not_set ? fallback : *value;
 }
@@ -140,7 +138,7 @@ void SettingsStore::set_setting(std::string_view path, Json value)
     change_file([&](Json& settings) { set_path(settings, path, std::move(value)); });
 }
 
-void SettingsStore::set_settings(Changes changes)
+void SettingsStore::set_settings(const Changes& changes)
 {
     change_file([&](Json& settings) {
         for (const auto& [path, value] : changes)
@@ -195,12 +193,12 @@ void SettingsStore::set_xrechnung_last_export_dir(const std::string& path)
 
 void SettingsStore::set_pdf_language(const std::string& language)
 {
-    set_logged("pdf.language", language.empty() ? "de" : language, "PDF-Sprache gesetzt");
+    set_logged(settings::PDF_LANGUAGE.path, language.empty() ? "de" : language, "PDF-Sprache gesetzt");
 }
 
 void SettingsStore::set_pdf_theme(const std::string& theme)
 {
-    set_logged("pdf.theme", theme.empty() ? "custom" : theme, "PDF-Theme gesetzt");
+    set_logged(settings::PDF_THEME.path, theme.empty() ? "custom" : theme, "PDF-Theme gesetzt");
 }
 
 void SettingsStore::set_pdf_export_path(const std::string& path)
@@ -210,19 +208,19 @@ void SettingsStore::set_pdf_export_path(const std::string& path)
 
 void SettingsStore::set_gobd_backup_path(const std::string& path)
 {
-    set_logged("gobd.backup_path", path, "GoBD-Backup-Pfad gespeichert");
+    set_logged(settings::BACKUP_FOLDER.path, path, "GoBD-Backup-Pfad gespeichert");
 }
 
 void SettingsStore::set_last_backup_confirmed(const std::string& time)
 {
-    set_logged("gobd.last_backup_confirmed", time, "GoBD-Backup-Bestätigung gespeichert");
+    set_logged(settings::LAST_BACKUP_CONFIRMED.path, time, "GoBD-Backup-Bestätigung gespeichert");
 }
 
 SharedDbSettings SettingsStore::get_shared_db_settings()
 {
     const auto block = get_setting("shared_db", default_settings()["shared_db"]);
     SharedDbSettings settings{.enabled = flag_at(block, "enabled"), .db_path = trimmed_at(block, "db_path")};
-    if (const auto& minutes = get(block, "stale_minutes"); !is_unset(minutes))
+    if (const auto& minutes = orvedo::get(block, "stale_minutes"); !is_unset(minutes))
         settings.stale_minutes = std::max(1, as_int(minutes, 5));
     settings.mode = settings.enabled ? normalize_shared_db_mode(text_at(block, "mode")) : LOCAL_SINGLE;
     return settings;
@@ -258,7 +256,8 @@ void SettingsStore::save_onboarding_state(Json state)
 bool SettingsStore::is_onboarding_completed()
 {
     const auto state = get_onboarding_state();
-    return get(state, "completed") == true && as_int(get(state, "version")) >= CURRENT_ONBOARDING_VERSION;
+    return orvedo::get(state, "completed") == true
+        && as_int(orvedo::get(state, "version")) >= CURRENT_ONBOARDING_VERSION;
 }
 
 void SettingsStore::mark_onboarding_completed()

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "foundation/json.h"
+#include "foundation/setting.h"
 
 #include <filesystem>
-#include <initializer_list>
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 namespace orvedo {
 
@@ -26,15 +26,16 @@ std::string normalize_shared_db_mode(
 // The content of a new settings file.
 const Json& default_settings();
 
-// The user's settings in one JSON file, read and written by dot paths: `pdf.language`. Every write reads the
-// file anew, so that several stores over one file keep each other's changes; a store itself belongs to one
-// thread. Reading never throws; writing throws std::system_error and then has changed nothing.
+// The user's settings in one JSON file, read and written by dot paths: `pdf.language`. Every call looks at
+// the file as it is now, so that several stores over one file see and keep each other's changes; a store
+// itself belongs to one thread. Reading never throws; writing throws std::system_error and then has changed
+// nothing.
 //
 //     SettingsStore settings(get_config_path());
-//     const auto language = as_text(settings.get_setting("pdf.language", "de"));
+//     const auto language = settings.get(settings::PDF_LANGUAGE);
 class SettingsStore {
 public:
-    using Changes = std::initializer_list<std::pair<std::string_view, Json>>;
+    using Changes = std::vector<std::pair<std::string, Json>>;
 
     // Creates the file with the defaults when it is missing.
     explicit SettingsStore(std::filesystem::path settings_path);
@@ -46,13 +47,24 @@ public:
 
     Json load_settings();
     void save_settings(Json settings);
-    Json get_all_settings();
+    Json get_all_settings() { return load_settings(); }
+
+    template <class Value>
+    Value get(const Setting<Value>& setting)
+    {
+        return setting.read(get_setting(setting.path));
+    }
+    template <class Value>
+    void set(const Setting<Value>& setting, const std::type_identity_t<Value>& value)
+    {
+        set_setting(setting.path, value);
+    }
 
     // An empty text counts as not set when a default is given.
     Json get_setting(std::string_view path, const Json& fallback = nullptr);
     void set_setting(std::string_view path, Json value);
     // Several changes in one write.
-    void set_settings(Changes changes);
+    void set_settings(const Changes& changes);
 
     void reset_to_defaults();
     // Adds what the file lacks; what it holds stays.
@@ -77,15 +89,15 @@ public:
     void set_auto_add_generator_to_path(bool on) { set_setting("generator.auto_add_to_path", on); }
     bool should_validate_generator_on_startup() { return flag("generator.validate_on_startup"); }
     void set_validate_generator_on_startup(bool on) { set_setting("generator.validate_on_startup", on); }
-    std::string get_pdf_language() { return text("pdf.language", "de"); }
+    std::string get_pdf_language() { return get(settings::PDF_LANGUAGE); }
     void set_pdf_language(const std::string& language);
-    std::string get_pdf_theme() { return text("pdf.theme", "custom"); }
+    std::string get_pdf_theme() { return get(settings::PDF_THEME); }
     void set_pdf_theme(const std::string& theme);
     std::string get_pdf_export_path() { return text("pdf.export_path"); }
     void set_pdf_export_path(const std::string& path);
-    std::string get_gobd_backup_path() { return text("gobd.backup_path"); }
+    std::string get_gobd_backup_path() { return get(settings::BACKUP_FOLDER); }
     void set_gobd_backup_path(const std::string& path);
-    std::string get_last_backup_confirmed() { return text("gobd.last_backup_confirmed"); }
+    std::string get_last_backup_confirmed() { return get(settings::LAST_BACKUP_CONFIRMED); }
     void set_last_backup_confirmed(const std::string& time);
 
     SharedDbSettings get_shared_db_settings();
@@ -102,13 +114,12 @@ public:
 private:
     std::string text(std::string_view path, std::string_view fallback = {});
     bool flag(std::string_view path);
-    Json read_file();
+    void create_file();
     void set_logged(std::string_view path, const std::string& value, std::string_view message);
     template <class Change>
     void change_file(Change change);
 
     std::filesystem::path settings_path_;
-    Json cache_;
     std::string problem_;
 };
 

@@ -17,7 +17,7 @@ using SystemTime = system_clock::time_point;
 std::tm local_fields(SystemTime time)
 {
     const std::time_t seconds = system_clock::to_time_t(floor<std::chrono::seconds>(time));
-    std::tm fields {};
+    std::tm fields{};
 #ifdef _WIN32
     localtime_s(&fields, &seconds);
 #else
@@ -35,8 +35,8 @@ std::string utc_seconds(SystemTime time)
 {
     const auto day = floor<days>(time);
     const hh_mm_ss clock(floor<std::chrono::seconds>(time - day));
-    return fmt::format("{}T{:02}:{:02}:{:02}", to_iso(Date(day)), clock.hours().count(), clock.minutes().count(),
-        clock.seconds().count());
+    return fmt::format("{}T{:02}:{:02}:{:02}", to_iso(Date(day)), clock.hours().count(),
+        clock.minutes().count(), clock.seconds().count());
 }
 
 std::optional<int> digits(std::string_view text)
@@ -54,7 +54,7 @@ std::optional<Date> make_date(std::string_view year, std::string_view month, std
     const auto y = digits(year), m = digits(month), d = digits(day);
     if (!y || !m || !d)
         return std::nullopt;
-    const Date date {std::chrono::year(*y), std::chrono::month(unsigned(*m)), std::chrono::day(unsigned(*d))};
+    const Date date{std::chrono::year(*y), std::chrono::month(unsigned(*m)), std::chrono::day(unsigned(*d))};
     return date.ok() ? std::optional(date) : std::nullopt;
 }
 
@@ -75,8 +75,12 @@ std::optional<SystemTime> parse_utc_iso(std::string_view text)
     if (text.size() != 20 || text[10] != 'T' || text[13] != ':' || text[16] != ':' || text[19] != 'Z')
         return std::nullopt;
     const auto date = parse_date(text.substr(0, 10));
-    const auto hour = digits(text.substr(11, 2)), minute = digits(text.substr(14, 2)), second = digits(text.substr(17, 2));
-    if (!date || !hour || !minute || !second || *hour > 23 || *minute > 59 || *second > 59)
+    const auto hour = digits(text.substr(11, 2)), minute = digits(text.substr(14, 2)),
+               second = digits(text.substr(17, 2));
+    // The system clock counts nanoseconds and ends in 2262.
+    if (!date || date->year() < year(1678) || date->year() > year(2261))
+        return std::nullopt;
+    if (!hour || !minute || !second || *hour > 23 || *minute > 59 || *second > 59)
         return std::nullopt;
     return sys_days(*date) + hours(*hour) + minutes(*minute) + seconds(*second);
 }
@@ -136,14 +140,15 @@ std::string local_now_iso()
 std::string file_stamp()
 {
     const auto fields = local_fields(system_clock::now());
-    return fmt::format("{:04}{:02}{:02}_{:02}{:02}{:02}", fields.tm_year + 1900, fields.tm_mon + 1, fields.tm_mday,
-        fields.tm_hour, fields.tm_min, fields.tm_sec);
+    return fmt::format("{:04}{:02}{:02}_{:02}{:02}{:02}", fields.tm_year + 1900, fields.tm_mon + 1,
+        fields.tm_mday, fields.tm_hour, fields.tm_min, fields.tm_sec);
 }
 
 Date today()
 {
     const auto fields = local_fields(system_clock::now());
-    return Date(year(fields.tm_year + 1900), month(unsigned(fields.tm_mon + 1)), day(unsigned(fields.tm_mday)));
+    return Date(
+        year(fields.tm_year + 1900), month(unsigned(fields.tm_mon + 1)), day(unsigned(fields.tm_mday)));
 }
 
 std::string to_iso(Date date)

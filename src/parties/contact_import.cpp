@@ -35,8 +35,8 @@ struct CustomerKind {
     {
         return Customers(store).list_archived_customers();
     }
-    static auto read(SQLite::Database& db, const std::string& number) { return read_customer(db, number); }
-    static void write(SQLite::Database& db, const Customer& customer) { write_customer(db, customer); }
+    static constexpr auto read = [](auto& db, const auto& numbers) { return read_customers(db, numbers); };
+    static constexpr auto write = write_customer;
 };
 
 struct VendorKind {
@@ -53,8 +53,8 @@ struct VendorKind {
     {
         return Vendors(store).list_archived_vendors();
     }
-    static auto read(SQLite::Database& db, const std::string& number) { return read_vendor(db, number); }
-    static void write(SQLite::Database& db, const Vendor& vendor) { write_vendor(db, vendor); }
+    static constexpr auto read = [](auto& db, const auto& numbers) { return read_vendors(db, numbers); };
+    static constexpr auto write = write_vendor;
 };
 
 template <class Work>
@@ -379,38 +379,26 @@ private:
     const Record& imported_;
 };
 
-// Answers what has become of the row; a colleague may have stored the number since the preview.
-RowAction write_row(SQLite::Database& db, const ContactImportPreview& preview,
-    const ContactImportRowPlan& row, DuplicateStrategy strategy)
-{
-    return with_kind(*preview.detected_contact_type, [&]<class Kind>(Kind) {
-        auto stored = Kind::read(db, row.number);
-        if (stored && strategy == DuplicateStrategy::skip)
-            return RowAction::skip;
-        Kind::write(db,
-            stored ? Overlay<Kind>(preview, row).over(*std::move(stored))
-                   : std::get<typename Kind::Record>(row.payload));
-        return stored ? RowAction::update : RowAction::create;
-    });
-}
-
+// Stores the rows of a file that holds contacts of one kind.
+template <class Kind>
 class Writer {
 public:
+    using Record = typename Kind::Record;
+
     Writer(const ContactImportPreview& preview, DuplicateStrategy strategy)
         : preview_(preview), strategy_(strategy)
     {
     }
 
-    void write(const database::SQLiteStore* store)
+    ContactImportResult write(const database::SQLiteStore* store)
     {
         // Others wait for the database while a transaction writes, so a long list is several.
-        constexpr size_t BATCH = 500;
+        constexpr size_t BATCH = 2000;
         const std::span all(preview_.rows);
         for (size_t begin = 0; begin < all.size(); begin += BATCH)
             write_batch(store, all.subspan(begin, std::min(BATCH, all.size() - begin)));
+        return result_;
     }
-
-    ContactImportResult result() const { return result_; }
 
 private:
     using Rows = std::span<const ContactImportRowPlan>;
@@ -423,8 +411,18 @@ private:
             if (!store)
                 throw database::StoreError("Es ist keine Datenbank geöffnet.");
             database::in_transaction(*store, [&](SQLite::Database& db) {
-                for (const auto& row : rows)
-                    write_row_or_count(db, row);
+                const auto stored = read_stored(db, rows);
+                SQLite::Statement begin(db, "SAVEPOINT contact");
+                SQLite::Statement end(db, "RELEASE contact");
+                for (const auto& row : rows) {
+                    if (!is_written(row)) {
+                        count(row.action);
+                        continue;
+                    }
+                    run(begin);
+                    write_row_or_undo(db, row, stored);
+                    run(end);
+                }
             });
         } catch (const std::exception& error) {
             result_ = before;
@@ -437,18 +435,47 @@ private:
         }
     }
 
-    void write_row_or_count(SQLite::Database& db, const ContactImportRowPlan& row)
+    using Stored = std::map<std::string, Record>; // by number
+
+    static Stored read_stored(SQLite::Database& db, Rows rows)
     {
-        if (!is_written(row))
-            return count(row.action);
-        db.exec("SAVEPOINT contact");
+        std::vector<std::string> numbers;
+        for (const auto& row : rows)
+            if (is_written(row))
+                numbers.push_back(row.number);
+        Stored stored;
+        for (auto& record : Kind::read(db, numbers))
+            stored.emplace(Kind::number(record), std::move(record));
+        return stored;
+    }
+
+    static void run(SQLite::Statement& statement)
+    {
+        statement.exec();
+        statement.reset();
+    }
+
+    void write_row_or_undo(SQLite::Database& db, const ContactImportRowPlan& row, const Stored& stored)
+    {
         try {
-            count(write_row(db, preview_, row, strategy_));
+            const auto before = stored.find(row.number);
+            count(write_row(db, row, before == stored.end() ? nullptr : &before->second));
         } catch (const std::exception& error) {
             db.exec("ROLLBACK TO contact");
             fail(row, error);
         }
-        db.exec("RELEASE contact");
+    }
+
+    // Answers what has become of the row; a colleague may have stored the number since the preview.
+    RowAction write_row(SQLite::Database& db, const ContactImportRowPlan& row, const Record* before)
+    {
+        if (before && strategy_ == DuplicateStrategy::skip)
+            return RowAction::skip;
+        if (before)
+            Kind::write(db, Overlay<Kind>(preview_, row).over(*before), before);
+        else
+            Kind::write(db, std::get<Record>(row.payload), nullptr);
+        return before ? RowAction::update : RowAction::create;
     }
 
     void count(RowAction action)
@@ -535,9 +562,8 @@ ContactImportResult ContactsImportService::execute_import(
     ContactImportPreview& preview, DuplicateStrategy strategy) const
 {
     apply_duplicate_strategy(preview, strategy);
-    Writer writer(preview, strategy);
-    writer.write(store_.get());
-    return writer.result();
+    return with_kind(preview.detected_contact_type.value_or(ContactType::customer),
+        [&]<class Kind>(Kind) { return Writer<Kind>(preview, strategy).write(store_.get()); });
 }
 
 }

@@ -149,15 +149,22 @@ Json to_json(const Customer& customer)
     return record_to_json(customer, customer_fields());
 }
 
-std::optional<Customer> read_customer(SQLite::Database& db, const std::string& customer_number)
+std::vector<Customer> read_customers(SQLite::Database& db, const std::vector<std::string>& customer_numbers)
 {
-    return first(read_customers(db, "customer_number = ?", {customer_number}));
+    return read_customers(
+        db, "customer_number IN (SELECT value FROM json_each(?))", {Json(customer_numbers)});
 }
 
-void write_customer(SQLite::Database& db, const Customer& customer)
+void write_customer(SQLite::Database& db, const Customer& customer, const Customer* before)
 {
     const auto row = customer_row(customer);
-    audit_saved_record(db, "customer", as_text(row["customer_number"]), store_customer_row(db, row), row);
+    const auto number = as_text(row["customer_number"]);
+    if (before)
+        update_row(db, "customers", row, "customer_number", number);
+    else
+        insert_row(db, "customers", row, Stamps::created_and_updated);
+    append_journal(db, "customers", number);
+    audit_saved_record(db, "customer", number, before ? customer_row(*before) : Json(), row);
 }
 
 bool is_archived_customer(SQLite::Database& db, const std::string& customer_number)

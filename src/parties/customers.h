@@ -53,9 +53,10 @@ struct CustomerName {
     std::string name;
 };
 
-// For many customers in one transaction of the caller: each is stored with its row in the audit trail.
-std::optional<Customer> read_customer(SQLite::Database& db, const std::string& customer_number);
-void write_customer(SQLite::Database& db, const Customer& customer);
+// For many customers in one transaction of the caller. Each is stored with its row in the audit trail, in
+// place of the one that has its number: `before`, none for a free number.
+std::vector<Customer> read_customers(SQLite::Database& db, const std::vector<std::string>& customer_numbers);
+void write_customer(SQLite::Database& db, const Customer& customer, const Customer* before);
 bool is_archived_customer(SQLite::Database& db, const std::string& customer_number);
 // The customer of that name who has no number yet receives it.
 void number_customer(SQLite::Database& db, const std::string& name, const std::string& customer_number);

@@ -42,7 +42,8 @@ void audit_saved_record(SQLite::Database& db, const std::string& kind, const std
     if (trimmed(number).empty())
         return;
     auto event = saved_record_event(kind, number, before, after);
-    event.os_user = platform::user_name();
+    static const auto user = platform::user_name(); // looked up once: imports store thousands of records
+    event.os_user = user;
     database::append_audit_event(db, event);
 }
 

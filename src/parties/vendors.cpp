@@ -121,15 +121,21 @@ Json to_json(const Vendor& vendor)
     return json;
 }
 
-std::optional<Vendor> read_vendor(SQLite::Database& db, const std::string& vendor_number)
+std::vector<Vendor> read_vendors(SQLite::Database& db, const std::vector<std::string>& vendor_numbers)
 {
-    return first(read_vendors(db, "vendor_number = ?", {vendor_number}));
+    return read_vendors(db, "vendor_number IN (SELECT value FROM json_each(?))", {Json(vendor_numbers)});
 }
 
-void write_vendor(SQLite::Database& db, const Vendor& vendor)
+void write_vendor(SQLite::Database& db, const Vendor& vendor, const Vendor* before)
 {
     const auto row = vendor_row(vendor);
-    audit_saved_record(db, "vendor", as_text(row["vendor_number"]), store_vendor_row(db, row), row);
+    const auto number = as_text(row["vendor_number"]);
+    if (before)
+        update_row(db, "vendors", row, "vendor_number", number);
+    else
+        insert_row(db, "vendors", row, Stamps::created_and_updated);
+    append_journal(db, "vendors", number);
+    audit_saved_record(db, "vendor", number, before ? vendor_row(*before) : Json(), row);
 }
 
 void Vendors::upsert_vendor(const Vendor& vendor)

@@ -45,9 +45,10 @@ struct Vendor {
 std::span<const TextField<Vendor>> vendor_fields();
 Json to_json(const Vendor& vendor);
 
-// For many vendors in one transaction of the caller: each is stored with its row in the audit trail.
-std::optional<Vendor> read_vendor(SQLite::Database& db, const std::string& vendor_number);
-void write_vendor(SQLite::Database& db, const Vendor& vendor);
+// For many vendors in one transaction of the caller. Each is stored with its row in the audit trail, in place
+// of the one that has its number: `before`, none for a free number.
+std::vector<Vendor> read_vendors(SQLite::Database& db, const std::vector<std::string>& vendor_numbers);
+void write_vendor(SQLite::Database& db, const Vendor& vendor, const Vendor* before);
 
 // The stored vendors.
 class Vendors {

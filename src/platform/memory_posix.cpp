@@ -1,5 +1,7 @@
 #include "platform/memory.h"
 
+#include <cstdlib> // names the C library
+
 #ifdef __GLIBC__
 #include <malloc.h>
 #endif

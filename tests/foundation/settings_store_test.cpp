@@ -1,5 +1,6 @@
 #include "foundation/settings_store.h"
 
+#include "foundation/binding_context.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/paths.h"
@@ -53,6 +54,32 @@ TEST_F(SettingsStoreTest, TwoStoresKeepEachOthersChanges)
     a.set_pdf_theme("Corporate");
     EXPECT_EQ(text_at(stored(), "erechnung.outer_tab"), "Eingang");
     EXPECT_EQ(text_at(stored(), "pdf.theme"), "Corporate");
+}
+
+TEST_F(SettingsStoreTest, AStoreAnswersWhatAnotherOneHasWritten)
+{
+    SettingsStore a(path), b(path);
+    EXPECT_EQ(a.get(settings::PDF_LANGUAGE), "de");
+    b.set(settings::PDF_LANGUAGE, "en");
+    b.set_shared_db_settings(true, "/share/team.db", 5, SHARED_TEAM);
+    EXPECT_EQ(a.get(settings::PDF_LANGUAGE), "en");
+    EXPECT_TRUE(a.get_shared_db_settings().enabled);
+}
+
+TEST_F(SettingsStoreTest, ASettingHasATypeAndADefault)
+{
+    constexpr Setting<int> DAYS{"days", 14};
+    constexpr Setting<bool> FLAG{"flag", true};
+    const struct {
+        Json stored;
+        int days;
+        bool flag;
+    } cases[] = {{nullptr, 14, true}, {"", 14, true}, {"30", 30, true}, {0, 0, false}, {"0", 0, false},
+        {Json::object(), 14, false}};
+    for (const auto& [value, days, flag] : cases) {
+        EXPECT_EQ(DAYS.read(value), days) << value;
+        EXPECT_EQ(FLAG.read(value), flag) << value;
+    }
 }
 
 TEST_F(SettingsStoreTest, ADamagedFileAnswersDefaultsAndIsKeptBeforeTheNextWrite)

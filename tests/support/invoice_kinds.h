@@ -6,6 +6,7 @@
 #include "sales/form/snapshot_builder.h"
 
 #include <functional>
+#include <random>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -264,5 +265,41 @@ inline const std::vector<InvoiceKind>& invoice_kinds()
     };
     return KINDS;
 }
+
+// Invoices with discounts, surcharges and lines that are taken back, the same ones in every run.
+class RandomInvoices {
+public:
+    sales::EditorForm next()
+    {
+        auto form = simple_invoice();
+        form.payment_method = "10 - Barzahlung"; // no payment code to draw
+        form.positions.clear();
+        for (int i = number(1, 6); i > 0; --i) {
+            auto row = position("Leistung", number(1, 20000) / 1000.0, number(-9999, 99999) / 100.0, rate());
+            if (number(0, 3) == 0)
+                row.line_allowances = Json::array({adjustment()});
+            if (number(0, 5) == 0)
+                row.line_charges = Json::array({adjustment()});
+            form.positions.push_back(row);
+        }
+        for (int i = number(0, 2); i > 0; --i)
+            form.allowances.push_back(adjustment());
+        for (int i = number(0, 2); i > 0; --i)
+            form.charges.push_back(adjustment());
+        return form;
+    }
+
+private:
+    int number(int least, int most) { return std::uniform_int_distribution(least, most)(random_); }
+    double rate() { return number(0, 2) == 0 ? 7 : 19; }
+    Json adjustment()
+    {
+        return number(0, 1) == 0
+            ? Json{{"percent", number(1, 20000) / 1000.0}, {"tax_rate", rate()}, {"tax_category_code", "S"}}
+            : Json{{"amount", number(1, 999) / 100.0}, {"tax_rate", rate()}, {"tax_category_code", "S"}};
+    }
+
+    std::mt19937 random_{20260131};
+};
 
 }

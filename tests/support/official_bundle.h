@@ -11,9 +11,9 @@ namespace orvedo::test {
 // Installs, activates and prepares the official XRechnung bundle in the test's own folder. False without the
 // standards data. With `validator` a file stands in for the validator, so that a program `java` can play it.
 enum class Validator { none, placeholder };
-inline bool install_official_bundle(Validator validator = Validator::none)
+inline bool install_official_bundle(Validator validator = Validator::none, const char* release = "2026-01-31")
 {
-    const auto zip = standards_data("xrechnung-3.0.2-bundle-2026-01-31.zip");
+    const auto zip = standards_data(std::string("xrechnung-3.0.2-bundle-") + release + ".zip");
     if (zip.empty())
         return false;
     const einvoice::BundleService bundles;

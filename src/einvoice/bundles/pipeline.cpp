@@ -1,5 +1,6 @@
 #include "einvoice/bundles/pipeline.h"
 
+#include "einvoice/bundles/catalogues.h"
 #include "einvoice/bundles/contract.h"
 #include "einvoice/bundles/pipeline_step.h"
 #include "einvoice/bundles/reference.h"
@@ -114,8 +115,9 @@ struct Step {
 };
 
 // The validator comes last: without it invoices can still be written.
-constexpr Step STEPS[] = {{"manifest", write_manifest}, {"xsdtree", write_schema_trees},
-    {"visualization", write_style_sheets}, {"g0", check_contract}, {"validator", copy_validator}};
+constexpr Step STEPS[]
+    = {{"manifest", write_manifest}, {"xsdtree", write_schema_trees}, {"visualization", write_style_sheets},
+        {"g0", check_contract}, {"catalogues", write_catalogues}, {"validator", copy_validator}};
 
 std::vector<Syntax> syntaxes_of(const Json& config)
 {

@@ -49,14 +49,6 @@ fs::path find_visualization_dir(const BundleFiles& bundle)
     throw std::runtime_error("Could not locate visualization xsl directory.");
 }
 
-std::string whole_text(const xmlNode* node)
-{
-    xmlChar* content = xmlNodeGetContent(const_cast<xmlNode*>(node));
-    const auto text = collapse_blanks(reinterpret_cast<const char*>(content));
-    xmlFree(content);
-    return text;
-}
-
 std::string description_of(const xmlNode* root)
 {
     for (const auto* node = root; node; node = xml_next(node, root)) {

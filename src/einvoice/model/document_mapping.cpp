@@ -14,6 +14,7 @@
 #include "sales/document/settlement.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/form/form_load.h"
+#include "sales/form/party_forms.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -228,7 +229,7 @@ void map_payment(Payment& payment, const Json& document)
 class VatCategories {
 public:
     explicit VatCategories(const Json& document)
-        : small_business_(is_yes(get_path(document, "seller.small_business")))
+        : small_business_(sales::company_from_snapshot(object_at(document, "seller")).small_business)
     {
     }
 

@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/stored_number.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -12,19 +13,6 @@
 namespace orvedo::einvoice {
 
 namespace {
-
-Number to_number(const Json& value)
-{
-    if (value.is_boolean())
-        return Decimal(value.get<bool>() ? 1 : 0);
-    if (value.is_number_integer())
-        return Decimal(value.get<long long>());
-    if (value.is_number())
-        return Decimal::from_double(value.get<double>());
-    if (value.is_string())
-        return Decimal::parse(replace_all(trimmed(value.get_ref<const std::string&>()), ",", "."));
-    return std::nullopt;
-}
 
 std::string to_iso_date(const std::string& text)
 {
@@ -70,7 +58,7 @@ std::string find_word(const Word (&words)[COUNT], std::string_view text)
 Number first_number(const Json& record, std::initializer_list<std::string_view> paths)
 {
     for (const auto path : paths)
-        if (const auto number = to_number(get_path(record, path)))
+        if (const auto number = sales::stored_number(get_path(record, path)))
             return number;
     return std::nullopt;
 }
@@ -81,14 +69,6 @@ std::string first_date(const Json& record, std::initializer_list<std::string_vie
         if (const auto text = trimmed_at(record, path); !text.empty())
             return to_iso_date(text);
     return {};
-}
-
-bool is_yes(const Json& value)
-{
-    if (!value.is_string())
-        return as_flag(value);
-    constexpr std::string_view YES[] = {"1", "ja", "on", "yes", "true"};
-    return std::ranges::count(YES, to_lower(trimmed(as_text(value)))) > 0;
 }
 
 std::string complete_vat_id(std::string id, std::string_view country_code)

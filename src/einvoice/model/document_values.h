@@ -7,12 +7,11 @@
 // Single values of stored documents, also of older ones, in the form that an e-invoice needs.
 namespace orvedo::einvoice {
 
-// The first of these that is a number: texts may have a decimal comma, but no thousands separator.
+// The first of these that is a number.
 Number first_number(const Json& record, std::initializer_list<std::string_view> paths);
 // The first date that is written at all, as 2026-01-31; empty when it is no existing day. Also reads 31.1.26,
 // 31/01/2026 and 31-01-2026.
 std::string first_date(const Json& record, std::initializer_list<std::string_view> paths);
-bool is_yes(const Json& value);
 
 // Puts the missing country in front; Greek numbers begin with EL.
 std::string complete_vat_id(std::string id, std::string_view country_code);

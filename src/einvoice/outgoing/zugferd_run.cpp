@@ -3,6 +3,7 @@
 #include "einvoice/outgoing/file_names.h"
 #include "einvoice/xrechnung/generator.h"
 #include "einvoice/xrechnung/kosit.h"
+#include "einvoice/xrechnung/specification.h"
 #include "einvoice/zugferd/profile_rules.h"
 #include "einvoice/zugferd/profiles.h"
 #include "einvoice/zugferd/saxon.h"
@@ -51,6 +52,25 @@ ZugferdProfile find_profile(const std::string& name)
         throw Stopped{
             "profile_not_found", fmt::format("Das aktive Profilpaket enthält das Profil {} nicht.", name)};
     return *profile;
+}
+
+// The profile by whose rules the file says that it was written.
+ZugferdProfile profile_of(const fs::path& xml)
+{
+    const auto guideline = read_guideline_id(xml);
+    if (guideline.empty())
+        throw Stopped{"guideline_id_not_found",
+            "Die XML-Datei ist keine ZUGFeRD-Rechnung, oder sie nennt ihr Profil nicht."};
+    auto profile = xrechnung_profile();
+    if (!is_xrechnung(guideline)) {
+        const auto found = profile_of_guideline(ZugferdPackManager().require_active_pack(), guideline);
+        if (!found)
+            throw Stopped{"profile_not_found",
+                fmt::format("Das aktive Profilpaket kennt das Profil der XML-Datei nicht: {}", guideline)};
+        profile = *found;
+    }
+    profile.guideline_id = guideline;
+    return profile;
 }
 
 void require_productive(const ZugferdProfile& profile)
@@ -106,6 +126,7 @@ public:
             profile_ = find_profile(wanted_);
             const auto base = make_base(bridge, request);
             make_xml();
+            stop_if_cancelled();
             const auto xml = result_.file;
             const auto hybrid = embed(base, xml);
             check_pdfa(hybrid);
@@ -113,6 +134,21 @@ public:
             keep_sent_file(result_, job_, sales::KIND_ZUGFERD_XML, xml);
             keep_sent_file(result_, job_, sales::KIND_ZUGFERD_HYBRID_PDF, hybrid);
         });
+    }
+
+    // The files are the user's: what is wrong with the PDF he only learns.
+    OutputResult join_files(const fs::path& base, const fs::path& xml)
+    {
+        auto result = guarded([&] {
+            profile_ = profile_of(xml);
+            result_.profile = profile_.name;
+            result_.guideline_id = profile_.guideline_id;
+            result_.file = embed(base, xml);
+            note_pdfa(pdf::PdfaValidationService().validate_pdf(result_.file));
+        });
+        if (result.ok)
+            result.message = "Hybrid-PDF erfolgreich erstellt.";
+        return result;
     }
 
 private:
@@ -138,8 +174,15 @@ private:
         return std::move(result_);
     }
 
+    void stop_if_cancelled() const
+    {
+        if (job_.cancelled && job_.cancelled())
+            throw Stopped{"cancelled", "Der Vorgang wurde abgebrochen."};
+    }
+
     void make_xml()
     {
+        stop_if_cancelled();
         profile_ = find_profile(wanted_);
         result_.profile = profile_.name;
         const auto invoice = invoice_of(job_);
@@ -199,6 +242,7 @@ private:
             result_.xsd_ok = result_.schematron_ok = verdict.is_acceptable();
             result_.findings = std::move(verdict.findings);
         }
+        stop_if_cancelled();
         if (!verdict.is_acceptable())
             throw Stopped{verdict.has_run() ? "xrechnung_kosit_gate_failed" : "xrechnung_kosit_gate_error",
                 verdict.message};
@@ -240,6 +284,20 @@ private:
                 error.what(), fmt::format("Hybrid-PDF konnte nicht erstellt werden: {}", error.what())};
         }
         return hybrid;
+    }
+
+    void note_pdfa(const pdf::PdfaValidationResult& check)
+    {
+        if (!check.ok && check.error_code != "pdfa_failed") {
+            result_.notes.push_back("Ob die Datei PDF/A-3 entspricht, ist nicht geprüft: " + check.message);
+            return;
+        }
+        result_.pdfa_ok = check.passed();
+        result_.first_violation = check.first_violation;
+        if (!check.passed())
+            result_.notes.push_back(
+                "Die Datei entspricht nicht PDF/A-3, weil schon die Basis-PDF davon abweicht. "
+                + check.first_violation);
     }
 
     void check_pdfa(const fs::path& hybrid)
@@ -298,6 +356,12 @@ OutputResult check_zugferd_requirements(const std::string& profile, ZugferdOutpu
         result.message = error.what();
     }
     return result;
+}
+
+OutputResult join_to_zugferd_pdf(const fs::path& base_pdf, const fs::path& xml)
+{
+    const OutputJob none;
+    return ZugferdRun(none, {}).join_files(base_pdf, xml);
 }
 
 OutputResult write_zugferd_xml(const OutputJob& job, const std::string& profile)

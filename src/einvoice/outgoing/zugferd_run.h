@@ -19,4 +19,8 @@ OutputResult write_zugferd_xml(const OutputJob& job, const std::string& profile)
 OutputResult write_zugferd_pdf(const OutputJob& job, const std::string& profile,
     const pdf::PDFGeneratorBridge& bridge, pdf::BasePdfRequest base = {});
 
+// Puts an invoice in CII that exists already into a copy of the PDF. Neither is checked; the notes say when
+// the result is no PDF/A-3.
+OutputResult join_to_zugferd_pdf(const std::filesystem::path& base_pdf, const std::filesystem::path& xml);
+
 }

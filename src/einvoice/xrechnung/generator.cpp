@@ -8,7 +8,7 @@
 #include "einvoice/model/terms.h"
 #include "einvoice/xrechnung/cii_writer.h"
 #include "einvoice/xrechnung/ubl_writer.h"
-#include "foundation/json_file.h"
+#include "foundation/json.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
@@ -17,6 +17,7 @@
 #include "foundation/xml_schema.h"
 
 #include <fmt/format.h>
+#include <fstream>
 #include <stdexcept>
 
 namespace orvedo::einvoice {
@@ -75,15 +76,15 @@ void record_for_support(const EInvoice& invoice, Syntax syntax, const std::files
     add_filled(filled, invoice.delivery, DELIVERY_TERMS);
     add_filled(filled, invoice.payment, PAYMENT_TERMS);
     add_filled(filled, invoice.totals, TOTALS_TERMS);
-    try {
-        write_json_file(get_logs_root() / "xml_generation_debug.json",
-            {{"timestamp", utc_now_iso()}, {"syntax", to_text(syntax)},
-                {"bundle_current", from_path(bundle.filename())},
-                {"xsd_tree_used", from_path(get_artefacts_dir(bundle) / schema_tree_name(syntax))},
-                {"lines", invoice.lines.size()}, {"filled_terms", std::move(filled)}});
-    } catch (const std::exception& error) {
-        LOG.debug("Aufzeichnung nicht geschrieben: {}", error.what());
-    }
+    // Nobody waits until it is on the disk, as some file systems do when a file is cut to nothing.
+    const auto path = get_logs_root() / "xml_generation_debug.json";
+    std::error_code ignored;
+    std::filesystem::remove(path, ignored);
+    std::ofstream file(path, std::ios::binary);
+    file << to_pretty_json({{"timestamp", utc_now_iso()}, {"syntax", to_text(syntax)},
+        {"bundle_current", from_path(bundle.filename())},
+        {"xsd_tree_used", from_path(get_artefacts_dir(bundle) / schema_tree_name(syntax))},
+        {"lines", invoice.lines.size()}, {"filled_terms", std::move(filled)}});
 }
 
 }

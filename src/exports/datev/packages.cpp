@@ -51,9 +51,7 @@ std::string month_of(Date date)
 std::string package_name(const PackageKind& kind, const DatevExport& run)
 {
     const auto& result = run.result();
-    auto company = result.mandant_label;
-    if (company.empty() && !run.documents().empty())
-        company = run.documents().front().mandant_label;
+    const auto company = text_or(result.mandant_label, run.seller());
     return fmt::format("{}{}_{}_{}", kind.title, safe_segment(company, "Mandant"), month_of(result.date_to),
         replace_all(to_iso(today()), "-", ""));
 }
@@ -110,10 +108,9 @@ private:
         lines_.push_back(fmt::format("{}: {}", label, table.rows.size()));
     }
 
-    void add_document(const DatevInvoiceData& document)
+    void add_document(const ExportedDocument& document)
     {
-        const auto date
-            = document.invoice_date ? replace_all(to_iso(*document.invoice_date), "-", "") : "undated";
+        const auto date = document.date ? replace_all(to_iso(*document.date), "-", "") : "undated";
         const auto name = safe_segment(document.invoice_number + "-" + date, "artifact");
         const auto& files = run_.files();
         const auto pdf = files.pdf(sales::DocumentType::INVOICE, document.doc_id, document.snapshot_id);

@@ -47,7 +47,7 @@ std::unordered_set<std::string> read_exported_documents(const ExportSource& sour
 }
 
 void register_datev_export(
-    const ExportSource& source, const ExportResult& result, const std::vector<RegisteredDocument>& documents)
+    const ExportSource& source, const ExportResult& result, const std::vector<ExportedDocument>& documents)
 {
     auto db = database::open_connection(
         source.store->db_path(), database::Access::write, std::chrono::seconds(5));

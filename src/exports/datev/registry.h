@@ -4,6 +4,7 @@
 #include "exports/datev/report.h"
 #include "exports/runs/export_job.h"
 
+#include <optional>
 #include <string>
 #include <unordered_set>
 #include <vector>
@@ -11,10 +12,11 @@
 // What has been handed to the tax adviser: a later run for what is new leaves it out.
 namespace orvedo::exports {
 
-struct RegisteredDocument {
+struct ExportedDocument {
     std::string doc_id; // or "dunning:" and the event of a dunning fee
     std::string invoice_number;
-    std::string snapshot_id;
+    std::string snapshot_id = {};
+    std::optional<Date> date = {};
 };
 
 // Throws when the database cannot be asked.
@@ -22,6 +24,6 @@ std::unordered_set<std::string> read_exported_documents(const ExportSource& sour
 
 // The run, what it has booked, and an audit row for each: all or nothing. Blocked runs book nothing. Throws.
 void register_datev_export(
-    const ExportSource& source, const ExportResult& result, const std::vector<RegisteredDocument>& documents);
+    const ExportSource& source, const ExportResult& result, const std::vector<ExportedDocument>& documents);
 
 }

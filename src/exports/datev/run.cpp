@@ -171,11 +171,11 @@ void DatevExport::accept(DatevInvoiceData& invoice)
             return append(result_.blockers, std::move(mapped.blockers));
         std::ranges::move(mapped.rows, std::back_inserter(rows_));
         debtors_->add_master_data(invoice, account);
-        registered_.push_back({invoice.doc_id, number, invoice.snapshot_id});
     }
     ++result_.invoice_count;
-    invoice.booked = {}; // what follows needs only who and when
-    documents_.push_back(std::move(invoice));
+    if (seller_.empty())
+        seller_ = invoice.mandant_label;
+    documents_.push_back({invoice.doc_id, number, invoice.snapshot_id, invoice.invoice_date});
 }
 
 void DatevExport::add_dunning_fees()
@@ -224,7 +224,7 @@ void DatevExport::add_dunning_fees()
         invoice->invoice_number = fmt::format("MAHN-{}-{}", letter.stage, letter.invoice_id);
         invoice->invoice_date = parse_date(letter.date);
         rows_.push_back(map_dunning_fee(*invoice, fee, letter.stage, account, settings_, layout_));
-        registered_.push_back({key, letter.invoice_number, ""});
+        dunning_fees_.push_back({key, letter.invoice_number});
     }
 }
 
@@ -299,10 +299,14 @@ const ExportResult& DatevExport::complete(const Written& written)
             "db_path");
     };
     const bool counts = result_.success && options_.books;
+    std::vector<ExportedDocument> exported;
+    if (counts) {
+        exported = documents_;
+        exported.insert(exported.end(), dunning_fees_.begin(), dunning_fees_.end());
+    }
     if (job_.source.may_write)
         try {
-            register_datev_export(
-                job_.source, result_, counts ? registered_ : std::vector<RegisteredDocument>());
+            register_datev_export(job_.source, result_, exported);
         } catch (const std::exception& error) {
             no_registry(error.what());
         }

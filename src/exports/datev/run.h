@@ -36,7 +36,9 @@ public:
 
     const ExportResult& result() const { return result_; }
     bool is_blocked() const { return !result_.blockers.empty(); }
-    const std::vector<DatevInvoiceData>& documents() const { return documents_; }
+    const std::vector<ExportedDocument>& documents() const { return documents_; }
+    // The company that has written them.
+    const std::string& seller() const { return seller_; }
     const StoredFiles& files() const { return *files_; }
 
     std::string render_bookings() const;
@@ -73,8 +75,9 @@ private:
     std::optional<StoredFiles> files_;
     std::optional<DebtorAccounts> debtors_;
     std::vector<BookingRow> rows_;
-    std::vector<DatevInvoiceData> documents_;
-    std::vector<RegisteredDocument> registered_;
+    std::vector<ExportedDocument> documents_;
+    std::vector<ExportedDocument> dunning_fees_;
+    std::string seller_;
 };
 
 // Where the two files go that belong to a chosen name: "April.csv" gives "EXTF_April_Buchungen.csv" and

@@ -161,12 +161,12 @@ ExportOutcome export_steuerberater_komplettpaket(const ExportJob& job)
     const Package package(Package::Form::zip, target, job);
     const auto root = package.below(from_path(target.stem()));
 
+    DatevPart datev(job, root);
     BelegpaketExporter documents(job, root);
-    documents.add_documents();
     documents.add_banking();
     root.add_text("reports/report_open_items.csv", to_csv(open_item_report(job)));
     root.add_text("reports/report_dunning_overview.csv", to_csv(dunning_report(job)));
-    DatevPart datev(job, root);
+    documents.add_documents(); // last: the entries of many files need memory until the end
     root.add_text("reports/report_summary.md", documents.summary() + summary_notes(job, datev));
     root.add_text("README.md", readme(job, datev));
     add_package_overview(root, job.period, CATEGORIES, DESCRIPTIONS);

@@ -107,14 +107,14 @@ std::string package_id()
 }
 
 BelegpaketExporter::BelegpaketExporter(const ExportJob& job, const Package& root)
-    : job_(job), root_(root), files_(job.source)
+    : job_(job), root_(root), incoming_(incoming_in_period(job))
 {
 }
 
 void BelegpaketExporter::add_documents()
 {
+    files_.emplace(job_.source);
     const auto invoices = invoices_in_period(job_);
-    incoming_ = incoming_in_period(job_);
     counts_.outgoing = invoices.size();
     counts_.incoming = incoming_.size();
     const auto total = invoices.size() + incoming_.size();
@@ -127,12 +127,13 @@ void BelegpaketExporter::add_documents()
         job_.report("Belege werden gesammelt", done++, total);
         add_incoming(document);
     }
+    files_.reset();
 }
 
 void BelegpaketExporter::add_outgoing(const sales::ArchiveRow& invoice)
 {
     const auto begin = token(invoice.id, "inv") + "__" + token(invoice.number, "nr");
-    if (const auto file = files_.outgoing_file(invoice)) {
+    if (const auto file = files_->outgoing_file(invoice)) {
         root_.add_file(fmt::format("outgoing/invoices/{}__{}__{}__{}{}", begin, token(invoice.date, "date"),
                            token(fixed_text(invoice.amount, 2), "0.00"), token(invoice.currency, "EUR"),
                            from_path(file->extension())),
@@ -153,7 +154,7 @@ void BelegpaketExporter::add_incoming(const Json& document)
     const auto name = fmt::format("{}__{}__{}__{}__{}__{}", token(id, "incoming"), token(vendor, "vendor"),
         token(date_of(document), "date"), token(fixed_text(number_at(document, "amount_gross"), 2), "0.00"),
         token(currency_of(document), "EUR"), token(text_at(document, "source_type"), "OTHER"));
-    if (const auto file = received_file(files_, id)) {
+    if (const auto file = received_file(*files_, id)) {
         // The store keeps pictures without their type.
         const auto original = to_path(text_at(document, "source_filename")).extension();
         const auto extension
@@ -302,8 +303,8 @@ ExportOutcome export_gobd_belegpaket_full(const ExportJob& job)
     const Package package(Package::Form::zip, job.target / to_path(name + ".zip"), job);
     const auto root = package.below(name);
     BelegpaketExporter exporter(job, root);
-    exporter.add_documents();
     exporter.add_banking();
+    exporter.add_documents();
     root.add_text("reports/report_summary.md", exporter.summary());
 
     const auto& counts = exporter.counts();

@@ -4,6 +4,7 @@
 #include "exports/runs/package.h"
 #include "exports/runs/stored_files.h"
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -46,7 +47,7 @@ private:
 
     const ExportJob& job_;
     const Package& root_;
-    StoredFiles files_;
+    std::optional<StoredFiles> files_; // while documents are added
     database::Records incoming_;
     DocumentPackageCounts counts_;
     std::vector<std::string> warnings_;

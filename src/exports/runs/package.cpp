@@ -241,17 +241,23 @@ std::string manifest_text(const Json& manifest, const std::vector<PackedFile>& f
     const std::function<Json(const PackedFile&)>& entry)
 {
     constexpr std::string_view KEY = "\n  \"files\": "; // only a key of the first level stands there
+    constexpr std::string_view NONE = "null";
+    constexpr size_t USUAL_ENTRY = 400;
     auto head = manifest;
     head["files"] = nullptr;
     auto text = to_pretty_json(head);
     const auto place = text.find(KEY) + KEY.size();
-    std::string list = "[";
+    const auto rest = text.substr(place + NONE.size());
+    text.resize(place);
+    text.reserve(place + files.size() * USUAL_ENTRY + rest.size());
+    text += '[';
     for (const auto& file : files) {
-        list += list.size() == 1 ? "\n    " : ",\n    ";
-        list += replace_all(to_pretty_json(entry(file)), "\n", "\n    ");
+        text += &file == &files.front() ? "\n    " : ",\n    ";
+        text += replace_all(to_pretty_json(entry(file)), "\n", "\n    ");
     }
-    list += files.empty() ? "]" : "\n  ]";
-    return text.replace(place, std::string_view("null").size(), list);
+    text += files.empty() ? "]" : "\n  ]";
+    text += rest;
+    return text;
 }
 
 }

@@ -58,14 +58,18 @@ public:
               "INSERT INTO bank_transactions (bank_profile_id, bank_import_run_id, tx_uid, tx_fingerprint,"
               " booking_date, value_date, amount, currency, direction, counterparty_name, counterparty_iban,"
               " counterparty_bic, purpose, refs_json) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)"
-              " ON CONFLICT (bank_profile_id, tx_fingerprint) DO NOTHING"),
-          run_(run)
+              " ON CONFLICT (bank_profile_id, tx_fingerprint) DO NOTHING")
     {
         insert_.bind(1, static_cast<int64_t>(profile));
         insert_.bind(2, static_cast<int64_t>(run));
-        for (const auto& [key, value] : {std::pair("csv_profile_id", &csv.id),
-                 std::pair("csv_profile_name", &csv.name), std::pair("csv_profile_label", &csv.label)})
-            profile_[key] = text_or_null(*value);
+        // In this order for good; a booking fills in its own.
+        refs_ = {{"csv_profile_id", text_or_null(csv.id)}, {"csv_profile_name", text_or_null(csv.name)},
+            {"csv_profile_label", text_or_null(csv.label)}, {"parser_refs", nullptr}, {"dkb", nullptr},
+            {"bank_reference", nullptr}, {"raw_transaction_code", nullptr},
+            {"account_owner_reference_raw", nullptr}, {"supplementary_details_raw", nullptr},
+            {"purpose_text_raw", nullptr}, {"purpose_text_normalized", nullptr},
+            {"source_format", statement_format_name(file.format)}, {"source_file_name", file.name},
+            {"import_run_id", run}};
     }
 
     // False when the account has the booking already.
@@ -111,23 +115,22 @@ private:
         return sha256_hex(text);
     }
 
-    Json references(const StatementEntry& entry, const std::string& reference) const
+    const Json& references(const StatementEntry& entry, const std::string& reference)
     {
-        Json refs = profile_;
-        refs.update({{"parser_refs", entry.refs}, {"dkb", entry.dkb_fields}, {"bank_reference", reference},
-            {"raw_transaction_code", entry.transaction_code},
-            {"account_owner_reference_raw", entry.account_owner_reference},
-            {"supplementary_details_raw", entry.supplementary_details},
-            {"purpose_text_raw", entry.purpose_raw}, {"purpose_text_normalized", entry.purpose},
-            {"source_format", statement_format_name(file_.format)}, {"source_file_name", file_.name},
-            {"import_run_id", run_}});
-        return refs;
+        refs_["parser_refs"] = entry.refs;
+        refs_["dkb"] = entry.dkb_fields;
+        refs_["bank_reference"] = reference;
+        refs_["raw_transaction_code"] = entry.transaction_code;
+        refs_["account_owner_reference_raw"] = entry.account_owner_reference;
+        refs_["supplementary_details_raw"] = entry.supplementary_details;
+        refs_["purpose_text_raw"] = entry.purpose_raw;
+        refs_["purpose_text_normalized"] = entry.purpose;
+        return refs_;
     }
 
     const File& file_;
     SQLite::Statement insert_;
-    long long run_;
-    Json profile_ = Json::object();
+    Json refs_;
     std::unordered_map<std::string, int> seen_;
 };
 

@@ -1,12 +1,29 @@
 #include "finance/bank/transaction_list.h"
 
 #include "database/rows.h"
+#include "foundation/text.h"
 
+#include <algorithm>
 #include <cmath>
+#include <numeric>
+#include <unordered_map>
 
 namespace orvedo::finance {
 
 namespace {
+
+template <class Value>
+std::unordered_map<long long, Value> read_pairs(SQLite::Database& db, const char* sql)
+{
+    SQLite::Statement rows(db, sql);
+    std::unordered_map<long long, Value> pairs;
+    while (rows.executeStep())
+        if constexpr (std::is_same_v<Value, double>)
+            pairs.emplace(rows.getColumn(0).getInt64(), rows.getColumn(1).getDouble());
+        else
+            pairs.emplace(rows.getColumn(0).getInt64(), rows.getColumn(1).getString());
+    return pairs;
+}
 
 void read_text(SQLite::Statement& rows, int index, std::string& text)
 {
@@ -39,29 +56,48 @@ LinkState link_state(const TransactionRow& row)
 std::vector<TransactionRow> list_transactions(const database::SQLiteStore& store, long long profile_id)
 {
     auto db = store.conn();
+    const auto links = read_pairs<double>(
+        db, "SELECT bank_transaction_id, SUM(mapped_amount) FROM bank_tx_links GROUP BY bank_transaction_id");
+    const auto runs
+        = read_pairs<std::string>(db, "SELECT id, substr(import_time, 1, 10) FROM bank_import_runs");
+
+    // Joined and sorted here: SQLite would carry all texts through its sorter. The plus keeps it from jumping
+    // about in the file along an index.
     SQLite::Statement rows(db,
-        "SELECT t.id, t.amount, coalesce(l.linked, 0), t.booking_date, substr(r.import_time, 1, 10),"
-        " coalesce(t.currency, 'EUR'), t.counterparty_name, t.counterparty_iban, t.purpose,"
-        " upper(trim(t.status)) = 'IGNORED' FROM bank_transactions t"
-        " LEFT JOIN bank_import_runs r ON r.id = t.bank_import_run_id"
-        " LEFT JOIN (SELECT bank_transaction_id, SUM(mapped_amount) AS linked FROM bank_tx_links"
-        " GROUP BY bank_transaction_id) l ON l.bank_transaction_id = t.id"
-        " WHERE ?1 = 0 OR t.bank_profile_id = ?1 ORDER BY t.booking_date DESC, t.id DESC");
+        "SELECT id, amount, bank_import_run_id, booking_date, currency, counterparty_name, counterparty_iban,"
+        " purpose, status FROM bank_transactions WHERE ?1 = 0 OR +bank_profile_id = ?1");
     rows.bind(1, static_cast<int64_t>(profile_id));
     constexpr std::string TransactionRow::*TEXTS[]
-        = {&TransactionRow::booking_date, &TransactionRow::import_date, &TransactionRow::currency,
-            &TransactionRow::counterparty_name, &TransactionRow::counterparty_iban, &TransactionRow::purpose};
-    std::vector<TransactionRow> result;
+        = {&TransactionRow::booking_date, &TransactionRow::currency, &TransactionRow::counterparty_name,
+            &TransactionRow::counterparty_iban, &TransactionRow::purpose};
+    std::vector<TransactionRow> found;
+    std::string status;
     while (rows.executeStep()) {
-        auto& row = result.emplace_back();
+        auto& row = found.emplace_back();
         row.id = rows.getColumn(0).getInt64();
         row.amount = rows.getColumn(1).getDouble();
-        row.allocated = rows.getColumn(2).getDouble();
+        if (const auto linked = links.find(row.id); linked != links.end())
+            row.allocated = linked->second;
+        if (const auto run = runs.find(rows.getColumn(2).getInt64()); run != runs.end())
+            row.import_date = run->second;
         int index = 3;
         for (const auto text : TEXTS)
             read_text(rows, index++, row.*text);
-        row.ignored = rows.getColumn(index).getInt() != 0;
+        if (row.currency.empty())
+            row.currency = "EUR";
+        read_text(rows, index, status);
+        row.ignored = status != "OPEN" && to_upper(trimmed(status)) == "IGNORED";
     }
+
+    std::vector<size_t> order(found.size());
+    std::iota(order.begin(), order.end(), size_t(0));
+    std::ranges::sort(order, std::greater{}, [&](size_t place) {
+        return std::pair(std::string_view(found[place].booking_date), found[place].id);
+    });
+    std::vector<TransactionRow> result;
+    result.reserve(found.size());
+    for (const auto place : order)
+        result.push_back(std::move(found[place]));
     return result;
 }
 

@@ -46,15 +46,90 @@ PaymentStatus status_of(long long due, long long allocated)
     return allocated > TOLERANCE ? PaymentStatus::partial : PaymentStatus::open;
 }
 
-bool is_past(const std::string& due_date, Date today)
+bool is_iso(std::string_view date)
 {
-    const auto date = parse_date(std::string_view(due_date).substr(0, 10));
-    return date && *date < today;
+    return date.size() == 10 && date[4] == '-' && date[7] == '-';
 }
+
+// Tells which days are over. Long lists are nearly all in ISO form, where the texts compare as the days do.
+class PastDays {
+public:
+    explicit PastDays(Date today) : today_(today), iso_(to_iso(today)) { }
+
+    bool contain(const std::string& due_date) const
+    {
+        const auto text = std::string_view(due_date).substr(0, 10);
+        if (is_iso(text))
+            return text < iso_;
+        const auto date = parse_date(text);
+        return date && *date < today_;
+    }
+
+private:
+    Date today_;
+    std::string iso_;
+};
 
 bool contains(std::string_view text, std::string_view part)
 {
     return to_lower(text).find(part) != std::string::npos;
+}
+
+// What is due and what has come in, in cents.
+struct Sum {
+    long long due;
+    long long allocated;
+};
+
+// Credit notes and cancellations lower the invoices that they name.
+void set_off_refunds(std::span<const sales::ArchiveRow> invoices, std::vector<Sum>& sums)
+{
+    std::unordered_map<std::string_view, size_t> numbers;
+    for (size_t refund = 0; refund < invoices.size(); ++refund) {
+        const auto& lowers = invoices[refund].preceding_number;
+        if (lowers.empty() || !is_refund(invoices[refund]))
+            continue;
+        if (numbers.empty())
+            for (size_t place = 0; place < invoices.size(); ++place)
+                if (!is_refund(invoices[place]))
+                    numbers.try_emplace(invoices[place].number, place);
+        const auto named = numbers.find(lowers);
+        if (named == numbers.end())
+            continue;
+        // What was still owed is set off; only the rest has to be paid back.
+        auto& lowered = sums[named->second];
+        const auto credit = sums[refund].due;
+        sums[refund].due -= std::clamp(lowered.due - lowered.allocated, 0LL, credit);
+        lowered.due = std::max(0LL, lowered.due - credit);
+    }
+}
+
+// In the order of the invoices.
+std::vector<InvoicePayment> payments_of(
+    const database::SQLiteStore& store, std::span<const sales::ArchiveRow> invoices, Date today)
+{
+    const auto flow = money_flow_of_invoices(store);
+    std::vector<Sum> sums;
+    sums.reserve(invoices.size());
+    for (const auto& row : invoices) {
+        const auto found = flow.find(id_of(row));
+        const auto money = found == flow.end() ? 0 : found->second;
+        sums.push_back({due_cents(row), std::max(0LL, money && is_refund(row) ? -money : money)});
+    }
+    set_off_refunds(invoices, sums);
+
+    const PastDays past(today);
+    std::vector<InvoicePayment> payments;
+    payments.reserve(invoices.size());
+    for (size_t place = 0; place < invoices.size(); ++place) {
+        const auto [due, allocated] = sums[place];
+        auto status = status_of(due, allocated);
+        if (status != PaymentStatus::paid && is_open_item(invoices[place])
+            && past.contain(invoices[place].due_date))
+            status = PaymentStatus::overdue;
+        payments.push_back({Decimal::from_cents(due), Decimal::from_cents(allocated), status});
+    }
+    return payments;
 }
 
 }
@@ -67,50 +142,11 @@ const char* payment_code(PaymentStatus status)
 InvoicePayments read_invoice_payments(
     const database::SQLiteStore& store, std::span<const sales::ArchiveRow> invoices, Date today)
 {
-    const auto flow = money_flow_of_invoices(store);
-    const auto received = [&](const std::string& id) {
-        const auto found = flow.find(id);
-        return found == flow.end() ? 0 : found->second;
-    };
-
-    struct Sum {
-        long long due;
-        long long allocated;
-    };
-    std::unordered_map<std::string, Sum> sums;
-    sums.reserve(invoices.size());
-    std::unordered_map<std::string_view, const sales::ArchiveRow*> numbers;
-    std::vector<const sales::ArchiveRow*> refunds;
-    for (const auto& row : invoices) {
-        const auto money = received(id_of(row));
-        sums.try_emplace(id_of(row), due_cents(row), std::max(0LL, is_refund(row) ? -money : money));
-        if (is_refund(row))
-            refunds.push_back(&row);
-        else
-            numbers.try_emplace(row.number, &row);
-    }
-    for (const auto* row : refunds) {
-        const auto named = numbers.find(row->preceding_number);
-        if (row->preceding_number.empty() || named == numbers.end())
-            continue;
-        // What was still owed is set off; only the rest has to be paid back.
-        auto& refund = sums.at(id_of(*row));
-        auto& lowered = sums.at(id_of(*named->second));
-        const auto set_off = std::clamp(lowered.due - lowered.allocated, 0LL, refund.due);
-        lowered.due = std::max(0LL, lowered.due - refund.due);
-        refund.due -= set_off;
-    }
-
+    auto found = payments_of(store, invoices, today);
     InvoicePayments payments;
     payments.reserve(invoices.size());
-    for (const auto& row : invoices) {
-        const auto& sum = sums.at(id_of(row));
-        auto status = status_of(sum.due, sum.allocated);
-        if (status != PaymentStatus::paid && is_open_item(row) && is_past(row.due_date, today))
-            status = PaymentStatus::overdue;
-        payments.try_emplace(id_of(row),
-            InvoicePayment{Decimal::from_cents(sum.due), Decimal::from_cents(sum.allocated), status});
-    }
+    for (size_t place = 0; place < invoices.size(); ++place)
+        payments.try_emplace(id_of(invoices[place]), std::move(found[place]));
     return payments;
 }
 
@@ -122,27 +158,24 @@ std::vector<OpenItem> OpenItems::list(const OpenItemFilter& filter, Date today) 
     } catch (const std::exception& error) {
         throw OpenItemsError(fmt::format("Open Items cannot be computed: {}", error.what()));
     }
-    auto payments = read_invoice_payments(store_, invoices, today);
+    auto payments = payments_of(store_, invoices, today);
     const auto search = to_lower(filter.search);
     const auto customer_number = trimmed(filter.customer_number);
     std::vector<OpenItem> items;
-    for (auto& row : invoices) {
+    for (size_t place = 0; place < invoices.size(); ++place) {
+        auto& row = invoices[place];
         if (!is_open_item(row))
             continue;
-        // Taken out, so that an id that turns up again is no second debt.
-        auto payment = payments.extract(id_of(row));
-        if (payment.empty())
-            continue;
-        const auto status = payment.mapped().status;
+        const auto status = payments[place].status;
         if (!filter.status.empty() && std::ranges::find(filter.status, status) == filter.status.end())
             continue;
         if (!customer_number.empty() && trimmed(row.customer_number) != customer_number)
             continue;
         if (!search.empty() && !contains(row.number, search) && !contains(row.customer, search))
             continue;
-        items.push_back({std::move(payment.key()), std::move(row.number), std::move(row.customer),
+        items.push_back({id_of(row), std::move(row.number), std::move(row.customer),
             std::move(row.customer_number), std::move(row.date), std::move(row.due_date),
-            std::move(row.currency), std::move(payment.mapped())});
+            std::move(row.currency), std::move(payments[place])});
     }
     return items;
 }

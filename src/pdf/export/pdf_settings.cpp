@@ -111,9 +111,9 @@ void hydrate_pdf_settings(Json& snapshot, const PdfWindowState& window, Settings
         if (!value.empty())
             settings[key] = value;
     };
-    take("pdf_lang", normalized_language(as_text(store.get_setting("pdf.language"))));
-    take("pdf_theme", normalized_theme(as_text(store.get_setting("pdf.theme"))));
-    take("pdf_accent", normalized_accent(as_text(store.get_setting("pdf.accent_color"))));
+    take("pdf_lang", normalized_language(as_text(store.get_setting(settings::PDF_LANGUAGE.path))));
+    take("pdf_theme", normalized_theme(as_text(store.get_setting(settings::PDF_THEME.path))));
+    take("pdf_accent", normalized_accent(as_text(store.get_setting(settings::PDF_ACCENT.path))));
 }
 
 std::string document_language(const Json& snapshot, const PdfWindowState& window)
@@ -125,9 +125,8 @@ std::string document_language(const Json& snapshot, const PdfWindowState& window
 
 std::string default_pdf_variant(const PdfWindowState& window, SettingsStore& settings)
 {
-    const bool enabled = window.default_pdfa_enabled
-        ? *window.default_pdfa_enabled
-        : as_flag(settings.get_setting("pdf.default_pdfa_enabled", false));
+    const bool enabled = window.default_pdfa_enabled ? *window.default_pdfa_enabled
+                                                     : settings.get(settings::PDFA_BY_DEFAULT);
     return enabled ? PDF_A3 : "";
 }
 

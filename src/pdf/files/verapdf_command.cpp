@@ -86,10 +86,10 @@ std::optional<fs::path> embedded_jar()
     return named == jars.end() ? jars.front() : *named;
 }
 
+// Not the folders for downloads and documents: whatever lies there by chance must not be run.
 std::vector<fs::path> install_roots()
 {
-    const auto home = platform::home_folder();
-    std::vector<fs::path> roots = {home, home / "Desktop", home / "Downloads", home / "Documents"};
+    std::vector<fs::path> roots = {platform::home_folder()};
     const std::pair<const char*, const char*> variables[] = {{"LOCALAPPDATA", ""},
         {"ProgramFiles", "C:\\Program Files"}, {"ProgramFiles(x86)", "C:\\Program Files (x86)"}};
     for (const auto& [variable, otherwise] : variables) {
@@ -166,7 +166,7 @@ VerapdfCommand resolve_verapdf_command()
     }
 
     SettingsStore settings(get_config_path());
-    if (auto tokens = parse_command(as_text(settings.get_setting("tools.verapdf.cmd"))); !tokens.empty()) {
+    if (auto tokens = parse_command(settings.get(settings::VERAPDF_COMMAND)); !tokens.empty()) {
         checked.push_back("settings:" + preview(tokens));
         return found(std::move(tokens), "settings");
     }
@@ -189,6 +189,18 @@ VerapdfCommand resolve_verapdf_command()
             return found({from_path(place)}, "typical_install");
     }
     return found({PROGRAM_NAMES[0]}, "not_found");
+}
+
+std::string normalized_verapdf_command(std::string_view typed)
+{
+    const auto text = trimmed(typed);
+    const auto lower = to_lower(text);
+    if (lower.starts_with("java ") || text.starts_with('"'))
+        return text;
+    if (lower.ends_with(".jar"))
+        return "java -jar \"" + text + "\"";
+    const bool is_program = lower.ends_with(".bat") || lower.ends_with(".cmd") || lower.ends_with(".exe");
+    return is_program && text.find(' ') != std::string::npos ? "\"" + text + "\"" : text;
 }
 
 bool command_exists(const Tokens& tokens)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace orvedo::pdf {
@@ -13,6 +14,9 @@ struct VerapdfCommand {
 };
 
 VerapdfCommand resolve_verapdf_command();
+// A command line as the settings keep it: a program whose path has blanks in quotes, a JAR behind "java
+// -jar".
+std::string normalized_verapdf_command(std::string_view typed);
 bool command_exists(const std::vector<std::string>& tokens);
 
 }

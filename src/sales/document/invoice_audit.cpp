@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "sales/document/same_contents.h"
 
 #include <algorithm>
 #include <set>
@@ -11,9 +12,9 @@ namespace orvedo::sales {
 namespace {
 
 // "meta" changes with every save and says nothing about the invoice.
-constexpr const char* INVOICE_COMPARE_KEYS[]
-    = {"doc", "invoice", "buyer", "seller", "amounts", "totals", "payment", "delivery", "reference",
-        "positions", "allowances", "charges", "attachments", "attachments_list", "attachment_refs"};
+constexpr const char* INVOICE_COMPARE_KEYS[] = {"doc", "invoice", "buyer", "seller", "amounts", "totals",
+    "payment", "delivery", "reference", "lines", "texts", "prepayments", "allowances", "charges",
+    "attachments", "attachments_list", "attachment_refs"};
 
 bool is_attachment_section(std::string_view section)
 {
@@ -40,13 +41,17 @@ std::string attachment_identity(const Json& item)
             : as_text(item));
 }
 
+// The lists repeat the same files under other names: the first that has any counts.
 std::set<std::string> attachments_of(const Json& snapshot)
 {
     std::set<std::string> identities;
-    for (const char* list : {"attachments.items", "attachments_list", "attachment_refs"})
+    for (const char* list : {"attachments.items", "attachments_list", "attachment_refs"}) {
         for (const Json& item : list_at(snapshot, list))
             identities.insert(attachment_identity(item));
-    identities.erase("");
+        identities.erase("");
+        if (!identities.empty())
+            break;
+    }
     return identities;
 }
 
@@ -97,7 +102,7 @@ InvoiceEvent classify_invoice_event(const Json& previous_snapshot, const Json& c
     change.new_status = status_of(current_snapshot);
     if (!change.is_new)
         for (const char* section : INVOICE_COMPARE_KEYS)
-            if (get(previous_snapshot, section) != get(current_snapshot, section))
+            if (!same_contents(get(previous_snapshot, section), get(current_snapshot, section)))
                 change.sections.emplace_back(section);
     const auto before = attachments_of(previous_snapshot);
     const auto after = attachments_of(current_snapshot);

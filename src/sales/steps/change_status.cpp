@@ -77,7 +77,7 @@ void change_status(SalesRepository& repository, const StatusChange& change)
     set_status(*document, change.to);
     set_path(*document, "meta.doc_type", change.doc_type);
     set_path(*document, "meta.status_updated_at", local_now_iso());
-    repository.save_document_snapshot(*document, {change.doc_type, version});
+    repository.save_document_snapshot(*document, {change.doc_type, version, true});
     const auto now = repository.load_document(change.doc_type, change.doc_id);
     if (!now || normalize_status(document_status(*now)) != change.to)
         throw StorageError(fmt::format("Der Status von {} wurde nicht gespeichert.", name_of(change)));

@@ -229,6 +229,14 @@ bool store_file(const std::filesystem::path& source, const std::filesystem::path
     return true;
 }
 
+std::optional<ArtifactRecord> read_artifact(const std::string& snapshot_id, std::string_view kind)
+{
+    auto db = connect(database::Access::read);
+    const auto row = database::query_row(db, "SELECT * FROM artifacts WHERE snapshot_id = ? AND kind = ?",
+        {trimmed(snapshot_id), normalize_artifact_kind(kind)});
+    return row.is_null() ? std::nullopt : std::optional(record_from(row));
+}
+
 ArtifactRegisterResult store(
     ArtifactRecord& record, const std::filesystem::path& source, const FileDigest& digest)
 {
@@ -236,7 +244,8 @@ ArtifactRegisterResult store(
     result.kind = record.kind;
     const auto root = active_artifacts_root();
     bool replace = false;
-    if (const auto known = get_artifact(record.snapshot_id, record.kind)) {
+    // When this cannot be read, no file may be touched: it may be that of a final invoice.
+    if (const auto known = read_artifact(record.snapshot_id, record.kind)) {
         const auto path = path_in(root, known->rel_path);
         if (path && is_file(*path)) {
             replace = may_replace(find_kind(record.kind), record.snapshot_id);
@@ -347,10 +356,7 @@ ArtifactRegisterResult register_artifact(const std::string& snapshot_id, std::st
 std::optional<ArtifactRecord> get_artifact(const std::string& snapshot_id, std::string_view kind)
 {
     try {
-        auto db = connect(database::Access::read);
-        const auto row = database::query_row(db, "SELECT * FROM artifacts WHERE snapshot_id = ? AND kind = ?",
-            {trimmed(snapshot_id), normalize_artifact_kind(kind)});
-        return row.is_null() ? std::nullopt : std::optional(record_from(row));
+        return read_artifact(snapshot_id, kind);
     } catch (const std::exception& error) {
         LOG.warning("Artefakt nicht gelesen: {}", error.what());
         return std::nullopt;

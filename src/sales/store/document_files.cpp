@@ -130,9 +130,12 @@ bool DocumentFiles::remove(const std::string& doc_type, const std::string& doc_i
 void DocumentFiles::add_pending(const PendingChange& change) const
 {
     const auto name = safe_segment(change.doc_type + "-" + short_hash(change.doc_id)) + ".json";
-    write_json_file(root_ / "pending" / to_path(name),
+    const auto path = root_ / "pending" / to_path(name);
+    const auto earlier = read_record(path);
+    write_json_file(path,
         {{"doc_type", change.doc_type}, {"doc_id", change.doc_id}, {"saved_at", utc_now_iso()},
-            {"snapshot", change.snapshot}});
+            {"snapshot", change.snapshot},
+            {"based_on", earlier ? text_at(*earlier, "based_on") : change.based_on}});
 }
 
 std::vector<PendingChange> DocumentFiles::pending() const
@@ -141,7 +144,7 @@ std::vector<PendingChange> DocumentFiles::pending() const
     for (const auto& path : json_files(root_ / "pending"))
         if (const auto record = read_record(path))
             changes.push_back({text_at(*record, "doc_type"), text_at(*record, "doc_id"),
-                text_at(*record, "saved_at"), get(*record, "snapshot"), path});
+                text_at(*record, "saved_at"), get(*record, "snapshot"), text_at(*record, "based_on"), path});
     std::ranges::sort(changes, {}, &PendingChange::saved_at);
     return changes;
 }

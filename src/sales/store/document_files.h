@@ -17,6 +17,7 @@ struct PendingChange {
     std::string doc_id;
     std::string saved_at; // UTC
     Json snapshot; // the document or the link; null: the document was deleted
+    std::string based_on; // the version that was changed; empty for a new document
     std::filesystem::path file;
 };
 
@@ -40,6 +41,7 @@ public:
     std::vector<Json> read_all(const std::string& doc_type) const;
     bool remove(const std::string& doc_type, const std::string& doc_id) const;
 
+    // A later change of the same document takes the place of the first and keeps what that was based on.
     void add_pending(const PendingChange& change) const;
     std::vector<PendingChange> pending() const; // oldest first
     // For a document that could not be stored: a file that nothing overwrites. Empty when that fails too.

@@ -147,7 +147,7 @@ bool SalesRepository::create_document_link(const DocumentLink& link)
             auto db = connect(database::Access::write);
             store_link(db, record);
         } else if (files_.can_stand_in())
-            files_.add_pending({PENDING_LINK, text_at(record, "link_id"), {}, record, {}});
+            files_.add_pending({PENDING_LINK, text_at(record, "link_id"), {}, record, {}, {}});
         else
             return false;
         mirror_link(files_.links_file(), record);

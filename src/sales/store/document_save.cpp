@@ -13,11 +13,11 @@
 #include "sales/document/invoice_audit.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/normalized.h"
+#include "sales/document/same_contents.h"
 #include "sales/store/artifact_store.h"
 #include "sales/store/document_table.h"
 
 #include <algorithm>
-#include <array>
 #include <fmt/format.h>
 
 namespace orvedo::sales {
@@ -62,22 +62,6 @@ std::string stored_version(const std::optional<StoredDocument>& document)
     return document ? text_at(document->snapshot, "meta.snapshot_id") : std::string();
 }
 
-// Files made from one version also show the other when nothing but its status and times differ.
-bool shows_same_document(const Json& a, const Json& b)
-{
-    static constexpr std::array NOT_SHOWN
-        = {"meta", "status", "thread_id", "created_at", "updated_at", "status_updated_at"};
-    if (!a.is_object() || !b.is_object())
-        return a.is_array() && b.is_array() ? std::ranges::equal(a, b, shows_same_document) : a == b;
-    const auto all_in = [](const Json& from, const Json& in) {
-        return std::ranges::all_of(from.items(), [&](const auto& member) {
-            return std::ranges::find(NOT_SHOWN, member.key()) != NOT_SHOWN.end()
-                || shows_same_document(member.value(), get(in, member.key()));
-        });
-    };
-    return all_in(a, b) && all_in(b, a);
-}
-
 database::AuditEvent invoice_event(const std::string& doc_id, const Json& previous, const Json& current)
 {
     auto [action, details] = classify_invoice_event(previous, current);
@@ -90,12 +74,13 @@ database::AuditEvent invoice_event(const std::string& doc_id, const Json& previo
     return event;
 }
 
+// Files made from one version also show the other when both say the same.
 void carry_artifacts_forward(const DocumentIdentity& identity, const Json& previous, const Json& current)
 {
     const auto from = text_at(previous, "meta.snapshot_id");
     const auto& to = identity.snapshot_id;
     if (identity.status == DocumentStatus::DRAFT || from.empty() || from == to
-        || !shows_same_document(previous, current))
+        || !same_contents(previous, current))
         return;
     for (const char* kind : {KIND_PDF, KIND_XR_XML, KIND_ZUGFERD_XML, KIND_ZUGFERD_HYBRID_PDF}) {
         if (get_artifact(to, kind))
@@ -201,9 +186,13 @@ std::optional<StoredDocument> SalesRepository::store_in_file(
     std::optional<StoredDocument> previous;
     if (auto stored = files_.read(type, id))
         previous = StoredDocument{id, {}, std::move(*stored), {}};
-    check_change(identity, previous, options);
+    // Offers have no copy: whether theirs is the stored version shows once the database is back.
+    auto checked = options;
+    if (!previous)
+        checked.based_on.reset();
+    check_change(identity, previous, checked);
     try {
-        files_.add_pending({type, id, {}, snapshot, {}});
+        files_.add_pending({type, id, {}, snapshot, options.based_on.value_or(stored_version(previous)), {}});
         files_.write(type, id, snapshot);
     } catch (const std::system_error& error) {
         throw StorageError(
@@ -221,6 +210,11 @@ void SalesRepository::check_change(const DocumentIdentity& identity,
                 : fmt::format(
                     "Das Dokument '{}' wurde inzwischen an anderer Stelle geändert. Bitte neu laden.",
                     identity.doc_id));
+    // A status change keeps the version, since the document still says the same.
+    if (options.based_on && !options.changes_status && previous && identity.status == DocumentStatus::DRAFT
+        && normalize_status(stored_status(*previous)) != DocumentStatus::DRAFT)
+        throw SaveConflict(fmt::format(
+            "Das Dokument '{}' ist inzwischen kein Entwurf mehr. Bitte neu laden.", identity.doc_id));
     if (!identity.is_invoice())
         return;
 
@@ -295,7 +289,7 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
             return false;
         id = snapshot_primary_id(*stored);
         check_deletion(type, id, document_status(*stored), effective_role());
-        files_.add_pending({type, id, {}, nullptr, {}});
+        files_.add_pending({type, id, {}, nullptr, text_at(*stored, "meta.snapshot_id"), {}});
         end_mirrored_links(type, id);
         return files_.remove(type, id);
     }
@@ -310,6 +304,12 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
         remove_document(db, type, id);
         deactivate_papers(db, type, id);
         database::append_change_journal_entry(db, "snapshots", id, "DELETE");
+        // Its copy would bring the document back.
+        files_.remove(type, id);
+        if (files_.exists(type, id))
+            throw StorageError(fmt::format(
+                "'{}' wurde nicht gelöscht: Die Sicherungskopie in „{}“ lässt sich nicht entfernen.", id,
+                files_.folder(type).string()));
         transaction.commit();
     } catch (const RefusedChange& refusal) {
         database::append_audit_event(binding_.db_path, refusal.event);
@@ -320,7 +320,6 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
         note_db_error("delete_document_db", error.what());
         throw StorageError(fmt::format("'{}' konnte nicht gelöscht werden: {}", requested, error.what()));
     }
-    files_.remove(type, id);
     end_mirrored_links(type, id);
     journal({{"documents", type, id, "delete"}});
     return true;

@@ -234,7 +234,7 @@ SalesListRow offer_row_from(const Json& snapshot, const std::string& type)
     row.customer_email = text_at(snapshot, "buyer.email");
     row.date_issue = text_at(snapshot, "dates.issue");
     row.valid_until = text_at(snapshot, "dates.valid_until");
-    row.currency = text_at(snapshot, "currency", "EUR");
+    row.currency = extract_archive_row(snapshot, type).currency;
     row.gross_total = number_at(snapshot, "amounts.total_gross");
     row.profile = text_at(snapshot, "profile", "standard");
     row.created_at = text_at(snapshot, "created_at");

@@ -3,11 +3,13 @@
 #include "database/change_journal.h"
 #include "database/schema_gate.h"
 #include "database/write_permit.h"
+#include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/store/document_table.h"
 #include "shared_db/roles.h"
 
 #include <algorithm>
@@ -52,7 +54,7 @@ void SalesRepository::set_auth_context(std::optional<database::AuthContext> auth
 BackendStatus SalesRepository::get_backend_status() const
 {
     const std::lock_guard lock(mutex_);
-    return {binding_.db_path, use_db_, true, last_db_error_};
+    return {binding_.db_path, use_db_, true, last_db_error_, not_taken_over_};
 }
 
 bool SalesRepository::open_database()
@@ -142,14 +144,12 @@ std::string SalesRepository::note_journal_error(std::string error)
     return error;
 }
 
-// Another connection may have stored a newer version since: that one stays.
+// Somebody may have stored another version since: that one stays. Clocks say nothing about it.
 bool SalesRepository::changed_since(const PendingChange& change) const
 {
     auto db = connect(database::Access::read);
-    return !database::query_value(db,
-        "SELECT 1 FROM change_journal WHERE domain = 'snapshots' AND entity_id = ? AND changed_at_utc > ?",
-        {change.doc_id, change.saved_at})
-                .is_null();
+    const auto stored = read_document(db, change.doc_type, change.doc_id);
+    return (stored ? text_at(stored->snapshot, "meta.snapshot_id") : std::string()) != change.based_on;
 }
 
 void SalesRepository::take_over_pending()
@@ -160,7 +160,7 @@ void SalesRepository::take_over_pending()
             if (change.doc_type == PENDING_LINK)
                 take_over_link(change.snapshot);
             else if (changed_since(change))
-                throw SaveConflict("a newer version is stored");
+                throw SaveConflict("inzwischen ist eine andere Fassung gespeichert");
             else if (change.snapshot.is_null())
                 remove_stored(change.doc_type, change.doc_id);
             else
@@ -170,6 +170,8 @@ void SalesRepository::take_over_pending()
         } catch (const std::exception& refusal) {
             const auto kept = files_.keep_recovery_copy(change.doc_type, change.doc_id, change.snapshot);
             LOG.warning("Nicht in die Datenbank übernommen: {} ({})", kept.string(), refusal.what());
+            const std::lock_guard guard(mutex_);
+            not_taken_over_.push_back({change.doc_type, change.doc_id, refusal.what(), kept});
             if (kept.empty())
                 continue;
         }

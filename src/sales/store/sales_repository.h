@@ -67,6 +67,8 @@ struct SaveOptions {
     // The version the user worked on: its snapshot id, or "" for a new document. When another version is
     // stored by now, the save is refused with SaveConflict instead of replacing it. Unset: no such check.
     std::optional<std::string> based_on;
+    // The user wants another status. Without it a draft never replaces what is no draft any more.
+    bool changes_status = false;
 };
 
 struct SnapshotSaveReceipt {
@@ -81,11 +83,20 @@ struct SnapshotSaveReceipt {
     std::string journal_error;
 };
 
+// A change made while the database could not be used, which it then could not take.
+struct RefusedTakeover {
+    std::string doc_type;
+    std::string doc_id;
+    std::string reason; // German
+    std::filesystem::path kept_in;
+};
+
 struct BackendStatus {
     std::filesystem::path db_path;
     bool use_db = false;
     bool use_json = true;
     Json last_db_error; // `stage`, `reason` and `timestamp`, or null
+    std::vector<RefusedTakeover> not_taken_over;
 };
 
 // The one store of offers, order confirmations and invoices. A document is known by its type and its business
@@ -244,6 +255,7 @@ private:
     std::optional<database::AuthContext> auth_;
     Json last_db_error_;
     std::string journal_error_;
+    std::vector<RefusedTakeover> not_taken_over_;
 };
 
 }

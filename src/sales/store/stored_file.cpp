@@ -2,6 +2,7 @@
 
 #include "foundation/hash.h"
 #include "platform/file.h"
+#include "platform/sync_file.h"
 
 namespace orvedo::sales {
 
@@ -13,6 +14,7 @@ void copy_file_atomic(const std::filesystem::path& source, const std::filesystem
     try {
         std::filesystem::copy_file(source, copy);
         std::filesystem::last_write_time(copy, std::filesystem::last_write_time(source));
+        platform::sync_file(copy);
         platform::replace_file(copy, target);
     } catch (...) {
         std::error_code ignored;

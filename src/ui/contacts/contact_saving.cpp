@@ -51,13 +51,13 @@ std::string save_contact(const database::SQLiteStore& store, const Customer* bef
 {
     return database::in_transaction(store, [&](SQLite::Database& db) -> std::string {
         const auto& number = customer.customer_number;
-        if (!before || before->customer_number != number) {
-            if (const auto holder = parties::read_customer(db, number))
-                return taken_by(number, holder->name, parties::is_archived_customer(db, number));
-            if (before && trimmed(before->customer_number).empty())
-                parties::number_customer(db, before->name, number);
-        }
-        parties::write_customer(db, customer);
+        const auto holder = database::first(parties::read_customers(db, {number}));
+        if (holder && !(before && before->customer_number == number))
+            return taken_by(number, holder->name, parties::is_archived_customer(db, number));
+        const bool receives_number = before && trimmed(before->customer_number).empty();
+        if (receives_number)
+            parties::number_customer(db, before->name, number);
+        parties::write_customer(db, customer, receives_number ? before : holder ? &*holder : nullptr);
         return {};
     });
 }
@@ -66,10 +66,10 @@ std::string save_contact(const database::SQLiteStore& store, const Vendor* befor
 {
     return database::in_transaction(store, [&](SQLite::Database& db) -> std::string {
         const auto& number = vendor.vendor_number;
-        if (!before || before->vendor_number != number)
-            if (const auto holder = parties::read_vendor(db, number))
-                return taken_by(number, holder->name, holder->is_deleted);
-        parties::write_vendor(db, vendor);
+        const auto holder = database::first(parties::read_vendors(db, {number}));
+        if (holder && !(before && before->vendor_number == number))
+            return taken_by(number, holder->name, holder->is_deleted);
+        parties::write_vendor(db, vendor, holder ? &*holder : nullptr);
         return {};
     });
 }
@@ -79,7 +79,7 @@ bool is_archived(const database::SQLiteStore& store, parties::ContactType type, 
     auto db = store.conn();
     if (type == parties::ContactType::customer)
         return parties::is_archived_customer(db, number);
-    const auto vendor = parties::read_vendor(db, number);
+    const auto vendor = database::first(parties::read_vendors(db, {number}));
     return vendor && vendor->is_deleted;
 }
 

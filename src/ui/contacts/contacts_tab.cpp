@@ -509,6 +509,8 @@ void ContactsTab::on_runtime_repo_rebind()
     figures_state_ = FiguresState::loading;
     filters_->set_figures_known(false);
     views_ = ContactsSavedViews::read(app_.repositories().repo().get());
+    if (!views_.find(view_name_))
+        view_name_ = views_.names().front();
     filters_->show_view_names(views_.names(), view_name_);
     show_rows();
     if (app_.repositories().repo())

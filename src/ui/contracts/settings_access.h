@@ -5,7 +5,7 @@
 namespace orvedo::ui {
 
 enum class SettingsPlace { general, pdf, system, gobd };
-enum class ProcedureFormat { markdown, pdf };
+enum class ProcedureFormat { ask, markdown, pdf };
 
 // What others ask of the tab "Einstellungen"; its widget implements it.
 class SettingsAccess {

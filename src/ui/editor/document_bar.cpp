@@ -262,6 +262,9 @@ void DocumentBar::change_status(const QString& target)
             "Workflow-Statusfunktion nicht verfügbar. Status kann hier aktuell nicht gesetzt werden.", this);
         return;
     }
+    // The stored version is what changes its status: it must be the one on the screen.
+    if (context_.editor.has_unsaved_changes() && !context_.editor.save())
+        return;
     if (!workflow->change_status_for_document(to_qt(form.current_doc_type), doc_id, current, target))
         return;
     const auto stored = stored_document(context_.editor);

@@ -6,6 +6,7 @@
 #include "foundation/settings_store.h"
 #include "foundation/text.h"
 #include "ui/contracts/app_context.h"
+#include "ui/contracts/stored_folder.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <algorithm>
@@ -13,8 +14,6 @@
 namespace orvedo::ui {
 
 namespace {
-
-constexpr int DUE_DAYS = 14;
 
 std::string theme_name(std::string_view stored)
 {
@@ -37,32 +36,29 @@ Json document_settings(AppContext& app)
 {
     SettingsStore store(get_config_path());
     const auto repo = app.repositories().repo();
-    const auto stored = [&](const char* key, const char* fallback) {
-        return repo ? repo->get_setting(key, fallback) : std::string(fallback);
-    };
+    const auto stored
+        = [&](const auto& setting) { return repo ? repo->get(setting) : setting.read(nullptr); };
     const auto choices = default_choices(app);
     const auto& pdf = app.pdf_choices();
-    const auto folder = trimmed(stored("default_export_dir", ""));
-    const auto theme = as_text(store.get_setting("ui.theme_id", ""));
+    const auto folder = stored_export_folder(app);
+    const auto theme = store.get(settings::THEME_ID);
     return {
         {"pdf_lang", from_qt(app.pdf_language())},
         {"pdf_theme", theme_name(pdf.theme.value_or(store.get_pdf_theme()))},
-        {"pdf_accent", accent_color(pdf.accent.value_or(as_text(store.get_setting("pdf.accent_color", ""))))},
-        {"pdf_payment_qr_enabled",
-            pdf.payment_qr_enabled.value_or(as_flag(store.get_setting("pdf.payment_qr_enabled", true)))},
-        {"pdf_default_pdfa_enabled",
-            pdf.default_pdfa_enabled.value_or(as_flag(store.get_setting("pdf.default_pdfa_enabled", false)))},
+        {"pdf_accent", accent_color(pdf.accent.value_or(store.get(settings::PDF_ACCENT)))},
+        {"pdf_payment_qr_enabled", pdf.payment_qr_enabled.value_or(store.get(settings::PAYMENT_QR))},
+        {"pdf_default_pdfa_enabled", pdf.default_pdfa_enabled.value_or(store.get(settings::PDFA_BY_DEFAULT))},
         {"include_logo", true},
         {"include_watermark", false},
         {"currency", "EUR"},
-        {"due_days", as_int(stored("due_days", ""), DUE_DAYS)},
+        {"due_days", stored(settings::DUE_DAYS)},
         {"default_save_dir", folder},
         {"use_default_intro", choices.intro},
         {"use_default_payment", choices.payment},
         {"theme_id", theme},
         {"scene", theme},
-        {"datev_profile", trimmed(stored("datev_profile", ""))},
-        {"datev_debtor_base", trimmed(stored("datev_debtor_base", "1400001"))},
+        {"datev_profile", trimmed(stored(settings::DATEV_PROFILE))},
+        {"datev_debtor_base", trimmed(stored(settings::DATEV_DEBTOR_BASE))},
         {"datev", {{"extf700", store.get_setting("datev.extf700", Json::object())}}},
         {"paths", {{"logo", ""}, {"output_dir", folder}, {"save_path", ""}}},
     };
@@ -71,8 +67,8 @@ Json document_settings(AppContext& app)
 DefaultChoices default_choices(AppContext& app)
 {
     const auto repo = app.repositories().repo();
-    const auto is_on = [&](const char* key) { return repo && as_int(repo->get_setting(key, "0")) != 0; };
-    return {is_on("use_default_intro"), is_on("use_default_payment")};
+    const auto is_on = [&](const Setting<bool>& setting) { return repo && repo->get(setting); };
+    return {is_on(settings::DEFAULT_TEXTS), is_on(settings::DEFAULT_DATES)};
 }
 
 }

@@ -3,6 +3,8 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/form/form_export.h"
 #include "sales/store/sales_repository.h"
@@ -60,7 +62,7 @@ Target choose_target(DocumentEditor& editor, SalesRepository& repository, const 
     const bool is_own = number == form.current_doc_id && doc_type == form.current_doc_type;
     const auto own_version = is_own ? std::optional(form.last_saved_snapshot_id) : std::nullopt;
     if (!repository.document_exists(doc_type, number))
-        return {number, std::string()};
+        return {number, own_version.value_or("")};
     if (editor.is_saved())
         return {number, own_version};
     const auto answer = notify_question("Dokument überschreiben?",
@@ -116,9 +118,25 @@ void show_saved(DocumentEditor& editor, const sales::SnapshotSaveReceipt& receip
         Notice::ok);
 }
 
+// What a customer has in hand stays as it is.
+bool is_open_for_changes(DocumentEditor& editor)
+{
+    const auto& form = editor.form();
+    if (form.last_saved_snapshot_id.empty() || !editor.has_unsaved_changes() || editor.can_edit())
+        return true;
+    const auto way = form.current_doc_type == sales::DocumentType::INVOICE
+        ? "Erstellen Sie eine Stornorechnung oder eine Korrekturrechnung, die diese Rechnung nennt."
+        : "Laden Sie das Dokument im Workflow als Vorlage, um ein neues daraus zu machen.";
+    notify_warning("Nicht gespeichert",
+        to_qt("Das Dokument hat den Status „" + sales::get_status_label(form.status)
+            + "“ und kann nicht mehr geändert werden.\n\n" + way),
+        &editor);
+    return false;
+}
+
 bool store(DocumentEditor& editor, SalesRepository& repository)
 {
-    if (!take_in_fields(editor))
+    if (!take_in_fields(editor) || !is_open_for_changes(editor))
         return false;
     const auto doc_type = editor.form().current_doc_type;
     auto build = editor.build_document();

@@ -2,8 +2,13 @@
 
 #include "einvoice/model/document_mapping.h"
 #include "einvoice/outgoing/additions.h"
+#include "einvoice/outgoing/xrechnung_run.h"
 #include "einvoice/xrechnung/kosit.h"
+#include "einvoice/zugferd/profiles.h"
+#include "foundation/json_file.h"
 #include "foundation/numbers.h"
+#include "foundation/text.h"
+#include "platform/identity.h"
 #include "sales/document/lifecycle.h"
 #include "sales/form/snapshot_builder.h"
 #include "ui/contracts/app_context.h"
@@ -15,9 +20,11 @@
 #include "ui/einvoice/output_dialogs.h"
 #include "ui/einvoice/party_cards.h"
 #include "ui/einvoice/payment_card.h"
+#include "ui/einvoice/record_import.h"
 #include "ui/einvoice/section_help.h"
 #include "ui/einvoice/totals_card.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 #include "ui/widgets/positions/allowance_dialog.h"
@@ -25,6 +32,8 @@
 
 #include <QApplication>
 #include <QBoxLayout>
+#include <QFileDialog>
+#include <QMenu>
 #include <QPushButton>
 #include <QScopedValueRollback>
 #include <QScrollArea>
@@ -50,6 +59,18 @@ QString title_of(const FormChoices& choices)
     const auto bundle = einvoice::get_validator_info();
     return "XRechnung " + to_qt(bundle.is_available() ? bundle.xrechnung_version : USUAL_VERSION)
         + " - Formular";
+}
+
+// The fields of a section, then what stands in its head. The lists of drop-downs are windows of their own.
+std::vector<QWidget*> tab_stops(Card* card)
+{
+    std::vector<QWidget*> stops;
+    for (auto* part : {card->body()->parentWidget(), card->head()->parentWidget()})
+        for (auto* widget : part->findChildren<QWidget*>())
+            if ((widget->focusPolicy() & Qt::TabFocus) && !widget->focusProxy()
+                && widget->window() == card->window())
+                stops.push_back(widget);
+    return stops;
 }
 
 // Which position a finding is about, counted from 0; -1 when it is about none.
@@ -173,7 +194,6 @@ void EInvoiceForm::build_sections()
     rows_ = new QVBoxLayout(page);
     rows_->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP_PAGE);
     rows_->setSpacing(GAP_CARD);
-    // The Tab key follows the order in which they come to the page.
     for (Card* card : cards())
         card->setParent(page);
     area_->setWidget(page);
@@ -181,6 +201,11 @@ void EInvoiceForm::build_sections()
         rows_->setContentsMargins(GAP_PAGE, 0, last > 0 ? GAP_PAGE - SCROLL_BAR_WIDTH : GAP_PAGE, GAP_PAGE);
     });
     arrange();
+    QWidget* last = nullptr;
+    for (Card* card : cards())
+        for (auto* stop : tab_stops(card))
+            if (auto* before = std::exchange(last, stop))
+                setTabOrder(before, stop);
 }
 
 std::vector<Card*> EInvoiceForm::cards() const
@@ -401,7 +426,11 @@ einvoice::Findings EInvoiceForm::check()
     const auto document = open_ == Open::final_invoice
         ? einvoice::with_additions(build.snapshot, einvoice::additions_of(record_.form, record_.parties))
         : build.snapshot;
-    auto findings = einvoice::check_invoice(einvoice::map_document(document), choices_.recipient);
+    const auto invoice = einvoice::map_document(document);
+    const einvoice::ZugferdProfile profile{.name = choices_.zugferd_profile};
+    auto findings = choices_.zugferd && !profile.is_xrechnung()
+        ? einvoice::check_for_profile(invoice, profile)
+        : einvoice::check_invoice(invoice, choices_.recipient);
     for (auto& fault : adjustments_->faults())
         findings.push_back(std::move(fault));
     for (const auto& message : positions_->unreadable_numbers())
@@ -453,11 +482,53 @@ void EInvoiceForm::write_output(const std::function<void()>& write)
         write();
 }
 
+// Support can have each check judged by the official validator too.
+einvoice::Findings EInvoiceForm::final_check()
+{
+    const auto wanted = to_lower(trimmed(platform::environment("ORVEDO_XR_FINAL_PARITY_PROBE")));
+    constexpr std::string_view YES[] = {"1", "on", "yes", "true"};
+    if (choices_.zugferd || std::ranges::count(YES, wanted) == 0)
+        return {};
+    const auto build = document()->build_document();
+    if (!build.ok())
+        return {};
+    einvoice::OutputResult result;
+    run_with_progress(this, "Validiere mit KoSIT …", [&] {
+        result = einvoice::try_xrechnung({.snapshot = build.snapshot,
+                                             .recipient = choices_.recipient,
+                                             .specification = choices_.specification},
+            einvoice::effective_syntax(build.snapshot, choices_.syntax));
+    });
+    return result.findings;
+}
+
+// A file in the format of the e-invoice record becomes a new invoice.
+void EInvoiceForm::import_record()
+{
+    const auto path
+        = QFileDialog::getOpenFileName(this, "CDM-JSON laden", {}, "JSON-Dateien (*.json);;Alle Dateien (*)");
+    auto* editor = app_.document_editor();
+    if (path.isEmpty() || !editor || !app_.confirm_discard_if_needed("CDM-JSON laden"))
+        return;
+    const auto file = read_json_file(path_from_qt(path));
+    try {
+        if (!file.ok())
+            throw einvoice::InvalidRecord(file.error);
+        auto [form, parties] = to_invoice(einvoice::einvoice_from_json(file.value));
+        editor->new_document(sales::DocumentType::INVOICE);
+        document()->set_parties(parties);
+        document()->change_form([&form](sales::EditorForm& open) { open = std::move(form); });
+        app_.notify("CDM-JSON geladen!", Notice::ok);
+    } catch (const einvoice::InvalidRecord& error) {
+        notify_error("Fehler", "Fehler beim Laden:\n" + to_qt(error.what()), this);
+    }
+}
+
 void EInvoiceForm::show_check()
 {
     finish_typing();
     show_findings();
-    show_findings_dialog(this, build_check_report(check()));
+    show_findings_dialog(this, build_check_report(check(), final_check()));
     fields_.focus_first_fault();
 }
 

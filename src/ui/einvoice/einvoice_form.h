@@ -68,6 +68,8 @@ private:
     bool save_additions();
 
     einvoice::Findings check();
+    einvoice::Findings final_check();
+    void import_record();
     void show_findings();
     void clear_form();
     void save();
@@ -90,6 +92,7 @@ private:
     QLabel* title_;
     QLabel* notice_;
     std::vector<QPushButton*> commands_;
+    QPushButton* more_;
     QPushButton* write_xml_;
     QPushButton* write_cii_;
     QPushButton* write_pdf_;

@@ -1,7 +1,9 @@
 #include "ui/einvoice/einvoice_tab.h"
 
 #include "foundation/paths.h"
+#include "foundation/safe_path.h"
 #include "foundation/settings_store.h"
+#include "foundation/text.h"
 #include "ui/contracts/back_button.h"
 #include "ui/einvoice/bundle_window.h"
 #include "ui/einvoice/einvoice_form.h"
@@ -224,11 +226,12 @@ void EInvoiceTab::open_view(EInvoiceView view)
     show_state();
 }
 
-void EInvoiceTab::validate_file(const std::filesystem::path& xml, bool start)
+void EInvoiceTab::validate_file(const std::filesystem::path& file, bool start)
 {
-    open_view(EInvoiceView::kosit_validator);
+    const bool is_pdf = to_lower(from_path(file.extension())) == ".pdf";
+    open_view(is_pdf ? EInvoiceView::zugferd_validator : EInvoiceView::kosit_validator);
     if (auto* validator = dynamic_cast<ValidatorPage*>(pages_->currentWidget()))
-        validator->open_file(xml, start);
+        validator->open_file(file, start);
 }
 
 void EInvoiceTab::show_findings(const einvoice::ZugferdFindings& findings)

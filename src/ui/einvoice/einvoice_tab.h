@@ -31,7 +31,7 @@ public:
     EInvoiceTab(AppContext& app, EInvoicePages pages, QWidget* parent = nullptr);
 
     void open_view(EInvoiceView view) override;
-    void validate_file(const std::filesystem::path& xml, bool start) override;
+    void validate_file(const std::filesystem::path& file, bool start) override;
     void show_findings(const einvoice::ZugferdFindings& findings) override;
     bool open_received(const std::string& id) override;
     void open_bundle_window() override;

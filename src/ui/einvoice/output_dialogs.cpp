@@ -67,9 +67,8 @@ public:
             "XML-Dateien (*.xml)");
         if (target.empty())
             return;
-        OutputResult result;
-        run_with_progress(window_, "Validiere mit KoSIT … Das XML wird erst bei grün gespeichert.",
-            [&] { result = einvoice::write_xrechnung(*job, syntax, target); });
+        const auto result = run(*job, "Validiere mit KoSIT … Das XML wird erst bei grün gespeichert.",
+            [&] { return einvoice::write_xrechnung(*job, syntax, target); });
         if (!result.ok)
             return tell_failure(result);
         app_.notify(name + "-XML erfolgreich erzeugt und KoSIT-validiert.", Notice::ok);
@@ -84,13 +83,13 @@ public:
         if (!job || !confirm_files(job->snapshot))
             return;
         const bool is_pdf = output == ZugferdOutput::hybrid_pdf;
-        OutputResult result;
-        run_with_progress(window_,
+        auto result = run(*job,
             is_pdf ? "ZUGFeRD-PDF wird erzeugt und geprüft …" : "ZUGFeRD-XML wird erzeugt und geprüft …",
             [&] {
-                result = einvoice::check_zugferd_requirements(profile, output);
-                if (result.ok)
-                    result = is_pdf ? write_pdf(*job, profile) : einvoice::write_zugferd_xml(*job, profile);
+                auto missing = einvoice::check_zugferd_requirements(profile, output);
+                return !missing.ok ? missing
+                    : is_pdf       ? write_pdf(*job, profile)
+                                   : einvoice::write_zugferd_xml(*job, profile);
             });
         if (!result.ok)
             return tell_failure(result);
@@ -105,6 +104,17 @@ public:
     }
 
 private:
+    // On a worker; the user may stop it.
+    OutputResult run(OutputJob& job, const QString& title, const std::function<OutputResult()>& write)
+    {
+        OutputResult result;
+        run_with_progress(window_, title, [&](const Progress& progress) {
+            job.cancelled = [progress] { return progress.is_cancelled(); };
+            result = write();
+        });
+        return result;
+    }
+
     // The open invoice as it is stored, or as it would be. Nothing when the user must do something first.
     std::optional<OutputJob> prepare(Unsaved unsaved)
     {
@@ -125,6 +135,7 @@ private:
             if (answer == Answer::no)
                 return unsaved_job(*open);
         }
+        logo_ = open->form().logo_path;
         return stored_job(*open);
     }
 
@@ -195,8 +206,8 @@ private:
     OutputResult write_pdf(const OutputJob& job, const std::string& profile) const
     {
         const bool is_draft = text_at(job.snapshot, "meta.status") == sales::DocumentStatus::DRAFT;
-        return einvoice::write_zugferd_pdf(
-            job, profile, pdf::PDFGeneratorBridge(), {.force_refresh = is_draft});
+        const pdf::PDFGeneratorBridge bridge({.window = {.editor_logo_path = logo_}});
+        return einvoice::write_zugferd_pdf(job, profile, bridge, {.force_refresh = is_draft});
     }
 
     void save_copy(OutputResult& result, const fs::path& target, ZugferdOutput output)
@@ -219,6 +230,8 @@ private:
 
     void tell_failure(const OutputResult& result)
     {
+        if (result.error_code == "cancelled")
+            return;
         const bool of_bundle
             = result.error_code == "bundle_missing" || result.error_code == "xrechnung_not_checked";
         const bool of_pack = result.error_code == "pack_not_active"
@@ -268,6 +281,7 @@ private:
 
     AppContext& app_;
     QWidget* window_;
+    std::string logo_; // for documents that name none themselves
 };
 
 }

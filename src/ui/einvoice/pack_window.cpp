@@ -3,6 +3,7 @@
 #include "einvoice/zugferd/pack_import.h"
 #include "platform/open_document.h"
 #include "ui/contracts/app_context.h"
+#include "ui/einvoice/join_files.h"
 #include "ui/einvoice/pack_texts.h"
 #include "ui/einvoice/tool_window.h"
 #include "ui/widgets/dialogs/notifications.h"
@@ -129,6 +130,8 @@ QWidget* ZugferdPackManagerWindow::build_foot()
     auto* foot = new QWidget;
     auto* row = new QHBoxLayout(foot);
     row->setContentsMargins(0, 0, 0, 0);
+    add_button(row, this, "join_files", "Erweitert: Hybrid aus vorhandenen Dateien...",
+        [this] { join_chosen_files(app_, this); });
     row->addStretch();
     row->addWidget(close);
     return foot;

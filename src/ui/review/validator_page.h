@@ -1,6 +1,7 @@
 #pragma once
 
 #include "einvoice/incoming/check.h"
+#include "ui/contracts/einvoice_pages.h"
 #include "ui/contracts/latest_read.h"
 #include "ui/review/validation_texts.h"
 
@@ -27,12 +28,12 @@ class CheckStateCard;
 
 // What the two validator pages share: the files above, the state of the check with the last ones, and a card
 // of tabs for the result. A result belongs to its file: it goes when another one is chosen.
-class ValidatorFrame : public QWidget {
+class ValidatorFrame : public QWidget, public ValidatorPage {
 public:
     ~ValidatorFrame() override;
 
     // An XML file or, where the page takes them, a PDF. Told to the user when it does not exist.
-    void open_file(const std::filesystem::path& file, bool start);
+    void open_file(const std::filesystem::path& file, bool start) override;
 
 protected:
     struct Setup {

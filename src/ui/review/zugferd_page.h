@@ -16,8 +16,7 @@ class ZugferdPage final : public ValidatorFrame {
 public:
     explicit ZugferdPage(AppContext& app, QWidget* parent = nullptr);
 
-    // What a check has left that ran elsewhere, without checking again.
-    void show_findings(const einvoice::ZugferdFindings& findings);
+    void show_findings(const einvoice::ZugferdFindings& findings) override;
 
 private:
     void show_result() override;

@@ -11,6 +11,7 @@
 #include "ui/contracts/einvoice_access.h"
 #include "ui/contracts/shared_services.h"
 #include "ui/contracts/startup_consumer.h"
+#include "ui/contracts/stored_folder.h"
 #include "ui/contracts/team_access.h"
 #include "ui/shell/close_questions.h"
 #include "ui/shell/document_actions.h"
@@ -182,6 +183,7 @@ void App::connect_parts()
     mode.update_context(
         {"APP_START", "success", "Runtime-Kontext wurde beim Start initialisiert.", "app_start"});
     refresh_document_status();
+    set_pdf_language(to_qt(SettingsStore(get_config_path()).get(settings::PDF_LANGUAGE)));
 }
 
 void App::bind_shortcuts()
@@ -428,9 +430,7 @@ void App::change_pdf_language()
 
 QString App::resolve_default_export_dir(const QString& fallback)
 {
-    std::vector<QString> candidates;
-    if (const auto repo = repositories().repo())
-        candidates.push_back(to_qt(repo->get_setting("default_export_dir")));
+    std::vector<QString> candidates{to_qt(stored_export_folder(*this))};
     if (const auto* editor = document_editor())
         candidates.push_back(editor->last_save_dir());
     return first_usable_folder(candidates, fallback);

@@ -1,5 +1,10 @@
 #include "ui/shell/startup_questions.h"
 
+#include "database/admin.h"
+#include "foundation/safe_path.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/store/lost_database.h"
+#include "sales/store/sales_repository.h"
 #include "ui/shell/eula_store.h"
 #include "ui/shell/first_run_prompt.h"
 #include "ui/shell/mode_control.h"
@@ -24,6 +29,51 @@ void tell_damaged_database(QWidget* window, const RuntimeBackends& backends)
             "Anzeige.\n\nDatei: "
                 + to_qt(backends.database().db_path) + "\nGrund: " + to_qt(mode->repository_problem)
                 + "\n\nBitte stellen Sie eine Datensicherung wieder her, bevor Sie weiterarbeiten.",
+            window);
+}
+
+// An empty database looks like a first start, and the first new invoice would hide the old ones.
+void offer_lost_data(QWidget* window, ModeControl& mode)
+{
+    const auto repository = mode.backends().repositories().sales_repo();
+    const auto lost = repository && !repository->read_only() ? sales::find_lost_database(*repository)
+                                                             : sales::LostDatabase();
+    if (!lost.is_lost())
+        return;
+    if (!lost.backup.empty()
+        && notify_confirm("Datenbank leer",
+            "Die Datenbank enthält keine Dokumente und Kunden mehr. Ihre Datei wurde wahrscheinlich gelöscht "
+            "oder ersetzt.\n\nDie neueste Datensicherung ist: "
+                + to_qt(lost.backup.filename()) + "\n\nSoll sie wiederhergestellt werden?",
+            window, {NoticeKind::warning, "Wiederherstellen", "Nicht jetzt"})) {
+        if (const auto restored = database::restore_db(lost.backup); !restored.ok)
+            notify_error("Datensicherung", to_qt(restored.error), window);
+        mode.reconnect();
+    }
+    if (lost.copies > 0
+        && notify_confirm("Datenbank leer",
+            QString("Von %1 Dokumenten gibt es Kopien im Datenordner.\n\nSollen die Dokumente, die in der "
+                    "Datenbank fehlen, daraus übernommen werden?")
+                .arg(lost.copies),
+            window, {NoticeKind::warning, "Übernehmen", "Nicht jetzt"})) {
+        const auto taken = sales::take_over_copies(*mode.backends().repositories().sales_repo());
+        notify_info("Dokumente übernommen", QString("%1 Dokumente wurden übernommen.").arg(taken), window);
+        mode.reconnect();
+    }
+}
+
+void tell_conflicts(QWidget* window, RuntimeBackends& backends)
+{
+    const auto repository = backends.repositories().sales_repo();
+    if (!repository)
+        return;
+    for (const auto& refused : repository->get_backend_status().not_taken_over)
+        notify_warning("Zwei Fassungen",
+            to_qt(sales::get_doc_type_label(refused.doc_type) + " " + refused.doc_id
+                + " wurde gespeichert, während die Datenbank nicht erreichbar war. Die Änderung wurde nicht "
+                  "übernommen: "
+                + refused.reason + ".\n\nBeide Fassungen sind erhalten. Ihre liegt in:\n"
+                + from_path(refused.kept_in)),
             window);
 }
 
@@ -58,6 +108,8 @@ bool ask_startup_questions(QWidget* window, ModeControl& mode, const std::string
                     window);
         },
         [&] { tell_damaged_database(window, mode.backends()); },
+        [&] { offer_lost_data(window, mode); },
+        [&] { tell_conflicts(window, mode.backends()); },
         [&] { mode.show_startup_block(window, open_folder); },
         [&] { mode.start_login(); },
         [&] { offer_shortcuts_once(window); },

@@ -14,7 +14,8 @@ const Logger LOG("startup_theme");
 void store(SettingsStore& settings, const std::string& theme_id)
 {
     try {
-        settings.set_settings({{THEME_KEY, theme_id}, {LEGACY_SCENE_KEY, theme_id}});
+        settings.set_settings(
+            {{std::string(settings::THEME_ID.path), theme_id}, {LEGACY_SCENE_KEY, theme_id}});
         LOG.info("Startup theme normalized and mirrored: {}", theme_id);
     } catch (const std::exception& e) {
         LOG.warning("Startup theme normalization failed: {}", e.what());
@@ -25,7 +26,7 @@ void store(SettingsStore& settings, const std::string& theme_id)
 
 std::string resolve_startup_theme_id(SettingsStore& settings)
 {
-    const auto chosen = as_text(settings.get_setting(THEME_KEY));
+    const auto chosen = settings.get(settings::THEME_ID);
     const auto mirror = as_text(settings.get_setting(LEGACY_SCENE_KEY));
     const auto& stored = chosen.empty() ? mirror : chosen;
     if (stored.empty())

@@ -3,13 +3,14 @@
 
 #include "foundation/archive.h"
 #include "foundation/json_access.h"
+#include "pdf/files/embedded_files.h"
 #include "pdf/render/html_renderer.h"
-#include "platform/identity.h"
 #include "platform/process.h"
 #include "sales/store/artifact_store.h"
 #include "support/invoice_kinds.h"
 #include "support/official_bundle.h"
 #include "support/official_pack.h"
+#include "support/validator_stub.h"
 #include "support/verapdf_stub.h"
 
 #include <gmock/gmock.h>
@@ -22,28 +23,7 @@ namespace fs = std::filesystem;
 
 class OutputTest : public testing::Test {
 protected:
-    ~OutputTest() override
-    {
-        ::setenv("PATH", path_.c_str(), 1);
-        remove_tree(data_.root());
-    }
-
-    // Plays the official validator; every other call goes to the real Java.
-    void let_validator_answer(const std::string& assessment)
-    {
-        const auto java = platform::find_program("java");
-        const auto program = data_.scratch() / "bin" / "java";
-        test::write_text(data_.scratch() / "answer.xml",
-            "<rep:report xmlns:rep=\"http://www.xoev.de/de/validator/varl/1\"><rep:assessment><rep:"
-                + assessment + "/></rep:assessment></rep:report>");
-        test::write_text(program,
-            "#!/bin/sh\ncase \"$*\" in *validator*.jar*) ;; *) exec " + (java ? java->string() : "false")
-                + " \"$@\" ;; esac\nwhile [ \"$1\" != -o ]; do shift; done\nfor xml; do :; done\ncp '"
-                + (data_.scratch() / "answer.xml").string()
-                + "' \"$2/$(basename \"$xml\" .xml)-report.xml\"\n");
-        fs::permissions(program, fs::perms::owner_all);
-        ::setenv("PATH", (program.parent_path().string() + ":" + path_).c_str(), 1);
-    }
+    ~OutputTest() override { remove_tree(data_.root()); }
 
     // A stored invoice as the window hands it to a run.
     OutputJob job_for(sales::EditorForm form = test::simple_invoice())
@@ -55,7 +35,7 @@ protected:
     }
 
     test::TemporaryAppData data_;
-    std::string path_ = platform::environment("PATH");
+    test::ValidatorStub validator_{data_.scratch()};
     std::shared_ptr<sales::SalesRepository> repository_ = std::make_shared<sales::SalesRepository>();
     fs::path target_ = data_.scratch() / "RE-1.xml";
 };
@@ -74,14 +54,14 @@ TEST_F(OutputTest, OnlyAnAcceptedXRechnungReachesItsTarget)
     const auto job = job_for(form);
     test::write_text(target_, "an older file");
 
-    let_validator_answer("reject");
+    validator_.answer("reject");
     auto result = write_xrechnung(job, Syntax::UBL, target_);
     EXPECT_EQ(result.error_code, "xrechnung_rejected") << result.message;
     EXPECT_EQ(result.status, "REJECTED");
     EXPECT_TRUE(fs::exists(result.file)) << "for the validator's view";
     EXPECT_EQ(test::read_text(target_), "an older file");
 
-    let_validator_answer("accept");
+    validator_.answer("accept");
     result = write_xrechnung(job, Syntax::UBL, target_);
     EXPECT_TRUE(result.ok) << result.message;
     EXPECT_THAT(result.notes, testing::IsEmpty());
@@ -123,6 +103,20 @@ TEST_F(OutputTest, AHybridPdfCarriesTheXmlThatWasChecked)
     const auto hybrid = sales::resolve_artifact_path(job.snapshot_id, sales::KIND_ZUGFERD_HYBRID_PDF);
     ASSERT_TRUE(xml && hybrid);
     EXPECT_EQ(test::read_text(*hybrid), test::read_text(result.file));
+    const auto embedded = pdf::read_embedded_invoice(*hybrid);
+    ASSERT_TRUE(embedded);
+    EXPECT_EQ(embedded->name, "factur-x.xml");
+    EXPECT_EQ(embedded->content, test::read_text(*xml));
+
+    const auto letter = sales::resolve_artifact_path(job.snapshot_id, sales::KIND_PDFA_BASE);
+    ASSERT_TRUE(letter);
+    const auto joined = join_to_zugferd_pdf(*letter, *xml);
+    ASSERT_TRUE(joined.ok) << joined.message;
+    EXPECT_EQ(joined.profile, "EN16931");
+    EXPECT_THAT(joined.notes, testing::IsEmpty());
+    EXPECT_EQ(pdf::read_embedded_invoice(joined.file)->content, embedded->content);
+    test::write_text(target_, "<letter/>");
+    EXPECT_EQ(join_to_zugferd_pdf(*letter, target_).error_code, "guideline_id_not_found");
 }
 
 }

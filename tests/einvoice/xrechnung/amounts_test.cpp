@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <gmock/gmock.h>
-#include <random>
 
 namespace orvedo::einvoice {
 
@@ -81,42 +80,6 @@ void expect_sums_fit(const EInvoice& invoice)
     EXPECT_EQ(value(totals.due), value(totals.gross) - value(totals.paid)) << "BR-CO-16";
 }
 
-class RandomInvoices {
-public:
-    sales::EditorForm next()
-    {
-        auto form = test::simple_invoice();
-        form.payment_method = "10 - Barzahlung"; // no payment code to draw
-        form.positions.clear();
-        for (int i = number(1, 6); i > 0; --i) {
-            auto row
-                = test::position("Leistung", number(1, 20000) / 1000.0, number(1, 99999) / 100.0, rate());
-            if (number(0, 3) == 0)
-                row.line_allowances = Json::array({adjustment()});
-            if (number(0, 5) == 0)
-                row.line_charges = Json::array({adjustment()});
-            form.positions.push_back(row);
-        }
-        for (int i = number(0, 2); i > 0; --i)
-            form.allowances.push_back(adjustment());
-        for (int i = number(0, 2); i > 0; --i)
-            form.charges.push_back(adjustment());
-        return form;
-    }
-
-private:
-    int number(int least, int most) { return std::uniform_int_distribution(least, most)(random_); }
-    double rate() { return number(0, 2) == 0 ? 7 : 19; }
-    Json adjustment()
-    {
-        return number(0, 1) == 0
-            ? Json{{"percent", number(1, 20000) / 1000.0}, {"tax_rate", rate()}, {"tax_category_code", "S"}}
-            : Json{{"amount", number(1, 999) / 100.0}, {"tax_rate", rate()}, {"tax_category_code", "S"}};
-    }
-
-    std::mt19937 random_{20260131};
-};
-
 }
 
 TEST(AmountsOfEInvoices, AreThoseOfThePrintedLetter)
@@ -143,7 +106,7 @@ TEST(AmountsOfEInvoices, FitInAnyInvoice)
 {
     const test::TemporaryAppData data;
     const auto parties = test::two_parties();
-    RandomInvoices random;
+    test::RandomInvoices random;
     for (int i = 0; i < 2000 && !testing::Test::HasFailure(); ++i) {
         const auto form = random.next();
         const auto snapshot = test::snapshot_of(form, parties);

@@ -1,4 +1,5 @@
 #include "einvoice/model/document_mapping.h"
+#include "einvoice/xrechnung/facade.h"
 #include "einvoice/xrechnung/generator.h"
 #include "support/invoice_kinds.h"
 #include "support/official_bundle.h"
@@ -77,6 +78,25 @@ TEST_F(KindsOfInvoice, AreAcceptedByTheOfficialRules)
         for (const auto& [file, errors] : rules.errors(files))
             ADD_FAILURE() << file.filename() << "\n" << testing::PrintToString(errors);
     }
+}
+
+TEST_F(KindsOfInvoice, OneCallWritesAStoredDocument)
+{
+    const auto written
+        = generate_xrechnung_xml(test::snapshot_of(test::invoice_kinds().front()), data_->scratch());
+    EXPECT_TRUE(written.success) << testing::PrintToString(written.errors);
+    EXPECT_EQ(test::read_text(data_->scratch() / "RE-2026-0001.xml"), written.xml);
+    EXPECT_FALSE(generate_xrechnung_xml(Json::object(), data_->scratch()).errors.empty());
+}
+
+TEST_F(KindsOfInvoice, EveryReleaseGivesTheSameInvoice)
+{
+    const auto invoice = map_document(test::snapshot_of(test::invoice_kinds().front()));
+    const auto xml = XRechnungGenerator().generate(invoice, Syntax::CII).xml;
+    const test::TemporaryAppData other;
+    if (!test::install_official_bundle(test::Validator::none, "2025-07-10"))
+        GTEST_SKIP() << "The former release is absent";
+    EXPECT_EQ(XRechnungGenerator().generate(invoice, Syntax::CII).xml, xml);
 }
 
 }

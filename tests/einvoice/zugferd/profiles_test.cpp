@@ -75,6 +75,22 @@ TEST_F(ProfilesTest, EveryKindOfInvoiceIsAcceptedInEveryProfile)
     }
 }
 
+TEST_F(ProfilesTest, AnyMixtureOfPositionsIsAccepted)
+{
+    if (!test::OfficialRules::can_run())
+        GTEST_SKIP() << "Java or Saxon is absent";
+    const auto parties = test::two_parties();
+    const auto profile = select_profile(pack_, USUAL_PROFILE).value();
+    test::RandomInvoices random;
+    std::vector<fs::path> files;
+    for (int i = 0; i < 20; ++i) {
+        files.push_back(data_->scratch() / (std::to_string(i) + ".xml"));
+        test::write_text(files.back(),
+            write_profile_xml(map_document(test::snapshot_of(random.next(), parties)), profile));
+    }
+    EXPECT_THAT(test::OfficialRules({profile.rules}).errors(files), testing::IsEmpty());
+}
+
 TEST_F(ProfilesTest, TheRulesOfTheProfileJudgeAFile)
 {
     if (!saxon_problem().empty())

@@ -1,3 +1,4 @@
+#include "database/admin.h"
 #include "database/schema_gate.h"
 #include "database/write_permit.h"
 #include "foundation/hash.h"
@@ -6,6 +7,7 @@
 #include "sales/form/form_export.h"
 #include "sales/form/snapshot_builder.h"
 #include "sales/store/artifact_store.h"
+#include "sales/store/lost_database.h"
 
 #include <fmt/format.h>
 #include <thread>
@@ -219,22 +221,57 @@ TEST_F(DocumentSave, ADamagedDatabaseIsReplacedByFilesUntilItIsMended)
     EXPECT_THAT(repository.list_invoices_for_archive_strict(), SizeIs(1));
 }
 
-TEST_F(DocumentSave, AnOlderOfflineSaveDoesNotReplaceANewerOne)
+TEST_F(DocumentSave, AnOfflineChangeNeverReplacesAVersionItDoesNotKnow)
 {
     SalesBinding files_only;
     files_only.use_db = false;
     SalesRepository offline(files_only);
-    auto old = invoice("RE-1");
-    offline.save_document_snapshot(old);
-
-    auto newer = invoice("RE-1");
-    newer["buyer"]["name"] = "Neu";
+    for (const std::string number : {"AN-1", "AN-2"}) {
+        auto offer = document("OFFER", number);
+        const auto version = repository_.save_document_snapshot(offer).snapshot_id;
+        auto changed = document("OFFER", number);
+        changed["buyer"]["name"] = "Unterwegs";
+        offline.save_document_snapshot(changed, {"OFFER", version});
+    }
+    auto newer = document("OFFER", "AN-2");
+    newer["buyer"]["name"] = "Im Büro";
     repository_.save_document_snapshot(newer);
-    auto db = database::open_connection(repository_.db_path(), database::Access::write);
-    db.exec("UPDATE change_journal SET changed_at_utc = '2999-01-01T00:00:00Z'");
+
+    const SalesRepository later;
+    EXPECT_EQ(text_at(*later.load_document("OFFER", "AN-1"), "buyer.name"), "Unterwegs");
+    EXPECT_EQ(text_at(*later.load_document("OFFER", "AN-2"), "buyer.name"), "Im Büro");
+    const auto conflicts = later.get_backend_status().not_taken_over;
+    ASSERT_THAT(conflicts, SizeIs(1));
+    EXPECT_THAT(test::read_text(conflicts[0].kept_in), HasSubstr("Unterwegs"));
+}
+
+TEST_F(DocumentSave, AnOldDraftDoesNotTakeBackAStatus)
+{
+    auto offer = document("OFFER", "AN-1");
+    const auto version = repository_.save_document_snapshot(offer).snapshot_id;
+    auto sent = *repository_.load_document("OFFER", "AN-1");
+    sent["meta"]["status"] = sent["doc"]["status"] = sent["status"] = "SENT";
+    repository_.save_document_snapshot(sent, {"OFFER", version, true});
+    auto draft = document("OFFER", "AN-1");
+    EXPECT_THROW(repository_.save_document_snapshot(draft, {"OFFER", version}), SaveConflict);
+}
+
+TEST_F(DocumentSave, ALostDatabaseIsNoticedAndFilledFromItsCopies)
+{
+    EXPECT_FALSE(find_lost_database(repository_).is_lost());
+    auto snapshot = invoice("RE-1", "FINAL");
+    repository_.save_document_snapshot(snapshot);
+    EXPECT_FALSE(find_lost_database(repository_).is_lost());
+    const auto backup = database::create_backup().backup_path;
+    std::filesystem::remove(repository_.db_path());
 
     SalesRepository later;
-    EXPECT_EQ(text_at(*later.load_document("INVOICE", "RE-1"), "buyer.name"), "Neu");
+    const auto lost = find_lost_database(later);
+    EXPECT_EQ(lost.backup, backup);
+    EXPECT_EQ(lost.copies, 1);
+    EXPECT_EQ(take_over_copies(later), 1);
+    EXPECT_THAT(later.list_invoices_for_archive_strict(), SizeIs(1));
+    EXPECT_EQ(take_over_copies(later), 0);
 }
 
 TEST_F(DocumentSave, ASharedDatabaseIsNeverReplacedByFilesOfThisWorkstation)

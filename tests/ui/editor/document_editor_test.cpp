@@ -290,7 +290,7 @@ TEST_F(DocumentEditorTest, FollowsWhatOtherTabsStoreUnlessTheUserHasTyped)
     type("invoice_note", "Von mir");
     store_elsewhere("ARCHIVED");
     EXPECT_EQ(editor_.form().invoice_note, "Von mir");
-    answer({"message_ok", "message_cancel"}); // overwrite the invoice, but not the other version
+    answer({"message_ok"}); // an archived invoice stays as it is
     EXPECT_FALSE(editor_.save(*repository_));
     EXPECT_EQ((*repository_->load_document("INVOICE", "RE-3"))["status"], "ARCHIVED");
 }

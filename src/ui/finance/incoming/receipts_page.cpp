@@ -76,7 +76,11 @@ ReceiptsPage::ReceiptsPage(AppContext& app, ReceiptsMode mode, QWidget* parent)
 {
     setObjectName(mode == ReceiptsMode::inbox ? "einvoice_inbox" : "receipts_page");
     auto* column = new QVBoxLayout(this);
-    column->setContentsMargins(0, 0, 0, 0);
+    // The tab "Finanzen" brings the page's margins along.
+    if (mode == ReceiptsMode::inbox)
+        column->setContentsMargins(GAP_PAGE, GAP_CARD, GAP_PAGE, GAP_PAGE);
+    else
+        column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(GAP_CARD);
     column->addWidget(build_tools());
     column->addWidget(new ListPanes(list_, build_panel()), 1);
@@ -172,6 +176,7 @@ QWidget* ReceiptsPage::build_decision()
 QWidget* ReceiptsPage::build_payments()
 {
     auto* box = new QWidget;
+    box->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Maximum);
     auto* column = new QVBoxLayout(box);
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(GAP);

@@ -31,6 +31,8 @@ CandidateLists::CandidateLists(QWidget* parent)
               "receipt_candidates")}
 {
     set_tab_look(bar_, TabLook::sub);
+    bar_->setUsesScrollButtons(false); // a narrow title line shortens the words
+    bar_->setElideMode(Qt::ElideRight);
     bar_->addTab("Rechnungen");
     bar_->addTab("Eingangsbelege");
     connect(bar_, &QTabBar::currentChanged, this, [this](int list) { show_list(list); });
@@ -48,7 +50,8 @@ CandidateLists::CandidateLists(QWidget* parent)
 // Both lists have the same title line; the bar moves along.
 void CandidateLists::show_list(int list)
 {
-    lists_[list]->head()->insertWidget(1, bar_);
+    if (auto* head = lists_[list]->head(); head->indexOf(bar_) < 0)
+        head->insertWidget(head->count() - 3, bar_); // before the space and the search
     bar_->show();
     const QSignalBlocker quiet(bar_);
     bar_->setCurrentIndex(list);

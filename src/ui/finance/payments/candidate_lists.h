@@ -27,6 +27,8 @@ public:
     bool select(const std::string& target_type, const std::string& id, const std::string& number = {});
     void clear_selection();
 
+    std::vector<DocumentListView*> lists() const { return {lists_, lists_ + 2}; }
+
 private:
     enum List { INVOICES, RECEIPTS };
     void show_list(int list);

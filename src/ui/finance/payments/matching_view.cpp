@@ -8,6 +8,7 @@
 #include "ui/finance/payments/account_box.h"
 #include "ui/finance/payments/candidate_lists.h"
 #include "ui/finance/payments/feed_rows.h"
+#include "ui/finance/payments/list_stack.h"
 #include "ui/finance/payments/matching_panel.h"
 #include "ui/finance/payments/payment_links.h"
 #include "ui/finance/payments/proposal_cards.h"
@@ -18,11 +19,9 @@
 #include "ui/widgets/look/list_panes.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
-#include "ui/widgets/look/widget_habits.h"
 
 #include <QBoxLayout>
 #include <QPushButton>
-#include <QSplitter>
 #include <algorithm>
 #include <cmath>
 #include <fmt/format.h>
@@ -60,6 +59,16 @@ MatchingView::Data read_data(const database::SQLiteStore& store, const sales::Sa
 bool is_receipt(const Json& document)
 {
     return finance::is_incoming_bank_link_target_type(text_at(document, "type"));
+}
+
+// What a folded list says of its selection.
+QString chosen_row(const Json& row, std::initializer_list<const char*> members)
+{
+    std::vector<std::string> texts;
+    for (const auto* member : members)
+        if (auto text = text_at(row, member); !text.empty())
+            texts.push_back(std::move(text));
+    return to_qt(join(texts, " · "));
 }
 
 std::vector<InfoLine> describe_document(const Json& document)
@@ -100,19 +109,15 @@ MatchingView::MatchingView(AppContext& app, QWidget* parent)
                            .search_inline_with_header = true,
                            .filter_defs = queue_filters()}),
           "queue")),
-      candidates_(new CandidateLists), panel_(new MatchingPanel)
+      candidates_(new CandidateLists), lists_(new ListStack), panel_(new MatchingPanel)
 {
     setObjectName("matching");
-    auto* lists = new QSplitter(Qt::Vertical);
-    lists->setHandleWidth(GAP_CARD);
-    lists->setChildrenCollapsible(false);
-    lists->addWidget(queue_);
-    lists->addWidget(candidates_);
-    lists->setSizes({6200, 3800}); // shares, not pixels
-    install_sash_throttle(lists);
+    lists_->add("Banktransaktionen", queue_, {queue_});
+    lists_->add("Kandidaten manuell suchen", candidates_, candidates_->lists());
+    lists_->setSizes({6200, 3800}); // shares, not pixels
     auto* row = new QHBoxLayout(this);
     row->setContentsMargins(0, 0, 0, 0);
-    row->addWidget(new ListPanes(lists, panel_));
+    row->addWidget(new ListPanes(lists_, panel_));
 
     connect(account_, &QComboBox::activated, this, guarded("matching.account", [this] { reload(); }));
     queue_->on_select = [this](const std::vector<Json>& rows) { select_booking(rows); };
@@ -271,6 +276,8 @@ const std::vector<finance::MatchingProposal>& MatchingView::proposals() const
 void MatchingView::select_booking(const std::vector<Json>& rows)
 {
     selected_ = rows.empty() ? 0 : get(rows.front(), "id").get<long long>();
+    lists_->show_chosen(
+        0, rows.empty() ? QString() : chosen_row(rows.front(), {"date", "purpose", "amount"}));
     booking_ = {};
     const auto* selected = booking();
     const auto store = app_.repositories().repo();
@@ -326,6 +333,8 @@ void MatchingView::select_document(const Json& document)
     if (document == document_)
         return;
     document_ = document;
+    lists_->show_chosen(
+        1, chosen_row(document, {"number", is_receipt(document) ? "vendor" : "customer", "amount"}));
     show_document();
     if (document_.is_null()) {
         panel_->show_document_preview({});

@@ -13,6 +13,7 @@ namespace orvedo::ui {
 class AccountBox;
 class CandidateLists;
 class DocumentListView;
+class ListStack;
 class MatchingPanel;
 
 // "Abgleich": the bank's bookings as a work queue, the documents that they may settle, and the links between
@@ -71,6 +72,7 @@ private:
     AccountBox* account_;
     DocumentListView* queue_;
     CandidateLists* candidates_;
+    ListStack* lists_;
     MatchingPanel* panel_;
 
     Data data_;

@@ -174,9 +174,9 @@ void DocumentListView::add_search(QHBoxLayout* row, const ListOptions& options)
     parts_->search->setPlaceholderText(options.search_placeholder);
     parts_->search->setAccessibleName(QStringLiteral("Suche"));
     if (options.search_width > 0)
-        parts_->search->setFixedWidth(options.search_width);
+        parts_->search->setMaximumWidth(options.search_width);
     auto* clear = make_icon_button("clear_search", QStringLiteral("✖"), QStringLiteral("Suche leeren"));
-    row->addWidget(parts_->search);
+    row->addWidget(parts_->search, 1); // narrower where there is no room
     row->addWidget(clear);
     connect(parts_->search, &QLineEdit::textEdited, this, [this] { parts_->search_timer.start(); });
     connect(

@@ -152,21 +152,15 @@ void Card::set_title(const QString& title)
 {
     title_->setText(title);
     head_line_->setVisible(!title.isEmpty());
-    if (fold_)
-        fold_->setText(QString(title).replace('&', "&&"));
 }
 
 void Card::make_foldable(const QString& name, bool open)
 {
     fold_name_ = name;
-    fold_ = named(new QPushButton, "fold");
-    fold_->setProperty("fold", true);
-    fold_->setAutoDefault(false);
-    fold_->setIconSize({16, 16});
-    fold_->setText(QString(title_->text()).replace('&', "&&"));
+    fold_ = make_button("fold", {}, Tone::quiet);
+    fold_->setMinimumWidth(96);
     connect(fold_, &QPushButton::clicked, this, [this] { set_open(!is_open()); });
-    title_->hide();
-    head_->insertWidget(0, fold_);
+    head_->addWidget(fold_);
     const auto former = card_states().find(name);
     set_open(former == card_states().end() ? open : former->second);
 }
@@ -177,8 +171,8 @@ void Card::set_open(bool open)
     if (!fold_)
         return;
     card_states()[fold_name_] = open;
-    fold_->setIcon(symbol_icon(open ? "▼" : "►"));
-    fold_->setAccessibleDescription(open ? "aufgeklappt" : "zugeklappt");
+    fold_->setText(open ? "Ausblenden" : "Anzeigen");
+    fold_->setAccessibleName(fold_->text() + ": " + title_->text());
 }
 
 bool Card::is_open() const

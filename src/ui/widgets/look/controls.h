@@ -58,7 +58,7 @@ public:
     QHBoxLayout* head() { return head_; }
     QVBoxLayout* body() { return body_; }
 
-    // A click on the title folds the card down to its head line. The name stands for the card until the
+    // "Ausblenden" at the right of the head line folds the card down to it. The name stands for the card until the
     // program ends: one that is built anew is folded as the former was left.
     void make_foldable(const QString& name, bool open = true);
     void set_open(bool open);
@@ -69,7 +69,7 @@ private:
     QHBoxLayout* head_;
     QLabel* title_;
     QVBoxLayout* body_;
-    QPushButton* fold_ = nullptr; // stands in for the title
+    QPushButton* fold_ = nullptr;
     QString fold_name_;
 };
 

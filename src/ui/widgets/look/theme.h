@@ -10,7 +10,6 @@
 // Colours, sizes and appearance of the program, read from `theme.json` in a theme folder.
 namespace orvedo::ui {
 
-inline constexpr const char* THEME_KEY = "ui.theme_id"; // settings key of the chosen theme
 inline constexpr const char* LEGACY_SCENE_KEY = "ui.scene"; // its mirror for older versions
 
 struct Theme {

@@ -92,6 +92,9 @@ QLineEdit:focus, QComboBox:focus, QAbstractSpinBox:focus, QPlainTextEdit:focus, 
     border: 2px solid @focus; }
 QLineEdit[invalid="true"], QComboBox[invalid="true"], QAbstractSpinBox[invalid="true"],
 QPlainTextEdit[invalid="true"], QTextEdit[invalid="true"] { border: 2px solid @error; }
+QLineEdit[invalid="true"], QComboBox[invalid="true"], QAbstractSpinBox[invalid="true"] {
+    min-height: @invalid_inner; max-height: @invalid_inner; }
+QLineEdit[place="bar"][invalid="true"], QComboBox[place="bar"][invalid="true"] { min-height: 28px; max-height: 28px; }
 QPlainTextEdit[mark="error"] { border: 2px solid @error; padding: 0 2px; }
 QPlainTextEdit[mark="warning"] { border: 2px solid @warning; padding: 0 2px; }
 QPlainTextEdit[mark="info"] { border: 2px solid @info; padding: 0 2px; }
@@ -340,6 +343,7 @@ std::map<QString, QString> style_values(const Theme& theme)
     values[QStringLiteral("small")] = pixels(theme.size("font_small"));
     values[QStringLiteral("button_inner")] = pixels(theme.size("button_height") - 2);
     values[QStringLiteral("entry_inner")] = pixels(theme.size("entry_height") - 2);
+    values[QStringLiteral("invalid_inner")] = pixels(theme.size("entry_height") - 4); // its border is wider
     values[QStringLiteral("icon_chevron")] = icon_path("chevron");
     values[QStringLiteral("icon_check")] = icon_path("check");
     return values;

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "einvoice/bundles/syntax.h"
+#include "foundation/json.h"
+
+#include <string>
+
+// The program's list of business terms, and how it meets a bundle: files for people who look after the
+// mapping. Invoices are written by the table of terms from which that list is made.
+namespace orvedo::einvoice {
+
+// The terms in the order of their numbers.
+Json build_skeleton(const Json& catalog, Syntax syntax);
+// Where each term goes in both syntaxes.
+Json build_overlay(const Json& catalog);
+// Gives terms without a place the one that the rules suggest; answers how many.
+size_t fill_targets(Json& overlay, const Json& rule_targets, Syntax syntax);
+// Both put together.
+Json compile_plan(const Json& skeleton, const Json& overlay, Syntax syntax);
+
+// Whether a plan names only terms of the list, each once.
+struct ContractCheck {
+    bool ok = false;
+    std::string report; // Markdown
+};
+ContractCheck check_plan(const Json& catalog, const Json& plan);
+
+// What has changed between the plans of two bundles, as Markdown.
+struct BundlePlans {
+    std::string bundle_id;
+    Json skeletons; // by syntax
+    Json overlay;
+};
+std::string compare_plans(const BundlePlans& from, const BundlePlans& to, size_t shown = 80);
+
+// Paths by term from a plan of the first program generation, a tree of elements.
+Json read_legacy_paths(const Json& plan);
+
+}

@@ -1,0 +1,188 @@
+#include "einvoice/model/specification.h"
+
+#include "einvoice/model/terms.h"
+#include "foundation/json_access.h"
+#include "foundation/json_file.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <regex>
+#include <set>
+
+namespace orvedo::einvoice {
+
+namespace {
+
+constexpr const char* FIELDS = "ui_field_definitions_xrechnung_3_0_2.json";
+constexpr const char* MAPPINGS = "generator_mapping_xrechnung_3_0_2.json";
+constexpr const char* RULES = "preflight_rules_xrechnung_3_0_2_required_codelists_cius.json";
+constexpr const char* DICTIONARY = "cdm_dictionary_xrechnung_3_0_2.json";
+constexpr const char* SCHEMA = "cdm_schema_xrechnung_3_0_2.json";
+
+// Every invoice names them.
+constexpr std::string_view MANDATORY[]
+    = {"BT-1", "BT-2", "BT-3", "BT-5", "BT-10", "BT-24", "BT-27", "BT-34", "BT-37", "BT-38", "BT-40", "BT-41",
+        "BT-42", "BT-43", "BT-44", "BT-49", "BT-52", "BT-53", "BT-55", "BT-81", "BT-106", "BT-109", "BT-112",
+        "BT-115", "BT-126", "BT-129", "BT-130", "BT-131", "BT-146", "BT-151", "BT-153"};
+
+const char* type_name(Kind kind)
+{
+    return kind == Kind::text ? "string" : kind == Kind::date ? "date" : "decimal";
+}
+
+// Conditions tell elements apart when they are written; a list of places needs only the path.
+Json target(const std::string& path)
+{
+    static const std::regex CONDITION("\\[[^\\]]*\\]");
+    return path.empty() ? Json::array() : Json::array({std::regex_replace(path, CONDITION, "")});
+}
+
+PreflightRule read_rule(const Json& entry)
+{
+    PreflightRule rule{.id = text_at(entry, "id"), .severity = text_at(entry, "severity", "error")};
+    if (entry.contains("description") || entry.contains("check")) {
+        rule.description = text_at(entry, "description");
+        rule.check = text_at(entry, "check");
+        for (const auto& term : list_at(entry, "bt_refs"))
+            rule.bt_refs.push_back(as_text(term));
+        return rule;
+    }
+    const auto term = text_at(entry, "bt");
+    std::vector<std::string> parts;
+    for (const auto& part : {term, text_at(entry, "cdm_path"), text_at(entry, "type")})
+        if (!part.empty())
+            parts.push_back(part);
+    for (const auto& [label, key] : {std::pair("CodeList ", "codelist_ref"), {"Pattern ", "pattern"}})
+        if (const auto value = text_at(entry, key); !value.empty())
+            parts.push_back(label + value);
+    rule.description = text_or(text_at(entry, "message"), text_or(join(parts, " | "), rule.id));
+    rule.check = text_at(entry, "type", "preflight");
+    if (!term.empty())
+        rule.bt_refs = {term};
+    return rule;
+}
+
+bool is_broken(const EInvoice& invoice, std::string_view rule)
+{
+    const auto& seller = invoice.seller;
+    if (rule == "BR-DE-1")
+        return invoice.buyer_reference.empty();
+    if (rule == "BR-DE-16")
+        return seller.country_code == "DE" && !seller.vat_id.starts_with("DE")
+            && seller.tax_registration.empty();
+    return rule == "BR-DE-17" && seller.email.empty();
+}
+
+}
+
+Json field_catalog()
+{
+    auto fields = Json::array();
+    std::set<std::string> groups;
+    for (const auto& term : all_terms()) {
+        groups.insert(term.group);
+        const bool is_mandatory = std::ranges::count(MANDATORY, term.number) > 0;
+        const bool repeats = term.key.find("[]") != std::string::npos;
+        fields.push_back({{"key", term.key}, {"group_id", text_or(term.group, "BG-0")},
+            {"type", type_name(term.kind)},
+            {"cardinality", fmt::format("{}..{}", is_mandatory ? 1 : 0, repeats ? "n" : "1")},
+            {"required_in", is_mandatory ? Json::array({"B2G_XRECHNUNG", "B2B_XRECHNUNG"}) : Json::array()},
+            {"forbidden_in", Json::array()}, {"spec_ref", {{"bt", term.number}}}, {"codelist_ref", nullptr},
+            {"aliases", Json::array()}, {"title_de", term.name},
+            {"targets", {{"ubl", target(term.ubl)}, {"cii", target(term.cii)}}}});
+    }
+    groups.erase("");
+    return {
+        {"meta",
+            {{"id", "orvedo-terms"}, {"version", "1.0"}, {"spec", "XRechnung"}, {"spec_version", "3.0.2"}}},
+        {"profiles", {"B2G_XRECHNUNG", "B2B_XRECHNUNG"}}, {"groups", groups}, {"fields", std::move(fields)}};
+}
+
+SpecLoader::SpecLoader(std::filesystem::path folder)
+    : folder_(folder.empty() ? get_resource_path("project") : std::move(folder))
+{
+}
+
+Json SpecLoader::read(const char* name) const
+{
+    auto file = read_json_file(folder_ / name);
+    if (!file.ok())
+        throw std::runtime_error("Specification file missing or damaged: " + from_path(folder_ / name));
+    return std::move(file.value);
+}
+
+const std::vector<FieldDefinition>& SpecLoader::get_all_fields()
+{
+    if (!fields_.empty())
+        return fields_;
+    const auto file = read(FIELDS);
+    for (const auto& entry : list_at(file, "fields"))
+        fields_.push_back({text_at(entry, "id"), text_at(entry, "key"), text_at(entry, "label"),
+            text_at(entry, "section"), text_at(entry, "help"), flag_at(entry, "required")});
+    return fields_;
+}
+
+const FieldDefinition* SpecLoader::get_field(std::string_view id_or_key)
+{
+    const auto& fields = get_all_fields();
+    for (const auto member : {&FieldDefinition::id, &FieldDefinition::key})
+        if (const auto field = std::ranges::find(fields, id_or_key, member); field != fields.end())
+            return &*field;
+    return nullptr;
+}
+
+std::string SpecLoader::get_field_tooltip(std::string_view label)
+{
+    const auto& fields = get_all_fields();
+    const auto field = std::ranges::find(fields, label, &FieldDefinition::label);
+    return field == fields.end() ? std::string() : field->id + ": " + text_or(field->help, field->label);
+}
+
+const std::vector<PreflightRule>& SpecLoader::get_all_preflight_rules()
+{
+    if (!rules_.empty())
+        return rules_;
+    const auto file = read(RULES);
+    for (const auto& entry : list_at(file, "rules"))
+        rules_.push_back(read_rule(entry));
+    return rules_;
+}
+
+std::string SpecLoader::get_ubl_path(std::string_view bt_id)
+{
+    const auto file = read(MAPPINGS);
+    for (const auto& entry : list_at(file, "mappings"))
+        if (text_at(entry, "id") == bt_id)
+            return text_at(entry, "targets.UBL.path");
+    return {};
+}
+
+Json SpecLoader::get_cdm_dictionary() const
+{
+    return read(DICTIONARY);
+}
+
+Json SpecLoader::get_cdm_schema() const
+{
+    return read(SCHEMA);
+}
+
+Findings check_installed_rules(const EInvoice& invoice, const std::vector<PreflightRule>& rules)
+{
+    Findings findings;
+    for (const auto& rule : rules) {
+        if (rule.severity != "error" || !is_broken(invoice, rule.id))
+            continue;
+        const auto term = rule.bt_refs.empty() ? std::string() : rule.bt_refs.front();
+        findings.push_back({.rule = rule.id,
+            .term = term,
+            .field = term.empty() ? "" : term_name(term),
+            .message = rule.description});
+    }
+    return findings;
+}
+
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "einvoice/bundles/syntax.h"
+#include "foundation/json.h"
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace orvedo::einvoice {
+
+// Where each business term goes, as the pipeline has compiled it for one bundle and syntax.
+struct CompiledPlanItem {
+    std::string key;
+    std::string bt;
+    std::string group_id;
+    std::string cardinality;
+    Json targets_raw; // a list, or lists by syntax
+
+    Json targets_for_syntax(std::string_view syntax) const;
+};
+
+struct CompiledPlan {
+    std::string created_at_utc;
+    std::string bundle_id;
+    std::string syntax; // empty when neither the file nor its name says
+    std::vector<CompiledPlanItem> items;
+};
+
+struct ExpectedPlan {
+    std::string bundle_id; // empty: any
+    std::string syntax;
+};
+
+// Throws AutogenContractError for a file that is incomplete or belongs to something else.
+CompiledPlan load_compiled_plan(const std::filesystem::path& path, const ExpectedPlan& expected = {});
+
+size_t count_items_with_targets(const CompiledPlan& plan, std::string_view syntax);
+// Throws AutogenContractError when fewer items have a place.
+void require_targets(const CompiledPlan& plan, std::string_view syntax, size_t min_items_with_targets = 1);
+
+}

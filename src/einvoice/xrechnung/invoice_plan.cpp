@@ -1,0 +1,363 @@
+#include "einvoice/xrechnung/invoice_plan.h"
+
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "foundation/xml_writer.h"
+
+#include <algorithm>
+#include <charconv>
+#include <fmt/format.h>
+#include <map>
+
+namespace orvedo::einvoice {
+
+namespace {
+
+constexpr std::pair<const char*, const char*> NAMESPACES[]
+    = {{"", "urn:oasis:names:specification:ubl:schema:xsd:Invoice-2"},
+        {"cbc", "urn:oasis:names:specification:ubl:schema:xsd:CommonBasicComponents-2"},
+        {"cac", "urn:oasis:names:specification:ubl:schema:xsd:CommonAggregateComponents-2"},
+        {"ext", "urn:oasis:names:specification:ubl:schema:xsd:CommonExtensionComponents-2"}};
+
+// Where the terms of a group stand in the record, for plans whose keys do not say it.
+constexpr std::pair<std::string_view, const char*> SECTIONS[] = {{"SELLER", "supplier"},
+    {"BUYER", "customer"}, {"PAYEE", "payee"}, {"DELIVERY_INFORMATION", "delivery"},
+    {"DELIVER_TO_ADDRESS", "delivery"}, {"PAYMENT_INSTRUCTIONS", "payment"}, {"CREDIT_TRANSFER", "payment"},
+    {"DIRECT_DEBIT", "payment"}, {"DOCUMENT_TOTALS", "totals"}, {"VAT_BREAKDOWN", "taxBreakdown.0"},
+    {"INVOICE_LINE", "lines.0"}, {"LINE_VAT_INFORMATION", "lines.0"}, {"PRICE_DETAILS", "lines.0"},
+    {"ITEM_INFORMATION", "lines.0"}, {"ITEM_ATTRIBUTES", "lines.0"}, {"INVOICE_LINE_ALLOWANCES", "lines.0"},
+    {"INVOICE_LINE_CHARGES", "lines.0"}, {"INVOICING_PERIOD", "period"},
+    {"ORDER_REFERENCE", "orderReference"}, {"CONTRACT_REFERENCE", "contractReference"},
+    {"ADDITIONAL_SUPPORTING_DOCUMENTS", "supportingDocuments.0"}};
+
+// --- plans as JSON
+
+struct SourceName {
+    SourceType type;
+    std::string_view name;
+};
+constexpr SourceName SOURCES[] = {{SourceType::static_value, "static"}, {SourceType::path, "jsonpath"},
+    {SourceType::none, "computed"}, {SourceType::none, "conditional"}, {SourceType::path, "json_path"}};
+
+SourceType parse_source(const std::string& name, SourceType otherwise)
+{
+    const auto source = std::ranges::find(SOURCES, to_lower(name), &SourceName::name);
+    return source == std::end(SOURCES) ? otherwise : source->type;
+}
+
+std::string name_of(SourceType type)
+{
+    return std::string(std::ranges::find(SOURCES, type, &SourceName::type)->name);
+}
+
+std::string parse_occurs(const std::string& occurs)
+{
+    constexpr std::string_view KNOWN[] = {"1..1", "0..1", "1..n", "0..n"};
+    return std::ranges::count(KNOWN, occurs) > 0 ? occurs : "0..1";
+}
+
+PlanElement parse_element(const Json& entry)
+{
+    PlanElement element{.qname = text_at(entry, "qname"),
+        .source_type = parse_source(text_at(entry, "source_type"), SourceType::path),
+        .source_pointer = text_at(entry, "source_pointer"),
+        .static_value = text_at(entry, "static_value"),
+        .repeat_source = text_at(entry, "repeat.source"),
+        .item_name = text_at(entry, "repeat.item_var", "item"),
+        .occurs = parse_occurs(text_at(entry, "occurs")),
+        .bt_reference = text_at(entry, "bt_reference")};
+    if (element.qname.find(':') == std::string::npos && !element.qname.starts_with("Invoice"))
+        throw std::runtime_error("QName muss prefix:localName Format haben: " + element.qname);
+    for (const auto& rule : list_at(entry, "attributes"))
+        element.attributes.push_back(
+            {text_at(rule, "name"), parse_source(text_at(rule, "source_type"), SourceType::static_value),
+                first_text(rule, {"source_value", "source_pointer", "source"}),
+                is_missing(rule, "required") || flag_at(rule, "required"), text_at(rule, "default_value")});
+    for (const auto& child : list_at(entry, "children"))
+        element.children.push_back(parse_element(child));
+    return element;
+}
+
+PlanElement parse_first_form(const std::string& qname, const Json& content)
+{
+    PlanElement element{.qname = qname, .source_type = SourceType::static_value};
+    for (const auto& child : list_at(content, "emit"))
+        element.children.push_back(
+            parse_first_form(as_text(child), get(get(content, "children"), as_text(child))));
+    return element;
+}
+
+Json element_to_json(const PlanElement& element)
+{
+    auto attributes = Json::array();
+    for (const auto& rule : element.attributes)
+        attributes.push_back({{"name", rule.name}, {"source_type", name_of(rule.source_type)},
+            {"source_value", rule.source_value}, {"required", rule.required},
+            {"default_value", rule.default_value}});
+    auto children = Json::array();
+    for (const auto& child : element.children)
+        children.push_back(element_to_json(child));
+    return {{"qname", element.qname}, {"source_type", name_of(element.source_type)},
+        {"source_pointer", element.source_pointer}, {"static_value", element.static_value},
+        {"repeat", {{"source", element.repeat_source}, {"item_var", element.item_name}}},
+        {"occurs", element.occurs}, {"attributes", std::move(attributes)}, {"children", std::move(children)},
+        {"bt_reference", element.bt_reference}};
+}
+
+// --- from a compiled plan
+
+// "0..n" for any upper bound above one.
+std::string occurs_of(const std::string& cardinality)
+{
+    const auto dots = cardinality.find("..");
+    if (dots == std::string::npos)
+        return "0..1";
+    const bool is_required = cardinality[0] >= '1' && cardinality[0] <= '9';
+    return std::string(is_required ? "1.." : "0..") + (cardinality.substr(dots + 2) == "1" ? "1" : "n");
+}
+
+std::string pointer_of(const CompiledPlanItem& item)
+{
+    if (item.key.find('.') != std::string::npos)
+        return replace_all(item.key, "[]", ".0");
+    const auto group = to_upper(item.group_id);
+    const auto section = std::ranges::find(SECTIONS, group, [](const auto& entry) { return entry.first; });
+    return std::string(section == std::end(SECTIONS) ? "invoice" : section->second) + "." + item.key;
+}
+
+// The element's names from the top, and the attribute at the end.
+std::pair<std::vector<std::string>, std::string> split_target(const std::string& target)
+{
+    std::vector<std::string> names;
+    std::string attribute;
+    for (const auto& part : split(target, "/")) {
+        const auto name = trimmed(part.substr(0, part.find('[')));
+        const auto at = name.find('@');
+        if (at != std::string::npos)
+            attribute = name.substr(at + 1);
+        if (const auto element = name.substr(0, at); !element.empty())
+            names.push_back(element);
+    }
+    if (!names.empty() && (names[0] == "Invoice" || to_lower(names[0]).ends_with(":invoice")))
+        names.erase(names.begin());
+    return {std::move(names), std::move(attribute)};
+}
+
+void add_target(std::vector<PlanElement>& elements, const CompiledPlanItem& item, const std::string& target)
+{
+    const auto [names, attribute] = split_target(target);
+    auto* siblings = &elements;
+    for (size_t i = 0; i < names.size(); ++i) {
+        auto found = std::ranges::find(*siblings, names[i], &PlanElement::qname);
+        const bool is_last = i + 1 == names.size();
+        if (found == siblings->end()) {
+            if (is_last && !attribute.empty())
+                return; // an attribute needs an element that another term has made
+            siblings->push_back({.qname = names[i], .source_type = SourceType::static_value});
+            found = siblings->end() - 1;
+        }
+        if (is_last && !attribute.empty())
+            found->attributes.push_back({attribute, SourceType::path, pointer_of(item), false, {}});
+        else if (is_last && found->source_type == SourceType::static_value) {
+            found->source_type = SourceType::path;
+            found->source_pointer = pointer_of(item);
+            found->occurs = occurs_of(item.cardinality);
+            found->bt_reference = item.bt;
+        }
+        siblings = &found->children;
+    }
+}
+
+// --- writing
+
+struct Node {
+    std::string qname;
+    std::string text;
+    std::vector<std::pair<std::string, std::string>> attributes;
+    std::vector<Node> children;
+};
+
+class Interpreter {
+public:
+    explicit Interpreter(const Json& record) : record_(record) { }
+
+    std::vector<Node> run(const std::vector<PlanElement>& elements)
+    {
+        std::vector<Node> nodes;
+        for (const auto& element : elements)
+            for (auto& node : build(element))
+                nodes.push_back(std::move(node));
+        return nodes;
+    }
+
+private:
+    const Json& value_at(const std::string& pointer) const
+    {
+        if (!pointer.starts_with('$'))
+            return walk(record_, pointer);
+        const auto dot = pointer.find('.');
+        if (const auto item = items_.find(pointer.substr(1, dot - 1)); item != items_.end())
+            return dot == std::string::npos ? *item->second : walk(*item->second, pointer.substr(dot + 1));
+        return pointer.starts_with("$.") ? walk(record_, pointer.substr(2)) : missing();
+    }
+
+    static const Json& missing()
+    {
+        static const Json NOTHING;
+        return NOTHING;
+    }
+
+    static const Json& walk(const Json& from, const std::string& path)
+    {
+        const auto* value = &from;
+        for (const auto& part : split(replace_all(replace_all(path, "[", "."), "]", ""), ".")) {
+            if (part.empty())
+                continue;
+            if (value->is_array()) {
+                size_t index = value->size();
+                std::from_chars(part.data(), part.data() + part.size(), index);
+                if (index >= value->size())
+                    return missing();
+                value = &(*value)[index];
+                continue;
+            }
+            if (!value->is_object())
+                return missing();
+            auto member = value->find(part);
+            for (auto each = value->begin(); member == value->end() && each != value->end(); ++each)
+                if (to_lower(each.key()) == to_lower(part))
+                    member = each;
+            if (member == value->end())
+                return missing();
+            value = &*member;
+        }
+        return *value;
+    }
+
+    std::string text_of(SourceType type, const std::string& fixed, const std::string& pointer) const
+    {
+        return type == SourceType::static_value ? fixed
+            : type == SourceType::path          ? as_text(value_at(pointer))
+                                                : "";
+    }
+
+    // Whether the record says anything that belongs there; fixed texts alone are no reason to write a block.
+    bool has_content(const PlanElement& element) const
+    {
+        if (!element.repeat_source.empty())
+            return !value_at(element.repeat_source).empty();
+        if (!element.children.empty())
+            return std::ranges::any_of(
+                element.children, [&](const auto& child) { return has_content(child); });
+        return element.source_type == SourceType::path && !is_empty(value_at(element.source_pointer));
+    }
+
+    std::vector<Node> build(const PlanElement& element)
+    {
+        if (element.repeat_source.empty())
+            return !element.children.empty() && !element.is_required() && !has_content(element)
+                ? std::vector<Node>()
+                : build_once(element);
+        const auto& list = value_at(element.repeat_source);
+        if (element.is_required() && (!list.is_array() || list.empty()))
+            throw RequiredElementMissing(
+                fmt::format("Required array is empty: {} expects at least 1 item in {}", element.qname,
+                    element.repeat_source),
+                element.qname, element.bt_reference);
+        std::vector<Node> nodes;
+        for (const auto& item : list.is_array() ? list : missing()) {
+            items_[element.item_name] = &item;
+            nodes.push_back({element.qname, {}, {}, run(element.children)});
+        }
+        items_.erase(element.item_name);
+        return nodes;
+    }
+
+    std::vector<Node> build_once(const PlanElement& element)
+    {
+        Node node{.qname = element.qname, .children = run(element.children)};
+        if (node.children.empty())
+            node.text = text_of(element.source_type, element.static_value, element.source_pointer);
+        if (node.text.empty() && node.children.empty()) {
+            if (!element.is_required())
+                return {};
+            throw RequiredElementMissing(
+                fmt::format("Required element missing: {} (BT={})", element.qname, element.bt_reference),
+                element.qname, element.bt_reference);
+        }
+        for (const auto& rule : element.attributes) {
+            auto value = text_or(
+                text_of(rule.source_type, rule.source_value, rule.source_value), rule.default_value);
+            if (value.empty() && rule.required)
+                throw RequiredElementMissing(
+                    fmt::format("Required attribute missing: {}@{}", element.qname, rule.name), element.qname,
+                    element.bt_reference);
+            if (!value.empty())
+                node.attributes.emplace_back(rule.name, std::move(value));
+        }
+        return {std::move(node)};
+    }
+
+    const Json& record_;
+    std::map<std::string, const Json*> items_; // of the lists that are being gone through
+};
+
+void write(XmlWriter& xml, const Node& node)
+{
+    xml.open(node.qname);
+    for (const auto& [name, value] : node.attributes)
+        xml.attribute(name, value);
+    xml.text(node.text);
+    for (const auto& child : node.children)
+        write(xml, child);
+    xml.close();
+}
+
+}
+
+InvoicePlan parse_plan(const Json& plan)
+{
+    InvoicePlan result{.version = text_at(plan, "version", "1.0")};
+    if (get(plan, "elements").is_array()) {
+        result.root_element = text_at(plan, "root_element", "Invoice");
+        for (const auto& element : plan["elements"])
+            result.elements.push_back(parse_element(element));
+    } else if (const auto root = text_at(plan, "root"); !root.empty() && get(plan, "emit").is_array()) {
+        result.elements.push_back(parse_first_form(root, plan));
+    } else {
+        throw std::runtime_error("Unbekanntes Plan-Format");
+    }
+    return result;
+}
+
+Json to_json(const InvoicePlan& plan)
+{
+    auto elements = Json::array();
+    for (const auto& element : plan.elements)
+        elements.push_back(element_to_json(element));
+    return {
+        {"version", plan.version}, {"root_element", plan.root_element}, {"elements", std::move(elements)}};
+}
+
+InvoicePlan to_invoice_plan(const CompiledPlan& plan, Syntax syntax)
+{
+    InvoicePlan result{.version = plan.bundle_id,
+        .root_element = syntax == Syntax::UBL ? "Invoice" : "CrossIndustryInvoice"};
+    for (const auto& item : plan.items)
+        for (const auto& target : item.targets_for_syntax(to_text(syntax)))
+            add_target(result.elements, item, as_text(target));
+    return result;
+}
+
+std::string write_by_plan(const InvoicePlan& plan, const Json& record)
+{
+    XmlWriter xml;
+    xml.open(plan.root_element);
+    for (const auto& [prefix, uri] : NAMESPACES)
+        xml.name_space(prefix, uri);
+    for (const auto& node : Interpreter(record).run(plan.elements))
+        write(xml, node);
+    return xml.finish();
+}
+
+}

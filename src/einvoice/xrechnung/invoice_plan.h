@@ -1,0 +1,73 @@
+#pragma once
+
+#include "einvoice/xrechnung/compiled_plan.h"
+#include "foundation/json.h"
+
+#include <filesystem>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+// Invoices written by a plan, a tree that says of each element where its value comes from. The table of terms
+// writes all that leaves the program; plans serve those who try a mapping of their own.
+namespace orvedo::einvoice {
+
+enum class SourceType { static_value, path, none };
+
+struct AttributeRule {
+    std::string name;
+    SourceType source_type = SourceType::static_value;
+    std::string source_value;
+    bool required = true;
+    std::string default_value;
+
+    bool operator==(const AttributeRule&) const = default;
+};
+
+struct PlanElement {
+    std::string qname; // "cbc:ID"
+    SourceType source_type = SourceType::path;
+    std::string source_pointer; // "invoice.Invoicenumber", "$line.Itemname"
+    std::string static_value;
+    std::string repeat_source; // a list; empty: the element stands once
+    std::string item_name = "item"; // under which each entry of the list is known
+    std::string occurs = "0..1"; // "1..1", "0..n" or "1..n"
+    std::vector<AttributeRule> attributes;
+    std::vector<PlanElement> children;
+    std::string bt_reference;
+
+    bool is_required() const { return occurs.starts_with("1"); }
+    bool allows_multiple() const { return occurs.ends_with("n"); }
+    bool operator==(const PlanElement&) const = default;
+};
+
+struct InvoicePlan {
+    std::string version = "1.0";
+    std::string root_element = "Invoice";
+    std::vector<PlanElement> elements;
+
+    bool operator==(const InvoicePlan&) const = default;
+};
+
+// Reads the current form and that of the first plans. Throws std::runtime_error for anything else.
+InvoicePlan parse_plan(const Json& plan);
+Json to_json(const InvoicePlan& plan);
+
+// Every target of the compiled plan as an element, below the containers of its path.
+InvoicePlan to_invoice_plan(const CompiledPlan& plan, Syntax syntax = Syntax::UBL);
+
+struct RequiredElementMissing : std::runtime_error {
+    RequiredElementMissing(const std::string& message, std::string name, std::string term)
+        : std::runtime_error(message), qname(std::move(name)), bt_reference(std::move(term))
+    {
+    }
+
+    std::string qname;
+    std::string bt_reference;
+};
+
+// The record's JSON as UBL. Throws RequiredElementMissing when a required value is empty; an optional block
+// without any content is left out.
+std::string write_by_plan(const InvoicePlan& plan, const Json& record);
+
+}

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "foundation/json.h"
+
+namespace orvedo::sales {
+
+// Whether two versions of a document, or two of its blocks, say the same to a reader: version ids, statuses
+// and the times of changes make no difference.
+bool same_contents(const Json& a, const Json& b);
+
+}

@@ -1,0 +1,145 @@
+#include "ui/einvoice/record_import.h"
+
+#include "foundation/text.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/document/lifecycle.h"
+
+namespace orvedo::ui {
+
+using einvoice::Number;
+
+namespace {
+
+double value(const Number& number)
+{
+    return number ? number->to_double() : 0.0;
+}
+
+Json adjustments(const std::vector<einvoice::AllowanceCharge>& items, const char* type)
+{
+    auto list = Json::array();
+    for (const auto& item : items)
+        list.push_back({{"type", type}, {"amount", value(item.amount)}, {"percent", value(item.percentage)},
+            {"reason", item.reason}, {"reason_code", item.reason_code},
+            {"tax_category_code", text_or(item.vat_category, "S")}, {"tax_rate", value(item.vat_rate)}});
+    return list;
+}
+
+// A price may hold for several units at once.
+double unit_price(const einvoice::Line& line)
+{
+    const auto base = value(line.price_base_quantity);
+    return base > 0 ? value(line.net_price) / base : value(line.net_price);
+}
+
+sales::PositionRow to_position(const einvoice::Line& line)
+{
+    sales::PositionRow row;
+    row.description = line.description.empty() ? line.name : line.name + "\n" + line.description;
+    row.unit_code = text_or(line.unit_code, row.unit_code);
+    row.unit = sales::unit_display({}, row.unit_code);
+    row.quantity = line.quantity ? value(line.quantity) : 1.0;
+    row.unit_price = unit_price(line);
+    row.tax_rate = value(line.vat_rate);
+    row.vat_category = text_or(line.vat_category, "S");
+    row.exempt_reason = line.exemption_reason;
+    row.exempt_code = line.exemption_code;
+    row.line_allowances = adjustments(line.allowances, "ALLOWANCE");
+    row.line_charges = adjustments(line.charges, "CHARGE");
+    row.period_start = line.period_start;
+    row.period_end = line.period_end;
+    row.notes = line.note;
+    row.product_code = line.seller_item_id;
+    return row;
+}
+
+void fill_head(sales::EditorForm& form, const einvoice::EInvoice& record)
+{
+    form.current_doc_type = sales::DocumentType::INVOICE;
+    form.invoice_variant = sales::get_invoice_variant_from_type_code(record.type_code);
+    form.doc_number = record.number;
+    form.doc_date = record.issue_date;
+    form.due_date = record.due_date;
+    form.currency = text_or(record.currency, "EUR");
+    form.service_date = text_or(record.period_start, record.delivery.date);
+    form.service_period_end = record.period_end;
+    form.buyer_ref = record.buyer_reference;
+    form.project_ref = record.project;
+    form.contract_ref = record.contract;
+    form.po_ref = record.purchase_order;
+    form.so_ref = record.sales_order;
+    form.invoice_note = record.note;
+    if (!record.preceding_invoices.empty()) {
+        form.invoice_preceding_number = record.preceding_invoices.front().number;
+        form.invoice_preceding_date = record.preceding_invoices.front().issue_date;
+    }
+}
+
+void fill_payment(sales::EditorForm& form, const einvoice::EInvoice& record)
+{
+    const auto& payment = record.payment;
+    if (!payment.means_code.empty())
+        form.payment_method = sales::payment_means_display(payment.means_code);
+    form.payment_terms_text = record.payment_terms;
+    form.payment_remittance_info = payment.remittance;
+    form.iban = payment.account;
+    form.bic = payment.bic;
+    form.payment_account_holder = payment.account_name;
+    form.payment_debit_iban = payment.debited_account;
+    form.payment_mandate_id = payment.mandate;
+    form.payment_creditor_id = payment.creditor_id;
+    form.payment_card_holder = payment.card_holder;
+}
+
+void fill_delivery(sales::EditorForm& form, const einvoice::Delivery& delivery)
+{
+    form.del_date = delivery.date;
+    form.del_name = delivery.name;
+    form.del_street = delivery.line1;
+    form.del_zip = delivery.postcode;
+    form.del_city = delivery.city;
+    form.del_country = delivery.country_code;
+}
+
+// Buyer and seller name these alike.
+template <class Form>
+void fill_party(Form& form, const einvoice::Party& party)
+{
+    form.name = party.name;
+    form.street = party.line1;
+    form.address_addition = party.line2;
+    form.postcode = party.postcode;
+    form.city = party.city;
+    form.country_code = text_or(party.country_code, "DE");
+    form.vat_id = party.vat_id;
+    form.tax_no = party.tax_registration;
+    form.endpoint_id = party.endpoint;
+    form.endpoint_scheme = party.endpoint_scheme;
+    form.phone = party.phone;
+    form.email = party.email;
+}
+
+}
+
+ImportedInvoice to_invoice(const einvoice::EInvoice& record)
+{
+    ImportedInvoice invoice;
+    auto& [form, parties] = invoice;
+    fill_head(form, record);
+    fill_payment(form, record);
+    fill_delivery(form, record.delivery);
+    fill_party(parties.company, record.seller);
+    parties.company.contact_person = record.seller.contact_name;
+    parties.company.legal_registration_id = record.seller.legal_registration;
+    fill_party(parties.buyer, record.buyer);
+    parties.buyer.contact_name = record.buyer.contact_name;
+    if (!record.lines.empty())
+        form.positions.clear();
+    for (const auto& line : record.lines)
+        form.positions.push_back(to_position(line));
+    form.allowances = adjustments(record.allowances, "ALLOWANCE");
+    form.charges = adjustments(record.charges, "CHARGE");
+    return invoice;
+}
+
+}

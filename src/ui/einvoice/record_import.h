@@ -1,0 +1,16 @@
+#pragma once
+
+#include "einvoice/model/einvoice.h"
+#include "sales/form/editor_form.h"
+#include "sales/form/party_forms.h"
+
+namespace orvedo::ui {
+
+// An e-invoice record as a new invoice that has never been stored.
+struct ImportedInvoice {
+    sales::EditorForm form;
+    sales::PartyForms parties;
+};
+ImportedInvoice to_invoice(const einvoice::EInvoice& record);
+
+}

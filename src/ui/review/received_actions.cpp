@@ -1,0 +1,110 @@
+#include "ui/review/received_actions.h"
+
+#include "foundation/log.h"
+#include "foundation/xml.h"
+#include "platform/open_document.h"
+#include "ui/contracts/app_context.h"
+#include "ui/contracts/contacts_access.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/qt_text.h"
+
+namespace orvedo::ui {
+
+namespace {
+
+const Logger LOG("received_invoices");
+
+using Decide
+    = std::string (*)(const database::SQLiteStore& store, const std::string& id, const std::string& source);
+
+// The decision may be refused, since the stored state counts, and storing it may fail.
+bool decide(
+    AppContext& app, QWidget* window, const ReceivedDocument& document, const QString& action, Decide decide)
+{
+    const auto store = app.repositories().repo();
+    if (!store || !app.ensure_shared_db_write_allowed(action, window))
+        return false;
+    std::string refusal;
+    try {
+        refusal = decide(
+            *store, document.id, document.is_pdf() ? "incoming_zugferd_single" : "incoming_xrechnung_single");
+    } catch (const std::exception& error) {
+        LOG.error("{}: {}", from_qt(action), error.what());
+        refusal = std::string("Die Entscheidung wurde nicht gespeichert: ") + error.what();
+    }
+    if (!refusal.empty())
+        notify_warning(action, to_qt(refusal), window);
+    return refusal.empty();
+}
+
+void push_way_back(AppContext& app, const ReceivedDocument& document)
+{
+    app.navigation().push("E-Rechnung",
+        {{"target_outer_tab", "Eingangsrechnungen"},
+            {"target_subtab", document.is_pdf() ? "ZUGFeRD" : "XRechnung"}, {"incoming_id", document.id}});
+}
+
+bool is_active(std::string_view name_space)
+{
+    return name_space == "http://www.w3.org/1999/xhtml" || name_space == "http://www.w3.org/2000/svg";
+}
+
+}
+
+bool release_for_finance(AppContext& app, QWidget* window, const ReceivedDocument& document)
+{
+    return decide(app, window, document, "Für Finanzen freigeben", einvoice::accept_for_finance);
+}
+
+bool reject_for_finance(AppContext& app, QWidget* window, const ReceivedDocument& document)
+{
+    return decide(app, window, document, "Für Finanzen ablehnen",
+        [](const database::SQLiteStore& store, const std::string& id, const std::string& source) {
+            return einvoice::reject_for_finance(store, id, source);
+        });
+}
+
+void open_vendor(AppContext& app, const ReceivedDocument& document)
+{
+    auto* contacts = app.ask_neighbour<ContactsAccess>();
+    if (!contacts)
+        return;
+    push_way_back(app, document);
+    contacts->show_contact(ContactType::vendor, document.vendor_number());
+}
+
+void take_over_vendor(AppContext& app, const ReceivedDocument& document)
+{
+    auto* contacts = app.ask_neighbour<ContactsAccess>();
+    if (!contacts)
+        return;
+    push_way_back(app, document);
+    contacts->create_vendor(document.vendor, document.id);
+}
+
+bool may_run_scripts(const std::filesystem::path& xml)
+{
+    try {
+        const auto document = parse_foreign_xml_file(xml);
+        for (const auto* node = document->children; node; node = node->next)
+            if (node->type == XML_PI_NODE && xmlStrEqual(node->name, BAD_CAST "xml-stylesheet"))
+                return true;
+        const auto* root = xmlDocGetRootElement(document.get());
+        for (const auto* element = root; element; element = xml_next(element, root))
+            if (is_active(xml_namespace(element)))
+                return true;
+        return false;
+    } catch (const std::exception&) {
+        return true; // nobody knows what is in it
+    }
+}
+
+void open_raw_xml(AppContext& app, const ReceivedDocument& document)
+{
+    if (!may_run_scripts(document.xml))
+        return app.open_file(to_qt(document.xml));
+    app.notify("Die Datei kann aktive Inhalte haben: Sie wird nur im Ordner gezeigt.", Notice::info);
+    platform::show_in_folder(document.xml);
+}
+
+}

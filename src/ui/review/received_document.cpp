@@ -1,0 +1,132 @@
+#include "ui/review/received_document.h"
+
+#include "einvoice/incoming/incoming_documents.h"
+#include "einvoice/incoming/intake.h"
+#include "einvoice/incoming/page.h"
+#include "einvoice/incoming/stored_checks.h"
+#include "einvoice/incoming/vendor_data.h"
+#include "foundation/json_access.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "parties/vendor_proposal.h"
+#include "sales/store/artifact_store.h"
+
+#include <algorithm>
+
+namespace orvedo::ui {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char* PDF_SOURCE = "ZUGFERD_PDF";
+constexpr size_t LATEST = 10;
+
+void read_invoice(ReceivedDocument& document)
+{
+    if (document.xml.empty()) {
+        document.problem = document.is_pdf() && !document.file.empty()
+            ? "Diese PDF enthält keinen eingebetteten ZUGFeRD/XML-Anhang."
+            : "Die empfangene Datei ist nicht mehr vorhanden.";
+        return;
+    }
+    try {
+        document.invoice = einvoice::read_invoice_file(document.xml);
+    } catch (const std::exception& error) {
+        document.problem = error.what();
+    }
+}
+
+// The name under which the document was stored stands for a seller whom the invoice does not name.
+void propose_vendor(ReceivedDocument& document, const database::SQLiteStore& store)
+{
+    const parties::Vendors vendors(store);
+    if (document.invoice)
+        document.vendor = einvoice::vendor_of(document.invoice->invoice);
+    if (trimmed(document.vendor.name).empty())
+        document.vendor.name = trimmed_at(document.record, "vendor_name_raw");
+    document.vendor.vendor_number
+        = text_or(document.vendor_number(), parties::free_vendor_number(vendors, document.id));
+    document.vendor_is_known = parties::vendor_exists(vendors, document.vendor);
+}
+
+fs::path stored_page(const std::string& id)
+{
+    const auto path = sales::resolve_artifact_path(id, sales::KIND_INCOMING_VIS_PDF);
+    return path && is_file(*path) ? *path : fs::path();
+}
+
+}
+
+bool ReceivedDocument::is_pdf() const
+{
+    return text_at(record, "source_type") == PDF_SOURCE;
+}
+
+std::string ReceivedDocument::vendor_number() const
+{
+    return trimmed_at(record, "vendor_number");
+}
+
+std::optional<ReceivedDocument> read_received_document(
+    const database::SQLiteStore& store, const std::string& id, std::string_view source_type)
+{
+    const auto record = einvoice::IncomingDocuments(store).get_incoming_document(id);
+    if (!record || to_upper(trimmed_at(*record, "source_type")) != source_type)
+        return {};
+    ReceivedDocument document{.id = id, .record = *record};
+    document.file = einvoice::received_file(id, source_type);
+    document.xml = einvoice::received_xml(id, source_type);
+    document.page = document.is_pdf() ? document.file : stored_page(id);
+    read_invoice(document);
+    document.check = einvoice::load_check(store, id);
+    document.gate = einvoice::read_finance_gate(store, id);
+    propose_vendor(document, store);
+    return document;
+}
+
+std::vector<ReceivedEntry> read_latest(const database::SQLiteStore& store, std::string_view source_type)
+{
+    const einvoice::IncomingDocuments documents(store);
+    auto records = documents.list_incoming_documents();
+    std::erase_if(records, [&](const Json& record) { return text_at(record, "source_type") != source_type; });
+    std::ranges::stable_sort(
+        records, std::ranges::greater(), [](const Json& record) { return text_at(record, "created_at"); });
+    records.resize(std::min(records.size(), LATEST));
+    std::vector<ReceivedEntry> entries;
+    for (const auto& record : records) {
+        const auto id = text_at(record, "id");
+        const auto checks = documents.list_incoming_document_events(id, {"validated"}, 1);
+        const auto& meta = checks.empty() ? Json::object() : object_at(checks.front(), "meta");
+        entries.push_back({id, text_at(record, "source_filename"), text_at(meta, "status"),
+            text_at(meta, "conformance_text"), text_at(meta, "assessment_text")});
+    }
+    return entries;
+}
+
+DrawnReceivedPage draw_received_page(
+    const ReceivedDocument& document, KeepPage keep, const std::function<bool()>& cancelled)
+{
+    const auto folder = get_data_dir() / "incoming" / safe_segment(document.id);
+    const auto drawing = folder / "Rechnung.pdf";
+    if (keep == KeepPage::no && is_file(drawing))
+        return {drawing};
+    fs::create_directories(folder);
+    const auto drawn = einvoice::draw_page({.xml = document.xml, .target = drawing, .cancelled = cancelled});
+    if (!drawn.ok)
+        return {{}, drawn.message};
+    if (keep == KeepPage::no)
+        return {drawing};
+    const auto kept
+        = sales::register_artifact(document.id, sales::KIND_INCOMING_VIS_PDF, "INCOMING", drawing);
+    if (!kept.ok)
+        return {
+            drawing, "Die Seite wurde nicht beim Beleg gespeichert: " + text_or(kept.error, kept.error_code)};
+    std::error_code error;
+    fs::remove(drawing, error);
+    fs::remove(folder, error); // unless a check is running
+    return {stored_page(document.id)};
+}
+
+}

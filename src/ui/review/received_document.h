@@ -1,0 +1,56 @@
+#pragma once
+
+#include "einvoice/incoming/check.h"
+#include "einvoice/incoming/finance_gate.h"
+#include "einvoice/incoming/reader.h"
+#include "parties/vendors.h"
+
+#include <optional>
+
+namespace orvedo::ui {
+
+// All that the page of a received e-invoice shows of it. It is read on a worker.
+struct ReceivedDocument {
+    std::string id;
+    Json record; // as it is stored
+    std::filesystem::path file; // as it was received; empty when it is missing
+    std::filesystem::path xml; // the invoice itself
+    std::filesystem::path page; // for people to read: the file itself when that is a PDF
+    std::optional<einvoice::ReceivedInvoice> invoice; // nothing when it cannot be read
+    std::string problem; // German: why it cannot be read
+    std::optional<einvoice::FileCheck> check; // nothing while nobody has checked it
+    bool check_is_stored = true;
+    einvoice::FinanceGate gate;
+    parties::Vendor vendor; // the seller, as he would be entered
+    bool vendor_is_known = false;
+
+    bool is_pdf() const;
+    std::string vendor_number() const; // of the vendor that was assigned
+};
+
+// Nothing when there is no document of that id or when it came in otherwise.
+std::optional<ReceivedDocument> read_received_document(
+    const database::SQLiteStore& store, const std::string& id, std::string_view source_type);
+
+// One of the documents that came in last.
+struct ReceivedEntry {
+    std::string id;
+    std::string name;
+    std::string validation; // "GREEN", …
+    std::string conformance; // the validator's two sentences
+    std::string assessment;
+};
+// The ten newest of that kind.
+std::vector<ReceivedEntry> read_latest(const database::SQLiteStore& store, std::string_view source_type);
+
+struct DrawnReceivedPage {
+    std::filesystem::path page;
+    std::string problem; // German; empty when all is well
+};
+// Whether the page is stored with the document, so that others see it without Java.
+enum class KeepPage { no, yes };
+// The page that the official style sheets make of an XML invoice. Takes seconds: run it on a worker.
+DrawnReceivedPage draw_received_page(
+    const ReceivedDocument& document, KeepPage keep, const std::function<bool()>& cancelled);
+
+}

@@ -1,0 +1,569 @@
+#include "ui/review/received_page.h"
+
+#include "einvoice/incoming/intake.h"
+#include "einvoice/incoming/page.h"
+#include "einvoice/xrechnung/report_text.h"
+#include "foundation/json_access.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "sales/store/stored_file.h"
+#include "ui/review/received_actions.h"
+#include "ui/review/received_texts.h"
+#include "ui/review/verdict_card.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/lists/findings_list.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/info_grid.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
+#include "ui/widgets/previews/pdf_preview_canvas.h"
+
+#include <QBoxLayout>
+#include <QFileDialog>
+#include <QFileInfo>
+#include <QListWidget>
+#include <QMenu>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QSignalBlocker>
+#include <QStackedWidget>
+#include <QTabBar>
+#include <QTabWidget>
+
+namespace orvedo::ui {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int TITLE_ROW_HEIGHT = 52;
+constexpr int WIDE = 1280;
+constexpr int LATEST_HEIGHT = 236;
+constexpr const char* WAIT_FOR_CHECK = "⏳ Validierung läuft... (ca. 15-20s)";
+
+QPlainTextEdit* make_text_box(const char* name)
+{
+    auto* box = named(new QPlainTextEdit, name);
+    box->setReadOnly(true);
+    return box;
+}
+
+// A card whose content touches its frame.
+Card* make_full_card(const QString& title, QWidget* content)
+{
+    auto* card = new Card(title);
+    card->body()->setContentsMargins(1, 0, 1, 1);
+    card->body()->addWidget(content, 1);
+    return card;
+}
+
+std::string report_of(const ReceivedDocument& document)
+{
+    if (!document.check)
+        return "Kein Prüfbericht verfügbar.";
+    const auto& check = *document.check;
+    if (is_file(check.report_html))
+        return einvoice::extract_text_from_html(check.report_html);
+    return is_file(check.report_xml) ? einvoice::extract_human_report_summary(check.report_xml)
+                                     : "Kein Prüfbericht verfügbar.";
+}
+
+}
+
+ReceivedInvoicePage::ReceivedInvoicePage(AppContext& app, ReceivedKind kind, QWidget* parent)
+    : QWidget(parent), app_(app), kind_(kind), verdict_(new VerdictCard),
+      columns_(new QBoxLayout(QBoxLayout::LeftToRight))
+{
+    setObjectName(kind == ReceivedKind::xrechnung ? "received_xrechnung" : "received_zugferd");
+    auto* results = new QVBoxLayout;
+    results->setSpacing(GAP_CARD);
+    results->addWidget(build_results(), 3);
+    if (kind_ == ReceivedKind::xrechnung)
+        results->addWidget(build_latest(), 2);
+    columns_->setSpacing(GAP_CARD);
+    columns_->addWidget(build_preview(), 2);
+    columns_->addLayout(results, 3);
+
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP_PAGE);
+    column->setSpacing(0);
+    column->addWidget(build_title_row());
+    column->addWidget(verdict_);
+    column->addSpacing(GAP_CARD);
+    column->addLayout(columns_, 1);
+    connect(verdict_->accept, &QPushButton::clicked, this,
+        guarded("received.accept", [this] { decide(release_for_finance); }));
+    connect(verdict_->reject, &QPushButton::clicked, this,
+        guarded("received.reject", [this] { decide(reject_for_finance); }));
+    connect(verdict_->open_vendor, &QPushButton::clicked, this,
+        guarded("received.open_vendor", [this] { open_vendor(app_, document_); }));
+    connect(verdict_->take_over_vendor, &QPushButton::clicked, this,
+        guarded("received.take_over_vendor", [this] { take_over_vendor(app_, document_); }));
+    on_runtime_repo_rebind();
+}
+
+ReceivedInvoicePage::~ReceivedInvoicePage()
+{
+    *closing_ = true;
+    if (drawing_)
+        *drawing_ = true;
+}
+
+const char* ReceivedInvoicePage::source_type() const
+{
+    return kind_ == ReceivedKind::xrechnung ? "EINV_XML" : "ZUGFERD_PDF";
+}
+
+QWidget* ReceivedInvoicePage::build_title_row()
+{
+    const bool is_xml = kind_ == ReceivedKind::xrechnung;
+    auto* box = new QWidget;
+    box->setFixedHeight(TITLE_ROW_HEIGHT);
+    auto* row = new QHBoxLayout(box);
+    row->setContentsMargins(0, 0, 0, 0);
+    row->setSpacing(GAP);
+    row->addWidget(make_label(
+        is_xml ? "Eingehende XRechnung prüfen" : "Eingehende ZUGFeRD-Rechnung prüfen", TextRole::page_title));
+    row->addSpacing(GAP_CARD);
+    status_ = named(make_label({}, TextRole::muted), "received_status");
+    status_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    row->addWidget(status_, 1);
+    choose_ = add_command(
+        row, "choose_file", is_xml ? "XML auswählen" : "PDF auswählen", [this] { choose_file(); });
+    check_ = add_command(row, "check_file", is_xml ? "Validieren (KoSIT)" : "Prüfen", [this] { check(); });
+    open_ = add_command(row, "open_menu", "Öffnen ▾", [this] { show_open_menu(); });
+    return box;
+}
+
+QPushButton* ReceivedInvoicePage::add_command(
+    QHBoxLayout* row, const char* name, const QString& text, std::function<void()> action)
+{
+    auto* button = make_button(name, text, Tone::normal, Emphasis::soft, Place::bar);
+    connect(button, &QPushButton::clicked, this, guarded(name, std::move(action)));
+    row->addWidget(button);
+    return button;
+}
+
+QWidget* ReceivedInvoicePage::build_preview()
+{
+    const bool is_xml = kind_ == ReceivedKind::xrechnung;
+    canvas_ = new PdfPreviewCanvas("Keine PDF-Vorschau verfügbar.");
+    canvas_->findChild<QPushButton*>("open_external")->hide(); // the card's head has one for both views
+    text_ = make_text_box("text_view");
+    previews_ = new QStackedWidget;
+    previews_->addWidget(canvas_);
+    previews_->addWidget(text_);
+    auto* card = new Card(is_xml ? "Preview" : "PDF-Vorschau");
+    preview_kinds_ = named(new QTabBar, "preview_kinds");
+    set_tab_look(preview_kinds_, TabLook::segments);
+    preview_kinds_->addTab("PDF");
+    preview_kinds_->addTab("Visualisierung");
+    preview_kinds_->setVisible(is_xml);
+    open_preview_ = make_button("open_preview", "Extern öffnen");
+    card->head()->addWidget(preview_kinds_);
+    card->head()->addWidget(open_preview_);
+    card->body()->addWidget(previews_, 1);
+    connect(preview_kinds_, &QTabBar::currentChanged, this, guarded("received.preview", [this](int index) {
+        index == 1 ? show_text_view() : show_preview(Preview::page);
+    }));
+    connect(open_preview_, &QPushButton::clicked, this, guarded("received.open_preview", [this] {
+        app_.open_file(to_qt(previews_->currentWidget() == text_ ? text_view_ : document_.page));
+    }));
+    return card;
+}
+
+QWidget* ReceivedInvoicePage::build_results()
+{
+    const bool is_xml = kind_ == ReceivedKind::xrechnung;
+    tabs_ = named(new QTabWidget, "received_tabs");
+    set_tab_look(tabs_->tabBar(), TabLook::sub);
+
+    auto* summary = new QWidget;
+    auto* rows = new QVBoxLayout(summary);
+    rows->setContentsMargins(GAP_CARD, GAP_CARD, GAP_CARD, GAP_CARD);
+    rows->setSpacing(GAP_CARD);
+    check_figures_ = named(make_label({}), "check_figures");
+    check_figures_->setWordWrap(true);
+    auto* strip = new QFrame;
+    strip->setProperty("role", "inset");
+    auto* strip_row = new QHBoxLayout(strip);
+    strip_row->setContentsMargins(GAP_CARD, GAP, GAP_CARD, GAP);
+    strip_row->addWidget(make_label("VALIDIERUNG", TextRole::heading));
+    strip_row->addSpacing(GAP_PAGE);
+    strip_row->addWidget(check_figures_, 1);
+    head_ = new InfoGrid;
+    sums_ = new InfoGrid;
+    auto* grids = new QHBoxLayout;
+    grids->setSpacing(2 * GAP_PAGE);
+    grids->addWidget(head_, 1, Qt::AlignTop);
+    grids->addWidget(sums_, 1, Qt::AlignTop);
+    rows->addWidget(strip);
+    rows->addLayout(grids);
+    rows->addStretch();
+
+    findings_ = new FindingsList;
+    positions_ = make_text_box("positions");
+    tabs_->addTab(summary, "Zusammenfassung");
+    if (is_xml) {
+        report_ = make_text_box("report");
+        tabs_->addTab(report_, "Prüfbericht");
+        tabs_->addTab(findings_, "Probleme");
+        tabs_->addTab(positions_, "XML/Details");
+        return make_full_card("Ergebnis & Report", tabs_);
+    }
+    check_lines_ = new InfoGrid;
+    auto* check_tab = new QWidget;
+    auto* check_rows = new QVBoxLayout(check_tab);
+    check_rows->setContentsMargins(0, GAP_CARD, 0, 0);
+    auto* lines = new QHBoxLayout;
+    lines->setContentsMargins(GAP_CARD, 0, GAP_CARD, 0);
+    lines->addWidget(check_lines_);
+    check_rows->addLayout(lines);
+    check_rows->addWidget(findings_, 1);
+    tabs_->addTab(check_tab, "Prüfung");
+    tabs_->addTab(positions_, "Inhalt");
+    report_ = make_text_box("diagnosis");
+    tabs_->addTab(report_, "Details/Diagnose");
+    return make_full_card("Ergebnis", tabs_);
+}
+
+QWidget* ReceivedInvoicePage::build_latest()
+{
+    latest_ = named(new QListWidget, "latest");
+    latest_->setMinimumHeight(LATEST_HEIGHT / 2);
+    latest_->setWordWrap(true);
+    connect(latest_, &QListWidget::itemActivated, this,
+        guarded("received.latest",
+            [this](QListWidgetItem* item) { open_document(from_qt(item->data(Qt::UserRole).toString())); }));
+    return make_full_card("Verlauf", latest_);
+}
+
+void ReceivedInvoicePage::resizeEvent(QResizeEvent* event)
+{
+    QWidget::resizeEvent(event);
+    arrange();
+}
+
+void ReceivedInvoicePage::arrange()
+{
+    const bool wide = width() >= WIDE;
+    verdict_->set_wide(wide);
+    columns_->setDirection(wide ? QBoxLayout::LeftToRight : QBoxLayout::BottomToTop);
+}
+
+// What was shown belongs to another database.
+void ReceivedInvoicePage::on_runtime_repo_rebind()
+{
+    document_ = {};
+    problem_.clear();
+    if (drawing_)
+        *drawing_ = true;
+    pages_.forget();
+    show_document();
+    set_status(kind_ == ReceivedKind::xrechnung ? "Status: bereit" : "Noch kein PDF ausgewählt.");
+    on_received_document_changed({});
+}
+
+void ReceivedInvoicePage::on_received_document_changed(const std::string& id)
+{
+    const auto store = app_.repositories().repo();
+    if (!store)
+        return;
+    if (!id.empty() && id == document_.id) {
+        const auto page = document_.page; // one that was not stored
+        if (auto document = read_received_document(*store, id, source_type())) {
+            document_ = std::move(*document);
+            if (document_.page.empty())
+                document_.page = page;
+            show_document();
+        } else {
+            on_runtime_repo_rebind(); // it was deleted
+            return;
+        }
+    }
+    if (latest_)
+        lists_.ask([store] { return read_latest(*store, "EINV_XML"); },
+            [this](const std::vector<ReceivedEntry>& entries) { show_latest(entries); });
+}
+
+bool ReceivedInvoicePage::open_document(const std::string& incoming_id)
+{
+    const auto store = app_.repositories().repo();
+    auto document
+        = store ? read_received_document(*store, trimmed(incoming_id), source_type()) : std::nullopt;
+    if (!document)
+        return false;
+    document_ = std::move(*document);
+    problem_.clear();
+    text_view_.clear();
+    set_status("Datei: " + to_qt(text_at(document_.record, "source_filename")));
+    {
+        const QSignalBlocker quiet(preview_kinds_);
+        preview_kinds_->setCurrentIndex(0);
+    }
+    show_document();
+    draw_page();
+    return true;
+}
+
+void ReceivedInvoicePage::choose_file()
+{
+    const bool is_xml = kind_ == ReceivedKind::xrechnung;
+    if (!app_.ensure_shared_db_write_allowed("E-Rechnung aufnehmen", this))
+        return;
+    const auto path = QFileDialog::getOpenFileName(this,
+        is_xml ? "XRechnung XML auswählen" : "Eingehende Hybrid-PDF auswählen", {},
+        is_xml ? "XML (*.xml *.XML);;Alle Dateien (*)" : "PDF-Dateien (*.pdf *.PDF);;Alle Dateien (*)");
+    if (!path.isEmpty())
+        take_in_file(path_from_qt(path));
+}
+
+void ReceivedInvoicePage::take_in_file(const fs::path& file)
+{
+    set_status("Status: ⏳ Datei wird aufgenommen...");
+    intake_.submit([store = app_.repositories().repo(), file] { return einvoice::take_in(store, file); },
+        [this](const einvoice::ReceivedFile& taken) {
+            if (!taken.error_code.empty()) {
+                set_status("Status: ❌ Datei nicht aufgenommen");
+                return notify_error("E-Rechnung aufnehmen", to_qt(taken.message), this);
+            }
+            if (!open_document(taken.id)) // a PDF on the page of XML files, or the other way round
+                if (auto* tab = app_.neighbour<EInvoiceAccess>())
+                    tab->open_received(taken.id);
+            app_.received_document_changed(taken.id);
+        });
+}
+
+void ReceivedInvoicePage::check()
+{
+    const auto store = app_.repositories().repo();
+    if (!store || document_.id.empty() || running_.contains(document_.id))
+        return;
+    running_.insert(document_.id);
+    problem_.clear();
+    show_verdict();
+    if (!app_.may_write())
+        return check_without_storing();
+    checks_.submit(
+        [store, id = document_.id, closing = closing_] {
+            return einvoice::check_received(store, id, [closing] { return closing->load(); });
+        },
+        [this](const einvoice::ReceivedFile& result) {
+            checked(result.id, result.error_code.empty() ? std::string() : result.message);
+        });
+}
+
+// Whoever may only read can check as well: the verdict is shown and goes with the page.
+void ReceivedInvoicePage::check_without_storing()
+{
+    const auto folder = get_data_dir() / "incoming" / safe_segment(document_.id);
+    checks_.submit(
+        [file = document_.file, folder, closing = closing_] {
+            fs::create_directories(folder);
+            return einvoice::check_file(
+                file, {.folder = folder, .cancelled = [closing] { return closing->load(); }});
+        },
+        [this, id = document_.id](const einvoice::FileCheck& check) {
+            if (document_.id == id && check.has_verdict()) {
+                document_.check = check;
+                document_.check_is_stored = false;
+            }
+            running_.erase(id);
+            if (document_.id != id)
+                return;
+            problem_ = check.has_verdict() ? std::string() : check.message;
+            show_document();
+        });
+}
+
+void ReceivedInvoicePage::checked(const std::string& id, const std::string& problem)
+{
+    running_.erase(id);
+    if (id == document_.id)
+        problem_ = problem;
+    app_.received_document_changed(id);
+    show_verdict();
+}
+
+void ReceivedInvoicePage::decide(bool (*decision)(AppContext&, QWidget*, const ReceivedDocument&))
+{
+    decision(app_, this, document_);
+    app_.received_document_changed(document_.id);
+    show_verdict();
+}
+
+// A page that was drawn once is stored with its document.
+void ReceivedInvoicePage::draw_page()
+{
+    if (drawing_)
+        *drawing_ = true;
+    if (document_.is_pdf() || document_.xml.empty() || !document_.page.empty())
+        return pages_.forget();
+    set_status("Status: ⏳ Lesbare Seite wird erzeugt...");
+    drawing_ = std::make_shared<std::atomic<bool>>(false);
+    const auto keep = app_.may_write() ? KeepPage::yes : KeepPage::no;
+    pages_.ask(
+        [document = document_, keep, stopped = drawing_] {
+            return draw_received_page(document, keep, [stopped] { return stopped->load(); });
+        },
+        [this](const DrawnReceivedPage& drawn) {
+            document_.page = drawn.page;
+            set_status(drawn.problem.empty() ? "Status: ✅ Lesbare Seite erzeugt"
+                                             : "Status: ⚠ Keine lesbare Seite: " + to_qt(drawn.problem));
+            if (preview_kinds_->currentIndex() == 0)
+                show_preview(Preview::page);
+        });
+}
+
+// The official view as text; its original opens in the browser.
+void ReceivedInvoicePage::show_text_view()
+{
+    if (document_.xml.empty() || !text_view_.empty())
+        return show_preview(Preview::text);
+    text_->setPlainText("Visualisierung wird erzeugt …");
+    previews_->setCurrentWidget(text_);
+    const auto target = get_data_dir() / "incoming" / safe_segment(document_.id) / "Rechnung.html";
+    pages_.ask(
+        [xml = document_.xml, target, closing = closing_] {
+            fs::create_directories(target.parent_path());
+            return einvoice::draw_page(
+                {.xml = xml, .target = target, .format = einvoice::PageFormat::html, .cancelled = [closing] {
+                     return closing->load();
+                 }});
+        },
+        [this, target](const einvoice::DrawnPage& drawn) {
+            text_view_ = drawn.ok ? target : fs::path();
+            show_preview(Preview::text);
+            if (!drawn.ok)
+                text_->setPlainText(to_qt(drawn.message));
+        });
+}
+
+void ReceivedInvoicePage::show_preview(Preview preview)
+{
+    const bool is_text = preview == Preview::text;
+    if (is_text)
+        text_->setPlainText(text_view_.empty() ? QString("Keine Visualisierung verfügbar.")
+                                               : to_qt(einvoice::extract_text_from_html(text_view_)));
+    else
+        canvas_->load_pdf(to_qt(document_.page));
+    previews_->setCurrentWidget(is_text ? static_cast<QWidget*>(text_) : canvas_);
+    open_preview_->setEnabled(!(is_text ? text_view_ : document_.page).empty());
+}
+
+void ReceivedInvoicePage::save_page()
+{
+    const auto name
+        = "incoming_" + safe_segment(text_at(document_.record, "invoice_number"), "Rechnung") + ".pdf";
+    const auto target = QFileDialog::getSaveFileName(this, "Als PDF speichern...",
+        app_.resolve_default_export_dir() + "/" + to_qt(name), "PDF (*.pdf);;Alle Dateien (*)");
+    if (target.isEmpty())
+        return;
+    try {
+        sales::copy_file_atomic(document_.page, path_from_qt(target));
+        set_status("Status: ✅ PDF gespeichert (" + QFileInfo(target).fileName() + ")");
+    } catch (const std::exception& error) {
+        notify_error("PDF-Fehler", "PDF konnte nicht gespeichert werden:\n" + to_qt(error.what()), this);
+    }
+}
+
+void ReceivedInvoicePage::open_in_validator()
+{
+    const auto file = document_.is_pdf() ? document_.file : document_.xml;
+    app_.open_validator_for_file(file, false);
+}
+
+void ReceivedInvoicePage::show_open_menu()
+{
+    const auto check = document_.check.value_or(einvoice::FileCheck());
+    const auto report = is_file(check.report_html) ? check.report_html : check.report_xml;
+    const struct {
+        const char* text;
+        bool enabled;
+        std::function<void()> open;
+    } entries[] = {
+        {"Prüfbericht öffnen", is_file(report), [&] { app_.open_file(to_qt(report)); }},
+        {"Roh-XML öffnen", !document_.xml.empty(), [this] { open_raw_xml(app_, document_); }},
+        {"Details im Validator", !document_.file.empty(), [this] { open_in_validator(); }},
+        {"Als PDF speichern...", !document_.page.empty(), [this] { save_page(); }},
+        {"Archiv öffnen", !document_.file.empty(),
+            [this] { app_.open_file(to_qt(document_.file.parent_path())); }},
+    };
+    QMenu menu(this);
+    for (const auto& entry : entries)
+        menu.addAction(QString::fromUtf8(entry.text), this, guarded("received.open", entry.open))
+            ->setEnabled(entry.enabled);
+    menu.exec(open_->mapToGlobal(QPoint(0, open_->height() + GAP_SMALL)));
+}
+
+void ReceivedInvoicePage::set_status(const QString& text)
+{
+    status_->setText(text);
+    status_->setToolTip(text);
+}
+
+void ReceivedInvoicePage::show_document()
+{
+    show_verdict();
+    show_results();
+    show_preview(preview_kinds_->currentIndex() == 1 ? Preview::text : Preview::page);
+}
+
+void ReceivedInvoicePage::show_verdict()
+{
+    const bool running = running_.contains(document_.id);
+    const bool has_file = !document_.file.empty();
+    verdict_->show_document(document_);
+    verdict_->set_notice(
+        running ? QString::fromUtf8(WAIT_FOR_CHECK) : to_qt(problem_), running ? Tone::info : Tone::danger);
+    check_->setEnabled(has_file && !running);
+    open_->setEnabled(has_file);
+    // One filled button: the next step.
+    set_tone(choose_, Tone::normal, document_.id.empty() ? Emphasis::filled : Emphasis::soft);
+    set_tone(
+        check_, Tone::normal, check_->isEnabled() && !document_.check ? Emphasis::filled : Emphasis::soft);
+}
+
+void ReceivedInvoicePage::show_results()
+{
+    if (document_.id.empty()) {
+        check_figures_->setText("Noch keine Validierung durchgeführt.");
+        head_->show_lines({});
+        sums_->show_lines({});
+    } else {
+        const auto status = document_.check ? document_.check->status : std::string();
+        auto figures = "Status: " + to_qt(einvoice::validation_text(status));
+        if (document_.check && !document_.check->kosit_status.empty())
+            figures += "      KoSIT: " + to_qt(document_.check->kosit_status);
+        if (const auto counts = verdict_of(document_).counts; !counts.empty())
+            figures += "      " + to_qt(counts);
+        check_figures_->setText(figures);
+        head_->show_lines(invoice_head(document_));
+        sums_->show_lines(invoice_sums(document_));
+    }
+    findings_->show_findings(document_.check ? document_.check->findings : einvoice::Findings());
+    positions_->setPlainText(document_.id.empty() ? QString() : to_qt(positions_text(document_)));
+    if (check_lines_) {
+        check_lines_->show_lines(document_.id.empty() ? std::vector<InfoLine>() : check_lines(document_));
+        report_->setPlainText(document_.id.empty() ? QString() : to_qt(diagnosis_of(document_)));
+    } else {
+        report_->setPlainText(to_qt(report_of(document_)));
+    }
+}
+
+void ReceivedInvoicePage::show_latest(const std::vector<ReceivedEntry>& entries)
+{
+    latest_->clear();
+    for (const auto& entry : entries) {
+        auto text = entry.name + "  [" + einvoice::validation_text(entry.validation) + "]";
+        if (!entry.conformance.empty())
+            text += "\n" + first_characters(entry.conformance, 120);
+        auto* item = new QListWidgetItem(to_qt(text), latest_);
+        item->setData(Qt::UserRole, to_qt(entry.id));
+    }
+    if (entries.empty())
+        latest_->addItem("Noch keine Einträge.");
+}
+
+}

@@ -1,0 +1,121 @@
+#pragma once
+
+#include "foundation/worker_queue.h"
+#include "ui/contracts/app_context.h"
+#include "ui/contracts/einvoice_pages.h"
+#include "ui/contracts/latest_read.h"
+#include "ui/review/received_document.h"
+
+#include <QWidget>
+#include <atomic>
+#include <memory>
+#include <set>
+
+class QBoxLayout;
+class QHBoxLayout;
+class QLabel;
+class QListWidget;
+class QPlainTextEdit;
+class QPushButton;
+class QStackedWidget;
+class QTabBar;
+class QTabWidget;
+
+namespace orvedo::ui {
+
+class FindingsList;
+class InfoGrid;
+class PdfPreviewCanvas;
+class VerdictCard;
+
+enum class ReceivedKind { xrechnung, zugferd };
+
+// The page of received e-invoices of one kind: takes a file in, shows what it says and whether it is valid,
+// and lets the user release it for finance. All slow work runs beside it; its result belongs to the document
+// that it was started for, whatever is shown by then.
+class ReceivedInvoicePage final : public QWidget,
+                                  public ReceivedPage,
+                                  public RuntimeRepoConsumer,
+                                  public ReceivedDocumentsConsumer {
+public:
+    ReceivedInvoicePage(AppContext& app, ReceivedKind kind, QWidget* parent = nullptr);
+    ~ReceivedInvoicePage() override;
+
+    bool open_document(const std::string& incoming_id) override;
+    void take_in_file(const std::filesystem::path& file);
+    void check();
+
+    void on_runtime_repo_rebind() override;
+    void on_received_document_changed(const std::string& id) override;
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
+private:
+    enum class Preview { page, text };
+
+    QWidget* build_title_row();
+    QWidget* build_preview();
+    QWidget* build_results();
+    QWidget* build_latest();
+    QPushButton* add_command(
+        QHBoxLayout* row, const char* name, const QString& text, std::function<void()> action);
+    void arrange();
+
+    const char* source_type() const;
+    void choose_file();
+    void check_without_storing();
+    void checked(const std::string& id, const std::string& problem);
+    void decide(bool (*decision)(AppContext&, QWidget*, const ReceivedDocument&));
+    void draw_page();
+    void show_text_view();
+    void save_page();
+    void show_open_menu();
+    void open_in_validator();
+
+    void show_document();
+    void show_verdict();
+    void show_results();
+    void show_preview(Preview preview);
+    void show_latest(const std::vector<ReceivedEntry>& entries);
+    void set_status(const QString& text);
+
+    AppContext& app_;
+    ReceivedKind kind_;
+    ReceivedDocument document_;
+    std::set<std::string> running_; // documents that are being checked
+    std::string problem_; // of the last check of this document
+    std::filesystem::path text_view_;
+
+    QLabel* status_;
+    QPushButton* choose_;
+    QPushButton* check_;
+    QPushButton* open_;
+    VerdictCard* verdict_;
+    QBoxLayout* columns_;
+    PdfPreviewCanvas* canvas_;
+    QPlainTextEdit* text_;
+    QStackedWidget* previews_;
+    QTabBar* preview_kinds_;
+    QPushButton* open_preview_;
+    QTabWidget* tabs_;
+    QLabel* check_figures_;
+    InfoGrid* head_;
+    InfoGrid* sums_;
+    InfoGrid* check_lines_ = nullptr; // only of PDFs
+    QPlainTextEdit* report_ = nullptr; // only of XML files
+    QPlainTextEdit* positions_;
+    FindingsList* findings_;
+    QListWidget* latest_ = nullptr; // only of XML files
+
+    // Set when the page goes: programs that are still running end with it.
+    std::shared_ptr<std::atomic<bool>> closing_ = std::make_shared<std::atomic<bool>>(false);
+    std::shared_ptr<std::atomic<bool>> drawing_; // set when another document is shown
+    QtDispatcher dispatcher_;
+    WorkerQueue intake_{&dispatcher_};
+    WorkerQueue checks_{&dispatcher_};
+    LatestRead pages_;
+    LatestRead lists_;
+};
+
+}

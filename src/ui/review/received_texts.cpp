@@ -1,0 +1,194 @@
+#include "ui/review/received_texts.h"
+
+#include "foundation/json_access.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace orvedo::ui {
+
+using einvoice::FileCheck;
+using einvoice::Number;
+using einvoice::Severity;
+
+namespace {
+
+struct Outcome {
+    std::string_view status;
+    Tone tone;
+    const char* of_xml;
+    const char* of_pdf;
+    const char* next_step;
+};
+
+constexpr Outcome OUTCOMES[] = {
+    {"GREEN", Tone::success, "KoSIT: OK", "Formal akzeptabel",
+        "Inhalt prüfen und die Rechnung für Finanzen freigeben."},
+    {"YELLOW", Tone::warning, "KoSIT: Hinweise", "Gültig mit Hinweisen",
+        "Hinweise lesen. Freigeben lässt sich nur eine Rechnung ohne Hinweise: bitten Sie den Absender um "
+        "eine "
+        "berichtigte."},
+    {"RED", Tone::danger, "KoSIT: Fehler", "Prüfung mit Problemen",
+        "Probleme lesen und den Absender um eine gültige Rechnung bitten."},
+    {"NO_XML_ATTACHMENT", Tone::danger, "Kein XML-Anhang", "Kein XML-Anhang",
+        "Diese PDF ist keine E-Rechnung. Bitten Sie den Absender um eine, oder erfassen Sie den Beleg von "
+        "Hand."},
+    {"", Tone::quiet, "KoSIT: —", "Bereit zur Prüfung", "Rechnung prüfen."},
+};
+
+const Outcome& outcome_of(const ReceivedDocument& document)
+{
+    const auto status = document.check ? document.check->status : std::string();
+    const auto* found = std::ranges::find(OUTCOMES, std::string_view(status), &Outcome::status);
+    return found == std::end(OUTCOMES) ? *std::prev(std::end(OUTCOMES)) : *found;
+}
+
+std::string shown(const std::string& text)
+{
+    return text_or(collapse_blanks(text), "-");
+}
+
+std::string amount(const Number& number)
+{
+    return number ? number->to_fixed(2) : "-";
+}
+
+std::string rate(const Number& number)
+{
+    return number ? number->to_string() : "-";
+}
+
+std::string yes_no(bool value)
+{
+    return value ? "ja" : "nein";
+}
+
+std::string passed(bool value)
+{
+    return value ? "bestanden" : "nicht bestanden";
+}
+
+}
+
+ReceivedVerdict verdict_of(const ReceivedDocument& document)
+{
+    const auto& outcome = outcome_of(document);
+    ReceivedVerdict verdict{outcome.tone, document.is_pdf() ? outcome.of_pdf : outcome.of_xml};
+    if (!document.check) {
+        verdict.assessment = outcome.next_step;
+        return verdict;
+    }
+    const auto& check = *document.check;
+    if (!check.has_verdict()) {
+        verdict.headline = "Prüfung nicht möglich";
+        verdict.tone = Tone::warning;
+        verdict.conformance = check.message;
+        return verdict;
+    }
+    const auto errors = count(check.findings, Severity::error);
+    const auto warnings = count(check.findings, Severity::warning);
+    if (errors + warnings > 0)
+        verdict.counts = fmt::format("Fehler: {} | Hinweise: {}", errors, warnings);
+    verdict.conformance = text_or(check.conformance, check.message);
+    verdict.assessment = text_or(check.assessment, outcome.next_step);
+    if (!document.check_is_stored)
+        verdict.counts = text_or(verdict.counts, "Fehler: 0 | Hinweise: 0") + " | nicht gespeichert";
+    return verdict;
+}
+
+std::vector<InfoLine> invoice_head(const ReceivedDocument& document)
+{
+    if (!document.invoice)
+        return {{"Inhalt:", document.problem}};
+    const auto& invoice = document.invoice->invoice;
+    return {{"Rechnungsnummer:", shown(invoice.number)}, {"Datum:", shown(invoice.issue_date)},
+        {"Währung:", shown(invoice.currency)}, {"Typ:", shown(invoice.type_code)},
+        {"Verkäufer:", shown(text_or(invoice.seller.name, invoice.seller.trading_name))},
+        {"Käufer:", shown(invoice.buyer.name)}, {"Buyer Reference:", shown(invoice.buyer_reference)},
+        {"Projekt/Bestellung:", shown(text_or(invoice.project, invoice.purchase_order))}};
+}
+
+// What comes back is a positive amount with a name of its own.
+std::vector<InfoLine> invoice_sums(const ReceivedDocument& document)
+{
+    if (!document.invoice)
+        return {};
+    const auto& [invoice, syntax, gives_back] = *document.invoice;
+    const auto& totals = invoice.totals;
+    auto due = document.invoice->booked(totals.due);
+    const bool is_refund = due && due->is_negative();
+    if (is_refund)
+        due = -*due;
+    std::vector<InfoLine> lines{{"Nettosumme:", amount(totals.net)}, {"Steuer:", amount(totals.vat)},
+        {"Brutto:", amount(totals.gross)}};
+    if (totals.paid && !totals.paid->is_zero())
+        lines.push_back({"Abzüglich Vorauszahlungen:", amount(totals.paid)});
+    lines.push_back({is_refund ? "Erstattungsbetrag:" : "Zahlbetrag:", amount(due)});
+    lines.push_back({"Fällig:", shown(invoice.due_date)});
+    lines.push_back({"Zahlkonto (IBAN):", shown(invoice.payment.account)});
+    return lines;
+}
+
+std::string positions_text(const ReceivedDocument& document)
+{
+    if (!document.invoice || document.invoice->invoice.lines.empty())
+        return "Keine Positionen gefunden.";
+    std::string text;
+    size_t number = 0;
+    for (const auto& line : document.invoice->invoice.lines)
+        text += fmt::format("{}. {} | Menge: {} {} | Preis: {} | Summe: {} | USt: {}\n", ++number,
+            shown(line.name), rate(line.quantity), line.unit_code, rate(line.net_price),
+            amount(line.net_amount), rate(line.vat_rate));
+    return text;
+}
+
+std::vector<InfoLine> check_lines(const ReceivedDocument& document)
+{
+    std::vector<InfoLine> lines{{"XML gefunden:", yes_no(!document.xml.empty())}};
+    if (!document.check)
+        return lines;
+    const auto& check = *document.check;
+    if (!check.attachment.empty())
+        lines.push_back({"Anhangname:", check.attachment});
+    lines.push_back({"Spezifikation:", shown(check.specification)});
+    if (check.rules == einvoice::Rules::pack && check.has_verdict() && !check.profile.empty()) {
+        lines.push_back({"Profil:", check.profile});
+        lines.push_back({"Schema (XSD):", passed(check.xsd_ok)});
+        lines.push_back({"Regeln (Schematron):", passed(check.schematron_ok)});
+    }
+    lines.push_back({"PDF/A:", !check.pdfa_ok ? "nicht geprüft" : passed(*check.pdfa_ok)});
+    if (!check.pdfa_message.empty())
+        lines.push_back({"", check.pdfa_message});
+    return lines;
+}
+
+std::string next_step(const ReceivedDocument& document)
+{
+    if (document.gate.acceptance == einvoice::ACCEPTED_FOR_FINANCE)
+        return "Freigegeben. Optional: Lieferant prüfen oder nächsten Beleg laden.";
+    return outcome_of(document).next_step;
+}
+
+std::string diagnosis_of(const ReceivedDocument& document)
+{
+    const auto path = [](const std::filesystem::path& file) { return file.empty() ? "-" : from_path(file); };
+    const auto check = document.check.value_or(FileCheck());
+    return fmt::format(
+        "id: {}\nstatus: {}\nerror_code: {}\npdf: {}\nxml: {}\nreport: {}\nsvrl: {}\npdfa_report: {}",
+        document.id, shown(check.status), shown(check.error_code), path(document.file), path(document.xml),
+        path(check.report_xml), path(check.svrl), path(check.report_pdfa));
+}
+
+ReceivedActions actions_for(const ReceivedDocument& document)
+{
+    if (document.id.empty())
+        return {};
+    const bool has_vendor = !document.vendor_number().empty();
+    return {refusal_to_accept(document.record, document.gate).empty(),
+        refusal_to_reject(document.record, document.gate).empty(), has_vendor,
+        !has_vendor && !document.vendor_is_known && !trimmed(document.vendor.name).empty()};
+}
+
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "ui/review/received_texts.h"
+
+#include <QFrame>
+
+class QBoxLayout;
+class QLabel;
+class QPushButton;
+
+namespace orvedo::ui {
+
+// The verdict on a received invoice as the largest text of its page, beside it why, and what can be done.
+class VerdictCard final : public QFrame {
+public:
+    VerdictCard();
+
+    void show_document(const ReceivedDocument& document);
+    // Stands below the verdict: that a check is running, or why there was none.
+    void set_notice(const QString& text, Tone tone);
+    void set_wide(bool wide);
+
+    QPushButton* accept;
+    QPushButton* reject;
+    QPushButton* open_vendor;
+    QPushButton* take_over_vendor;
+
+private:
+    QWidget* build_verdict();
+    QWidget* build_reasons();
+    QWidget* build_decisions();
+
+    QBoxLayout* columns_;
+    QLabel* light_;
+    QLabel* headline_;
+    QLabel* counts_;
+    QLabel* conformance_;
+    QLabel* assessment_;
+    QLabel* notice_;
+    QLabel* validation_;
+    QLabel* acceptance_;
+};
+
+}

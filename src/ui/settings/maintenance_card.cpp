@@ -1,0 +1,313 @@
+#include "ui/settings/maintenance_card.h"
+
+#include "foundation/bundle_pointer.h"
+#include "foundation/numbers.h"
+#include "foundation/paths.h"
+#include "foundation/text.h"
+#include "ui/contracts/app_context.h"
+#include "ui/contracts/mode_access.h"
+#include "ui/settings/system_cards.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/progress.h"
+#include "ui/widgets/look/flow_layout.h"
+#include "ui/widgets/look/qt_text.h"
+#include "upkeep/cleanup.h"
+#include "upkeep/reset.h"
+#include "upkeep/support_bundle.h"
+
+#include <QApplication>
+#include <QBoxLayout>
+#include <QCheckBox>
+#include <QFileDialog>
+#include <QGridLayout>
+#include <QLineEdit>
+#include <QMenu>
+#include <QPushButton>
+#include <QTimer>
+
+namespace orvedo::ui {
+
+namespace {
+
+constexpr int RETENTION = 10;
+
+enum Option { LOGS, TEMP, BACKUPS, AUTOGEN, BUNDLE_CACHE };
+constexpr struct {
+    const char* label;
+    const char* report;
+    bool is_on;
+} OPTIONS[] = {
+    {"Logs", "Logs", true},
+    {"Temp/Cache", "Temp", true},
+    {"Alte Backups", "Backups", false},
+    {"XR-Autogen", "XR-Autogen", false},
+    {"XR-Bundle Cache", "XR-Bundle Cache", false},
+};
+
+int clean(int option, int retention)
+{
+    switch (option) {
+    case LOGS:
+        return upkeep::cleanup_logs();
+    case TEMP:
+        return upkeep::cleanup_temp();
+    case BACKUPS:
+        return upkeep::cleanup_old_backups(retention);
+    case AUTOGEN:
+        return upkeep::cleanup_autogen();
+    default:
+        return upkeep::cleanup_bundle_cache();
+    }
+}
+
+}
+
+MaintenanceCard::MaintenanceCard(AppContext& app)
+    : Card("Daten & Datenbank"), app_(app),
+      no_bundle_(make_label("Kein Bundle installiert/aktiv – bitte Bundle installieren.")),
+      shared_hint_(make_label("Betrifft die lokale Datenbank, nicht die Team-Datenbank.", TextRole::muted)),
+      status_(named(make_label("DB-Typ: SQLite  |  Schema: n/a  |  Health: n/a  |  Migration: n/a"),
+          "database_status")),
+      retention_(named(new QLineEdit(QString::number(RETENTION)), "backup_retention"))
+{
+    setObjectName("maintenance");
+    auto* row = new QHBoxLayout;
+    row->setSpacing(GAP_CARD);
+    row->addWidget(build_data(), 1);
+    row->addWidget(build_database(), 2);
+    body()->addLayout(row);
+    refresh();
+}
+
+QWidget* MaintenanceCard::build_data()
+{
+    auto* section = new Section("Daten");
+    no_bundle_->setProperty("mark", "danger");
+    no_bundle_->setWordWrap(true);
+    auto* places = make_button("open_places", "Speicherorte öffnen …");
+    auto* actions = make_button("open_actions", "Aktionen öffnen …");
+    section->body()->addWidget(make_label("Speicherorte:", TextRole::muted));
+    section->body()->addWidget(no_bundle_);
+    section->body()->addWidget(places, 0, Qt::AlignLeft);
+    section->body()->addWidget(make_line());
+    section->body()->addWidget(make_label("Weitere Aktionen:", TextRole::muted));
+    section->body()->addWidget(actions, 0, Qt::AlignLeft);
+    section->body()->addStretch();
+    connect(places, &QPushButton::clicked, this,
+        guarded("maintenance.places", [this, places] { open_places(places); }));
+    connect(actions, &QPushButton::clicked, this,
+        guarded("maintenance.actions", [this, actions] { open_actions(actions); }));
+    return section;
+}
+
+QWidget* MaintenanceCard::build_database()
+{
+    auto* section = new Section("Datenbank");
+    auto* column = section->body();
+    column->addWidget(shared_hint_);
+    status_->setWordWrap(true);
+    column->addWidget(status_);
+    const auto button = [this](const char* name, const char* text, void (MaintenanceCard::*run)()) {
+        auto* made = make_button(name, text);
+        connect(made, &QPushButton::clicked, this, guarded(name, [this, run] { (this->*run)(); }));
+        return made;
+    };
+    column->addWidget(
+        button("refresh_database", "Status aktualisieren", &MaintenanceCard::refresh), 0, Qt::AlignLeft);
+    column->addWidget(make_line());
+
+    column->addWidget(make_label("Backup & Restore", TextRole::heading));
+    auto* copies = new FlowLayout;
+    copies->addWidget(button("create_backup", "Backup erstellen", &MaintenanceCard::create_backup));
+    copies->addWidget(button("restore_database", "DB wiederherstellen", &MaintenanceCard::restore));
+    column->addLayout(copies);
+    column->addWidget(make_line());
+
+    column->addWidget(make_label("Cleanup-Assistent", TextRole::heading));
+    auto* grid = new QGridLayout;
+    for (const auto& option : OPTIONS) {
+        auto* box = new QCheckBox(option.label);
+        box->setChecked(option.is_on);
+        const int index = static_cast<int>(options_.size());
+        grid->addWidget(box, index / 2, index % 2);
+        options_.push_back(box);
+    }
+    column->addLayout(grid);
+    auto* keep = new QHBoxLayout;
+    auto* caption = make_label("Backup-Retention:", TextRole::muted);
+    caption->setBuddy(retention_);
+    retention_->setFixedWidth(60);
+    retention_->setAlignment(Qt::AlignRight);
+    keep->addWidget(caption);
+    keep->addWidget(retention_);
+    keep->addStretch();
+    column->addLayout(keep);
+    return section;
+}
+
+void MaintenanceCard::refresh()
+{
+    no_bundle_->setVisible(!get_active_bundle_dir_optional());
+    shared_hint_->setVisible(app_.multi_user_state()->shared_db_enabled);
+    reader_.ask([] { return database::get_db_status(); },
+        [this](const database::DbStatus& status) { show_status(status); });
+}
+
+void MaintenanceCard::show_status(const database::DbStatus& status)
+{
+    status_->setText(QString("DB-Typ: %1  |  Schema: %2  |  Health: %3  |  Migration: %4")
+                         .arg(to_qt(status.db_type), to_qt(status.schema_version), to_qt(status.health),
+                             to_qt(status.last_migration)));
+    status_->setToolTip(to_qt(join(status.errors, "\n")));
+}
+
+void MaintenanceCard::open_places(const QPushButton* button)
+{
+    const auto bundle = get_active_bundle_dir_optional();
+    const std::pair<const char*, std::filesystem::path> places[] = {
+        {"AppData Root", get_appdata_root()},
+        {"DB-Pfad", get_db_path()},
+        {"DB-Backups", get_db_backup_dir()},
+        {"Logs", get_logs_root()},
+        {"Exports", get_exports_root()},
+        {"XR-Bundles (current)", bundle ? *bundle : get_xr_bundle_root()},
+        {"XR-Autogen", get_xr_autogen_root()},
+    };
+    QMenu menu;
+    for (const auto& [name, path] : places)
+        menu.addAction(name, this, [this, path = path] { open_folder(path, this); });
+    open_menu_below(menu, button);
+}
+
+void MaintenanceCard::open_actions(const QPushButton* button)
+{
+    QMenu menu;
+    menu.addAction("Cleanup ausführen", this, guarded("maintenance.cleanup", [this] { clean_up(); }));
+    menu.addAction("Hard Reset", this, guarded("maintenance.reset", [this] { reset_all(); }));
+    menu.addSeparator();
+    menu.addAction("Support-Paket exportieren", this,
+        guarded("maintenance.support", [this] { export_support_bundle(); }));
+    open_menu_below(menu, button);
+}
+
+bool MaintenanceCard::confirm_twice(const QString& title, const QString& message)
+{
+    const ConfirmOptions options{.loses_data = true};
+    return notify_confirm(title, message, this, options)
+        && notify_confirm(
+            title, "Bitte bestätigen Sie mit Ja: Ich verstehe die Konsequenzen.", this, options);
+}
+
+void MaintenanceCard::create_backup()
+{
+    database::DbAdminResult result;
+    run_with_progress(this, "Backup wird erstellt …", [&] { result = database::create_backup(); });
+    if (result.ok)
+        notify_info("Backup erstellt", "Backup erstellt:\n" + to_qt(result.backup_path), this);
+    else
+        notify_error("Fehler", "Backup fehlgeschlagen:\n" + to_qt(result.error), this);
+}
+
+void MaintenanceCard::restore()
+{
+    const QString title = "DB wiederherstellen";
+    if (!confirm_twice(title,
+            "Warnung: Das Wiederherstellen kann bestehende Daten ersetzen.\nVor dem Restore wird automatisch "
+            "ein Backup erstellt.\nMöchten Sie fortfahren?"))
+        return;
+    const auto chosen = QFileDialog::getOpenFileName(
+        this, "DB-Datei auswählen", to_qt(get_db_backup_dir()), "SQLite DB (*.db);;Alle Dateien (*)");
+    if (chosen.isEmpty() || !app_.confirm_discard_if_needed(title))
+        return;
+
+    const auto source = path_from_qt(chosen);
+    database::DbAdminResult result;
+    const auto run = [&](database::DamagedCopy damaged) {
+        run_with_progress(this, "Datenbank wird wiederhergestellt …",
+            [&] { result = database::restore_db(source, damaged); });
+    };
+    run(database::DamagedCopy::refuse);
+    if (!result.ok && result.damage_may_be_accepted
+        && notify_confirm(title,
+            to_qt(result.error)
+                + "\n\nDie jetzige Datenbank ist ebenfalls unbrauchbar. Trotzdem wiederherstellen, was "
+                  "lesbar ist?",
+            this))
+        run(database::DamagedCopy::accept);
+
+    if (result.restart_required) {
+        notify_warning("Neustart erforderlich",
+            "Die Datenbank ist aktuell gesperrt.\nDer Restore wurde vorgemerkt und wird beim nächsten Start "
+            "angewendet.\nBitte starten Sie die App neu.",
+            this);
+    } else if (result.ok) {
+        if (auto* mode = app_.mode_access())
+            mode->reconnect();
+        notify_info("Restore abgeschlossen",
+            "Datenbank wurde wiederhergestellt."
+                + (result.backup_path.empty()
+                        ? QString()
+                        : "\n\nDer vorherige Stand liegt hier:\n" + to_qt(result.backup_path)),
+            this);
+    } else {
+        notify_error("Fehler", "Restore fehlgeschlagen:\n" + to_qt(result.error), this);
+    }
+    refresh();
+}
+
+void MaintenanceCard::clean_up()
+{
+    const auto typed = parse_integer(from_qt(retention_->text().trimmed()));
+    const int retention = typed ? static_cast<int>(std::clamp(*typed, 0LL, 100'000LL)) : RETENTION;
+    std::vector<int> chosen;
+    for (size_t option = 0; option < options_.size(); ++option)
+        if (options_[option]->isChecked())
+            chosen.push_back(static_cast<int>(option));
+    QStringList report;
+    try {
+        run_with_progress(this, "Aufräumen …", [&] {
+            for (const int option : chosen)
+                report << QString("%1: %2").arg(OPTIONS[option].report).arg(clean(option, retention));
+        });
+    } catch (const std::exception& error) {
+        notify_error("Fehler", QString("Cleanup fehlgeschlagen:\n") + error.what(), this);
+        return;
+    }
+    notify_info("Cleanup abgeschlossen",
+        report.isEmpty() ? QString("Keine Auswahl getroffen.") : report.join("\n"), this);
+}
+
+void MaintenanceCard::reset_all()
+{
+    if (!confirm_twice("Hard Reset",
+            "Warnung: Das Programm beginnt danach wie neu. Datenbank, Belege, Vorlagen und Einstellungen "
+            "kommen in einen Ordner neben den Daten; Logs und Zwischenspeicher werden gelöscht.\n"
+            "Möchten Sie fortfahren?")
+        || !app_.confirm_discard_if_needed("Hard Reset"))
+        return;
+    upkeep::ResetResult result;
+    run_with_progress(this, "Daten werden beiseite gelegt …", [&] { result = upkeep::hard_reset(); });
+    if (!result.ok) {
+        notify_error("Fehler", "Hard Reset fehlgeschlagen:\n" + to_qt(result.error), this);
+        return;
+    }
+    notify_info("Hard Reset",
+        "Hard Reset abgeschlossen. Das Programm wird jetzt beendet und beginnt beim nächsten Start neu.\n\n"
+        "Alle bisherigen Daten liegen hier. Wer sie nicht mehr braucht, löscht diesen Ordner:\n"
+            + to_qt(result.kept_in),
+        this);
+    QTimer::singleShot(0, qApp, [] { QApplication::quit(); });
+}
+
+void MaintenanceCard::export_support_bundle()
+{
+    upkeep::SupportBundleResult result;
+    run_with_progress(
+        this, "Support-Paket wird erstellt …", [&] { result = upkeep::create_support_bundle(); });
+    if (result.ok)
+        notify_info("Support-Paket", "Support-Paket erstellt:\n" + to_qt(result.zip_path), this);
+    else
+        notify_error("Fehler", "Support-Paket fehlgeschlagen:\n" + to_qt(result.error), this);
+}
+
+}

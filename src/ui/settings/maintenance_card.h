@@ -1,0 +1,46 @@
+#pragma once
+
+#include "database/admin.h"
+#include "ui/contracts/latest_read.h"
+#include "ui/widgets/look/controls.h"
+
+class QCheckBox;
+class QLineEdit;
+
+namespace orvedo::ui {
+
+class AppContext;
+
+// "Daten & Datenbank": where everything lies, and what people need on a bad day: backup, restore, clean-up,
+// reset and a package for support.
+class MaintenanceCard final : public Card {
+public:
+    explicit MaintenanceCard(AppContext& app);
+
+    // Reads the state of the database anew, on a worker.
+    void refresh();
+
+private:
+    QWidget* build_data();
+    QWidget* build_database();
+    void show_status(const database::DbStatus& status);
+    void open_places(const QPushButton* button);
+    void open_actions(const QPushButton* button);
+
+    void create_backup();
+    void restore();
+    void clean_up();
+    void reset_all();
+    void export_support_bundle();
+    bool confirm_twice(const QString& title, const QString& message);
+
+    AppContext& app_;
+    QLabel* no_bundle_;
+    QLabel* shared_hint_;
+    QLabel* status_;
+    std::vector<QCheckBox*> options_;
+    QLineEdit* retention_;
+    LatestRead reader_;
+};
+
+}

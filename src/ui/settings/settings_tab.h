@@ -1,0 +1,61 @@
+#pragma once
+
+#include "ui/contracts/app_context.h"
+#include "ui/contracts/settings_access.h"
+#include "ui/settings/settings_fields.h"
+
+class QScrollArea;
+class QStackedWidget;
+class QTabBar;
+class QVBoxLayout;
+
+namespace orvedo::ui {
+
+class MaintenanceCard;
+
+// The tab "Einstellungen": what is decided once, and the care of the data. "Speichern" stores only what was
+// changed here.
+class SettingsTab final : public QWidget,
+                          public SettingsAccess,
+                          public NavigationTarget,
+                          public ActivationConsumer,
+                          public RuntimeRepoConsumer {
+public:
+    // Cards that store themselves; they stand above "DATEV Export".
+    using CardFactory = std::function<SettingsCard*(AppContext&)>;
+
+    SettingsTab(AppContext& app, const std::vector<CardFactory>& cards = {}, QWidget* parent = nullptr);
+
+    void show_settings(SettingsPlace place) override;
+    void save_settings() override;
+    void open_procedure_wizard(ProcedureFormat format) override;
+    void apply_navigation_payload(const NavigationPayload& payload) override;
+    void on_tab_activated() override;
+    void on_runtime_repo_rebind() override;
+
+private:
+    QWidget* build_title_row();
+    void build_general(const std::vector<CardFactory>& cards);
+    void build_pdf();
+    void build_system();
+    QVBoxLayout* add_page();
+    void select_page(int index);
+    void scroll_to_backup();
+
+    StoredSettings read_stored() const;
+    void load(bool other_database = false);
+    bool check();
+    void store();
+    void reset();
+
+    AppContext& app_;
+    SettingsRecord record_;
+    SettingsFields fields_;
+    std::vector<SettingsCard*> cards_;
+    QTabBar* switch_;
+    QStackedWidget* pages_;
+    std::vector<QVBoxLayout*> columns_;
+    MaintenanceCard* maintenance_ = nullptr;
+};
+
+}

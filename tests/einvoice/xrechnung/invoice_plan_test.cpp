@@ -1,0 +1,61 @@
+#include "einvoice/xrechnung/invoice_plan.h"
+
+#include "einvoice/bundles/contract.h"
+#include "support/app_data.h"
+
+#include <gmock/gmock.h>
+
+namespace orvedo::einvoice {
+
+using testing::HasSubstr;
+
+TEST(InvoicePlan, WritesWhatTheRecordHolds)
+{
+    const auto plan = parse_plan(Json::parse(R"({"elements": [
+        {"qname": "cbc:ID", "source_pointer": "invoice.Invoicenumber", "occurs": "1..1", "bt_reference": "BT-1"},
+        {"qname": "cac:OrderReference", "source_type": "static", "children": [
+            {"qname": "cbc:ID", "source_pointer": "orderReference.Purchaseorderreference"}]},
+        {"qname": "cac:InvoiceLine", "repeat": {"source": "lines", "item_var": "line"}, "occurs": "1..n", "children": [
+            {"qname": "cbc:InvoicedQuantity", "source_pointer": "$line.Invoicedquantity", "attributes": [
+                {"name": "unitCode", "source_type": "jsonpath", "source": "$line.unit", "default_value": "C62"}]}]}]})"));
+    EXPECT_EQ(parse_plan(to_json(plan)), plan);
+
+    Json record = {{"invoice", {{"invoicenumber", "RE-1"}}}, {"lines", {{{"Invoicedquantity", 0}}}}};
+    const auto xml = write_by_plan(plan, record);
+    EXPECT_THAT(xml, HasSubstr("<cbc:ID>RE-1</cbc:ID>"));
+    EXPECT_THAT(xml, HasSubstr("<cbc:InvoicedQuantity unitCode=\"C62\">0</cbc:InvoicedQuantity>"));
+    EXPECT_THAT(xml, testing::Not(HasSubstr("OrderReference")));
+
+    record["invoice"].clear();
+    try {
+        write_by_plan(plan, record);
+        FAIL();
+    } catch (const RequiredElementMissing& missing) {
+        EXPECT_EQ(missing.bt_reference, "BT-1");
+    }
+    EXPECT_THROW(parse_plan({{"a", 1}}), std::runtime_error);
+}
+
+TEST(CompiledPlans, BecomeATreeOfTheirTargets)
+{
+    const test::TemporaryAppData data;
+    const auto path = data.scratch() / "plan_compiled_UBL.json";
+    test::write_text(path, R"({"meta": {"created_at_utc": "2026-01-31", "bundle_id": "b"}, "items": [
+        {"key": "Sellername", "group_id": "SELLER", "cardinality": "1..1", "spec_ref": {"bt": "BT-27"},
+            "targets": ["/Invoice/cac:AccountingSupplierParty/cac:Party/cbc:Name"]},
+        {"key": "totals.vat", "targets": {"ubl": ["cbc:TaxAmount"]}},
+        {"key": "invoice.currency", "targets": ["cbc:TaxAmount/@currencyID", "cbc:Unknown/@a"]}, {"key": " "}]})");
+    EXPECT_THROW(load_compiled_plan(path, {.syntax = "cii"}), AutogenContractError);
+    EXPECT_THROW(load_compiled_plan(path, {.bundle_id = "other"}), AutogenContractError);
+    const auto plan = load_compiled_plan(path, {"b", "ubl"});
+    EXPECT_NO_THROW(require_targets(plan, "UBL", 3));
+    EXPECT_THROW(require_targets(plan, "UBL", 4), AutogenContractError);
+
+    const auto xml = write_by_plan(to_invoice_plan(plan),
+        {{"supplier", {{"Sellername", "Lang"}}}, {"totals", {{"vat", 19}}},
+            {"invoice", {{"currency", "EUR"}}}});
+    EXPECT_THAT(xml, HasSubstr("<cbc:Name>Lang</cbc:Name>"));
+    EXPECT_THAT(xml, HasSubstr("<cbc:TaxAmount currencyID=\"EUR\">19</cbc:TaxAmount>"));
+}
+
+}

@@ -1,0 +1,81 @@
+#include "answers.h"
+
+#include "foundation/paths.h"
+#include "ui/editor/autosave.h"
+#include "ui/editor/document_editor.h"
+#include "ui/shell/main_window.h"
+
+#include <gmock/gmock.h>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+using testing::HasSubstr;
+
+namespace {
+
+class AutosaveTest : public ui::test::WidgetTest {
+protected:
+    AutosaveTest()
+        : window_({{"Dokumenteditor",
+            [](AppContext& app, QWidget* parent) { return new DocumentEditor(app, parent); }}}),
+          editor_(*window_.neighbour<DocumentEditor>())
+    {
+    }
+
+    // As a program that was killed leaves it.
+    void leave_behind(const std::string& stored_version)
+    {
+        {
+            editor_.new_document("INVOICE");
+            editor_.change_form([&](sales::EditorForm& form) {
+                form.doc_number = "RE-7";
+                form.buyer_ref = "KD-17";
+                form.last_saved_snapshot_id = stored_version;
+            });
+            Autosave autosave(editor_);
+            autosave.write();
+            std::filesystem::copy_file(file(), copy());
+        }
+        std::filesystem::copy_file(copy(), file());
+        editor_.new_document("INVOICE");
+    }
+    std::filesystem::path file() const { return get_config_dir() / "xrechnung_autosave.json"; }
+    std::filesystem::path copy() const { return data_.scratch() / "copy.json"; }
+
+    App window_;
+    DocumentEditor& editor_;
+};
+
+}
+
+TEST_F(AutosaveTest, TheNextStartOffersWhatWasNotSaved)
+{
+    leave_behind("");
+    const auto said = ui::test::accept_messages([this] { editor_.on_started(); });
+    EXPECT_THAT(said, HasSubstr("Eine automatisch gespeicherte Rechnung wurde gefunden."));
+    EXPECT_EQ(editor_.form().doc_number, "RE-7");
+    EXPECT_EQ(editor_.form().buyer_ref, "KD-17");
+    EXPECT_TRUE(editor_.has_unsaved_changes());
+    EXPECT_TRUE(exists(file())) << "it is still not saved";
+
+    editor_.new_document("INVOICE");
+    QTest::qWait(10);
+    EXPECT_FALSE(exists(file()));
+}
+
+TEST_F(AutosaveTest, AChangedDocumentKeepsItsStoredVersion)
+{
+    leave_behind("version-1");
+    ui::test::accept_messages([this] { editor_.on_started(); });
+    EXPECT_EQ(editor_.form().last_saved_snapshot_id, "version-1");
+    EXPECT_TRUE(editor_.has_unsaved_changes());
+}
+
+TEST_F(AutosaveTest, WhatCannotBeReadIsKeptAside)
+{
+    orvedo::test::write_text(file(), "{\"doc\": ");
+    const auto said = ui::test::accept_messages([this] { editor_.on_started(); });
+    EXPECT_THAT(said, HasSubstr("konnte nicht gelesen werden"));
+    EXPECT_FALSE(exists(file()));
+    EXPECT_FALSE(editor_.has_active_document());
+}

@@ -1,0 +1,27 @@
+#include "einvoice/model/document_mapping.h"
+#include "sales/form/form_export.h"
+#include "sales/form/snapshot_builder.h"
+#include "support/sample_documents.h"
+#include "ui/einvoice/record_import.h"
+
+#include <gtest/gtest.h>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+
+TEST(RecordImport, AnInvoiceComesBackFromItsRecord)
+{
+    const auto before = einvoice::map_document(test::sample_invoice());
+    const auto [form, parties] = to_invoice(einvoice::einvoice_from_json(einvoice::to_json(before)));
+    const sales::FormSource source(form, parties, [] { return Json::object(); });
+    const auto build = sales::SnapshotService(source).build_snapshot_from_ui("INVOICE");
+    ASSERT_EQ(build.error, "");
+
+    const auto after = einvoice::map_document(build.snapshot);
+    EXPECT_EQ(after.number, before.number);
+    EXPECT_EQ(after.buyer.name, before.buyer.name);
+    EXPECT_EQ(after.seller.vat_id, before.seller.vat_id);
+    EXPECT_EQ(after.payment.account, before.payment.account);
+    EXPECT_EQ(after.totals, before.totals);
+    EXPECT_EQ(after.vat_rows, before.vat_rows);
+}

@@ -1,0 +1,75 @@
+#include "ui/review/received_texts.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+using einvoice::Severity;
+
+namespace {
+
+ReceivedDocument document(const std::string& status)
+{
+    ReceivedDocument received{.id = "3f2a",
+        .record = {{"id", "3f2a"}, {"source_type", "EINV_XML"}},
+        .file = "a.xml",
+        .xml = "a.xml"};
+    received.invoice.emplace();
+    received.invoice->invoice.totals.due = Decimal(119);
+    received.vendor.name = "Farbmühle";
+    if (!status.empty())
+        received.check = einvoice::FileCheck{.status = status, .findings = {{.severity = Severity::warning}}};
+    received.gate.validation = status;
+    return received;
+}
+
+std::string value(const std::vector<InfoLine>& lines, const std::string& caption)
+{
+    const auto found = std::ranges::find(lines, caption, &InfoLine::caption);
+    return found == lines.end() ? "missing" : found->value;
+}
+
+}
+
+TEST(ReceivedTexts, OnlyAGreenInvoiceCanBeReleased)
+{
+    const struct {
+        const char* status;
+        const char* headline;
+        bool accept;
+    } cases[] = {{"", "KoSIT: —", false}, {"GREEN", "KoSIT: OK", true}, {"YELLOW", "KoSIT: Hinweise", false},
+        {"RED", "KoSIT: Fehler", false}};
+    for (const auto& [status, headline, accept] : cases) {
+        EXPECT_EQ(verdict_of(document(status)).headline, headline);
+        EXPECT_EQ(actions_for(document(status)).accept, accept) << status;
+        EXPECT_TRUE(actions_for(document(status)).reject) << status;
+    }
+    EXPECT_FALSE(actions_for({}).reject);
+}
+
+TEST(ReceivedTexts, WhatComesBackIsNamedSo)
+{
+    auto received = document("GREEN");
+    EXPECT_EQ(value(invoice_sums(received), "Zahlbetrag:"), "119.00");
+    received.invoice->gives_back = true;
+    EXPECT_EQ(value(invoice_sums(received), "Erstattungsbetrag:"), "119.00");
+}
+
+TEST(ReceivedTexts, MissingToolsAreNoVerdict)
+{
+    auto received = document("");
+    received.check = einvoice::FileCheck{.error_code = "java_missing", .message = "Java fehlt."};
+    EXPECT_EQ(verdict_of(received).headline, "Prüfung nicht möglich");
+    EXPECT_EQ(verdict_of(received).conformance, "Java fehlt.");
+}
+
+TEST(ReceivedTexts, AKnownVendorIsNotTakenOverTwice)
+{
+    auto received = document("GREEN");
+    EXPECT_TRUE(actions_for(received).take_over_vendor);
+    received.vendor_is_known = true;
+    EXPECT_FALSE(actions_for(received).take_over_vendor);
+    received.record["vendor_number"] = "L-1";
+    EXPECT_TRUE(actions_for(received).open_vendor);
+}

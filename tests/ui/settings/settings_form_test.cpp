@@ -1,0 +1,148 @@
+#include "ui/settings/settings_form.h"
+
+#include "foundation/json_access.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace orvedo::ui {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Pair;
+
+StoredSettings stored()
+{
+    StoredSettings stored;
+    stored.file = default_settings();
+    stored.table = Json::object();
+    return stored;
+}
+
+TEST(SettingsForm, OnlyWhatWasChangedIsStored)
+{
+    SettingsRecord record;
+    record.load(stored());
+    EXPECT_TRUE(record.take_changes(stored()).empty());
+    record.form().due_days = " 30 ";
+    const auto changes = record.take_changes(stored());
+    EXPECT_THAT(changes.file, ElementsAre(Pair("due_days", Json(30))));
+    EXPECT_THAT(changes.table, ElementsAre(Pair("due_days", "30")));
+    record.mark_stored(changes);
+    EXPECT_TRUE(record.take_changes(stored()).empty());
+}
+
+TEST(SettingsForm, WhatOthersStoreShowsUnlessTheUserHasTyped)
+{
+    SettingsRecord record;
+    record.load(stored());
+    record.form().due_days = "30";
+    auto later = stored();
+    set_path(later.file, "pdf.accent_color", "#112233");
+    later.table["due_days"] = "20";
+    record.load(later);
+    EXPECT_EQ(record.form().accent, "#112233");
+    EXPECT_EQ(record.form().due_days, "30");
+    record.load(later, true);
+    EXPECT_EQ(record.form().due_days, "20") << "it was typed for another database";
+}
+
+TEST(SettingsForm, AValueThatMayNotBeIsNamed)
+{
+    const struct {
+        std::string SettingsForm::*field;
+        const char* typed;
+        const char* path; // of the fault; empty when there is none
+    } cases[] = {{&SettingsForm::due_days, "0", ""}, {&SettingsForm::due_days, "", ""},
+        {&SettingsForm::due_days, "-1", "due_days"}, {&SettingsForm::due_days, "bald", "due_days"},
+        {&SettingsForm::account_length, "3", "datev.extf700.account_length"},
+        {&SettingsForm::account_length, "9", "datev.extf700.account_length"},
+        {&SettingsForm::debtor_start, "0", "datev.extf700.debtor_start_number"},
+        {&SettingsForm::accent, "#12", "pdf.accent_color"}, {&SettingsForm::accent, "#a1B2c3", ""},
+        {&SettingsForm::interest_rate, "4,5", ""},
+        {&SettingsForm::interest_rate, "viel", "dunning.defaults.dunning_interest_default_rate_pa"}};
+    for (const auto& [field, typed, path] : cases) {
+        SettingsRecord record;
+        record.load(stored());
+        record.form().*field = typed;
+        const auto fault = record.fault();
+        EXPECT_EQ(fault ? fault->path : "", path) << typed;
+    }
+    SettingsRecord record;
+    record.load(stored());
+    record.form().dunning[1].fee = "-3";
+    EXPECT_EQ(record.fault()->path, "dunning.defaults.dunning_fee_stage2");
+}
+
+TEST(SettingsForm, AmountsAndAccountsAreStoredUnderTheirOwnKeys)
+{
+    auto before = stored();
+    set_path(before.file, "datev.extf700.revenue_accounts_by_vat", {{"16.0", "8340"}, {"19.0", "8400"}});
+    SettingsRecord record;
+    record.load(before);
+    EXPECT_EQ(record.form().dunning[0].fee, "0.0");
+    EXPECT_EQ(record.form().revenue_7, "8300") << "missing in the file";
+    record.form().dunning[0].fee = "2,5";
+    record.form().revenue_19 = "4400";
+    record.form().debtor_start = "1500000";
+    const auto changes = record.take_changes(before);
+    const std::map<std::string, Json> file(changes.file.begin(), changes.file.end());
+    EXPECT_EQ(file.at("dunning.defaults.dunning_fee_stage1"), 2.5);
+    EXPECT_EQ(file.at("datev.extf700.revenue_accounts_by_vat"), Json({{"16.0", "8340"}, {"19.0", "4400"}}));
+    EXPECT_EQ(file.at("datev_debtor_base"), "1500000") << "the older value follows";
+    EXPECT_EQ(file.size(), 4u);
+}
+
+TEST(SettingsForm, ATeamSharesNoFolders)
+{
+    auto shared = stored();
+    shared.is_shared = true;
+    shared.file["default_export_dir"] = "/mine";
+    shared.table["default_export_dir"] = "/theirs";
+    SettingsRecord record;
+    record.load(shared);
+    EXPECT_EQ(record.form().export_folder, "/mine");
+    record.form().export_folder = "/new";
+    const auto changes = record.take_changes(shared);
+    EXPECT_THAT(changes.table, IsEmpty());
+    EXPECT_THAT(changes.file, ElementsAre(Pair("default_export_dir", Json("/new"))));
+}
+
+TEST(SettingsForm, AResetLeavesDunningAlone)
+{
+    auto before = stored();
+    before.table["due_days"] = "30";
+    set_path(before.file, "datev.extf700.advisor_number", "4711");
+    set_path(before.file, "dunning.defaults.dunning_fee_stage1", 5);
+    SettingsRecord record;
+    record.load(before);
+    const auto changes = record.reset(before);
+    EXPECT_EQ(record.form().due_days, "14");
+    EXPECT_EQ(record.form().advisor_number, "");
+    EXPECT_EQ(record.form().dunning[0].fee, "5.0");
+    EXPECT_EQ(changes.table.at("due_days"), "14");
+    const std::map<std::string, Json> file(changes.file.begin(), changes.file.end());
+    const auto& block = file.at("datev.extf700");
+    EXPECT_EQ(block["advisor_number"], "");
+    EXPECT_EQ(block["belegfeld1_maxlen"], 12);
+    EXPECT_FALSE(block.contains("export_dunning"));
+    EXPECT_FALSE(file.contains("shared_db"));
+}
+
+TEST(SettingsForm, TheDatevBlockIsWholeWhateverIsTyped)
+{
+    SettingsRecord record;
+    record.load(stored());
+    record.form().account_length = "acht";
+    record.form().dunning_flat[1] = "7,5";
+    const auto block = record.datev_block(default_settings());
+    EXPECT_EQ(block["account_length"], 8);
+    EXPECT_EQ(block["dunning_fee_stage2"], 7.5);
+    EXPECT_EQ(block["vat_keys_by_vat"]["19.0"], "S0");
+    EXPECT_EQ(block["revenue_accounts_by_vat"]["0.0"], "8120");
+    EXPECT_EQ(block.size(), 19u);
+}
+
+}
+}

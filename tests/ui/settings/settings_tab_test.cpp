@@ -1,0 +1,123 @@
+#include "ui/editor/answers.h"
+#include "ui/shell/fake_app.h"
+
+#include "foundation/paths.h"
+#include "foundation/settings_store.h"
+#include "ui/settings/settings_tab.h"
+#include "ui/widgets/look/controls.h"
+
+#include <QAbstractButton>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QTabBar>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+using orvedo::ui::test::accept_messages;
+using orvedo::ui::test::child;
+
+namespace {
+
+class TeamCard final : public SettingsCard {
+public:
+    TeamCard() : SettingsCard("Team") { }
+    void load() override { ++loads; }
+    QString problem() const override { return fault; }
+    QString store() override
+    {
+        ++stores;
+        return "Der Modus wird umgeschaltet.";
+    }
+
+    QString fault;
+    int loads = 0;
+    int stores = 0;
+};
+
+class SettingsTabTest : public ui::test::WidgetTest {
+protected:
+    SettingsTabTest()
+        : app_(data_.root() / "test.db"), tab_(app_, {[this](AppContext&) { return team_ = new TeamCard; }})
+    {
+        tab_.resize(1200, 800);
+        tab_.show();
+    }
+
+    std::string save()
+    {
+        return accept_messages([this] { child<QAbstractButton>(tab_, "save_settings")->click(); });
+    }
+    void type(const char* field, const char* text) { child<QLineEdit>(tab_, field)->setText(text); }
+    Json stored() const { return SettingsStore(get_config_path()).get_all_settings(); }
+
+    ui::test::FakeApp app_;
+    TeamCard* team_ = nullptr;
+    SettingsTab tab_;
+};
+
+}
+
+TEST_F(SettingsTabTest, SavingChangesOneValueInFileAndDatabase)
+{
+    auto expected = stored();
+    SettingsStore(get_config_path()).set_shared_db_settings(true, "/share/team.db", 5, SHARED_TEAM);
+    expected = stored();
+    expected["due_days"] = 30;
+    type("due_days", "30");
+    EXPECT_NE(save().find("erfolgreich übernommen"), std::string::npos);
+    EXPECT_EQ(stored(), expected) << "what an assistant stored meanwhile is still there";
+    EXPECT_EQ(app_.store->get(settings::DUE_DAYS), 30);
+    EXPECT_EQ(team_->stores, 1);
+}
+
+TEST_F(SettingsTabTest, NothingIsStoredUntilAllIsGood)
+{
+    type("due_days", "30");
+    team_->fault = "Bitte Shared-DB zuerst vorbereiten.";
+    EXPECT_NE(save().find("Bitte Shared-DB"), std::string::npos);
+    team_->fault.clear();
+    type("datev.extf700.account_length", "3");
+    EXPECT_NE(save().find("Sachkontenlänge muss zwischen 4 und 8 liegen"), std::string::npos);
+    auto* length = child<QLineEdit>(tab_, "datev.extf700.account_length");
+    EXPECT_TRUE(is_invalid(length));
+    EXPECT_TRUE(length->isVisible()) << "its card was folded";
+    EXPECT_EQ(app_.store->get(settings::DUE_DAYS), 14);
+    EXPECT_EQ(team_->stores, 0);
+}
+
+TEST_F(SettingsTabTest, AReaderOfATeamDatabaseChangesOnlyHisOwnSettings)
+{
+    app_.writable = false;
+    tab_.show_settings(SettingsPlace::pdf);
+    type("due_days", "30");
+    type("pdf.accent_color", "#112233");
+    EXPECT_EQ(app_.pdf_choices().accent, "#112233") << "it holds for the next export already";
+    EXPECT_NE(save().find("nur gelesen"), std::string::npos);
+    EXPECT_EQ(text_at(stored(), "pdf.accent_color"), "#112233");
+    EXPECT_FALSE(stored().contains("due_days"));
+    EXPECT_EQ(app_.store->get(settings::DUE_DAYS), 14);
+    EXPECT_EQ(child<QLineEdit>(tab_, "due_days")->text(), "30");
+}
+
+TEST_F(SettingsTabTest, AFileThatCannotBeWrittenIsNamed)
+{
+    const auto file = get_config_path();
+    std::filesystem::remove(file);
+    std::filesystem::create_directories(file); // in its place, so that writing fails for everybody
+    tab_.show_settings(SettingsPlace::pdf);
+    type("pdf.accent_color", "#112233");
+    EXPECT_NE(save().find("PDF & Darstellung"), std::string::npos);
+    EXPECT_EQ(child<QLineEdit>(tab_, "pdf.accent_color")->text(), "#112233");
+}
+
+TEST_F(SettingsTabTest, OpeningAnotherPageKeepsWhatIsTyped)
+{
+    type("due_days", "30");
+    tab_.apply_navigation_payload({{"target_subtab", "System"}, {"target_section", "gobd_docs"}});
+    EXPECT_TRUE(child(tab_, "gobd_card")->isVisible());
+    EXPECT_EQ(child<QTabBar>(tab_, "settings_pages")->currentIndex(), 2);
+    tab_.on_tab_activated();
+    EXPECT_EQ(child<QLineEdit>(tab_, "due_days")->text(), "30");
+    tab_.apply_navigation_payload({{"target_subtab", "Unbekannt"}});
+    EXPECT_EQ(child<QTabBar>(tab_, "settings_pages")->currentIndex(), 2);
+}
