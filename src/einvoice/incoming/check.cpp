@@ -63,16 +63,39 @@ std::string outcome_of(const FileCheck& check)
         "Die Rechnung ist formal nicht gültig ({} Fehler).", count(check.findings, Severity::error));
 }
 
+// In two steps, since one run of the official validator serves many files.
 class Check {
 public:
-    Check(const fs::path& file, const FileCheckOptions& options) : file_(file), options_(options) { }
+    explicit Check(const FileToCheck& job) : file_(job.file), options_(job.options) { }
 
-    FileCheck run()
+    // Everything that needs no official validator.
+    void begin()
     {
-        if (is_pdf(file_))
-            check_pdf();
-        else
-            check_xml(file_);
+        guarded([&] { is_pdf(file_) ? check_pdf() : check_xml(file_); });
+    }
+
+    // One veraPDF at a time is enough for a computer.
+    void wait_for_pdfa() const
+    {
+        if (pdfa_.valid())
+            pdfa_.wait();
+    }
+
+    // What the official validator has to judge; empty when it has no part in this check.
+    const fs::path& for_kosit() const { return for_kosit_; }
+    void take(KositResult kosit)
+    {
+        guarded([&] { judge(std::move(kosit)); });
+    }
+
+    FileCheck end()
+    {
+        guarded([&] {
+            if (!for_kosit_.empty() && for_kosit_ != result_.xml)
+                fs::remove(for_kosit_);
+            if (pdfa_.valid())
+                judge_pdfa(pdfa_.get());
+        });
         std::ranges::stable_sort(result_.findings, {}, &Finding::severity);
         if (result_.has_verdict() && result_.message.empty())
             result_.message = outcome_of(result_);
@@ -80,6 +103,19 @@ public:
     }
 
 private:
+    template <class Work>
+    void guarded(Work work)
+    {
+        try {
+            work();
+        } catch (const std::exception& error) {
+            LOG.error("Check failed: {}", error.what());
+            result_.status.clear();
+            for_kosit_.clear();
+            give_up("check_failed", std::string("Die Prüfung ist unerwartet abgebrochen: ") + error.what());
+        }
+    }
+
     // The document is at fault.
     void reject(const std::string& rule, const std::string& message, int line = 0)
     {
@@ -117,10 +153,9 @@ private:
         const auto xml = options_.folder / to_path(name() + ".xml");
         platform::write_file_atomic(xml, invoice->content);
 
-        auto pdfa = std::async(
-            std::launch::async, [this] { return pdf::PdfaValidationService().validate_pdf(file_); });
+        pdfa_ = std::async(
+            std::launch::async, [file = file_] { return pdf::PdfaValidationService().validate_pdf(file); });
         check_xml(xml);
-        judge_pdfa(pdfa.get());
     }
 
     void judge_pdfa(const pdf::PdfaValidationResult& pdfa)
@@ -161,19 +196,21 @@ private:
         if (!rules)
             return give_up("no_active_pack", "Es ist kein ZUGFeRD-Profilpaket aktiv.");
         result_.rules = *rules;
-        *rules == Rules::kosit ? ask_kosit(xml) : ask_pack(xml);
+        *rules == Rules::kosit ? leave_to_kosit(xml) : ask_pack(xml);
     }
 
-    void ask_kosit(const fs::path& xml)
+    // Its report is named after the file.
+    void leave_to_kosit(const fs::path& xml)
     {
-        // Its report is named after the file.
-        const auto readable = options_.folder / to_path(name() + ".xml");
-        const bool is_copy = xml.stem() != readable.stem();
-        if (is_copy)
-            fs::copy_file(xml, readable, fs::copy_options::overwrite_existing);
-        auto kosit = validate_xrechnung(is_copy ? readable : xml, {options_.folder, options_.cancelled});
-        if (is_copy)
-            fs::remove(readable);
+        for_kosit_ = options_.folder / to_path(name() + ".xml");
+        if (xml.stem() == for_kosit_.stem())
+            for_kosit_ = xml;
+        else
+            fs::copy_file(xml, for_kosit_, fs::copy_options::overwrite_existing);
+    }
+
+    void judge(KositResult kosit)
+    {
         result_.kosit_status = to_text(kosit.status);
         result_.findings = std::move(kosit.findings);
         result_.conformance = kosit.conformance;
@@ -230,6 +267,8 @@ private:
 
     const fs::path& file_;
     const FileCheckOptions& options_;
+    fs::path for_kosit_;
+    std::future<pdf::PdfaValidationResult> pdfa_;
     FileCheck result_;
 };
 
@@ -250,13 +289,33 @@ std::optional<Rules> rules_for(const std::string& specification, bool in_pdf)
 
 FileCheck check_file(const fs::path& file, const FileCheckOptions& options)
 {
-    try {
-        return Check(file, options).run();
-    } catch (const std::exception& error) {
-        LOG.error("Check failed: {}", error.what());
-        return {.error_code = "check_failed",
-            .message = std::string("Die Prüfung ist unerwartet abgebrochen: ") + error.what()};
+    return check_files({{file, options}}).front();
+}
+
+std::vector<FileCheck> check_files(const std::vector<FileToCheck>& files)
+{
+    std::vector<Check> checks(files.begin(), files.end());
+    std::vector<Check*> waiting;
+    std::vector<fs::path> for_kosit;
+    for (auto& check : checks) {
+        check.begin();
+        if (checks.size() > 1)
+            check.wait_for_pdfa();
+        if (!check.for_kosit().empty()) {
+            waiting.push_back(&check);
+            for_kosit.push_back(check.for_kosit());
+        }
     }
+    if (!waiting.empty()) {
+        const auto& options = files.front().options;
+        auto answers = validate_xrechnungen(for_kosit, {options.folder, options.cancelled});
+        for (size_t i = 0; i < waiting.size(); ++i)
+            waiting[i]->take(std::move(answers[i]));
+    }
+    std::vector<FileCheck> results;
+    for (auto& check : checks)
+        results.push_back(check.end());
+    return results;
 }
 
 }

@@ -57,6 +57,13 @@ struct FileCheckOptions {
 // the document can make it RED. Takes up to a minute: run it on a worker. Never throws.
 FileCheck check_file(const std::filesystem::path& file, const FileCheckOptions& options);
 
+struct FileToCheck {
+    std::filesystem::path file;
+    FileCheckOptions options; // the first one's `cancelled` is for all
+};
+// The results in the order of the files, in much less time than one by one.
+std::vector<FileCheck> check_files(const std::vector<FileToCheck>& files);
+
 // Which rules an invoice of this specification is checked by. Nothing while no pack is active that might know
 // it.
 std::optional<Rules> rules_for(const std::string& specification, bool in_pdf);

@@ -15,6 +15,7 @@
 #include "platform/file.h"
 #include "sales/store/artifact_store.h"
 
+#include <deque>
 #include <fmt/format.h>
 
 namespace orvedo::einvoice {
@@ -232,18 +233,38 @@ ReceivedFile take_in(const std::shared_ptr<database::SQLiteStore>& store, const 
 ReceivedFile check_received(const std::shared_ptr<database::SQLiteStore>& store, const std::string& id,
     const std::function<bool()>& cancelled)
 {
-    return guarded(id, [&] {
-        const auto document = IncomingDocuments(*store).get_incoming_document(id);
-        const auto file = document ? received_file(id, text_at(*document, "source_type")) : fs::path();
-        if (file.empty())
-            throw Refused{"file_missing", "Die empfangene Datei ist nicht mehr vorhanden."};
-        const WorkFolder work(id);
-        const auto stem = from_path(to_path(text_at(*document, "source_filename")).stem());
-        const auto check = check_file(
-            file, {.folder = work.path(), .name = safe_segment(stem, "Rechnung"), .cancelled = cancelled});
-        store_check(*store, id, check);
-        return ReceivedFile{id, check.status, check.error_code, check.message};
-    });
+    return check_received(store, std::vector{id}, cancelled).front();
+}
+
+std::vector<ReceivedFile> check_received(const std::shared_ptr<database::SQLiteStore>& store,
+    const std::vector<std::string>& ids, const std::function<bool()>& cancelled)
+{
+    std::vector<ReceivedFile> results;
+    std::deque<WorkFolder> folders;
+    std::vector<FileToCheck> files;
+    std::vector<size_t> places; // of the files among the results
+    for (const auto& id : ids)
+        results.push_back(guarded(id, [&] {
+            const auto document = IncomingDocuments(*store).get_incoming_document(id);
+            const auto file = document ? received_file(id, text_at(*document, "source_type")) : fs::path();
+            if (file.empty())
+                throw Refused{"file_missing", "Die empfangene Datei ist nicht mehr vorhanden."};
+            const auto stem = from_path(to_path(text_at(*document, "source_filename")).stem());
+            const auto& work = folders.emplace_back(id).path();
+            files.push_back(
+                {file, {.folder = work, .name = safe_segment(stem, "Rechnung"), .cancelled = cancelled}});
+            places.push_back(results.size());
+            return ReceivedFile{.id = id};
+        }));
+    const auto checks = check_files(files);
+    for (size_t i = 0; i < checks.size(); ++i) {
+        auto& result = results[places[i]];
+        result = guarded(result.id, [&] {
+            store_check(*store, result.id, checks[i]);
+            return ReceivedFile{result.id, checks[i].status, checks[i].error_code, checks[i].message};
+        });
+    }
+    return results;
 }
 
 ReceivedFile take_in_and_check(const std::shared_ptr<database::SQLiteStore>& store, const fs::path& file,

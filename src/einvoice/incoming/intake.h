@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 // The one road for every received e-invoice, XML or PDF with XML inside. Each function runs on a worker, asks
 // nothing and never throws; whoever calls it has asked whether writing is allowed.
@@ -25,6 +26,10 @@ ReceivedFile take_in(const std::shared_ptr<database::SQLiteStore>& store, const 
 // Checks a stored document and keeps the verdict with it. Without one its former status stays.
 ReceivedFile check_received(const std::shared_ptr<database::SQLiteStore>& store, const std::string& id,
     const std::function<bool()>& cancelled = {});
+
+// Many documents in one go, in the order of their ids: much faster than one by one.
+std::vector<ReceivedFile> check_received(const std::shared_ptr<database::SQLiteStore>& store,
+    const std::vector<std::string>& ids, const std::function<bool()>& cancelled = {});
 
 ReceivedFile take_in_and_check(const std::shared_ptr<database::SQLiteStore>& store,
     const std::filesystem::path& file, const std::function<bool()>& cancelled = {});

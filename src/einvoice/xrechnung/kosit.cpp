@@ -20,6 +20,7 @@
 #include "platform/process.h"
 
 #include <algorithm>
+#include <set>
 
 namespace orvedo::einvoice {
 
@@ -31,6 +32,7 @@ using Status = KositResult::Status;
 const Logger LOG("kosit");
 
 constexpr std::chrono::seconds TIME_LIMIT{120};
+constexpr std::chrono::seconds TIME_OF_ANOTHER_FILE{10};
 constexpr size_t KEPT_REPORTS = 10;
 
 constexpr const char* NOT_READY
@@ -89,104 +91,133 @@ fs::path make_report_dir(const fs::path& wanted)
     return folder;
 }
 
+// One run of the validator over some files. Reports are named after the files, so that of two with the same
+// name only the first takes part.
 class Validation {
 public:
-    Validation(const fs::path& xml_path, const KositOptions& options)
-        : options_(options), result_{.xml_file = fs::absolute(xml_path)}
+    Validation(const std::vector<fs::path>& files, const KositOptions& options) : options_(options)
     {
+        for (const auto& file : files)
+            results_.push_back({.xml_file = file.empty() ? file : fs::absolute(file)});
     }
 
-    KositResult run()
+    std::vector<KositResult> run()
     {
-        if (!is_file(result_.xml_file))
-            return end(Status::error, "Datei nicht gefunden: " + from_path(result_.xml_file));
-        const auto artefacts = get_active_autogen_dir(Ensure::no);
-        const auto validator = find_validator_set(artefacts);
-        if (!validator)
-            return end(Status::error, NOT_READY);
-        if (!is_readable())
-            return result_;
-        const auto java = platform::find_program("java");
-        if (!java)
-            return end(Status::error,
-                "Java wurde nicht gefunden. Der amtliche Validator braucht eine installierte Java-Laufzeit.");
-        const auto folder = make_report_dir(options_.output_dir);
-        const auto job = JobRunner().run(
-            {.command = {from_path(*java), "-Dfile.encoding=UTF-8", "-Dsun.jnu.encoding=UTF-8", "-jar",
-                 from_path(validator->jar), "-s", from_path(validator->scenarios), "-r",
-                 from_path(validator->scenarios.parent_path()), "-o", from_path(folder), "--report-postfix",
-                 "report", from_path(result_.xml_file)},
-                .timeout = TIME_LIMIT,
-                .cancelled = options_.cancelled,
-                .working_folder = folder});
-        if (job.timed_out)
-            return end(Status::timeout);
-        if (job.canceled)
-            return end(Status::cancelled);
-        if (!job.error.empty())
-            return end(Status::error, "Java-Fehler: " + job.error);
-        return read_report(folder, job);
-    }
-
-    KositResult end(Status status, const std::string& message = {})
-    {
-        result_.status = status;
-        result_.message = message.empty() ? wording(status).message : message;
-        return std::move(result_);
+        try {
+            std::set<std::string> names;
+            for (auto& result : results_)
+                if (is_readable(result) && names.insert(to_lower(from_path(result.xml_file.stem()))).second)
+                    waiting_.push_back(&result);
+            if (!waiting_.empty())
+                ask_validator();
+        } catch (const NoActiveBundle&) {
+            end_all(Status::error, NOT_READY);
+        } catch (const std::exception& error) {
+            end_all(Status::error, std::string("Fehler: ") + error.what());
+        }
+        return std::move(results_);
     }
 
 private:
-    // A file that is no XML needs no validator, and one with a document type must not reach it.
-    bool is_readable()
+    static void end(KositResult& result, Status status, const std::string& message = {})
     {
+        result.status = status;
+        result.message = message.empty() ? wording(status).message : message;
+    }
+    void end_all(Status status, const std::string& message = {})
+    {
+        for (auto* result : waiting_)
+            end(*result, status, message);
+    }
+
+    // A file that is no XML needs no validator, and one with a document type must not reach it.
+    static bool is_readable(KositResult& result)
+    {
+        if (!is_file(result.xml_file)) {
+            end(result, Status::error, "Datei nicht gefunden: " + from_path(result.xml_file));
+            return false;
+        }
         try {
-            result_.specification = read_specification_id(parse_foreign_xml_file(result_.xml_file).get());
+            result.specification = read_specification_id(parse_foreign_xml_file(result.xml_file).get());
             return true;
         } catch (const ForeignXmlError& error) {
             const bool is_damaged = error.reason == ForeignXmlError::Reason::damaged;
-            result_.status = is_damaged ? Status::rejected : Status::error;
-            result_.message = error.what();
-            result_.findings = {{.message = error.what(), .line = error.line}};
+            end(result, is_damaged ? Status::rejected : Status::error, error.what());
+            result.findings = {{.message = error.what(), .line = error.line}};
             return false;
         }
     }
 
-    KositResult read_report(const fs::path& folder, const JobResult& job)
+    void ask_validator()
     {
-        const auto stem = from_path(result_.xml_file.stem());
+        const auto validator = find_validator_set(get_active_autogen_dir(Ensure::no));
+        if (!validator)
+            return end_all(Status::error, NOT_READY);
+        const auto java = platform::find_program("java");
+        if (!java)
+            return end_all(Status::error,
+                "Java wurde nicht gefunden. Der amtliche Validator braucht eine installierte Java-Laufzeit.");
+        const auto folder = make_report_dir(options_.output_dir);
+        std::vector<std::string> command{from_path(*java), "-Dfile.encoding=UTF-8",
+            "-Dsun.jnu.encoding=UTF-8", "-jar", from_path(validator->jar), "-s",
+            from_path(validator->scenarios), "-r", from_path(validator->scenarios.parent_path()), "-o",
+            from_path(folder), "--report-postfix", "report"};
+        for (const auto* result : waiting_)
+            command.push_back(from_path(result->xml_file));
+        const auto job = JobRunner().run({.command = std::move(command),
+            .timeout = TIME_LIMIT + TIME_OF_ANOTHER_FILE * (waiting_.size() - 1),
+            .cancelled = options_.cancelled,
+            .working_folder = folder});
+        if (job.timed_out)
+            return end_all(Status::timeout);
+        if (job.canceled)
+            return end_all(Status::cancelled);
+        if (!job.error.empty())
+            return end_all(Status::error, "Java-Fehler: " + job.error);
+        for (auto* result : waiting_)
+            read_report(*result, folder);
+        // The exit code counts the rejected files: reports that accept must agree with it.
+        const auto rejected = std::ranges::count(waiting_, Status::rejected, &KositResult::status);
+        if (job.exit_code != rejected)
+            for (auto* result : waiting_)
+                if (result->is_acceptable())
+                    end(*result, Status::unknown);
+    }
+
+    static void read_report(KositResult& result, const fs::path& folder)
+    {
+        const auto stem = from_path(result.xml_file.stem());
         const auto path = folder / to_path(stem + "-report.xml");
-        if (!is_file(path)) {
-            LOG.warning("Validator ended with {} and wrote no report", job.exit_code);
-            return end(Status::error, "Kein Report erstellt");
-        }
-        result_.report_xml = path;
+        if (!is_file(path))
+            return end(result, Status::error, "Kein Report erstellt");
+        result.report_xml = path;
         auto report = read_validation_report(path);
-        result_.findings = std::move(report.findings);
-        result_.conformance = report.conformance;
-        result_.assessment = report.assessment;
+        result.findings = std::move(report.findings);
+        result.conformance = report.conformance;
+        result.assessment = report.assessment;
         if (!report.has_rules)
-            result_.findings.push_back({.rule = "NO-SCENARIO",
+            result.findings.push_back({.rule = "NO-SCENARIO",
                 .term = "BT-24",
                 .field = term_name("BT-24"),
                 .message = "Für diese Art von Datei hat der KoSIT-Validator keine Regeln: "
-                    + text_or(describe_specification(result_.specification), "Sie nennt keine Spezifikation")
+                    + text_or(describe_specification(result.specification), "Sie nennt keine Spezifikation")
                     + "."});
-        result_.report_html = folder / to_path(stem + "-report.html");
-        if (!is_file(result_.report_html)) {
+        result.report_html = folder / to_path(stem + "-report.html");
+        if (!is_file(result.report_html)) {
             if (report.html.empty())
-                result_.report_html.clear();
+                result.report_html.clear();
             else
-                platform::write_file_atomic(result_.report_html, report.html);
+                platform::write_file_atomic(result.report_html, report.html);
         }
-        if (report.verdict == Verdict::rejected)
-            return end(Status::rejected);
-        // The exit code counts the rejected files: a report that accepts must agree with it.
-        return end(report.verdict == Verdict::acceptable && job.exit_code == 0 ? Status::acceptable
-                                                                               : Status::unknown);
+        end(result,
+            report.verdict == Verdict::rejected         ? Status::rejected
+                : report.verdict == Verdict::acceptable ? Status::acceptable
+                                                        : Status::unknown);
     }
 
     const KositOptions& options_;
-    KositResult result_;
+    std::vector<KositResult> results_;
+    std::vector<KositResult*> waiting_;
 };
 
 }
@@ -198,18 +229,19 @@ std::string to_text(KositResult::Status status)
 
 KositResult validate_xrechnung(const fs::path& xml_path, const KositOptions& options)
 {
-    try {
-        Validation validation(xml_path, options);
-        try {
-            return validation.run();
-        } catch (const NoActiveBundle&) {
-            return validation.end(Status::error, NOT_READY);
-        } catch (const std::exception& error) {
-            return validation.end(Status::error, std::string("Fehler: ") + error.what());
-        }
-    } catch (const std::exception& error) {
-        return {.message = std::string("Fehler: ") + error.what()};
-    }
+    return validate_xrechnungen({xml_path}, options).front();
+}
+
+std::vector<KositResult> validate_xrechnungen(
+    const std::vector<fs::path>& xml_paths, const KositOptions& options)
+{
+    auto results = Validation(xml_paths, options).run();
+    // A file that breaks the common run must not take their verdict from the others.
+    if (results.size() > 1)
+        for (auto& result : results)
+            if (!result.has_run() && result.status != Status::cancelled)
+                result = validate_xrechnung(result.xml_file, options);
+    return results;
 }
 
 ValidatorInfo get_validator_info()

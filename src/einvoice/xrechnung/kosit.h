@@ -37,6 +37,10 @@ struct KositOptions {
 
 // Takes seconds: run it on a worker. Never throws.
 KositResult validate_xrechnung(const std::filesystem::path& xml_path, const KositOptions& options = {});
+// The results in the order of the files. Much faster than one by one: nearly all time goes into loading the
+// rules.
+std::vector<KositResult> validate_xrechnungen(
+    const std::vector<std::filesystem::path>& xml_paths, const KositOptions& options = {});
 
 struct ValidatorInfo {
     std::string xrechnung_version = "Unbekannt"; // the bundle that the validator comes from

@@ -1,5 +1,6 @@
 #include "einvoice/zugferd/profile_rules.h"
 
+#include "einvoice/xrechnung/specification.h"
 #include "einvoice/xrechnung/svrl_reader.h"
 #include "einvoice/zugferd/profiles.h"
 #include "einvoice/zugferd/saxon.h"
@@ -56,17 +57,8 @@ std::string message_of(const std::string& code)
 
 std::string guideline_of(const xmlDoc* document)
 {
-    const auto* root = xmlDocGetRootElement(document);
-    bool inside = false;
-    for (const auto* node = root ? xml_next(root, root) : nullptr; node; node = xml_next(node, root)) {
-        if (xml_name(node) == "GuidelineSpecifiedDocumentContextParameter")
-            inside = true;
-        else if (inside && xml_name(node) == "ID")
-            return xml_own_text(node);
-        else if (xml_name(node) == "SupplyChainTradeTransaction")
-            break;
-    }
-    return {};
+    const bool is_cii = xml_name(xmlDocGetRootElement(document)).starts_with("CrossIndustry");
+    return is_cii ? read_specification_id(document) : std::string();
 }
 
 // Factur-X counts its tests and names the rule in the text: "[BR-CO-16]-Amount due …".

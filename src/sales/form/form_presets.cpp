@@ -15,7 +15,6 @@ namespace orvedo::sales {
 
 namespace {
 
-constexpr int DUE_DAYS = 14;
 constexpr int OFFER_VALID_DAYS = 30;
 
 // What the type's block of a preset holds besides the fields of invoices.
@@ -201,13 +200,13 @@ void load_preset_data(const Json& data, EditorForm& form, PartyForms& parties)
     }
 }
 
-EditorForm new_form(const std::string& doc_type, bool with_default_dates)
+EditorForm new_form(const std::string& doc_type, bool with_default_dates, int due_days)
 {
     EditorForm form;
     form.current_doc_type = doc_type;
     if (with_default_dates) {
         form.doc_date = form.service_date = d_today();
-        form.due_date = d_future(DUE_DAYS);
+        form.due_date = d_future(due_days);
         form.valid_until = d_future(OFFER_VALID_DAYS);
     }
     return form;

@@ -12,6 +12,6 @@ Json collect_preset_data(const EditorForm& form, const PartyForms& parties);
 void load_preset_data(const Json& data, EditorForm& form, PartyForms& parties);
 
 // The form of a new document: nothing of the one before, and today's dates when the settings ask for them.
-EditorForm new_form(const std::string& doc_type, bool with_default_dates);
+EditorForm new_form(const std::string& doc_type, bool with_default_dates, int due_days = 14);
 
 }

@@ -92,7 +92,11 @@ Guidance special_invoice_guidance(const EditorForm& form)
 
 std::string normalize_date_input(const std::string& text)
 {
-    const auto date = text.find('.') == std::string::npos ? std::nullopt : parse_date(trimmed(text));
+    auto typed = trimmed(text);
+    const auto year = typed.rfind('.') + 1; // 0 when there is no point
+    if (year > 0 && typed.size() - year == 2)
+        typed.insert(year, "20");
+    const auto date = year == 0 ? std::nullopt : parse_date(typed);
     return date ? to_iso(*date) : text;
 }
 

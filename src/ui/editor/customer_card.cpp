@@ -108,7 +108,13 @@ void CustomerCard::save_to_database()
     if (!app.ensure_shared_db_write_allowed(QString("Stammdaten speichern"), this))
         return;
     try {
-        parties::Customers(*repo).upsert_customer(sales::customer_from_form(buyer));
+        const auto customer = sales::customer_from_form(buyer);
+        parties::Customers customers(*repo);
+        customers.upsert_customer(customer);
+        if (!customer.customer_number.empty())
+            customers.restore_customer(customer); // he may have been deleted before
+        if (auto* tab = app.neighbour<PartyAccess>())
+            tab->on_customers_stored();
         notify_info("Kunde", "Kunde '" + to_qt(name) + "' in Datenbank gespeichert.", this);
     } catch (const std::exception& error) {
         LOG.error("Persist DB: {}", error.what());

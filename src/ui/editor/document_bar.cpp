@@ -188,6 +188,7 @@ void DocumentBar::add_parties(QGridLayout* grid)
     toggle_->setFixedHeight(CAPTION_HEIGHT);
     toggle_->setAccessibleName("Kundendaten zeigen");
     connect(customer_, &QComboBox::activated, this, guarded("editor.customer", [this, &editor] {
+        unknown_customer_.clear();
         select_customer(editor, customer_->currentText());
         refresh_parties();
     }));
@@ -234,11 +235,30 @@ void DocumentBar::take_typed_customer()
         if (completer->completionCount() == 1)
             index = customer_->findText(completer->currentCompletion());
     }
+    const auto shown = shown_customer(context_.editor.parties());
     const auto name = index < 0 ? QString() : customer_->itemText(index);
-    if (!name.isEmpty() && name != shown_customer(context_.editor.parties()))
+    unknown_customer_ = index < 0 && typed != shown ? typed : QString();
+    if (!name.isEmpty() && name != shown)
         select_customer(context_.editor, name);
     customer_->lineEdit()->setModified(false);
     refresh_parties();
+}
+
+// What nobody is called stays in the field, marked; the document keeps its customer.
+void DocumentBar::show_customer(const QString& name)
+{
+    const bool is_unknown = !unknown_customer_.isEmpty();
+    if (is_unknown)
+        customer_->setEditText(unknown_customer_);
+    else
+        show_choice(customer_, name, NO_CUSTOMER);
+    set_invalid(customer_, is_unknown);
+    customer_->setToolTip(is_unknown
+            ? "Es gibt keinen gespeicherten Kunden „" + unknown_customer_ + "“. Im Dokument steht: " + name
+                + ". Neue Kunden legen Sie unter Kontakte oder Stammdaten an."
+            : name);
+    if (!customer_->lineEdit()->hasFocus()) // else the whole name is selected, to be typed over
+        customer_->lineEdit()->setCursorPosition(0);
 }
 
 // The workflow checks the step, stores the document and reports every failure itself.
@@ -309,7 +329,7 @@ void DocumentBar::refresh_parties()
 {
     const auto parties = context_.editor.parties();
     if (!customer_->lineEdit()->hasFocus() || !customer_->lineEdit()->isModified())
-        show_choice(customer_, shown_customer(parties), NO_CUSTOMER);
+        show_customer(shown_customer(parties));
     show_choice(company_, to_qt(parties.seller_profile), "");
     card_->refresh();
 }

@@ -22,6 +22,8 @@ public:
     // Customers, companies and presets are read anew.
     void refresh_lists();
     void focus_customer();
+    // Another document was opened: what was typed for the former one goes.
+    void forget_typed_customer() { unknown_customer_.clear(); }
 
 private:
     void add_type(QGridLayout* grid);
@@ -34,6 +36,7 @@ private:
     void change_status(const QString& status);
     void refresh_status();
     void refresh_parties();
+    void show_customer(const QString& name);
     void toggle_customer_card();
 
     FormContext context_;
@@ -47,6 +50,7 @@ private:
     QComboBox* company_;
     QPushButton* toggle_;
     CustomerCard* card_;
+    QString unknown_customer_; // typed, but nobody has that name
 };
 
 }

@@ -168,6 +168,7 @@ void DocumentEditor::change_doc_type(const QString& doc_type)
 void DocumentEditor::show_document(sales::EditorForm form, const sales::PartyForms& parties)
 {
     const bool other_presets = form.current_doc_type != parts_->form.current_doc_type;
+    parts_->view->forget_typed_customer();
     parts_->form = std::move(form);
     set_parties(parties, ChangedBy::program);
     set_state({.active = true, .dirty = false});
@@ -190,8 +191,9 @@ void DocumentEditor::set_saved(
 // Nothing of the document before stays, its buyer and the seller as he was then included.
 void DocumentEditor::reset(const std::string& doc_type, bool with_defaults)
 {
+    parts_->view->forget_typed_customer();
     const auto choices = with_defaults ? default_choices(parts_->app) : DefaultChoices();
-    auto form = sales::new_form(doc_type, choices.payment);
+    auto form = sales::new_form(doc_type, choices.payment, choices.due_days);
     if (choices.any())
         sales::load_default_texts(form, *current_doc_texts(), sales::Texts::fill_empty);
     auto parties = this->parties();
@@ -229,10 +231,8 @@ bool DocumentEditor::close_open_document()
     if (!parts_->state.active)
         return true;
     if (has_unsaved_changes()) {
-        const auto answer = notify_question("Dokument schließen",
-            "Es gibt ungespeicherte Änderungen.\n\nJa = Speichern und schließen\nNein = Verwerfen und "
-            "schließen\nAbbrechen = Vorgang abbrechen",
-            this);
+        const auto answer
+            = ask_to_save("Dokument schließen", "Das Dokument hat ungespeicherte Änderungen.", this);
         if (answer == Answer::cancel)
             return false;
         if (answer == Answer::yes)
@@ -384,7 +384,14 @@ void DocumentEditor::on_documents_changed()
 {
     const auto& form = parts_->form;
     const auto repository = parts_->app.repositories().sales_repo();
-    if (!repository || form.current_doc_id.empty() || !is_saved())
+    if (!repository || form.current_doc_id.empty())
+        return;
+    if (!repository->document_exists(form.current_doc_type, form.current_doc_id)) {
+        if (!repository->read_only())
+            forget_stored_version(); // it was deleted: what stands here is all that is left of it
+        return;
+    }
+    if (!is_saved())
         return;
     const auto stored = repository->load_document(form.current_doc_type, form.current_doc_id);
     if (stored && text_at(*stored, "meta.snapshot_id") != form.last_saved_snapshot_id)

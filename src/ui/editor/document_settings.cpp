@@ -67,8 +67,10 @@ Json document_settings(AppContext& app)
 DefaultChoices default_choices(AppContext& app)
 {
     const auto repo = app.repositories().repo();
-    const auto is_on = [&](const Setting<bool>& setting) { return repo && repo->get(setting); };
-    return {is_on(settings::DEFAULT_TEXTS), is_on(settings::DEFAULT_DATES)};
+    if (!repo)
+        return {};
+    return {repo->get(settings::DEFAULT_TEXTS), repo->get(settings::DEFAULT_DATES),
+        repo->get(settings::DUE_DAYS)};
 }
 
 }

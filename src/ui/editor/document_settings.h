@@ -9,10 +9,12 @@ class AppContext;
 // What a new document takes from the user's settings: language, look and folders of its PDF, DATEV accounts.
 Json document_settings(AppContext& app);
 
-// Whether new documents start with default texts, and with today's dates.
+// Whether new documents start with default texts, and with today's dates; the payment term then gives the due
+// date.
 struct DefaultChoices {
     bool intro = false;
     bool payment = false;
+    int due_days = 14;
 
     bool any() const { return intro || payment; }
 };

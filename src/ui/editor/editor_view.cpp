@@ -99,9 +99,10 @@ QWidget* EditorView::build_form()
     grid_ = new QGridLayout;
     grid_->setSpacing(GAP_CARD);
     column->addWidget(bar_);
-    // The Tab key follows the order in which they come to the page.
+    // The Tab key follows the order in which they come to the page: after the customer the user writes what
+    // he gets.
     for (QWidget* card :
-        {static_cast<QWidget*>(data_), static_cast<QWidget*>(positions_), static_cast<QWidget*>(texts_)})
+        {static_cast<QWidget*>(positions_), static_cast<QWidget*>(data_), static_cast<QWidget*>(texts_)})
         card->setParent(inputs_);
     column->addLayout(grid_, 1);
     column->addWidget(advanced_);
@@ -209,6 +210,11 @@ void EditorView::refresh()
     data_->refresh();
     positions_->show_totals();
     advanced_->refresh();
+}
+
+void EditorView::forget_typed_customer()
+{
+    bar_->forget_typed_customer();
 }
 
 void EditorView::refresh_lists()

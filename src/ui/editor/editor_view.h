@@ -28,6 +28,7 @@ public:
     void show_record();
     // What follows from the fields: title, totals, hints, which controls are usable.
     void refresh();
+    void forget_typed_customer();
     void refresh_lists();
     // Brings positions just typed into the record.
     void take_positions();

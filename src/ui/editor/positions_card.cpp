@@ -90,7 +90,8 @@ PositionsCard::PositionsCard(const FormContext& context)
     };
     add_presets();
     body()->addWidget(totals_);
-    body()->addWidget(table_, 1);
+    body()->addWidget(table_);
+    body()->addStretch(1);
 }
 
 void PositionsCard::add_presets()

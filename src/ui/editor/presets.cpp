@@ -154,6 +154,13 @@ void load_positions_preset(DocumentEditor& editor, const QString& name)
             "Fehler", "Positions-Preset '" + name + "' enthält keine gültigen Positionsdaten.", &editor);
         return;
     }
+    if (sales::has_described_position(editor.form().positions)
+        && !notify_confirm("Positionen ersetzen?",
+            "Das Preset „" + name + "“ ersetzt die Positionen, die schon eingetragen sind.", &editor,
+            {.ok_text = "Ersetzen", .cancel_text = "Abbrechen", .loses_data = true})) {
+        editor.refresh_lists(); // the list shows no choice again
+        return;
+    }
     editor.change_form([&](sales::EditorForm& form) { form.positions = std::move(*rows); });
 }
 

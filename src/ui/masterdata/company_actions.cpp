@@ -95,7 +95,7 @@ void CompanyActions::build_lists()
             {"load_company", "📥", "Firma aus der Datenbank laden", Tone::normal,
                 [this] { load_from_database(); }},
             {"save_company", "💾", "Firma in der Datenbank speichern", Tone::success,
-                [this] { save_to_database(); }},
+                [this] { save_to_database(); }, "Speichern"},
             {"delete_company", "🗑️", "Firma aus der Datenbank löschen", Tone::warning,
                 [this] { delete_from_database(); }},
             {"restore_company", "🔄", "Gelöschte Firma wiederherstellen", Tone::info,

@@ -52,7 +52,7 @@ CustomerActions::CustomerActions(
             {"load_customer", "📥", "Kunde aus der Datenbank laden", Tone::normal,
                 [this] { load_from_database(); }},
             {"save_customer", "💾", "Kunde in der Datenbank speichern", Tone::success,
-                [this] { save_to_database(); }},
+                [this] { save_to_database(); }, "Speichern"},
             {"delete_customer", "🗑️", "Kunde aus der Datenbank löschen", Tone::warning,
                 [this] { delete_from_database(); }},
             {"restore_customer", "🔄", "Gelöschten Kunden wiederherstellen", Tone::info,
@@ -195,11 +195,11 @@ void CustomerActions::save_to_database()
         return;
     tab_.attempt("Kunde konnte nicht in DB gespeichert werden:\n", [this] {
         const auto store = tab_.store();
-        const auto chosen = database_list_->currentText().trimmed();
+        const auto typed = to_qt(trimmed(forms_.buyer.name));
         const auto choice = DbSaveDialog("Kundendaten in DB speichern", database_names(*store),
-            chosen.isEmpty() ? to_qt(trimmed(forms_.buyer.name)) : chosen, &tab_)
+            typed.isEmpty() ? database_list_->currentText().trimmed() : typed, &tab_)
                                 .ask();
-        if (!choice)
+        if (!choice || !may_take_number(*store, choice->name))
             return;
         const auto name = from_qt(choice->name);
         auto buyer = forms_.buyer;
@@ -214,6 +214,18 @@ void CustomerActions::save_to_database()
         tab_.tell_lists_changed();
         notify_info("In DB gespeichert", "Kunde '" + choice->name + "' in Datenbank gespeichert.", &tab_);
     });
+}
+
+// The number decides which customer is replaced, whatever name was chosen.
+bool CustomerActions::may_take_number(const database::SQLiteStore& store, const QString& name)
+{
+    const auto number = trimmed(forms_.buyer.customer_number);
+    const auto owner = number.empty() ? std::nullopt : Customers(store).find_customer(number);
+    return !owner || trimmed(owner->name) == from_qt(name)
+        || notify_confirm("Kundennummer vergeben",
+            "Die Kundennummer " + to_qt(number) + " gehört zu „" + to_qt(trimmed(owner->name))
+                + "“.\n\nSollen dessen Daten durch die von „" + name + "“ ersetzt werden?",
+            &tab_, {.ok_text = "Ersetzen", .cancel_text = "Abbrechen", .loses_data = true});
 }
 
 void CustomerActions::delete_from_database()

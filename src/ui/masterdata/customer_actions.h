@@ -8,6 +8,10 @@
 
 class QComboBox;
 
+namespace orvedo::database {
+class SQLiteStore;
+}
+
 namespace orvedo::ui {
 
 class MasterDataTab;
@@ -40,6 +44,7 @@ private:
     void delete_preset();
     void load_from_database();
     void save_to_database();
+    bool may_take_number(const database::SQLiteStore& store, const QString& name);
     void delete_from_database();
     void restore_in_database();
 

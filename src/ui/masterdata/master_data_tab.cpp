@@ -183,7 +183,7 @@ std::shared_ptr<database::SQLiteStore> MasterDataTab::store() const
 {
     auto repo = app_.repositories().repo();
     if (!repo)
-        throw std::runtime_error("Kein Repository/SQLiteStore verfuegbar");
+        throw std::runtime_error("Es ist keine Datenbank geöffnet");
     return repo;
 }
 

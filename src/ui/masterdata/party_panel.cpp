@@ -76,7 +76,7 @@ QComboBox* PartyPanel::add_list(
     auto* box = new QWidget;
     auto* row = bare_row(box);
     auto* list = named(new QComboBox, name);
-    list->setSizeAdjustPolicy(QComboBox::AdjustToContents);
+    list->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon); // it may hold thousands
     list->setMinimumWidth(LEAST_LIST_WIDTH);
     list->setMaximumWidth(MOST_LIST_WIDTH);
     list->setAccessibleName(QString(caption).remove(':') + ": " + arrow_->text());
@@ -86,6 +86,10 @@ QComboBox* PartyPanel::add_list(
     row->addWidget(list);
     for (const auto& action : actions) {
         auto* button = make_icon_button(action.name, action.symbol, action.description, action.tone);
+        if (*action.label) {
+            button->setText(action.label);
+            button->setProperty("square", false);
+        }
         connect(button, &QPushButton::clicked, this, guarded(action.name, action.run));
         row->addWidget(button);
     }

@@ -3,6 +3,7 @@
 #include "einvoice/zugferd/pack_store.h"
 #include "foundation/safe_path.h"
 #include "ui/contracts/app_context.h"
+#include "ui/review/verapdf_guide.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/findings_list.h"
 #include "ui/widgets/look/controls.h"
@@ -81,6 +82,10 @@ void ZugferdPage::build_more_menu()
     };
     input_xml_ = add("Input-XML öffnen", [this] { open(result()->xml); });
     pdfa_report_ = add("PDF/A-Report öffnen", [this] { open(result()->report_pdfa); });
+    setup_pdfa_ = add("PDF/A-Prüfung einrichten...", [this] {
+        if (guide_to_verapdf(this))
+            open_file(file(), true);
+    });
     menu->addSeparator();
     add("Diagnose kopieren", [this] { copy_diagnosis(); });
     add("Zu Editor springen", [this] { jump_to_editor(); });
@@ -99,6 +104,7 @@ void ZugferdPage::show_result()
     summary_xml_->setEnabled(is_file(check.report_xml));
     input_xml_->setEnabled(is_file(check.xml));
     pdfa_report_->setEnabled(is_file(check.report_pdfa));
+    setup_pdfa_->setEnabled(is_pdf() && !check.pdfa_ok);
     show_blocks(summary_, zugferd_summary(check, paths(), active_pack()));
     findings_->show_findings(check.findings);
     svrl_text_->setPlainText(check.svrl.empty() ? QString() : to_qt(xml_preview(check.svrl)));
@@ -110,7 +116,7 @@ void ZugferdPage::clear_result()
 {
     for (auto* button : {svrl_, summary_xml_})
         button->setEnabled(false);
-    for (auto* action : {input_xml_, pdfa_report_})
+    for (auto* action : {input_xml_, pdfa_report_, setup_pdfa_})
         action->setEnabled(false);
     preview_card_->setVisible(is_pdf());
     preview_->load_pdf(is_pdf() ? to_qt(file()) : QString());

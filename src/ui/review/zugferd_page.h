@@ -30,6 +30,7 @@ private:
     QPushButton* summary_xml_;
     QAction* input_xml_ = nullptr;
     QAction* pdfa_report_ = nullptr;
+    QAction* setup_pdfa_ = nullptr;
     QWidget* preview_card_;
     PdfPreviewCanvas* preview_;
     QScrollArea* summary_;

@@ -20,6 +20,8 @@ namespace orvedo::ui {
 
 namespace {
 
+constexpr int FIELD_HEIGHT = 28;
+
 void choose_folder(QLineEdit* field)
 {
     std::error_code error;
@@ -90,7 +92,9 @@ Card* make_dunning_card(SettingsFields& fields)
         const auto number = std::to_string(stage);
         const auto name = "Stufe " + QString::number(stage);
         const auto place = [&](const char* key) { return "dunning.defaults.dunning_" + (key + number); };
-        QWidget* row[] = {make_label(name), fields.line(place("fee_stage").c_str()),
+        auto* label = make_label(name);
+        label->setFixedHeight(FIELD_HEIGHT);
+        QWidget* row[] = {label, fields.line(place("fee_stage").c_str()),
             fields.line(place("deadline_days_stage").c_str(), 72),
             fields.paragraph(place("intro_text_stage").c_str()),
             fields.paragraph(place("closing_text_stage").c_str())};

@@ -143,7 +143,7 @@ void SettingsTab::build_general(const std::vector<CardFactory>& cards)
     row->addWidget(reset_all);
     row->addWidget(store);
     column->addLayout(row);
-    column->addStretch();
+    column->addStretch(1); // cards like to grow, but not into empty space
 }
 
 void SettingsTab::build_pdf()
@@ -151,7 +151,7 @@ void SettingsTab::build_pdf()
     auto* column = columns_[PDF];
     column->addWidget(make_pdf_card(fields_, app_));
     column->addWidget(make_theme_card());
-    column->addStretch();
+    column->addStretch(1); // cards like to grow, but not into empty space
 }
 
 void SettingsTab::build_system()
@@ -163,7 +163,7 @@ void SettingsTab::build_system()
     column->addWidget(make_gobd_card(fields_, app_));
     maintenance_ = new MaintenanceCard(app_);
     column->addWidget(maintenance_);
-    column->addStretch();
+    column->addStretch(1); // cards like to grow, but not into empty space
 }
 
 // The second and third page are built when they are first wanted. They show the record that is there, with

@@ -26,9 +26,14 @@ bool DocumentActions::has_unsaved_changes() const
 
 bool DocumentActions::confirm_discard(const QString& action_name) const
 {
-    return !has_unsaved_changes()
-        || notify_confirm(action_name,
-            "Es gibt ungespeicherte Änderungen.\n\nMöchten Sie diese verwerfen und fortfahren?", window_);
+    if (!has_unsaved_changes())
+        return true;
+    const auto answer
+        = ask_to_save(action_name, "Das geöffnete Dokument hat ungespeicherte Änderungen.", window_);
+    if (answer != Answer::yes)
+        return answer == Answer::no;
+    app_.document_editor()->save_document();
+    return !has_unsaved_changes();
 }
 
 void DocumentActions::start_new(const QString& doc_type, bool ask_first)

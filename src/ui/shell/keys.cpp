@@ -20,15 +20,16 @@ bool is_text_input(const QWidget* widget)
         || qobject_cast<const QPlainTextEdit*>(widget) || qobject_cast<const QAbstractSpinBox*>(widget);
 }
 
-void ShortcutMap::bind(const QKeySequence& keys, std::function<void()> action)
+void ShortcutMap::bind(const QKeySequence& keys, std::function<void()> action, While when)
 {
     delete shortcuts_[keys];
     auto* shortcut = new QShortcut(keys, window_);
     shortcut->setAutoRepeat(false);
     shortcuts_[keys] = shortcut;
     QObject::connect(
-        shortcut, &QShortcut::activated, window_, guarded("shortcut", [action = std::move(action)] {
-            if (!QApplication::activeModalWidget() && !is_text_input(QApplication::focusWidget()))
+        shortcut, &QShortcut::activated, window_, guarded("shortcut", [action = std::move(action), when] {
+            const bool is_typing = is_text_input(QApplication::focusWidget());
+            if (!QApplication::activeModalWidget() && (when == While::always || !is_typing))
                 action();
         }));
 }

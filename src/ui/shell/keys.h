@@ -10,12 +10,14 @@ class QWidget;
 namespace orvedo::ui {
 
 // The keys of one window. Binding a key again replaces its former action: two shortcuts on one key would
-// cancel each other. While the user types in a field, or a dialog is open, the keys are not the window's.
+// cancel each other. While a dialog is open, the keys are not the window's.
 class ShortcutMap {
 public:
     explicit ShortcutMap(QWidget* window) : window_(window) { }
 
-    void bind(const QKeySequence& keys, std::function<void()> action);
+    // Keys that mean something in a field, like Ctrl+X, stay the field's while the user types there.
+    enum class While { not_typing, always };
+    void bind(const QKeySequence& keys, std::function<void()> action, While when = While::not_typing);
 
 private:
     QWidget* window_;

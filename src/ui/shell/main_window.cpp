@@ -188,17 +188,19 @@ void App::connect_parts()
 
 void App::bind_shortcuts()
 {
-    const std::pair<const char*, std::function<void()>> table[] = {
-        {"R", [] { reload_theme(); }},
-        {"P", [this] { parts_->documents.make_pdf(); }},
-        {"X", [this] { open_erechnung_tab("XRechnung"); }},
-        {"N", [this] { parts_->documents.add_position(); }},
-        {"O", [this] { select_tab("Archiv"); }},
+    using While = ShortcutMap::While;
+    const std::tuple<const char*, While, std::function<void()>> table[] = {
+        {"R", While::not_typing, [] { reload_theme(); }},
+        {"P", While::always, [this] { parts_->documents.make_pdf(); }},
+        {"X", While::not_typing, [this] { open_erechnung_tab("XRechnung"); }},
+        {"N", While::always, [this] { parts_->documents.add_position(); }},
+        {"O", While::not_typing, [this] { select_tab("Archiv"); }},
     };
-    for (const auto& [letter, action] : table)
+    for (const auto& [letter, when, action] : table)
         for (const char* modifiers : {"Ctrl+", "Ctrl+Shift+"})
-            parts_->shortcuts.bind(QKeySequence(QString(modifiers) + letter), action);
-    parts_->shortcuts.bind(QKeySequence(Qt::Key_F1), [this] { show_help(); });
+            parts_->shortcuts.bind(QKeySequence(QString(modifiers) + letter), action, when);
+    parts_->shortcuts.bind(
+        QKeySequence(Qt::Key_F1), [this] { show_help(); }, While::always);
 }
 
 void App::show_instead_of_splash()

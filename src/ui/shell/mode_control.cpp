@@ -142,13 +142,13 @@ void ModeControl::show_startup_block(QWidget* window, const std::function<void(c
             finish(
                 {"STARTUP_SHARED_CONNECT_ATTEMPT", blocked ? "failed" : "success",
                     blocked ? "Shared-Live-Start bleibt blockiert: " + now->shared_db_startup_blocked_reason
-                            : "Shared-Live-Start wurde nach Verbindungspruefung aktiviert.",
+                            : "Shared-Live-Start wurde nach Verbindungsprüfung aktiviert.",
                     blocked ? "startup_shared_connect_failed" : "startup_shared_connect_success"},
                 true);
             if (blocked && window)
                 show_startup_block(window, open_folder);
         });
-    } else if (notify_confirm("Logs-Ordner", "Soll der Logs-Ordner zur Diagnose geoeffnet werden?", window)) {
+    } else if (notify_confirm("Logs-Ordner", "Soll der Logs-Ordner zur Diagnose geöffnet werden?", window)) {
         open_folder(to_qt(get_logs_root()));
     }
 }
@@ -161,7 +161,7 @@ QString startup_block_text(const RuntimeMode& mode)
            "Shared Live wurde fail-closed blockiert, Schreibfunktionen bleiben gesperrt.\n\n"
            "Pfad: "
         + to_qt(path.empty() ? "-" : path) + "\nGrund: " + to_qt(reason.empty() ? "nicht erreichbar" : reason)
-        + "\n\nBitte Netzwerkpfad/Verbindung pruefen.";
+        + "\n\nBitte Netzwerkpfad/Verbindung prüfen.";
 }
 
 }

@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/artifact_store.h"
 #include "sales/store/sales_repository.h"
@@ -20,8 +21,8 @@ const Logger LOG("workflow");
 const char* deletion_label(const std::string& doc_type)
 {
     if (doc_type == DocumentType::OFFER)
-        return "Angebot loeschen";
-    return doc_type == DocumentType::OC ? "Auftragsbestaetigung loeschen" : "Dokument loeschen";
+        return "Angebot löschen";
+    return doc_type == DocumentType::OC ? "Auftragsbestätigung löschen" : "Dokument löschen";
 }
 
 bool remove_document(sales::SalesRepository& repository, const std::string& type, const std::string& id)
@@ -96,23 +97,22 @@ void DocumentCommands::convert(const char* source_type, const char* target_type,
 
 void DocumentCommands::edit()
 {
-    if (!ask_for_selection("Hinweis", "Kein Dokument ausgewaehlt."))
+    if (!ask_for_selection("Hinweis", "Kein Dokument ausgewählt."))
         return;
     if (!can_edit()) {
-        notify_warning("Bearbeitung nicht moeglich",
-            to_qt("Dokument mit Status '" + at("status_raw")
-                + "' kann nicht bearbeitet werden.\n\nNur DRAFT-Dokumente sind bearbeitbar."),
+        notify_warning("Bearbeitung nicht möglich",
+            to_qt("Das Dokument hat den Status „" + sales::get_status_label(at("status_raw"))
+                + "“. Bearbeiten lassen sich nur Entwürfe.\n\n„Als Vorlage“ macht ein neues Dokument "
+                  "daraus."),
             window_);
         return;
     }
-    if (!app_.ensure_startup_warmup())
-        LOG.warning("Dokument wird trotz unvollständiger Startprüfung geöffnet");
     app_.open_document(to_qt(at("doc_type")), to_qt(at("id")));
 }
 
 void DocumentCommands::use_as_template()
 {
-    if (!ask_for_selection("Hinweis", "Kein Dokument ausgewaehlt."))
+    if (!ask_for_selection("Hinweis", "Kein Dokument ausgewählt."))
         return;
     const auto document = load();
     auto* editor = app_.document_editor();
@@ -133,17 +133,21 @@ void DocumentCommands::show_pdf()
         return;
     }
     const auto document = load();
-    if (document && !sales::open_artifact(text_at(*document, "meta.snapshot_id"), sales::KIND_PDF))
-        notify_info("Nicht gefunden", "Artefakt wurde nicht gefunden.", window_);
+    if (document && !sales::open_artifact(text_at(*document, "meta.snapshot_id"), sales::KIND_PDF)
+        && notify_confirm("PDF nicht gefunden",
+            "Die Datei ist nicht mehr da. Soll das PDF neu erstellt werden?", window_,
+            {.ok_text = "PDF erstellen", .cancel_text = "Abbrechen"}))
+        create_pdf();
 }
 
 void DocumentCommands::create_pdf()
 {
-    if (!ask_for_selection("Keine Auswahl", "Bitte waehlen Sie ein Dokument aus."))
+    if (!ask_for_selection("Keine Auswahl", "Bitte wählen Sie ein Dokument aus."))
         return;
     if (!sales::DocumentLifecycleManager::can_export_as_pdf(at("doc_type"), at("status_raw"))) {
-        notify_warning("PDF-Export nicht moeglich",
-            to_qt("Dokument mit Status '" + at("status_raw") + "' kann nicht als PDF exportiert werden."),
+        notify_warning("PDF nicht möglich",
+            to_qt("Für ein Dokument mit dem Status „" + sales::get_status_label(at("status_raw"))
+                + "“ gibt es kein PDF."),
             window_);
         return;
     }
@@ -151,8 +155,7 @@ void DocumentCommands::create_pdf()
     if (!document)
         return;
     if (const auto check = sales::DocumentLifecycleManager::validate_pdf_export(*document); !check.allowed) {
-        notify_error(
-            "Validierung fehlgeschlagen", to_qt("PDF-Export nicht moeglich:\n" + check.reason), window_);
+        notify_error("Validierung fehlgeschlagen", to_qt("PDF nicht möglich:\n" + check.reason), window_);
         return;
     }
     if (app_.open_document(to_qt(at("doc_type")), to_qt(at("id"))))
@@ -166,35 +169,34 @@ void DocumentCommands::remove()
     const auto type = at("doc_type");
     const auto status = to_qt(at("status"));
     if (!can_delete()) {
-        notify_warning("Loeschen nicht moeglich",
-            "Dokument mit Status '" + status
-                + "' kann nicht geloescht werden.\n\nNur DRAFT-Dokumente sind loeschbar.\n"
-                  "(FINAL/ARCHIVED/SENT-Dokumente sind geschuetzt)",
+        notify_warning("Löschen nicht möglich",
+            "Das Dokument hat den Status „" + status
+                + "“ und muss aufbewahrt werden. Löschen lassen sich nur Entwürfe.",
             window_);
         return;
     }
-    const auto name = to_qt("'" + type + " " + at("number"));
-    if (!notify_confirm("Loeschen bestaetigen",
-            "Dokument " + name + "' wirklich loeschen?\n\nStatus: " + status, window_))
+    const auto name = to_qt(sales::get_doc_type_label(type) + " " + at("number"));
+    if (!notify_confirm("Löschen", name + " endgültig löschen?", window_,
+            {.ok_text = "Löschen", .cancel_text = "Abbrechen", .loses_data = true}))
         return;
     const auto repository = app_.repositories().sales_repo();
     if (!repository) {
-        notify_error("Fehler", "Repository nicht verfuegbar.", window_);
+        notify_error("Fehler", "Repository nicht verfügbar.", window_);
         return;
     }
     if (!app_.ensure_shared_db_write_allowed(QString(deletion_label(type)), window_))
         return;
     try {
         if (!remove_document(*repository, type, at("id"))) {
-            notify_error("Fehler", "Loeschen fehlgeschlagen.", window_);
+            notify_error("Fehler", "Löschen fehlgeschlagen.", window_);
             return;
         }
     } catch (const std::exception& error) {
-        LOG.error("Loeschen fehlgeschlagen: {}", error.what());
-        notify_error("Fehler", QString("Loeschen fehlgeschlagen: ") + error.what(), window_);
+        LOG.error("Löschen fehlgeschlagen: {}", error.what());
+        notify_error("Fehler", QString("Löschen fehlgeschlagen: ") + error.what(), window_);
         return;
     }
-    notify_info("Geloescht", name + "' erfolgreich geloescht!", window_);
+    notify_info("Gelöscht", name + " ist gelöscht.", window_);
     app_.documents_changed();
 }
 

@@ -27,7 +27,7 @@ const char* write_label(const std::string& doc_type)
 {
     if (doc_type == DocumentType::OFFER)
         return "Angebot aktualisieren";
-    return doc_type == DocumentType::OC ? "Auftragsbestaetigung aktualisieren" : "Dokument speichern";
+    return doc_type == DocumentType::OC ? "Auftragsbestätigung aktualisieren" : "Dokument speichern";
 }
 
 bool show_failure(AppContext& app, const std::exception& error, QWidget* window)

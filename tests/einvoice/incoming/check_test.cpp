@@ -117,6 +117,23 @@ TEST_F(CheckTest, AFaultyFileIsRedWithoutAnyTool)
     }
 }
 
+TEST_F(CheckTest, ManyFilesAreCheckedInOneGo)
+{
+    validator_says("accept");
+    std::vector<FileToCheck> files;
+    for (const auto* name : {"a", "damaged", "b"}) {
+        const auto folder = data_.scratch() / name;
+        const auto file = folder / "invoice.xml";
+        test::write_text(file, std::string(name) == "damaged" ? "<cut" : XRECHNUNG);
+        files.push_back({file, {.folder = folder, .name = "Rechnung"}});
+    }
+    const auto results = check_files(files);
+    ASSERT_EQ(results.size(), 3u);
+    EXPECT_EQ(results[0].status + results[1].status + results[2].status, "GREENREDGREEN");
+    EXPECT_EQ(results[2].report_xml, data_.scratch() / "b" / "Rechnung-report.xml");
+    EXPECT_FALSE(fs::exists(data_.scratch() / "a" / "Rechnung.xml")) << "the copy for the validator";
+}
+
 TEST_F(CheckTest, APdfIsJudgedByItsInvoiceAndItself)
 {
     const auto plain = test::standards_data("zugferd/pdf/Aufmass.pdf");

@@ -87,6 +87,36 @@ TEST_F(KositTest, OnlyAnAcceptingReportOfThisRunAccepts)
     EXPECT_EQ(validate_xrechnung(invoice, {.cancelled = [] { return true; }}).status, Status::cancelled);
 }
 
+TEST_F(KositTest, ManyFilesShareARunAndKeepTheirOwnVerdicts)
+{
+    const auto report = [&](const char* name, const std::string& assessment) {
+        answer(assessment);
+        fs::rename(app_data.scratch() / "answer.xml", app_data.scratch() / name);
+    };
+    report("good", "<rep:accept/>");
+    report("bad", "<rep:reject/>");
+    // Files that end in "bad" are rejected; "crash" ends the run that it is part of.
+    java("echo run >> " + (app_data.scratch() / "runs").string()
+        + "\nwhile [ \"$1\" != report ]; do shift; done; shift\ncase \"$*\" in *crash*) exit 7 ;; esac\n"
+          "rejected=0\nfor xml; do verdict=good; case \"$xml\" in *bad.xml) verdict=bad; "
+          "rejected=$((rejected + 1)) ;; esac\ncp \""
+        + app_data.scratch().string()
+        + "/$verdict\" \"$out/$(basename \"$xml\" .xml)-report.xml\"; done\nexit $rejected");
+    std::vector<fs::path> files;
+    for (const auto* name : {"a.xml", "bad.xml", "other/a.xml", "c.xml"})
+        test::write_text(files.emplace_back(app_data.scratch() / name), "<Invoice/>");
+    const auto verdicts = [&] {
+        std::string text;
+        for (const auto& result : validate_xrechnungen(files))
+            text += to_text(result.status) + " ";
+        return text;
+    };
+    EXPECT_EQ(verdicts(), "ACCEPTABLE REJECTED ACCEPTABLE ACCEPTABLE ");
+    EXPECT_EQ(test::read_text(app_data.scratch() / "runs"), "run\nrun\n") << "one more for the second a.xml";
+    test::write_text(files.emplace_back(app_data.scratch() / "crash.xml"), "<Invoice/>");
+    EXPECT_EQ(verdicts(), "ACCEPTABLE REJECTED ACCEPTABLE ACCEPTABLE error ");
+}
+
 TEST_F(KositTest, WhatNoValidatorMaySeeEndsBefore)
 {
     java("touch '" + (app_data.scratch() / "started").string() + "'");

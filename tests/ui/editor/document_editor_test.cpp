@@ -10,6 +10,7 @@
 #include "ui/contracts/invoice_hand_over.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/presets.h"
+#include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <QAbstractButton>
@@ -398,6 +399,23 @@ TEST_F(DocumentEditorTest, ADamagedDocumentLeavesTheOpenOneAsItIs)
     EXPECT_EQ(editor_.form(), before);
 }
 
+TEST_F(DocumentEditorTest, ThePaymentTermGivesTheDueDate)
+{
+    app_.store->set_settings({{"use_default_payment", "1"}, {"due_days", "30"}});
+    editor_.new_document("INVOICE");
+    EXPECT_EQ(editor_.form().due_date, to_iso(add_days(today(), 30)));
+}
+
+TEST_F(DocumentEditorTest, ADeletedDocumentHasToBeSavedAgain)
+{
+    start_invoice("RE-1");
+    ASSERT_TRUE(editor_.save(*repository_));
+    repository_->delete_document("INVOICE", "RE-1");
+    editor_.on_documents_changed();
+    EXPECT_FALSE(editor_.is_saved());
+    EXPECT_EQ(editor_.form().doc_number, "RE-1") << "what was typed is still there";
+}
+
 TEST_F(DocumentEditorTest, ACustomerIsChosenByTypingAPartOfTheName)
 {
     FakeMasterData master_data;
@@ -406,17 +424,20 @@ TEST_F(DocumentEditorTest, ACustomerIsChosenByTypingAPartOfTheName)
     auto* list = child<QComboBox>(editor_, "customer");
     struct {
         const char* typed;
-        const char* chosen;
-    } cases[] = {{"holt", "Kein Kunde"}, {"sand", "Sandkamp Architekten"}, {"holtmoor", "Holtmoor"},
-        {"niemand", "Holtmoor"}};
-    for (const auto& [typed, chosen] : cases) {
+        const char* shown;
+        const char* buyer;
+    } cases[] = {{"holt", "holt", ""}, {"sand", "Sandkamp Architekten", "Sandkamp Architekten"},
+        {"holtmoor", "Holtmoor", "Holtmoor"}, {"niemand", "niemand", "Holtmoor"}};
+    for (const auto& [typed, shown, buyer] : cases) {
         list->setFocus();
         list->lineEdit()->clear();
         QTest::keyClicks(list->lineEdit(), typed);
         list->completer()->popup()->hide();
         QTest::keyClick(list->lineEdit(), Qt::Key_Return);
         QApplication::processEvents();
-        EXPECT_EQ(list->currentText().toStdString(), chosen) << typed;
+        EXPECT_EQ(list->currentText().toStdString(), shown) << typed;
+        EXPECT_EQ(is_invalid(list), std::string_view(shown) == typed) << typed;
+        EXPECT_EQ(master_data.forms.buyer.name, buyer) << typed;
     }
     EXPECT_TRUE(editor_.state().dirty);
     EXPECT_EQ(editor_.form().buyer_ref, "rechnung@Holtmoor"); // no longer Sandkamp's

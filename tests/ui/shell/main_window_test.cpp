@@ -208,7 +208,7 @@ TEST_F(MainWindow, AsksBeforeUnsavedWorkIsLost)
     answer("message_cancel");
     EXPECT_FALSE(window_->close());
     EXPECT_TRUE(window_->isVisible());
-    answer("message_ok");
+    answer("message_no");
     EXPECT_TRUE(window_->close());
 }
 
@@ -269,11 +269,11 @@ TEST_F(MainWindow, KeysBelongToTheFieldThatIsTypedIn)
     ASSERT_TRUE(QTest::qWaitForWindowActive(window_.get()));
     editor().type = "INVOICE";
     field->setFocus();
+    QTest::keyClick(field, Qt::Key_O, Qt::ControlModifier);
+    EXPECT_EQ(window_->current_tab(), "Dokumenteditor");
     QTest::keyClick(field, Qt::Key_P, Qt::ControlModifier);
-    EXPECT_EQ(editor().pdfs, 0);
+    EXPECT_EQ(editor().pdfs, 1) << "no field has a use for it";
     button->setFocus();
-    QTest::keyClick(button, Qt::Key_P, Qt::ControlModifier);
-    EXPECT_EQ(editor().pdfs, 1);
 
     int replaced = 0;
     window_->shortcuts().bind(QKeySequence("Ctrl+P"), [&] { ++replaced; });

@@ -80,11 +80,10 @@ TEST_F(Dialogs, AContactIsFoundByItsMailAddress)
     EXPECT_EQ(load_contacts(store.get(), ContactTypes::vendors).size(), 1);
 
     when_open([](QWidget& dialog) {
-        child<QLineEdit>(dialog, "search")->setText(QStringLiteral("POST@"));
         press(dialog, "take"); // nothing is selected
         EXPECT_TRUE(dialog.isVisible());
-        child<DocumentListView>(dialog, "contacts")->select_by_index(0);
-        press(dialog, "take");
+        child<QLineEdit>(dialog, "search")->setText(QStringLiteral("POST@"));
+        press(dialog, "take"); // the only one that is left
     });
     const auto pick = open_contact_picker(nullptr, store, ContactTypes::customers);
     ASSERT_TRUE(pick);

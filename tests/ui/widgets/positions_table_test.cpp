@@ -108,7 +108,7 @@ TEST_F(Positions, AFieldShowsWhatItHolds)
     EXPECT_EQ(child<QLineEdit>(line(0), "unit_price")->text(), QStringLiteral("1,789"));
     table_.set_data({position("Arbeit", 1, 1234.5)});
     EXPECT_EQ(child<QLineEdit>(line(0), "unit_price")->text(), QStringLiteral("1.234,50"));
-    EXPECT_EQ(child<QLineEdit>(line(0), "quantity")->text(), QStringLiteral("1.0"));
+    EXPECT_EQ(child<QLineEdit>(line(0), "quantity")->text(), QStringLiteral("1"));
 }
 
 TEST_F(Positions, ControlsActOnTheRowWhereItStandsNow)

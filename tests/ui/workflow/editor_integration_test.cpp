@@ -93,7 +93,7 @@ TEST_F(EditorIntegration, LeavesUnsavedWorkAloneUnlessTheUserLetsItGo)
     answer("message_cancel", "ungespeicherte Änderungen");
     EXPECT_FALSE(integration_.create_from_template_with_status_validation("OFFER", "AN-7", "OC"));
     EXPECT_TRUE(editor_.draft.is_null());
-    answer("message_ok", "ungespeicherte Änderungen");
+    answer("message_no", "ungespeicherte Änderungen");
     EXPECT_TRUE(integration_.open_new_document("OFFER"));
     EXPECT_EQ(editor_.started, "OFFER");
 }

@@ -137,7 +137,7 @@ TEST_F(Workflow, ADocumentThatIsNoDraftIsATemplateOnly)
 {
     select("AN-1");
     EXPECT_FALSE(child<QPushButton>(tab_, "open_document")->isEnabled());
-    answer({{"message_ok", "Status 'FINAL' kann nicht bearbeitet werden"}});
+    answer({{"message_ok", "Bearbeiten lassen sich nur Entwürfe"}});
     QTest::keyClick(child<QTableView>(list(), "rows"), Qt::Key_Return);
     EXPECT_TRUE(editor_.opened.is_null());
 
@@ -185,10 +185,10 @@ TEST_F(Workflow, ADocumentThatIsOpenInTheEditorKeepsUpWithItsStatus)
 TEST_F(Workflow, DeletesADraftAfterAQuestion)
 {
     select("RE-1");
-    answer({{"message_cancel", "wirklich loeschen"}});
+    answer({{"message_cancel", "endgültig löschen"}});
     press("delete_document");
     EXPECT_EQ(stored_status("INVOICE", "RE-1"), "DRAFT");
-    answer({{"message_ok", "wirklich loeschen"}, {"message_ok", "erfolgreich geloescht"}});
+    answer({{"message_ok", "endgültig löschen"}, {"message_ok", "ist gelöscht"}});
     press("delete_document");
     EXPECT_EQ(stored_status("INVOICE", "RE-1"), "");
     EXPECT_TRUE(shows(1));

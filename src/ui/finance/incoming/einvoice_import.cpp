@@ -11,13 +11,15 @@
 #include <QFileDialog>
 #include <algorithm>
 #include <fmt/format.h>
-#include <set>
+#include <span>
 
 namespace orvedo::ui {
 
 namespace {
 
 using finance::EInvoiceDuplicates;
+
+constexpr size_t CHECKED_TOGETHER = 10; // loading the rules takes most of the time
 
 struct ChosenFile {
     std::filesystem::path path;
@@ -85,6 +87,49 @@ void leave_out_duplicates(
     });
 }
 
+struct Place {
+    size_t first; // of the group
+    size_t of;
+};
+
+// Answers the id of the last stored document.
+std::string take_in_group(const std::shared_ptr<database::SQLiteStore>& store,
+    std::span<const ChosenFile> files, const Place& place, Outcome& outcome, const Progress& progress)
+{
+    std::vector<std::string> ids;
+    std::vector<int*> counters; // of the kind of each document
+    auto number = place.first;
+    for (const auto& [path, content] : files) {
+        if (progress.is_cancelled()) {
+            outcome.fail("Abgebrochen");
+            continue;
+        }
+        progress.report(fmt::format("{} ({} von {})", from_path(path.filename()), ++number, place.of),
+            double(place.first) / double(place.of));
+        if (content.source_type.empty()) {
+            outcome.fail("Weder XML noch PDF");
+            continue;
+        }
+        const auto received = einvoice::take_in(store, path);
+        if (!received.error_code.empty()) {
+            outcome.fail(text_or(received.message, received.error_code));
+            continue;
+        }
+        ids.push_back(received.id);
+        counters.push_back(content.source_type == "EINV_XML" ? &outcome.xml : &outcome.pdf);
+    }
+    progress.report(
+        fmt::format("Prüfung bis {} von {}", number, place.of), double(place.first) / double(place.of));
+    const auto checked = einvoice::check_received(store, ids, [&] { return progress.is_cancelled(); });
+    for (size_t i = 0; i < checked.size(); ++i) {
+        if (checked[i].error_code.empty())
+            ++*counters[i];
+        else
+            outcome.fail(text_or(checked[i].message, checked[i].error_code));
+    }
+    return ids.empty() ? std::string() : ids.back();
+}
+
 }
 
 void import_einvoices(AppContext& app, QWidget* parent)
@@ -102,25 +147,11 @@ void import_einvoices(AppContext& app, QWidget* parent)
 
     std::string last_id;
     run_with_progress(parent, "E-Rechnungs-Batchimport", [&](const Progress& progress) {
-        for (size_t i = 0; i < files.size(); ++i) {
-            const auto& [path, content] = files[i];
-            if (progress.is_cancelled()) {
-                outcome.fail("Abgebrochen");
-                continue;
-            }
-            progress.report(fmt::format("{} ({} von {})", from_path(path.filename()), i + 1, files.size()),
-                double(i) / double(files.size()));
-            if (content.source_type.empty()) {
-                outcome.fail("Weder XML noch PDF");
-                continue;
-            }
-            const auto received
-                = einvoice::take_in_and_check(store, path, [&] { return progress.is_cancelled(); });
-            last_id = text_or(received.id, last_id);
-            if (received.error_code.empty())
-                ++(content.source_type == "EINV_XML" ? outcome.xml : outcome.pdf);
-            else
-                outcome.fail(text_or(received.message, received.error_code));
+        for (size_t first = 0; first < files.size(); first += CHECKED_TOGETHER) {
+            const std::span rest(files.begin() + first, files.end());
+            last_id = text_or(take_in_group(store, rest.first(std::min(CHECKED_TOGETHER, rest.size())),
+                                  {first, files.size()}, outcome, progress),
+                last_id);
         }
     });
     if (!last_id.empty())

@@ -114,6 +114,7 @@ private:
     {
         auto* take_button = make_button("take", QStringLiteral("Übernehmen"), Tone::info, Emphasis::filled);
         auto* cancel = make_button("cancel", QStringLiteral("Abbrechen"), Tone::quiet);
+        take_button->setDefault(true);
         connect(take_button, &QPushButton::clicked, this, [this] { take(); });
         connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
         auto* row = new QHBoxLayout;
@@ -149,6 +150,8 @@ private:
 
     void take()
     {
+        if (list_->get_selected().empty() && list_->shown_count() == 1)
+            list_->select_by_index(0);
         const auto rows = list_->get_selected();
         if (rows.empty())
             return;

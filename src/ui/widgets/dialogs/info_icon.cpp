@@ -10,6 +10,7 @@ InfoIcon::InfoIcon(const QString& help_text, QWidget* parent) : QPushButton(QStr
     setProperty("info", true);
     setAccessibleName(QStringLiteral("Hilfe"));
     setAutoDefault(false);
+    setFocusPolicy(Qt::NoFocus); // one for each field would double the way through a form
     connect(this, &QPushButton::clicked, this,
         [this, help_text] { notify_info(QStringLiteral("ℹ️ Information"), help_text, this); });
 }

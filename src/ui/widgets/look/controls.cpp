@@ -77,6 +77,7 @@ QPushButton* make_icon_button(
     button->setIcon(symbol_icon(symbol));
     button->setIconSize({16, 16});
     button->setAccessibleName(description);
+    button->setToolTip(description);
     button->setProperty("square", true);
     return button;
 }

@@ -64,6 +64,8 @@ QFrame[role="popover"] { background: @card; border: 1px solid @border_strong; bo
 QLabel[role="brand"] { color: @accent_text; font-size: @header; font-weight: 600; }
 QFrame[role="toast"] { background: @content_bg; border: 1px solid @accent_text; border-radius: 8px; }
 
+QPushButton, QTabBar, QCheckBox, QRadioButton { outline: none; }
+QWidget[role="sticky_head"] { background: @card; }
 QPushButton { font-weight: 500; border: 1px solid; border-radius: 8px; padding: 0 12px;
     min-height: @button_inner; max-height: @button_inner; }
 QPushButton[place="bar"] { min-height: 30px; max-height: 30px; padding: 0 14px; }
@@ -291,9 +293,10 @@ std::string chip_style(const Theme& theme)
     std::string style;
     for (const Tone tone : ALL_TONES) {
         const ChipColors colors = chip_colors(theme, tone);
-        style += fmt::format("QLabel[chip=\"true\"][tone=\"{0}\"], QPushButton[chip=\"true\"][tone=\"{0}\"] {{ "
-                             "background: {1}; color: {2}; }}\n",
-            tone_name(tone), colors.face, colors.label);
+        style
+            += fmt::format("QLabel[chip=\"true\"][tone=\"{0}\"], QPushButton[chip=\"true\"][tone=\"{0}\"] {{ "
+                           "background: {1}; color: {2}; }}\n",
+                tone_name(tone), colors.face, colors.label);
     }
     return style + "QPushButton[chip=\"true\"][tone=\"quiet\"] { color: @text; }\n";
 }

@@ -9,8 +9,10 @@
 #include <QComboBox>
 #include <QElapsedTimer>
 #include <QEvent>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QPlainTextEdit>
+#include <QPushButton>
 #include <QSplitter>
 #include <QTabBar>
 
@@ -37,6 +39,11 @@ void set_placeholder_color(QWidget* field)
     field->setPalette(palette);
 }
 
+bool is_enter(const QKeyEvent& event)
+{
+    return (event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter) && !event.isAutoRepeat();
+}
+
 class WidgetHabits final : public QObject {
 public:
     using QObject::QObject;
@@ -48,6 +55,11 @@ protected:
             event->ignore();
             return true;
         }
+        if (event->type() == QEvent::KeyPress && is_enter(*static_cast<QKeyEvent*>(event)))
+            if (auto* button = qobject_cast<QPushButton*>(watched); button && button->hasFocus()) {
+                button->click();
+                return true;
+            }
         if (event->type() == QEvent::Show && has_placeholder(watched))
             set_placeholder_color(static_cast<QWidget*>(watched));
         if (event->type() == QEvent::Show && applied_theme().is_dark())

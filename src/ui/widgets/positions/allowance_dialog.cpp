@@ -230,6 +230,7 @@ RabatteZuschlaegeDialog::RabatteZuschlaegeDialog(
     auto* ok = make_button("ok", QStringLiteral("✓ OK"), Tone::info, Emphasis::filled, Place::bar);
     auto* cancel
         = make_button("cancel", QStringLiteral("✗ Abbrechen"), Tone::quiet, Emphasis::soft, Place::bar);
+    ok->setDefault(true);
     connect(ok, &QPushButton::clicked, this, guarded("adjustments.ok", [this] { take_over(); }));
     connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
     auto* buttons = make_row();

@@ -32,11 +32,18 @@ constexpr struct {
 
 constexpr const char* TAX_RATES[] = {"", "0", "7", "19"};
 
-// "1.0", "2.5"
+constexpr int TEXT_LINE = 16;
+constexpr int TEXT_FRAME = 10; // above and below the text of a description
+
+int least_height(bool compact)
+{
+    return compact ? 42 : 64;
+}
+
+// "1", "2,5": as people type it.
 QString quantity_text(double quantity)
 {
-    const QString text = to_qt(shortest_text(quantity));
-    return text.contains('.') || text.contains('e') ? text : text + QStringLiteral(".0");
+    return to_qt(shortest_text(quantity)).replace('.', ',');
 }
 
 // Money, but with all its decimals where a unit price has more than two: the field must show what it holds.
@@ -115,6 +122,8 @@ void PositionLine::build_fields()
     description_->setContextMenuPolicy(Qt::CustomContextMenu);
     connect(description_, &QPlainTextEdit::textChanged, this, [this] {
         row_.description = from_qt(description_->toPlainText());
+        if (text_height() != shown_height_)
+            emit height_changed();
         emit edited();
     });
     connect(description_, &QWidget::customContextMenuRequested, this,
@@ -273,9 +282,23 @@ void PositionLine::toggle_details()
     emit height_changed();
 }
 
+int PositionLine::expected_height(const sales::PositionRow& row, bool compact)
+{
+    const auto lines = 1 + std::ranges::count(row.description, '\n');
+    return std::max(least_height(compact), static_cast<int>(lines) * TEXT_LINE + TEXT_FRAME);
+}
+
+// Wrapped lines count: the document of a plain text measures its height in lines.
+int PositionLine::text_height() const
+{
+    const int lines = static_cast<int>(description_->document()->size().height());
+    const int text = lines * description_->fontMetrics().lineSpacing() + TEXT_FRAME;
+    return std::max(least_height(compact_), text);
+}
+
 int PositionLine::needed_height() const
 {
-    const int line = line_height(compact_);
+    const int line = text_height();
     return details_open() ? line + GAP + details_->sizeHint().height() : line;
 }
 
@@ -303,7 +326,7 @@ void PositionLine::resizeEvent(QResizeEvent*)
 void PositionLine::place_children()
 {
     const auto cells = position_cells(width(), FIELD_HEIGHT);
-    const int height = line_height(compact_);
+    const int height = shown_height_ = text_height();
     number_->setGeometry(0, 0, 18, FIELD_HEIGHT);
     toggle_->setGeometry(18, 0, 16, FIELD_HEIGHT);
     description_->setGeometry(QRect(cells[COL_DESC].topLeft(), QSize(cells[COL_DESC].width(), height)));

@@ -32,7 +32,8 @@ class PositionLine final : public QWidget {
 public:
     PositionLine(sales::PositionRow& row, bool compact, QWidget* parent);
 
-    static int line_height(bool compact) { return compact ? 42 : 64; }
+    // Before the line is built, as far as the row's text tells.
+    static int expected_height(const sales::PositionRow& row, bool compact);
     int needed_height() const;
 
     void set_number(int number);
@@ -72,12 +73,14 @@ private:
     void take_unit();
     void take_tax_rate();
     void place_children();
+    int text_height() const;
 
     sales::PositionRow& row_;
     bool compact_;
     QLabel* number_;
     QPushButton* toggle_;
     QPlainTextEdit* description_;
+    int shown_height_ = 0; // of the description, when it was last placed
     QLineEdit* quantity_;
     QComboBox* unit_;
     QLineEdit* price_;

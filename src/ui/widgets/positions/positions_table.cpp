@@ -13,6 +13,7 @@
 #include <QBoxLayout>
 #include <QLineEdit>
 #include <QMenu>
+#include <QPointer>
 #include <QResizeEvent>
 #include <QScrollArea>
 #include <QScrollBar>
@@ -29,18 +30,14 @@ const Logger LOG("ui_positions");
 constexpr int LEAST_HEIGHT = 280;
 constexpr int HEADER_HEIGHT = 24;
 
-// The wheel over the table never moves the page around it.
-class TableScrollArea final : public QScrollArea {
-public:
-    using QScrollArea::QScrollArea;
-
-protected:
-    void wheelEvent(QWheelEvent* event) override
-    {
-        QScrollArea::wheelEvent(event);
-        event->accept();
-    }
-};
+// The page that scrolls with the table on it, if there is one.
+QScrollArea* page_around(const QWidget* table)
+{
+    for (auto* widget = table->parentWidget(); widget; widget = widget->parentWidget())
+        if (auto* page = qobject_cast<QScrollArea*>(widget))
+            return page;
+    return nullptr;
+}
 
 void trim_details(PositionRow& row)
 {
@@ -58,21 +55,38 @@ const char* severity_name(Severity severity)
 }
 
 // The rows below the header. A row gets its widgets when it comes near the visible part, so that a document
-// of hundreds of positions opens at once.
+// of hundreds of positions opens at once. On a page that scrolls, the table is as tall as its rows and the
+// header stays in sight; anywhere else it scrolls by itself.
 class PositionsTable::Rows final : public QWidget {
 public:
     Rows(PositionsTable& table, bool compact)
         : table_(table), compact_(compact), header_(new PositionHeader(this))
     {
         header_->set_compact(compact);
-        area_ = new TableScrollArea(&table);
+        header_->setProperty("role", "sticky_head");
+        header_->setAttribute(Qt::WA_StyledBackground);
+        area_ = new QScrollArea(&table);
         area_->setWidget(this);
         area_->setWidgetResizable(false);
         area_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
         area_->setFocusPolicy(Qt::NoFocus);
         area_->viewport()->installEventFilter(this);
-        connect(
-            area_->verticalScrollBar(), &QScrollBar::valueChanged, this, [this] { build_visible_lines(); });
+        connect(area_->verticalScrollBar(), &QScrollBar::valueChanged, this, [this] { follow_scrolling(); });
+    }
+
+    // The page is known once the table stands on it.
+    void join_page()
+    {
+        auto* page = page_around(&table_);
+        if (page == page_)
+            return;
+        disconnect(scrolling_);
+        page_ = page;
+        if (page)
+            scrolling_ = connect(
+                page->verticalScrollBar(), &QScrollBar::valueChanged, this, [this] { follow_scrolling(); });
+        area_->setVerticalScrollBarPolicy(page ? Qt::ScrollBarAlwaysOff : Qt::ScrollBarAsNeeded);
+        place();
     }
 
     ~Rows() override
@@ -130,7 +144,7 @@ public:
     void focus(int index)
     {
         PositionLine& line = line_at(index);
-        area_->ensureWidgetVisible(&line, 0, GAP);
+        reveal(&line);
         line.description()->setFocus(Qt::OtherFocusReason);
     }
 
@@ -138,12 +152,12 @@ public:
     void place()
     {
         const int width = area_->viewport()->width();
-        header_->setGeometry(0, 0, width, HEADER_HEIGHT);
         int y = HEADER_HEIGHT + GAP_SMALL;
         for (int i = 0; i < count(); ++i) {
             Entry& entry = *entries_[i];
             entry.y = y;
-            const int height = entry.line ? entry.line->needed_height() : PositionLine::line_height(compact_);
+            const int height = entry.line ? entry.line->needed_height()
+                                          : PositionLine::expected_height(entry.row, compact_);
             if (entry.line) {
                 entry.line->setGeometry(0, y, width, height);
                 entry.line->set_number(i + 1);
@@ -151,7 +165,9 @@ public:
             y += height + GAP;
         }
         resize(width, y);
-        build_visible_lines();
+        if (page_)
+            table_.setFixedHeight(y);
+        follow_scrolling();
     }
 
 protected:
@@ -194,7 +210,7 @@ private:
 
     void focus_field(QWidget* field)
     {
-        area_->ensureWidgetVisible(field, 0, GAP_PAGE);
+        reveal(field);
         field->setFocus(Qt::TabFocusReason);
     }
 
@@ -222,10 +238,31 @@ private:
         return -1;
     }
 
+    void reveal(QWidget* widget)
+    {
+        (page_ ? page_.data() : area_)->ensureWidgetVisible(widget, 0, HEADER_HEIGHT + GAP);
+    }
+
+    // The part that can be seen, in coordinates of the rows.
+    QRect visible_part() const
+    {
+        const auto* port = (page_ ? page_.data() : area_)->viewport();
+        return {port->mapTo(port->window(), QPoint()) - mapTo(port->window(), QPoint()), port->size()};
+    }
+
+    void follow_scrolling()
+    {
+        const int top = std::clamp(visible_part().top(), 0, std::max(0, height() - HEADER_HEIGHT));
+        header_->setGeometry(0, top, area_->viewport()->width(), HEADER_HEIGHT);
+        build_visible_lines();
+        header_->raise();
+    }
+
     void build_visible_lines()
     {
-        const int top = area_->verticalScrollBar()->value() - area_->viewport()->height();
-        const int bottom = top + 3 * std::max(LEAST_HEIGHT, area_->viewport()->height());
+        const auto visible = visible_part();
+        const int top = visible.top() - visible.height();
+        const int bottom = top + 3 * std::max(LEAST_HEIGHT, visible.height());
         for (int i = 0; i < count(); ++i) {
             if (!entries_[i]->line && entries_[i]->y >= top && entries_[i]->y <= bottom)
                 line_at(i);
@@ -257,7 +294,7 @@ private:
         on(&PositionLine::edited, "positions.edit", [this](int) { table_.changed(); });
         on(&PositionLine::recalculated, "positions.recalculate", [this](int) { table_.recalculated(); });
         on(&PositionLine::height_changed, "positions.place", [this](int) { place(); });
-        on(&PositionLine::add_requested, "positions.add", [this](int) { table_.add_row({}, false); });
+        on(&PositionLine::add_requested, "positions.add", [this](int) { table_.add_row(); });
         on(&PositionLine::delete_requested, "positions.delete",
             [this](int index) { table_.delete_row(index); });
         on(&PositionLine::adjustments_requested, "positions.adjust",
@@ -284,7 +321,9 @@ private:
     PositionsTable& table_;
     bool compact_;
     PositionHeader* header_;
-    TableScrollArea* area_;
+    QScrollArea* area_;
+    QPointer<QScrollArea> page_;
+    QMetaObject::Connection scrolling_;
     std::vector<std::shared_ptr<Entry>> entries_;
 };
 
@@ -302,6 +341,12 @@ PositionsTable::PositionsTable(QWidget* parent, bool compact) : QWidget(parent),
 PositionsTable::~PositionsTable()
 {
     delete rows_; // before the members that its lines call
+}
+
+void PositionsTable::showEvent(QShowEvent* event)
+{
+    QWidget::showEvent(event);
+    rows_->join_page();
 }
 
 void PositionsTable::changed()

@@ -60,6 +60,9 @@ public:
     void set_data(std::vector<sales::PositionRow> positions);
     bool update_line_allowances_charges(int line_index, const Json& allowances, const Json& charges);
 
+protected:
+    void showEvent(QShowEvent* event) override;
+
 private:
     class Rows;
 
