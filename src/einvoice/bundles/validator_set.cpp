@@ -85,11 +85,15 @@ void materialize_validator(
     const auto id = from_path(bundle.root().filename());
     say(fmt::format("Materializing validator for bundle '{}' to: {}", id, from_path(target)));
     const auto jar = find_validator_jar(bundle);
-    if (!jar)
-        throw ValidatorError("Could not find Validator JAR in active bundle.");
+    if (!jar) {
+        say("Could not find Validator JAR in active bundle.");
+        throw ValidatorError("In diesem Bundle fehlt der amtliche Validator.");
+    }
     const auto scenarios = find_scenarios_dir(bundle, jar->parent_path());
-    if (!scenarios)
-        throw ValidatorError("Could not find scenarios.xml in active bundle.");
+    if (!scenarios) {
+        say("Could not find scenarios.xml in active bundle.");
+        throw ValidatorError("In diesem Bundle fehlen die Prüfregeln (scenarios.xml).");
+    }
     say("Found JAR: " + from_path(*jar));
     say("Found Scenarios: " + from_path(*scenarios));
     const auto resources = find_resources(bundle.root(), jar->parent_path(), *scenarios);

@@ -39,6 +39,17 @@ constexpr const char* NOT_READY
     = "Validator-Ressourcen sind noch nicht materialisiert. Bitte Bundle aktivieren und "
       "Autogen (Step 12) ausführen. Danach erneut validieren.";
 
+constexpr const char* NOT_IN_BUNDLE
+    = "Das aktive XRechnung-Bundle enthält keinen Validator. Bitte importieren Sie im XR-Bundle Manager ein "
+      "Bundle, das ihn enthält.";
+
+// Why there is none to start.
+std::string missing_validator()
+{
+    const auto bundle = get_active_bundle_dir_optional();
+    return bundle && !find_validator_program(BundleFiles(*bundle)) ? NOT_IN_BUNDLE : NOT_READY;
+}
+
 struct Wording {
     const char* name;
     const char* message;
@@ -152,7 +163,7 @@ private:
     {
         const auto validator = find_validator_set(get_active_autogen_dir(Ensure::no));
         if (!validator)
-            return end_all(Status::error, NOT_READY);
+            return end_all(Status::error, missing_validator());
         const auto java = platform::find_program("java");
         if (!java)
             return end_all(Status::error,
@@ -255,7 +266,7 @@ ValidatorInfo get_validator_info()
         if (const auto validator = find_validator_set(artefacts))
             info.jar = validator->jar;
         else
-            info.problem = NOT_READY;
+            info.problem = missing_validator();
     } catch (const std::exception& error) {
         info.problem = error.what();
     }

@@ -4,7 +4,7 @@
 #include "exports/datev/invoice_data.h"
 #include "exports/runs/export_period.h"
 #include "exports/runs/protocol.h"
-#include "finance/dunning/sent_letters.h"
+#include "finance/dunning/stored_letters.h"
 #include "foundation/hash.h"
 #include "foundation/json_file.h"
 #include "foundation/paths.h"
@@ -190,7 +190,7 @@ void DatevExport::add_dunning_fees()
     const Period period{result_.date_from, result_.date_to};
     const auto exported
         = options_.only_new ? read_exported_documents(job_.source) : std::unordered_set<std::string>();
-    for (const auto& letter : finance::list_sent_letters(*job_.source.store)) {
+    for (const auto& letter : finance::list_stored_letters(*job_.source.store)) {
         const auto key = "dunning:" + letter.id;
         if (!is_in_period(period, letter.date) || exported.contains(key))
             continue;

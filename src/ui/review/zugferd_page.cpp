@@ -120,12 +120,25 @@ void ZugferdPage::clear_result()
         action->setEnabled(false);
     preview_card_->setVisible(is_pdf());
     preview_->load_pdf(is_pdf() ? to_qt(file()) : QString());
-    show_blocks(summary_,
-        {{"HINWEIS", {{"Ablauf:", "XML oder Hybrid-PDF auswählen und validieren."}}},
-            {"PACK", active_pack()}});
+    show_start();
     findings_->show_findings({});
     svrl_text_->clear();
     summary_text_->clear();
+}
+
+void ZugferdPage::show_start()
+{
+    show_blocks(summary_,
+        {{"HINWEIS", {{"Ablauf:", "XML oder Hybrid-PDF auswählen und validieren."}}},
+            {"PACK", active_pack()}});
+}
+
+// Another pack may have been activated meanwhile.
+void ZugferdPage::showEvent(QShowEvent* event)
+{
+    ValidatorFrame::showEvent(event);
+    if (!result())
+        show_start();
 }
 
 std::vector<InfoLine> ZugferdPage::active_pack() const

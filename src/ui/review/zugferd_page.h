@@ -18,9 +18,13 @@ public:
 
     void show_findings(const einvoice::ZugferdFindings& findings) override;
 
+protected:
+    void showEvent(QShowEvent* event) override;
+
 private:
     void show_result() override;
     void clear_result() override;
+    void show_start();
     void build_more_menu();
     std::vector<InfoLine> active_pack() const;
     void copy_diagnosis();

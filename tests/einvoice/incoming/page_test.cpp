@@ -1,13 +1,15 @@
 #include "einvoice/incoming/page.h"
 
-#include "einvoice/bundles/pipeline.h"
-#include "einvoice/bundles/store.h"
+#include "einvoice/incoming/intake.h"
 #include "einvoice/zugferd/saxon.h"
 #include "foundation/archive.h"
 #include "foundation/paths.h"
 #include "foundation/text.h"
-#include "support/app_data.h"
+#include "platform/identity.h"
+#include "platform/process.h"
+#include "support/official_bundle.h"
 
+#include <cstdlib>
 #include <gtest/gtest.h>
 #include <qpdf/QPDF.hh>
 
@@ -23,13 +25,9 @@ protected:
 
     ~PageTest() override { remove_tree(data_.root()); }
 
-    bool activate_bundle()
+    static bool activate_bundle()
     {
-        const auto zip = test::standards_data("xrechnung-3.0.2-bundle-2026-01-31.zip");
-        BundleService store;
-        return !zip.empty() && saxon_problem().empty()
-            && store.activate_bundle(store.install_bundle(zip).bundle_id).success
-            && run_pipeline().can_write_invoices();
+        return saxon_problem().empty() && test::install_official_bundle(test::Validator::placeholder);
     }
 };
 
@@ -47,6 +45,31 @@ TEST_F(PageTest, AnInvoiceBecomesAPageToRead)
     }
     EXPECT_EQ(std::distance(fs::directory_iterator(data_.scratch()), fs::directory_iterator()), 1)
         << "work files stay";
+}
+
+TEST_F(PageTest, VerdictAndPageTakeThreeStartsOfJava)
+{
+    if (!activate_bundle())
+        GTEST_SKIP() << "official bundle, Java or Saxon not found";
+    const auto former_path = platform::environment("PATH");
+    const auto starts = data_.scratch() / "starts";
+    const auto java = data_.scratch() / "bin/java";
+    test::write_text(java,
+        "#!/bin/sh\necho 1 >> '" + starts.string() + "'\ncase \"$*\" in *validator*.jar*) ;; *) exec "
+            + platform::find_program("java")->string()
+            + " \"$@\" ;; esac\nwhile [ \"$1\" != -o ]; do shift; done\nfor xml; do :; done\n"
+              "echo '<r:report xmlns:r=\"http://www.xoev.de/de/validator/varl/1\"><r:assessment><r:accept/>"
+              "</r:assessment></r:report>' > \"$2/$(basename \"$xml\" .xml)-report.xml\"\n");
+    fs::permissions(java, fs::perms::owner_all);
+    ::setenv("PATH", (java.parent_path().string() + ":" + former_path).c_str(), 1);
+    const auto invoice = test::standards_data("einvoices/xrechnung-ubl/01.01a-INVOICE_ubl.xml");
+    const auto store = std::make_shared<database::SQLiteStore>(get_db_path());
+    const auto received = take_in_and_check(store, invoice);
+    const auto page = draw_page({.xml = invoice, .target = target_});
+    ::setenv("PATH", former_path.c_str(), 1);
+    EXPECT_EQ(received.status, "GREEN") << received.message;
+    EXPECT_TRUE(page.ok) << page.message;
+    EXPECT_EQ(test::read_text(starts), "1\n1\n1\n");
 }
 
 TEST_F(PageTest, WhatASupplierWritesRunsNoScript)

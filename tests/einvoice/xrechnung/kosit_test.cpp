@@ -133,6 +133,16 @@ TEST_F(KositTest, WhatNoValidatorMaySeeEndsBefore)
     EXPECT_FALSE(fs::exists(app_data.scratch() / "started"));
 }
 
+TEST_F(KositTest, SaysWhenTheBundleItselfHasNoValidator)
+{
+    const auto artefacts = get_active_autogen_dir();
+    const auto bundle = get_active_bundle_dir();
+    remove_tree(artefacts);
+    EXPECT_NE(get_validator_info().problem.find("Autogen"), std::string::npos);
+    remove_tree(bundle / "validator");
+    EXPECT_NE(validate_xrechnung(invoice).message.find("enthält keinen Validator"), std::string::npos);
+}
+
 TEST_F(KositTest, KeepsTheNewestReportsAndNoneAmongTheLogs)
 {
     java(answer("<rep:accept><rep:explanation><html><body>Gut</body></html></rep:explanation></rep:accept>"));

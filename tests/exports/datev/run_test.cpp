@@ -1,6 +1,7 @@
 #include "exports/datev/run.h"
 
 #include "exports/datev/booking_batch_reader.h"
+#include "exports/datev/older_invoices.h"
 #include "exports/runs/history.h"
 #include "foundation/text.h"
 #include "parties/customers.h"
@@ -169,6 +170,28 @@ TEST_F(DatevRunTest, RefusesAPeriodOfTwoYears)
     ASSERT_THAT(codes(result.blockers), ElementsAre("DATEV_PERIOD_TWO_YEARS"));
     EXPECT_THAT(
         result.blockers[0].message, HasSubstr("01.12.2025 bis 31.12.2025 und 01.01.2026 bis 31.01.2026"));
+}
+
+TEST_F(DatevRunTest, ReadsInvoicesOfTheFirstProgramGeneration)
+{
+    for (const auto* statement : {"DROP TABLE invoice_lines", "DROP TABLE invoices",
+             "CREATE TABLE invoices (id INTEGER PRIMARY KEY, invoice_number TEXT, invoice_date TEXT, "
+             "due_date TEXT,"
+             " service_date TEXT, customer_number TEXT, intro_text TEXT, payment_text TEXT, subtotal REAL,"
+             " tax_amount REAL, total REAL, created_at TEXT, updated_at TEXT, payment_means_code TEXT)",
+             "CREATE TABLE invoice_lines (id INTEGER PRIMARY KEY, invoice_id INTEGER, line_number INTEGER,"
+             " description TEXT, quantity REAL, unit TEXT, unit_code TEXT, unit_price REAL, tax_rate REAL,"
+             " vat_category_code TEXT, total REAL, period_start TEXT, period_end TEXT)",
+             "INSERT INTO invoices (id, invoice_number, invoice_date, customer_number, total)"
+             " VALUES (1, 'R1', '2020-01-31', 'K1', 119), (2, 'R2', '2020-02-01', 'K1', 119)",
+             "INSERT INTO invoice_lines (invoice_id, line_number, quantity, unit_price, tax_rate)"
+             " VALUES (1, 1, 2, 50, 19)"})
+        run(statement);
+    const sales::legacy::LegacyInvoices invoices(store_);
+    EXPECT_THAT(list_older_invoices(invoices, read_period("2020-01-01", "2020-01-31")), ElementsAre("R1"));
+    const auto invoice = read_older_invoice(invoices, "R1");
+    EXPECT_THAT(codes(invoice.booked.amounts.blockers), IsEmpty());
+    EXPECT_EQ(invoice.booked.sum().gross.to_fixed(2), "119.00");
 }
 
 TEST(DatevFileNames, SayWhatTheFilesAre)
