@@ -63,12 +63,6 @@ const std::vector<MarkQuery>& mark_queries()
             [](DocumentMarks& marks, const Json& row) { marks.attachments = as_int(get(row, "count")); }},
         {"SELECT source_doc_type AS type, source_doc_id AS id FROM series_templates",
             [](DocumentMarks& marks, const Json&) { marks.has_series = true; }},
-        {"SELECT 'INVOICE' AS type, " + dunned_invoice_sql("invoice_id")
-                + " AS id, stage, blocked FROM dunning_cases",
-            [](DocumentMarks& marks, const Json& row) {
-                marks.dunning_stage = as_int(get(row, "stage"));
-                marks.dunning_blocked = as_flag(get(row, "blocked"));
-            }},
     };
     return QUERIES;
 }

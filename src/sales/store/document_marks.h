@@ -16,8 +16,6 @@ struct DocumentMarks {
     bool has_links = false;
     int attachments = 0;
     bool has_series = false; // a recurring series starts from it
-    int dunning_stage = 0;
-    bool dunning_blocked = false;
 };
 
 // By document type and id; documents without any mark are missing.

@@ -156,6 +156,8 @@ std::optional<StoredDocument> SalesRepository::store(
         if (identity.is_invoice())
             database::append_audit_event(
                 db, invoice_event(id, previous ? previous->snapshot : Json(), snapshot));
+        if (options.together_with)
+            options.together_with(db, snapshot);
         transaction.commit();
         copy_to_file(identity, snapshot);
         return previous;
@@ -252,7 +254,7 @@ void SalesRepository::copy_to_file(const DocumentIdentity& identity, const Json&
 
 bool SalesRepository::delete_document(const std::string& doc_type, const std::string& doc_id)
 {
-    ensure_write_allowed("Dokument loeschen");
+    ensure_write_allowed("Dokument löschen");
     return remove_stored(normalize_doc_type(doc_type), doc_id);
 }
 

@@ -69,6 +69,8 @@ struct SaveOptions {
     std::optional<std::string> based_on;
     // The user wants another status. Without it a draft never replaces what is no draft any more.
     bool changes_status = false;
+    // Writes something more in the same transaction: both are stored or none. Only a database runs it.
+    std::function<void(SQLite::Database& db, const Json& snapshot)> together_with = {};
 };
 
 struct SnapshotSaveReceipt {

@@ -181,32 +181,41 @@ Records Series::list_due_series_templates(int limit, const std::string& as_of_da
         {text_or(as_of_date, to_iso(today())), limit});
 }
 
-long long Series::register_series_run(long long series_id, const SeriesRun& run)
+long long enter_series_run(SQLite::Database& db, long long series_id, const SeriesRun& run)
 {
     const auto run_date = text_or(run.run_date, to_iso(today()));
     const auto status = to_lower(trimmed(run.status));
+    const auto series = query_row(db, "SELECT * FROM series_templates WHERE id = ?", {series_id});
+    const auto due_date = text_or(text_at(series, "next_due_date"), run_date);
+    const auto unit = text_at(series, "interval_unit", "month");
+    const auto period_key = series_period_key(due_date, unit);
+    if (status == "created")
+        refuse_second_draft(db, series_id, period_key);
+    const auto id = insert_row(db, "series_runs",
+        {{"series_id", series_id}, {"run_date", run_date}, {"period_key", period_key}, {"status", status},
+            {"created_doc_type", text_or_null(run.created_doc_type)},
+            {"created_doc_id", text_or_null(run.created_doc_id)},
+            {"snapshot_id", text_or_null(run.snapshot_id)}, {"message", text_or_null(run.message)}});
+    if (!series.is_null() && (status == "created" || status == "skipped"))
+        update_row(db, "series_templates",
+            {{"runs_done", as_int(series["runs_done"]) + 1},
+                {"next_due_date",
+                    advance_series_due_date(due_date, unit, as_int(series["interval_value"], 1))}},
+            "id", series_id);
+    return id;
+}
 
-    const auto run_id = in_transaction(store_, [&](SQLite::Database& db) {
-        const auto series = query_row(db, "SELECT * FROM series_templates WHERE id = ?", {series_id});
-        const auto due_date = text_or(text_at(series, "next_due_date"), run_date);
-        const auto unit = text_at(series, "interval_unit", "month");
-        const auto period_key = series_period_key(due_date, unit);
-        if (status == "created")
-            refuse_second_draft(db, series_id, period_key);
-        const auto id = insert_row(db, "series_runs",
-            {{"series_id", series_id}, {"run_date", run_date}, {"period_key", period_key}, {"status", status},
-                {"created_doc_type", text_or_null(run.created_doc_type)},
-                {"created_doc_id", text_or_null(run.created_doc_id)},
-                {"snapshot_id", text_or_null(run.snapshot_id)}, {"message", text_or_null(run.message)}});
-        if (!series.is_null() && (status == "created" || status == "skipped"))
-            update_row(db, "series_templates",
-                {{"runs_done", as_int(series["runs_done"]) + 1},
-                    {"next_due_date",
-                        advance_series_due_date(due_date, unit, as_int(series["interval_value"], 1))}},
-                "id", series_id);
-        return id;
-    });
+long long Series::register_series_run(long long series_id, const SeriesRun& run)
+{
+    const auto run_id
+        = in_transaction(store_, [&](SQLite::Database& db) { return enter_series_run(db, series_id, run); });
+    audit_series_run(series_id, run_id, run);
+    return run_id;
+}
 
+void Series::audit_series_run(long long series_id, long long run_id, const SeriesRun& run) const
+{
+    const auto status = to_lower(trimmed(run.status));
     if (status == "created")
         audit_series(store_, "series_run_created", series_id,
             {{"run_id", run_id}, {"created_doc_id", run.created_doc_id}});
@@ -214,7 +223,6 @@ long long Series::register_series_run(long long series_id, const SeriesRun& run)
         audit_series(store_, "series_run_skipped", series_id, {{"run_id", run_id}});
     else if (status == "failed")
         audit_series(store_, "series_run_failed", series_id, {{"run_id", run_id}, {"message", run.message}});
-    return run_id;
 }
 
 long long Series::skip_series_template_due(long long series_id, const std::string& reason)

@@ -35,12 +35,18 @@ public:
     database::Records list_series_runs(long long series_id, int limit = 10) const;
     // Moves the series on to its next due date when the run was created or skipped.
     long long register_series_run(long long series_id, const SeriesRun& run);
+    // For the audit trail, after `enter_series_run`.
+    void audit_series_run(long long series_id, long long run_id, const SeriesRun& run) const;
     long long skip_series_template_due(
         long long series_id, const std::string& reason = "manuell übersprungen");
 
 private:
     const database::SQLiteStore& store_;
 };
+
+// The same within the caller's transaction, so that a run and its document are stored together. Throws
+// DuplicateSeriesPeriod.
+long long enter_series_run(SQLite::Database& db, long long series_id, const SeriesRun& run);
 
 // The due date (2024-01-31) one interval on. Units are "week", "quarter" and "year", all others are months; a
 // day that the target month lacks becomes its last. Throws StoreError when the text is no such date.

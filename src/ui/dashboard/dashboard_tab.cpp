@@ -9,6 +9,7 @@
 #include "ui/contracts/finance_access.h"
 #include "ui/contracts/mode_access.h"
 #include "ui/contracts/settings_access.h"
+#include "ui/contracts/workflow_access.h"
 #include "ui/dashboard/closing_wizard.h"
 #include "ui/dashboard/line_icon.h"
 #include "ui/dashboard/todo_card.h"
@@ -138,7 +139,11 @@ DashboardTab::DashboardTab(AppContext& app, QWidget* parent) : QWidget(parent), 
     right->addWidget(build_closing_card());
     todos_ = new TodoCard({.open = [this](TodoTarget target) { open_todo(target); },
         .show_series = [this] { app_.select_tab("Workflow"); },
-        .draft = {},
+        .draft =
+            [this](long long series) {
+                if (auto* workflow = app_.ask_neighbour<WorkflowAccess>())
+                    workflow->draft_series(series);
+            },
         .skip = [this](long long series) { skip_series(series); }});
     right->addWidget(todos_, 1);
     column->addLayout(panes, 1);

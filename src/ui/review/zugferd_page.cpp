@@ -24,7 +24,7 @@ namespace orvedo::ui {
 
 namespace {
 
-constexpr int PREVIEW_WIDTH = 340;
+constexpr int PREVIEW_WIDTH = 465; // the texts of its buttons
 constexpr size_t SHOWN_OF_ID = 8;
 
 einvoice::FileCheck to_check(const einvoice::ZugferdFindings& findings)

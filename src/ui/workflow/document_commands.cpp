@@ -2,13 +2,20 @@
 
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "platform/open_document.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
-#include "sales/store/artifact_store.h"
 #include "sales/store/sales_repository.h"
+#include "sales/store/series.h"
 #include "ui/contracts/app_context.h"
+#include "ui/contracts/finance_access.h"
+#include "ui/contracts/invoice_hand_over.h"
+#include "ui/contracts/stored_document.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
+#include "ui/workflow/link_dialog.h"
+#include "ui/workflow/series_actions.h"
+#include "ui/workflow/series_dialog.h"
 
 namespace orvedo::ui {
 
@@ -39,6 +46,24 @@ std::string DocumentCommands::at(std::string_view key) const
     return text_at(selected_, key);
 }
 
+bool DocumentCommands::is_invoice() const
+{
+    return at("doc_type") == DocumentType::INVOICE;
+}
+
+bool DocumentCommands::is_series() const
+{
+    return number_at(selected_, "series_sort") > 0;
+}
+
+sales::DocumentPapers DocumentCommands::papers() const
+{
+    const auto repository = app_.repositories().sales_repo();
+    return selected_.is_null() || !repository
+        ? sales::DocumentPapers()
+        : sales::find_papers(*repository, at("doc_type"), at("id"), at("snapshot_id"));
+}
+
 bool DocumentCommands::can_edit() const
 {
     return !selected_.is_null() && sales::can_edit(at("doc_type"), at("status_raw"));
@@ -47,11 +72,6 @@ bool DocumentCommands::can_edit() const
 bool DocumentCommands::can_delete() const
 {
     return !selected_.is_null() && sales::can_delete(at("doc_type"), at("status_raw"));
-}
-
-bool DocumentCommands::has_pdf() const
-{
-    return number_at(selected_, "pdf_sort") > 0;
 }
 
 bool DocumentCommands::ask_for_selection(const QString& title, const QString& text) const
@@ -66,7 +86,7 @@ std::optional<Json> DocumentCommands::load() const
     const auto repository = app_.repositories().sales_repo();
     auto document = repository ? repository->load_document(at("doc_type"), at("id")) : std::nullopt;
     if (!document)
-        notify_error("Fehler", to_qt("Snapshot nicht gefunden: " + at("doc_type") + " " + at("id")), window_);
+        notify_error("Fehler", to_qt("Dokument nicht gefunden: " + at("doc_type") + " " + at("id")), window_);
     return document;
 }
 
@@ -112,32 +132,74 @@ void DocumentCommands::edit()
 
 void DocumentCommands::use_as_template()
 {
-    if (!ask_for_selection("Hinweis", "Kein Dokument ausgewählt."))
-        return;
-    const auto document = load();
-    auto* editor = app_.document_editor();
-    if (!document || !editor || !app_.confirm_discard_if_needed("Als Vorlage laden"))
-        return;
-    if (!editor->open_draft(sales::SalesRepository::build_template_from_snapshot(*document))) {
-        notify_error("Fehler", "Laden als Vorlage fehlgeschlagen.", window_);
-        return;
-    }
-    app_.select_tab("Dokumenteditor");
-    app_.notify("Dokument als Vorlage geladen", Notice::ok);
+    if (ask_for_selection("Hinweis", "Kein Dokument ausgewählt."))
+        open_as_template(app_, at("doc_type"), at("id"), window_);
 }
 
-void DocumentCommands::show_pdf()
+void DocumentCommands::link()
 {
-    if (!has_pdf()) {
-        create_pdf();
+    if (!ask_for_selection("Auswahl erforderlich", "Bitte zuerst ein Dokument auswählen."))
         return;
+    const auto source = selected_;
+    auto targets = view_.listed();
+    std::erase_if(targets, [&](const Json& row) {
+        return text_at(row, "doc_type") == text_at(source, "doc_type")
+            && text_at(row, "id") == text_at(source, "id");
+    });
+    if (targets.empty())
+        notify_info("Keine Ziele", "Keine verknüpfbaren Dokumente in der aktuellen Liste.", window_);
+    else if (LinkDialog(app_, source, std::move(targets), window_).exec() == QDialog::Accepted)
+        view_.reload();
+}
+
+void DocumentCommands::open_paper(sales::Paper paper)
+{
+    open_stored_file(papers()[paper], window_);
+}
+
+void DocumentCommands::show_folder()
+{
+    const auto files = papers();
+    if (!files.first().empty())
+        platform::show_in_folder(files.first());
+}
+
+void DocumentCommands::hand_over(EInvoiceView form)
+{
+    hand_over_invoice(app_, at("doc_type"), at("id"), form, view_.state());
+}
+
+void DocumentCommands::show_in_finance()
+{
+    auto* finance = app_.ask_neighbour<FinanceAccess>();
+    if (!finance)
+        return;
+    app_.navigation().push(from_qt(app_.current_tab()), view_.state());
+    FinanceTarget target;
+    if (is_invoice()) {
+        target.view = FinanceView::matching;
+        target.invoice_id = at("id");
+        target.invoice_number = at("number");
     }
-    const auto document = load();
-    if (document && !sales::open_artifact(text_at(*document, "meta.snapshot_id"), sales::KIND_PDF)
-        && notify_confirm("PDF nicht gefunden",
-            "Die Datei ist nicht mehr da. Soll das PDF neu erstellt werden?", window_,
-            {.ok_text = "PDF erstellen", .cancel_text = "Abbrechen"}))
-        create_pdf();
+    finance->open(target);
+}
+
+void DocumentCommands::mark_as_series()
+{
+    if (ask_for_selection("Hinweis", "Bitte zuerst ein Dokument auswählen.")
+        && SeriesDialog(app_, selected_, window_).exec() == QDialog::Accepted)
+        view_.reload();
+}
+
+void DocumentCommands::draft_next()
+{
+    const auto store = app_.repositories().repo();
+    const auto series = store ? sales::Series(*store).get_series_template_by_source(at("doc_type"), at("id"))
+                              : std::nullopt;
+    if (series)
+        draft_series(app_, as_int(get(*series, "id")), sales::DueCheck::waived, window_);
+    else
+        notify_warning("Hinweis", "Dieses Dokument ist nicht als Serienvorlage markiert.", window_);
 }
 
 void DocumentCommands::create_pdf()

@@ -1,7 +1,11 @@
 #pragma once
 
 #include "foundation/json.h"
+#include "sales/store/document_papers.h"
+#include "ui/contracts/einvoice_access.h"
 #include "ui/workflow/editor_integration.h"
+
+#include <functional>
 
 class QWidget;
 
@@ -11,14 +15,29 @@ namespace orvedo::ui {
 // him.
 class DocumentCommands {
 public:
-    DocumentCommands(AppContext& app, QWidget* window) : app_(app), window_(window), integration_(app) { }
+    // What the commands need of the view around them.
+    struct View {
+        std::function<Json()> state; // for the way back
+        std::function<std::vector<Json>()> listed; // the rows in sight
+        std::function<void()> reload; // the same document stays selected
+        std::function<void()> show_attachments;
+    };
+
+    DocumentCommands(AppContext& app, QWidget* window, View view)
+        : app_(app), window_(window), view_(std::move(view)), integration_(app)
+    {
+    }
 
     // The row of the list, or null.
     void select(Json row) { selected_ = std::move(row); }
 
+    bool has_selection() const { return !selected_.is_null(); }
+    bool is_invoice() const;
+    bool is_series() const;
     bool can_edit() const;
     bool can_delete() const;
-    bool has_pdf() const;
+    // As they lie there now.
+    sales::DocumentPapers papers() const;
 
     void start_offer();
     void convert_offer();
@@ -26,9 +45,15 @@ public:
     // Only drafts can be changed; of all others the editor makes PDFs and templates.
     void edit();
     void use_as_template();
-    // Opens the stored PDF; the editor makes one when there is none yet.
-    void show_pdf();
+    void link();
+    void open_paper(sales::Paper paper);
+    void show_folder();
     void create_pdf();
+    void hand_over(EInvoiceView form);
+    void show_in_finance();
+    void manage_attachments() { view_.show_attachments(); }
+    void mark_as_series();
+    void draft_next();
     void remove();
 
 private:
@@ -39,6 +64,7 @@ private:
 
     AppContext& app_;
     QWidget* window_;
+    View view_;
     DocumentEditorIntegration integration_;
     Json selected_;
 };

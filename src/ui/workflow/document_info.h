@@ -1,26 +1,30 @@
 #pragma once
 
 #include "foundation/json.h"
+#include "sales/document/document_records.h"
+#include "sales/store/document_papers.h"
 #include "ui/widgets/look/info_line.h"
 
-#include <filesystem>
 #include <string>
 #include <vector>
 
-namespace orvedo::sales {
-class SalesRepository;
+namespace orvedo::database {
+class SQLiteStore;
 }
 
 namespace orvedo::ui {
 
-// What is known of the selected document beyond its row in the list. Paths are empty without a file.
+// What is known of the selected document beyond its row in the list.
 struct DocumentInfo {
+    Json row; // null: nothing is selected
     std::vector<InfoLine> lines;
-    std::filesystem::path pdf;
-    std::filesystem::path dunning_pdf;
-    std::filesystem::path hybrid_pdf;
+    std::vector<sales::LinkedDocument> links;
+    std::vector<sales::DocumentAttachment> attachments;
+    sales::DocumentPapers papers;
 };
 
-DocumentInfo read_document_info(const sales::SalesRepository& repository, const Json& row);
+// Reads several tables and files: call it on a worker.
+DocumentInfo read_document_info(
+    const sales::SalesRepository& repository, const database::SQLiteStore* store, const Json& row);
 
 }

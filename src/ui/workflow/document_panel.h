@@ -1,31 +1,47 @@
 #pragma once
 
 #include "ui/workflow/document_info.h"
+#include "ui/workflow/links_view.h"
 
 #include <QFrame>
 
-class QHBoxLayout;
+class QGridLayout;
 
 namespace orvedo::ui {
 
+class AppContext;
 class ArtifactPreviewPanel;
+class AttachmentsView;
 class InfoGrid;
 
 // Beside the list: what can be done with the selected document, what is known of it and its papers.
 class DocumentPanel final : public QFrame {
 public:
-    explicit DocumentPanel(QWidget* parent = nullptr);
+    struct Actions {
+        LinksView::Open open_linked;
+        std::function<void()> attachments_changed;
+    };
+
+    DocumentPanel(AppContext& app, const Actions& actions, QWidget* parent = nullptr);
 
     // For the owner's buttons.
-    QHBoxLayout* commands() { return commands_; }
+    QGridLayout* commands() { return commands_; }
 
-    void clear();
-    void show_info(const DocumentInfo& info);
+    void clear() { show_info({.lines = {{"Dokument:", "Kein Dokument ausgewählt"}}}); }
+    void show_info(DocumentInfo info);
+    void show_attachments();
 
 private:
-    QHBoxLayout* commands_;
+    // Drawing a PDF takes its time: only the one in sight.
+    void load_visible();
+
+    DocumentInfo info_;
+    QGridLayout* commands_;
     ArtifactPreviewPanel* preview_;
     InfoGrid* details_;
+    LinksView* linked_; // among the details
+    LinksView* links_; // in their own tab
+    AttachmentsView* attachments_;
 };
 
 }

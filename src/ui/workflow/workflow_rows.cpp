@@ -4,7 +4,6 @@
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_list.h"
 #include "sales/document/lifecycle.h"
-#include "sales/store/sales_repository.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -23,17 +22,6 @@ constexpr std::pair<const char*, const char*> ANSWERS[] = {
     {sales::DocumentStatus::ACCEPTED, "Angenommen"},
     {sales::DocumentStatus::DECLINED, "Abgelehnt"},
 };
-constexpr int BLOCKED_SORTS_LAST = 99;
-
-// The usual list answers an unreadable database with no invoices: here that would look as if all were lost.
-std::vector<ArchiveRow> read_invoices(
-    const sales::SalesRepository& repository, const sales::ArchiveFilter& filter)
-{
-    if (repository.use_db())
-        if (auto rows = repository.list_invoices_for_archive_strict(filter); !rows.empty())
-            return rows;
-    return repository.list_invoices_for_archive(filter);
-}
 
 bool is_within(const ArchiveRow& row, const WorkflowFilter& filter)
 {
@@ -45,20 +33,13 @@ bool is_within(const ArchiveRow& row, const WorkflowFilter& filter)
         && (!filter.amount_to || row.amount <= *filter.amount_to);
 }
 
-int dunning_order(const ArchiveRow& document, const sales::DocumentMarks& marks)
-{
-    if (document.doc_type != DocumentType::INVOICE)
-        return -1;
-    return marks.dunning_blocked ? BLOCKED_SORTS_LAST : std::max(marks.dunning_stage, 0);
-}
-
 void add_mark(Json& row, const std::string& column, const char* mark, int count)
 {
     row[column] = count > 0 ? mark : NOTHING;
     row[column + "_sort"] = count;
 }
 
-void add_marks(Json& row, const ArchiveRow& document, const sales::DocumentMarks& marks)
+void add_marks(Json& row, const sales::DocumentMarks& marks)
 {
     add_mark(row, "link", "🔗", marks.has_links);
     add_mark(row, "attachments", "📎", marks.attachments);
@@ -69,8 +50,17 @@ void add_marks(Json& row, const ArchiveRow& document, const sales::DocumentMarks
     add_mark(row, "zugpdf", "✓", marks.files.zugferd_hybrid_pdf);
     add_mark(row, "zugxml", "✓", marks.files.zugferd_xml);
     add_mark(row, "series", "Ja", marks.has_series);
-    row["dunning"] = document.doc_type == DocumentType::INVOICE ? dunning_code(marks) : NOTHING;
-    row["dunning_sort"] = dunning_order(document, marks);
+}
+
+void add_dunning(Json& row, const ArchiveRow& document, const finance::InvoiceMarks& invoices)
+{
+    static const finance::InvoiceMark NO_MARK;
+    const bool is_invoice = document.doc_type == DocumentType::INVOICE;
+    const auto found = is_invoice ? invoices.find(document.id) : invoices.end();
+    const auto& mark = found == invoices.end() ? NO_MARK : found->second;
+    row["dunning"] = mark.dunning_code();
+    row["dunning_sort"] = is_invoice ? mark.dunning_order() : -1;
+    row["dunning_date"] = mark.dunning.last_date;
 }
 
 Json build_row(const ArchiveRow& document, const sales::DocumentMarks& marks)
@@ -78,6 +68,7 @@ Json build_row(const ArchiveRow& document, const sales::DocumentMarks& marks)
     const auto status = sales::normalize_status(document.status);
     Json row = {
         {"id", document.id},
+        {"snapshot_id", document.snapshot_id},
         {"doc_type", document.doc_type},
         {"type", sales::get_doc_type_label(document.doc_type)},
         {"number", document.number.empty() ? document.id : document.number},
@@ -89,29 +80,27 @@ Json build_row(const ArchiveRow& document, const sales::DocumentMarks& marks)
         {"status", status_label(status)},
         {"status_raw", status},
     };
-    add_marks(row, document, marks);
+    add_marks(row, marks);
     return row;
 }
 
 }
 
-std::vector<ArchiveRow> read_documents(const sales::SalesRepository& repository, const WorkflowFilter& filter)
+std::vector<ArchiveRow> read_documents(const sales::SalesRepository& repository, const WorkflowFilter& filter,
+    shared_db::SharedCacheService* cache)
 {
     std::vector<ArchiveRow> documents;
-    for (const char* type : {DocumentType::INVOICE, DocumentType::OFFER, DocumentType::OC}) {
-        if (!filter.doc_type.empty() && filter.doc_type != type)
-            continue;
-        auto rows = type == std::string_view(DocumentType::INVOICE)
-            ? read_invoices(repository, filter.archive)
-            : repository.list_documents(type, filter.archive);
-        std::ranges::move(rows, std::back_inserter(documents));
-    }
+    for (const char* type : {DocumentType::INVOICE, DocumentType::OFFER, DocumentType::OC})
+        if (filter.doc_type.empty() || filter.doc_type == type)
+            std::ranges::move(
+                sales::list_for_view(repository, cache, type, filter.archive), std::back_inserter(documents));
     std::erase_if(documents, [&](const ArchiveRow& row) { return !is_within(row, filter); });
     sales::sort_by_last_change(documents);
     return documents;
 }
 
-std::vector<Json> build_rows(const std::vector<ArchiveRow>& documents, const sales::DocumentMarksIndex& marks)
+std::vector<Json> build_rows(const std::vector<ArchiveRow>& documents, const sales::DocumentMarksIndex& marks,
+    const finance::InvoiceMarks& invoices)
 {
     static const sales::DocumentMarks NO_MARKS;
     std::vector<Json> rows;
@@ -119,6 +108,7 @@ std::vector<Json> build_rows(const std::vector<ArchiveRow>& documents, const sal
     for (const auto& document : documents) {
         const auto found = marks.find({document.doc_type, document.id});
         rows.push_back(build_row(document, found == marks.end() ? NO_MARKS : found->second));
+        add_dunning(rows.back(), document, invoices);
     }
     return rows;
 }
@@ -129,13 +119,6 @@ std::string status_label(const std::string& status)
         if (status == code)
             return label;
     return sales::get_status_label(status);
-}
-
-std::string dunning_code(const sales::DocumentMarks& marks)
-{
-    if (marks.dunning_blocked)
-        return "STOP";
-    return marks.dunning_stage > 0 ? fmt::format("D{}", std::min(marks.dunning_stage, 3)) : NOTHING;
 }
 
 }

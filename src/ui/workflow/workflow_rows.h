@@ -1,6 +1,7 @@
 #pragma once
 
-#include "sales/document/archive_row.h"
+#include "finance/dunning/invoice_marks.h"
+#include "sales/store/document_lists.h"
 #include "sales/store/document_marks.h"
 
 #include <optional>
@@ -21,17 +22,15 @@ struct WorkflowFilter {
 };
 
 // The stored documents that fit, the last change first. Throws when the database cannot be asked.
-std::vector<sales::ArchiveRow> read_documents(
-    const sales::SalesRepository& repository, const WorkflowFilter& filter);
+std::vector<sales::ArchiveRow> read_documents(const sales::SalesRepository& repository,
+    const WorkflowFilter& filter, shared_db::SharedCacheService* cache = nullptr);
 
 // One record for each document, its members named after the list's columns. `id`, `doc_type` and `status_raw`
 // are codes, `amount_raw` and the members ending in `_sort` are there to sort by.
-std::vector<Json> build_rows(
-    const std::vector<sales::ArchiveRow>& documents, const sales::DocumentMarksIndex& marks);
+std::vector<Json> build_rows(const std::vector<sales::ArchiveRow>& documents,
+    const sales::DocumentMarksIndex& marks, const finance::InvoiceMarks& invoices = {});
 
 // As lists and menus name a status: "Entwurf", "Angenommen".
 std::string status_label(const std::string& status);
-// "STOP", "D1" to "D3" or "—".
-std::string dunning_code(const sales::DocumentMarks& marks);
 
 }

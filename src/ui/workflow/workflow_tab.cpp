@@ -6,6 +6,9 @@
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/sales_repository.h"
+#include "sales/store/series.h"
+#include "ui/contracts/back_button.h"
+#include "ui/contracts/list_cache.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/widgets/look/controls.h"
@@ -14,12 +17,14 @@
 #include "ui/widgets/look/slots.h"
 #include "ui/workflow/document_filter.h"
 #include "ui/workflow/document_panel.h"
+#include "ui/workflow/series_actions.h"
+#include "ui/workflow/series_banner.h"
 #include "ui/workflow/status_change.h"
 #include "ui/workflow/workflow_columns.h"
 
 #include <QBoxLayout>
 #include <QComboBox>
-#include <QMenu>
+#include <QGridLayout>
 #include <QPushButton>
 #include <QTime>
 
@@ -32,43 +37,95 @@ const Logger LOG("workflow");
 constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr int SETTLE_MS = 160; // a save tells of itself more than once
 
-// On a worker.
-std::vector<Json> read_rows(sales::SalesRepository* repository, const WorkflowFilter& filter)
+constexpr int ARROW_KEYS_MS = 100;
+constexpr int CHECKOUT_POLL_MS = 140;
+constexpr int DUE_SERIES_COUNTED = 50;
+
+// The whole list tells of every payment; a part of it lacks the credit notes that settle an invoice.
+finance::InvoiceMarks read_marks(const sales::SalesRepository& repository, const database::SQLiteStore& store,
+    const std::vector<sales::ArchiveRow>& documents, const WorkflowFilter& filter)
+{
+    const bool is_whole = filter.doc_type.empty() && filter.archive.status.empty()
+        && filter.archive.search.empty() && filter.archive.customer.empty()
+        && filter.archive.customer_number.empty() && filter.date_from.empty() && filter.date_to.empty()
+        && !filter.amount_from && !filter.amount_to;
+    if (!is_whole)
+        return finance::read_invoice_marks(store, repository.list_invoices_for_archive());
+    std::vector<sales::ArchiveRow> invoices;
+    std::ranges::copy_if(documents, std::back_inserter(invoices),
+        [](const auto& row) { return row.doc_type == sales::DocumentType::INVOICE; });
+    return finance::read_invoice_marks(store, invoices);
+}
+
+int count_due_series(const database::SQLiteStore& store)
+{
+    try {
+        return static_cast<int>(sales::Series(store).list_due_series_templates(DUE_SERIES_COUNTED).size());
+    } catch (const std::exception& error) {
+        LOG.debug("Fällige Serien nicht gelesen: {}", error.what());
+        return 0;
+    }
+}
+
+}
+
+WorkflowTab::Listing WorkflowTab::read(sales::SalesRepository* repository, const database::SQLiteStore* store,
+    shared_db::SharedCacheService* cache, const WorkflowFilter& filter)
 {
     if (!repository)
         return {};
     if (!repository->use_db())
         repository->check_backend_availability();
-    const auto documents = read_documents(*repository, filter);
-    return build_rows(documents, sales::read_document_marks(*repository));
+    const auto documents = read_documents(*repository, filter, cache);
+    const auto invoices
+        = store ? read_marks(*repository, *store, documents, filter) : finance::InvoiceMarks();
+    return {build_rows(documents, sales::read_document_marks(*repository), invoices),
+        store ? count_due_series(*store) : 0};
 }
 
-}
-
-WorkflowTab::WorkflowTab(AppContext& app, QWidget* parent) : QWidget(parent), app_(app), commands_(app, this)
+WorkflowTab::WorkflowTab(AppContext& app, QWidget* parent)
+    : QWidget(parent), app_(app), commands_(app, this,
+                                      {.state = [this] { return state(); },
+                                          .listed = [this] { return list_->get_all_filtered(); },
+                                          .reload = [this] { reload_after(0); },
+                                          .show_attachments = [this] { panel_->show_attachments(); }})
 {
     setObjectName("workflow");
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP);
     column->setSpacing(GAP);
     column->addWidget(build_title_row());
-    column->addWidget(build_content(), 1);
+    series_ = new SeriesBanner([this] { draft_due_series(app_, this); });
+    column->addWidget(series_);
+    column->addWidget(new ListPanes(build_list(), build_panel()), 1);
     column->addWidget(build_status_bar());
     connect_list();
-    select(nullptr);
 
-    reload_timer_.setSingleShot(true);
+    for (auto* timer : {&reload_timer_, &info_timer_})
+        timer->setSingleShot(true);
+    info_timer_.setInterval(ARROW_KEYS_MS);
     connect(&reload_timer_, &QTimer::timeout, this, guarded("workflow.reload", [this] { reload(); }));
+    connect(&info_timer_, &QTimer::timeout, this, guarded("workflow.info", [this] { read_info(); }));
     connect(filter_, &DocumentFilter::changed, this, [this] { reload_after(0); });
+    refresh_commands();
+    refresh_statuses();
 }
 
 WorkflowTab::~WorkflowTab() = default;
 
-QPushButton* WorkflowTab::add_command(QLayout* row, QPushButton* button, void (DocumentCommands::*command)())
+QPushButton* WorkflowTab::add_command(QPushButton* button, void (DocumentCommands::*command)())
 {
-    row->addWidget(button);
     connect(button, &QPushButton::clicked, this,
         guarded("workflow.command", [this, command] { (commands_.*command)(); }));
+    return button;
+}
+
+QPushButton* WorkflowTab::add_menu(
+    QPushButton* button, std::vector<MenuEntry> (*entries)(DocumentCommands& commands))
+{
+    connect(button, &QPushButton::clicked, this,
+        guarded("workflow.menu", [this, button, entries] { show_menu(entries(commands_), *button); }));
+    menus_.push_back(button);
     return button;
 }
 
@@ -81,14 +138,15 @@ QWidget* WorkflowTab::build_title_row()
     row->setSpacing(GAP);
     row->addWidget(make_label("Dokumenten-Workflows", TextRole::page_title));
     row->addSpacing(GAP_PAGE);
-    add_command(row, make_button("new_offer", "Neues Angebot", Tone::success, Emphasis::filled, Place::bar),
-        &DocumentCommands::start_offer);
-    add_command(row,
+    row->addWidget(
+        add_command(make_button("new_offer", "Neues Angebot", Tone::success, Emphasis::filled, Place::bar),
+            &DocumentCommands::start_offer));
+    row->addWidget(add_command(
         make_button("convert_offer", "Neue AB aus Angebot", Tone::info, Emphasis::soft, Place::bar),
-        &DocumentCommands::convert_offer);
-    add_command(row,
+        &DocumentCommands::convert_offer));
+    row->addWidget(add_command(
         make_button("convert_confirmation", "Neue Rechnung aus AB", Tone::accent, Emphasis::soft, Place::bar),
-        &DocumentCommands::convert_confirmation);
+        &DocumentCommands::convert_confirmation));
     row->addSpacing(GAP);
     status_ = named(new QComboBox, "status_menu");
     status_->setAccessibleName("Status des ausgewählten Dokuments");
@@ -98,15 +156,11 @@ QWidget* WorkflowTab::build_title_row()
         guarded("workflow.status", [this] { choose_status(status_->currentData().toString()); }));
     row->addWidget(status_);
     row->addStretch();
+    row->addWidget(new BackButton(app_.navigation()));
     auto* reload = make_icon_button("reload", "🔄", "Liste neu laden", Tone::normal, Place::bar);
     connect(reload, &QPushButton::clicked, this, [this] { reload_after(0); });
     row->addWidget(reload);
     return box;
-}
-
-QWidget* WorkflowTab::build_content()
-{
-    return new ListPanes(build_list(), build_panel());
 }
 
 QWidget* WorkflowTab::build_list()
@@ -137,15 +191,28 @@ QWidget* WorkflowTab::build_list()
 
 QWidget* WorkflowTab::build_panel()
 {
-    panel_ = named(new DocumentPanel, "document_panel");
-    auto* row = panel_->commands();
-    open_ = add_command(row, make_button("open_document", "Öffnen"), &DocumentCommands::edit);
-    pdf_ = add_command(row, make_button("show_pdf", "PDF erstellen"), &DocumentCommands::show_pdf);
-    template_
-        = add_command(row, make_button("use_as_template", "Als Vorlage"), &DocumentCommands::use_as_template);
-    delete_ = add_command(
-        row, make_button("delete_document", "Löschen", Tone::danger), &DocumentCommands::remove);
-    row->addStretch();
+    panel_ = named(new DocumentPanel(app_,
+                       {.open_linked = [this](const auto& type, const auto& id) { open_linked(type, id); },
+                           .attachments_changed =
+                               [this] {
+                                   panel_->show_attachments();
+                                   reload_after(0);
+                               }}),
+        "document_panel");
+    edit_ = add_command(make_button("open_document", "Bearbeiten", Tone::quiet), &DocumentCommands::edit);
+    link_ = add_command(make_button("link_document", "Verknüpfen...", Tone::quiet), &DocumentCommands::link);
+    template_ = add_command(
+        make_button("use_as_template", "Als Vorlage", Tone::quiet), &DocumentCommands::use_as_template);
+    auto* grid = panel_->commands();
+    int column = 0;
+    for (auto* button : {edit_, link_, template_,
+             add_menu(make_button("series_menu", "Serienrechnung ▾", Tone::quiet), series_entries)})
+        grid->addWidget(button, 0, column++);
+    column = 0;
+    for (auto* button : {add_menu(make_button("open_menu", "Öffnen ▾"), open_entries),
+             add_menu(make_button("create_menu", "Erstellen ▾"), create_entries),
+             add_menu(make_button("more_menu", "Weitere ▾"), more_entries)})
+        grid->addWidget(button, 1, column++);
     return panel_;
 }
 
@@ -172,7 +239,7 @@ void WorkflowTab::connect_list()
     };
     list_->on_context_menu = [this](const QPoint& position, const Json& row) {
         select(row);
-        show_menu(position);
+        show_menu(open_entries(commands_), position, this);
     };
     list_->on_column_layout_changed = save_workflow_columns;
     list_->apply_column_layout(load_workflow_columns());
@@ -196,47 +263,55 @@ void WorkflowTab::reload_after(int delay_ms)
     reload_timer_.start(delay_ms);
 }
 
+// The rows of the former database must not be acted upon any more.
+void WorkflowTab::on_runtime_repo_rebind()
+{
+    list_reader_.forget();
+    select_next_ = nullptr;
+    list_->set_data({});
+    list_->refresh();
+    select(nullptr);
+    reload_after(0);
+}
+
 void WorkflowTab::reload()
 {
-    is_outdated_ = is_loading_;
-    if (is_loading_)
-        return;
-    is_loading_ = true;
-    const auto finish = [this] {
-        is_loading_ = false;
-        if (is_outdated_)
-            reload();
-        return !is_loading_;
-    };
-    list_reader_.submit([repository = app_.repositories().sales_repo(),
-                            filter = filter_->filter()] { return read_rows(repository.get(), filter); },
-        [this, finish](std::vector<Json>& rows) {
-            if (finish())
-                show_rows(std::move(rows));
-        },
-        [this, finish](const std::exception& error) {
+    list_reader_.ask(
+        [repository = app_.repositories().sales_repo(), store = app_.repositories().repo(),
+            cache = list_cache(app_),
+            filter = filter_->filter()] { return read(repository.get(), store.get(), cache.get(), filter); },
+        [this](Listing& listing) { show_listing(std::move(listing)); },
+        [this](const std::exception& error) {
             LOG.error("Dokumentenliste nicht geladen: {}", error.what());
-            if (finish())
-                notify_error(
-                    "Fehler", QString("Dokumentenliste konnte nicht geladen werden: ") + error.what(), this);
+            notify_error(
+                "Fehler", QString("Dokumentenliste konnte nicht geladen werden: ") + error.what(), this);
         });
 }
 
-void WorkflowTab::show_rows(std::vector<Json> rows)
+void WorkflowTab::show_listing(Listing listing)
 {
-    count_->setText(QString::number(rows.size()) + " Dokumente verfügbar");
+    // The list must not change while the team's working copy changes hands.
+    if (const auto state = app_.multi_user_state(); state && state->local_session_transition_active) {
+        reload_after(CHECKOUT_POLL_MS);
+        return;
+    }
+    count_->setText(QString::number(listing.rows.size()) + " Dokumente verfügbar");
     updated_->setText("Letzte Aktualisierung: " + QTime::currentTime().toString("HH:mm:ss"));
-    list_->set_data(std::move(rows));
+    series_->show_count(listing.due_series);
+    const auto wanted = select_next_.is_null() ? selected_ : std::exchange(select_next_, nullptr);
+    list_->set_data(std::move(listing.rows));
     list_->refresh();
-    select(nullptr);
-    select_again();
+    // A document that has left the list takes the selection along: the next command must not hit another.
+    if (select_document(wanted))
+        info_timer_.start(); // links and files may be new, though the row says the same
+    else {
+        list_->clear_selection();
+        select(nullptr);
+    }
 }
 
-void WorkflowTab::select_again()
+bool WorkflowTab::select_document(const Json& wanted)
 {
-    const auto wanted = std::exchange(select_next_, nullptr);
-    if (wanted.is_null())
-        return;
     const auto type = text_at(wanted, "doc_type");
     const auto find = [&](const char* key) {
         const auto value = trimmed_at(wanted, key);
@@ -245,43 +320,63 @@ void WorkflowTab::select_again()
         });
     };
     if (!find("id") && !find("number"))
-        list_->select_by_index(0);
+        return false;
+    select(list_->get_selected().front());
+    return true;
+}
+
+void WorkflowTab::open_linked(const std::string& doc_type, const std::string& doc_id)
+{
+    if (select_document({{"doc_type", doc_type}, {"id", doc_id}}))
+        return;
+    const auto repository = app_.repositories().sales_repo();
+    if (repository && repository->document_exists(doc_type, doc_id))
+        notify_info("Hinweis",
+            "Verknüpftes Dokument ist nicht in der aktuellen Listenansicht sichtbar.\nBitte Filter anpassen "
+            "und "
+            "erneut auswählen.",
+            this);
+    else
+        notify_warning("Dokument nicht gefunden",
+            to_qt("Verknüpftes Dokument konnte nicht geladen werden: " + sales::get_doc_type_label(doc_type)
+                + " " + doc_id),
+            this);
 }
 
 void WorkflowTab::select(Json row)
 {
-    if (row == selected_ && selection_ > 0)
+    if (row == selected_)
         return;
     selected_ = std::move(row);
     commands_.select(selected_);
-    refresh_panel();
     refresh_commands();
     refresh_statuses();
+    if (selected_.is_null()) {
+        info_timer_.stop();
+        info_reader_.forget();
+        panel_->clear();
+    } else
+        info_timer_.start();
 }
 
-void WorkflowTab::refresh_panel()
+void WorkflowTab::read_info()
 {
-    const int selection = ++selection_;
     const auto repository = app_.repositories().sales_repo();
-    if (selected_.is_null() || !repository) {
-        panel_->clear();
+    if (selected_.is_null() || !repository)
         return;
-    }
-    info_reader_.submit([repository, row = selected_] { return read_document_info(*repository, row); },
-        [this, selection](const DocumentInfo& info) {
-            if (selection == selection_)
-                panel_->show_info(info);
-        });
+    info_reader_.ask([repository, store = app_.repositories().repo(),
+                         row = selected_] { return read_document_info(*repository, store.get(), row); },
+        [this](DocumentInfo& info) { panel_->show_info(std::move(info)); });
 }
 
 void WorkflowTab::refresh_commands()
 {
     const bool has_selection = !selected_.is_null();
-    open_->setEnabled(commands_.can_edit());
-    pdf_->setText(commands_.has_pdf() ? "PDF öffnen" : "PDF erstellen");
-    pdf_->setEnabled(has_selection);
-    template_->setEnabled(has_selection);
-    delete_->setEnabled(commands_.can_delete());
+    edit_->setEnabled(commands_.can_edit());
+    for (auto* button : {link_, template_})
+        button->setEnabled(has_selection);
+    for (auto* menu : menus_)
+        menu->setEnabled(has_selection);
 }
 
 void WorkflowTab::refresh_statuses()
@@ -347,14 +442,19 @@ bool WorkflowTab::change_status_for_document(
     return true;
 }
 
-void WorkflowTab::show_menu(const QPoint& position)
+void WorkflowTab::draft_series(long long series_id)
 {
-    QMenu menu(this);
-    for (auto* button : {open_, pdf_, template_, delete_}) {
-        auto* entry = menu.addAction(button->text(), button, &QPushButton::click);
-        entry->setEnabled(button->isEnabled());
-    }
-    menu.exec(position);
+    ui::draft_series(app_, series_id, sales::DueCheck::required, this);
+}
+
+NavigationPayload WorkflowTab::state() const
+{
+    NavigationPayload state = filter_->state();
+    state["doc_type"] = text_at(selected_, "doc_type");
+    state["invoice_id"] = text_at(selected_, "id");
+    state["invoice_number"] = text_at(selected_, "number");
+    state["customer_number"] = text_at(selected_, "customer_number");
+    return state;
 }
 
 void WorkflowTab::apply_navigation_payload(const NavigationPayload& payload)
@@ -369,7 +469,7 @@ void WorkflowTab::apply_navigation_payload(const NavigationPayload& payload)
     }
     if (const auto id = trimmed_at(payload, "invoice_id"), number = trimmed_at(payload, "invoice_number");
         !id.empty() || !number.empty())
-        select_next_ = {{"id", id}, {"number", number}};
+        select_next_ = {{"doc_type", text_at(payload, "doc_type")}, {"id", id}, {"number", number}};
     filter_->restore(payload);
 }
 

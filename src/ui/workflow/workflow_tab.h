@@ -1,15 +1,16 @@
 #pragma once
 
-#include "foundation/worker_queue.h"
 #include "ui/contracts/app_context.h"
-#include "ui/contracts/dispatcher.h"
+#include "ui/contracts/latest_read.h"
 #include "ui/contracts/workflow_access.h"
 #include "ui/workflow/document_commands.h"
+#include "ui/workflow/document_menus.h"
 #include "ui/workflow/workflow_rows.h"
 
 #include <QTimer>
 
 class QComboBox;
+class QGridLayout;
 class QLabel;
 class QPushButton;
 
@@ -18,6 +19,7 @@ namespace orvedo::ui {
 class DocumentFilter;
 class DocumentListView;
 class DocumentPanel;
+class SeriesBanner;
 
 // The stored offers, order confirmations and invoices: found, opened and moved on from here.
 class WorkflowTab final : public QWidget,
@@ -34,58 +36,66 @@ public:
 
     bool change_status_for_document(const QString& doc_type, const QString& doc_id, const QString& current,
         const QString& target) override;
+    void draft_series(long long series_id) override;
     void on_tab_activated() override { reload_after(0); }
     void on_documents_changed() override;
-    void on_runtime_repo_rebind() override { reload_after(0); }
+    void on_runtime_repo_rebind() override;
     void apply_navigation_payload(const NavigationPayload& payload) override;
 
 private:
+    // What a worker reads for the list.
+    struct Listing {
+        std::vector<Json> rows;
+        int due_series = 0;
+    };
+    static Listing read(sales::SalesRepository* repository, const database::SQLiteStore* store,
+        shared_db::SharedCacheService* cache, const WorkflowFilter& filter);
+
     QWidget* build_title_row();
-    QWidget* build_content();
     QWidget* build_list();
     QWidget* build_panel();
     QWidget* build_status_bar();
-    QPushButton* add_command(QLayout* row, QPushButton* button, void (DocumentCommands::*command)());
+    QPushButton* add_command(QPushButton* button, void (DocumentCommands::*command)());
+    QPushButton* add_menu(QPushButton* button, std::vector<MenuEntry> (*entries)(DocumentCommands& commands));
     void connect_list();
     void arrange_columns();
 
     // Several wishes within the delay end in one reload.
     void reload_after(int delay_ms);
     void reload();
-    void show_rows(std::vector<Json> rows);
-    void select_again();
+    void show_listing(Listing listing);
 
+    // Compares type and id: an offer and an invoice may have the same number.
+    bool select_document(const Json& wanted);
+    void open_linked(const std::string& doc_type, const std::string& doc_id);
     void select(Json row);
-    void refresh_panel();
+    void read_info();
     void refresh_commands();
     void refresh_statuses();
     void choose_status(const QString& target);
     void reopen(DocumentEditorAccess& editor);
-    void show_menu(const QPoint& position);
+    NavigationPayload state() const;
 
     AppContext& app_;
     DocumentCommands commands_;
+    SeriesBanner* series_;
     DocumentFilter* filter_;
     DocumentListView* list_;
     DocumentPanel* panel_;
     QComboBox* status_;
-    QPushButton* open_;
-    QPushButton* pdf_;
+    QPushButton* edit_;
+    QPushButton* link_;
     QPushButton* template_;
-    QPushButton* delete_;
+    std::vector<QPushButton*> menus_;
     QLabel* count_;
     QLabel* updated_;
 
     Json selected_; // null while nothing is selected
     Json select_next_; // `id`, `number` and maybe `doc_type` of the document to select after the next reload
     QTimer reload_timer_;
-    bool is_loading_ = false;
-    bool is_outdated_ = false; // another reload is wanted since the running one began
-    int selection_ = 0; // counts the selections, so that what is read for an earlier one is dropped
-    // Last, and with a dispatcher of their own: the window's services end before its tabs do.
-    QtDispatcher dispatcher_;
-    WorkerQueue list_reader_{&dispatcher_};
-    WorkerQueue info_reader_{&dispatcher_};
+    QTimer info_timer_; // arrow keys pass over many rows
+    LatestRead list_reader_;
+    LatestRead info_reader_;
 };
 
 }

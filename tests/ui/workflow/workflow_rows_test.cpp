@@ -87,14 +87,3 @@ TEST_F(WorkflowRows, MarkWhatExistsBesideEachDocument)
         EXPECT_EQ(text_at(row, "status"), "Entwurf");
     }
 }
-
-TEST(DunningCode, NamesTheStageUnlessTheCaseIsBlocked)
-{
-    struct {
-        int stage;
-        bool blocked;
-        const char* code;
-    } cases[] = {{0, false, "—"}, {1, false, "D1"}, {5, false, "D3"}, {2, true, "STOP"}};
-    for (const auto& [stage, blocked, code] : cases)
-        EXPECT_EQ(dunning_code({.dunning_stage = stage, .dunning_blocked = blocked}), code);
-}

@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "sales/document/draft.h"
 #include "sales/store/sales_repository.h"
+#include "sales/store/series.h"
 #include "support/sample_documents.h"
 #include "ui/shell/eula_store.h"
 #include "ui/shell/main_window.h"
@@ -12,6 +13,7 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMenu>
 #include <QPushButton>
 #include <QTableView>
 #include <QTimer>
@@ -82,6 +84,18 @@ protected:
         QApplication::processEvents();
     }
     void press(const char* button) { child<QPushButton>(tab_, button)->click(); }
+    void choose(const char* menu, const QString& entry)
+    {
+        QTimer::singleShot(0, &window_, [entry] {
+            auto* popup = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+            ASSERT_TRUE(popup);
+            for (auto* action : popup->actions())
+                if (action->text() == entry)
+                    action->trigger();
+            popup->close();
+        });
+        press(menu);
+    }
     void choose_status(const char* status)
     {
         auto* statuses = child<QComboBox>(tab_, "status_menu");
@@ -186,12 +200,50 @@ TEST_F(Workflow, DeletesADraftAfterAQuestion)
 {
     select("RE-1");
     answer({{"message_cancel", "endgültig löschen"}});
-    press("delete_document");
+    choose("more_menu", "Löschen");
     EXPECT_EQ(stored_status("INVOICE", "RE-1"), "DRAFT");
     answer({{"message_ok", "endgültig löschen"}, {"message_ok", "ist gelöscht"}});
-    press("delete_document");
+    choose("more_menu", "Löschen");
     EXPECT_EQ(stored_status("INVOICE", "RE-1"), "");
     EXPECT_TRUE(shows(1));
+}
+
+TEST_F(Workflow, ALinkDrawnByHandLeadsFromOneDocumentToTheOther)
+{
+    select("AN-1");
+    QTimer::singleShot(0, &window_, [] {
+        auto* dialog = QApplication::activeModalWidget();
+        ASSERT_TRUE(dialog);
+        auto* targets = child<DocumentListView>(*dialog, "targets");
+        EXPECT_EQ(targets->shown_count(), 1) << "nothing is linked to itself";
+        targets->select_by_index(0);
+        child<QPushButton>(*dialog, "link")->click();
+    });
+    press("link_document");
+    for (const auto* next : {"RE-1", "AN-1"}) {
+        ASSERT_TRUE(QTest::qWaitFor([&] {
+            auto* link = tab_.findChild<QPushButton*>("linked_document");
+            return link && link->text().contains(next);
+        })) << next;
+        press("linked_document");
+        ASSERT_EQ(list().get_selected().size(), 1);
+        EXPECT_EQ(text_at(list().get_selected()[0], "id"), next);
+    }
+}
+
+TEST_F(Workflow, ADueSeriesIsDraftedPastOneThatFails)
+{
+    sales::Series series(*window_.repositories().repo());
+    series.upsert_series_template({{"source_doc_id", "RE-404"}, {"start_date", "2026-01-01"}});
+    series.upsert_series_template({{"source_doc_id", "RE-1"}, {"source_doc_number", "RE-1"},
+        {"start_date", "2026-01-02"}, {"auto_open", 1}});
+    child<QPushButton>(tab_, "reload")->click();
+    auto* banner = child(tab_, "series_banner");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return banner->isVisible(); }));
+    answer({{"message_ok", "RE-404"}});
+    press("draft_due_series");
+    EXPECT_EQ(stored_status("INVOICE", "RE-1-01"), "DRAFT");
+    EXPECT_EQ(text_at(editor_.opened, "doc.document_number"), "RE-1-01");
 }
 
 TEST_F(Workflow, ShowsTheInvoicesOfOneCustomerAndTheWayBack)

@@ -52,6 +52,8 @@ QFrame[role="card_head"] { background: @content_bg; border: none; border-bottom:
 QFrame[role="setup_head"] { background: @info_bg; border: none; }
 QFrame[role="bar"] { background: @toolbar_bg; border: none; border-radius: @radius; }
 QFrame[role="inset"] { background: @summary_bg; border: 1px solid @border; border-radius: 8px; }
+QFrame[role="notice"] { background: @warning_bg; border: 1px solid @warning; border-radius: 8px; }
+QFrame[role="notice"] > QLabel { color: @warning_text; font-weight: 600; }
 QLabel[role="icon_tile"] { background: @info_tile; border-radius: 8px; }
 QLabel[mark="success"] { color: @success_text; }
 QFrame[role="section"] { background: @card; border: 1px solid @border; border-radius: 8px; }
@@ -158,7 +160,7 @@ QTabBar::tab:selected { border-bottom-color: @primary; }
 QTabBar::tab:focus { color: @accent_text; }
 QTabBar::tab:disabled { color: @faint; }
 QTabBar[look="main"]::tab { height: 32px; padding: 4px 14px 0 14px; border-bottom-width: 3px; }
-QTabBar[look="main"][tight="true"]::tab { padding: 4px 8px 0 8px; }
+QTabBar[look="main"][tight="true"]::tab { padding: 4px 6px 0 6px; }
 QTabBar[look="text"]::tab { height: 24px; border: none; border-radius: 6px; font-size: @small; padding: 0 8px; }
 QTabBar[look="text"]::tab:selected { background: @selected_row; }
 QTabBar[look="segments"] { background: @disabled_bg; border: 1px solid @border_strong; border-radius: 8px; }

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "finance/dunning/dunning_cases.h"
+#include "finance/open_items/open_items.h"
+
+// Whether an invoice is paid and dunned, in the short codes that lists show.
+namespace orvedo::finance {
+
+struct InvoiceMark {
+    PaymentStatus payment = PaymentStatus::open;
+    DunningState dunning;
+
+    const char* payment_code() const; // "PAID", "PART", "OVER" or "OPEN"
+    // "STOP", "D1" to "D3", "CLOSED" once it is paid; "—" when nobody was reminded.
+    const char* dunning_code() const;
+    // Stage by stage, blocked cases last.
+    int dunning_order() const;
+};
+using InvoiceMarks = std::unordered_map<std::string, InvoiceMark>; // by document id
+
+// Hand in all stored invoices, as for their payments. What cannot be read counts as open and not dunned: a
+// list without marks is still a list.
+InvoiceMarks read_invoice_marks(
+    const database::SQLiteStore& store, std::span<const sales::ArchiveRow> invoices);
+
+}

@@ -1,0 +1,224 @@
+#include "sales/steps/series_draft.h"
+
+#include "foundation/json_access.h"
+#include "foundation/legacy_core.h"
+#include "foundation/log.h"
+#include "foundation/numbers.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "sales/document/draft.h"
+#include "sales/document/lifecycle.h"
+#include "sales/document/snapshot_model.h"
+#include "sales/form/form_export.h"
+#include "sales/form/form_load.h"
+#include "sales/form/form_rules.h"
+#include "sales/form/party_records.h"
+#include "sales/form/snapshot_builder.h"
+#include "sales/store/sales_repository.h"
+#include "sales/store/series.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace orvedo::sales {
+
+namespace {
+
+const Logger LOG("series");
+
+constexpr int PAYMENT_DAYS = 14;
+constexpr int ALL_RUNS = 5000;
+constexpr int ALL_DUE = 500;
+
+using Outcome = SeriesDraft::Outcome;
+
+std::string next_step(const Json& series)
+{
+    const auto output = to_lower(trimmed_at(series, "output_default"));
+    if (output == "xrechnung")
+        return "XRechnung erstellen";
+    if (output == "zugferd")
+        return "ZUGFeRD erstellen";
+    return output == "all" ? "Ausgabeformat wählen" : "PDF prüfen";
+}
+
+std::string base_number(const Json& series, const Json& source)
+{
+    if (auto number = trimmed_at(series, "source_doc_number"); !number.empty())
+        return number;
+    return text_or(trimmed(first_text(source, {"doc.document_number", "doc.document_id"})),
+        trimmed_at(series, "source_doc_id"));
+}
+
+// RE-7-01, RE-7-02 and so on: what the series has drafted counts on, even when it was deleted.
+long long last_counted(const database::Records& runs, const std::string& base)
+{
+    long long highest = 0;
+    for (const Json& run : runs) {
+        const auto id = trimmed_at(run, "created_doc_id");
+        if (to_lower(trimmed_at(run, "status")) != "created" || !id.starts_with(base + "-"))
+            continue;
+        const auto suffix = id.substr(base.size() + 1);
+        if (suffix.find_first_not_of("0123456789") == std::string::npos)
+            highest = std::max(highest, parse_integer(suffix).value_or(0));
+    }
+    return highest;
+}
+
+std::string next_number(const SalesRepository& repository, const Series& all, const Json& series,
+    const Json& source, const std::string& type)
+{
+    const auto base = base_number(series, source);
+    auto next = last_counted(all.list_series_runs(as_int(series["id"]), ALL_RUNS), base);
+    std::string number;
+    do
+        number = fmt::format("{}-{:02}", base, ++next);
+    while (repository.document_exists(type, number));
+    return number;
+}
+
+// As many days after the document's date as the source had.
+std::string moved_on(const std::string& date, const std::string& source_date)
+{
+    const auto from = parse_date(source_date), to = parse_date(date);
+    const auto days = from && to ? (std::chrono::sys_days(*to) - std::chrono::sys_days(*from)).count() : -1;
+    return to_iso(add_days(today(), days < 0 ? PAYMENT_DAYS : static_cast<int>(days)));
+}
+
+void take_present_company(EditorForm& form, PartyForms& parties)
+{
+    const auto former = parties.company;
+    const auto profiles = read_suppliers();
+    const auto found = std::ranges::find_if(profiles, [&](const Json& profile) {
+        return text_or(trimmed_at(profile, "profile_name"), trimmed_at(profile, "name"))
+            == parties.seller_profile;
+    });
+    if (!parties.seller_profile.empty() && found != profiles.end())
+        parties.company = company_from_preset(*found, PresetKeys::current);
+    if (is_company_account(form.iban, former.iban) && !parties.company.iban.empty()) {
+        form.iban.clear();
+        form.bic.clear();
+    }
+    sync_payment_from_company(form, parties.company);
+}
+
+Json build_draft(const Json& source, const std::string& type, const std::string& number)
+{
+    const auto former = load_form(source);
+    auto copy = source;
+    begin_draft(copy, type);
+    auto load = load_form(copy);
+    if (!load.ok() || !former.ok())
+        throw InvalidDocument(load.ok() ? former.error : load.error);
+    auto& form = load.form;
+    form.doc_number = number;
+    form.doc_date = to_iso(today());
+    if (type == DocumentType::INVOICE)
+        form.due_date = moved_on(former.form.due_date, former.form.doc_date);
+    if (type == DocumentType::OFFER)
+        form.valid_until = moved_on(former.form.valid_until, former.form.doc_date);
+    take_present_company(form, load.parties);
+
+    const FormSource fields(form, load.parties, [&] { return object_at(source, "settings"); });
+    auto build = SnapshotService(fields).build_snapshot_from_ui(type);
+    if (!build.ok())
+        throw InvalidDocument(build.error);
+    set_document_number(build.snapshot, number);
+    return std::move(build.snapshot);
+}
+
+class Drafting {
+public:
+    Drafting(SalesRepository& repository, const database::SQLiteStore& store, long long series_id)
+        : repository_(repository), all_(store), id_(series_id)
+    {
+    }
+
+    SeriesDraft run(DueCheck due_check)
+    {
+        const auto series = all_.get_series_template(id_);
+        if (!series)
+            return {.message = "Serienvorlage nicht gefunden"};
+        if (due_check == DueCheck::required && !is_due())
+            return {.outcome = Outcome::not_due,
+                .message = "Diese Serie ist aktuell nicht fällig oder bereits verarbeitet"};
+        const auto type = text_or(normalize_doc_type(text_at(*series, "source_doc_type")), "INVOICE");
+        const auto source = repository_.load_document(type, text_at(*series, "source_doc_id"));
+        if (!source) {
+            note_failure("Quelle nicht verfügbar");
+            return {.message = fmt::format("Vorlage {} konnte nicht geladen werden", name_of(*series))};
+        }
+        return store_draft(*series, *source, type);
+    }
+
+    void note_failure(const std::string& reason)
+    {
+        try {
+            all_.register_series_run(id_, {.status = "failed", .message = reason});
+        } catch (const std::exception& error) {
+            LOG.warning("Fehlgeschlagener Serienlauf nicht vermerkt: {}", error.what());
+        }
+    }
+
+private:
+    static std::string name_of(const Json& series)
+    {
+        return first_text(series, {"template_label", "source_doc_number", "source_doc_id"});
+    }
+
+    bool is_due() const
+    {
+        return std::ranges::any_of(all_.list_due_series_templates(ALL_DUE),
+            [&](const Json& due) { return as_int(get(due, "id")) == id_; });
+    }
+
+    SeriesDraft store_draft(const Json& series, const Json& source, const std::string& type)
+    {
+        const auto number = next_number(repository_, all_, series, source, type);
+        auto draft = build_draft(source, type, number);
+        SeriesRun run{.status = "created", .created_doc_type = type, .created_doc_id = number};
+        long long run_id = 0;
+        SaveOptions options{type, ""};
+        options.together_with = [&](SQLite::Database& db, const Json& stored) {
+            run.snapshot_id = text_at(stored, "meta.snapshot_id");
+            run_id = enter_series_run(db, id_, run);
+        };
+        const auto receipt = repository_.save_document_snapshot(draft, options);
+        if (run_id == 0)
+            throw StorageError("Die Datenbank ist nicht erreichbar.");
+        all_.audit_series_run(id_, run_id, run);
+        const bool opens = is_missing(series, "auto_open") || flag_at(series, "auto_open");
+        return {.outcome = Outcome::created,
+            .message = fmt::format(
+                "Serienentwurf {} erstellt. Nächster Schritt: {}", receipt.doc_id, next_step(series)),
+            .doc_type = type,
+            .doc_id = receipt.doc_id,
+            .wants_opening = opens};
+    }
+
+    SalesRepository& repository_;
+    Series all_;
+    long long id_;
+};
+
+}
+
+SeriesDraft draft_from_series(
+    SalesRepository& repository, const database::SQLiteStore& store, long long series_id, DueCheck due_check)
+{
+    if (!repository.use_db())
+        return {.message = "Serienentwurf konnte nicht erstellt werden: Die Datenbank ist nicht erreichbar."};
+    Drafting drafting(repository, store, series_id);
+    try {
+        return drafting.run(due_check);
+    } catch (const DuplicateSeriesPeriod&) {
+        return {.outcome = Outcome::already_drafted,
+            .message = "Für diese Fälligkeit wurde bereits ein Entwurf erstellt"};
+    } catch (const std::exception& error) {
+        LOG.error("Serienlauf fehlgeschlagen: {}", error.what());
+        drafting.note_failure(error.what());
+        return {.message = fmt::format("Serienentwurf konnte nicht erstellt werden: {}", error.what())};
+    }
+}
+
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <string>
+
+namespace orvedo::database {
+class SQLiteStore;
+}
+
+namespace orvedo::sales {
+
+class SalesRepository;
+
+enum class DueCheck { required, waived };
+
+struct SeriesDraft {
+    enum class Outcome { created, not_due, already_drafted, failed };
+
+    Outcome outcome = Outcome::failed;
+    std::string message; // German, for the user
+    // The stored draft, when one was created.
+    std::string doc_type;
+    std::string doc_id;
+    bool wants_opening = false;
+
+    bool created() const { return outcome == Outcome::created; }
+};
+
+// Makes the next document of a recurring series and stores it as a draft: dated today, due by the payment
+// terms of its source, with the company's present data. Document and run are stored together or not at all,
+// so that no period is billed twice or passed over. A failure is kept as a run of the series, too.
+SeriesDraft draft_from_series(SalesRepository& repository, const database::SQLiteStore& store,
+    long long series_id, DueCheck due_check = DueCheck::required);
+
+}

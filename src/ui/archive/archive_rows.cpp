@@ -1,0 +1,147 @@
+#include "ui/archive/archive_rows.h"
+
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/document/document_list.h"
+#include "sales/document/lifecycle.h"
+#include "sales/store/document_marks.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <set>
+
+namespace orvedo::ui {
+
+namespace {
+
+using sales::ArchiveRow;
+using sales::DocumentStatus;
+
+const Logger LOG("archive");
+
+constexpr size_t YEAR = 4;
+
+Json build_row(const ArchiveRow& invoice, const sales::ArtifactFlags& files, const finance::InvoiceMark& mark)
+{
+    const auto status = sales::normalize_status(invoice.status);
+    const auto tick = [](bool exists) { return exists ? "✓" : "—"; };
+    return {
+        {"id", invoice.id},
+        {"doc_type", sales::DocumentType::INVOICE},
+        {"snapshot_id", invoice.snapshot_id},
+        {"number", invoice.number},
+        {"date", invoice.date},
+        {"due_date", invoice.due_date},
+        {"customer", invoice.customer},
+        {"amount", fmt::format("{:.2f} {}", invoice.amount, invoice.currency)},
+        {"amount_raw", invoice.amount},
+        {"status", sales::get_status_label(status)},
+        {"status_raw", status},
+        {"pay", mark.payment_code()},
+        {"dun", mark.dunning_code()},
+        {"dun_sort", mark.dunning_order()},
+        {"pdf", tick(files.pdf)},
+        {"xrxml", tick(files.xml)},
+        {"zugpdf", tick(files.zugferd_hybrid_pdf)},
+        {"zugxml", tick(files.zugferd_xml)},
+    };
+}
+
+Tone payment_tone(const std::string& code)
+{
+    if (code == "PAID")
+        return Tone::success;
+    if (code == "PART")
+        return Tone::warning;
+    return code == "OVER" ? Tone::danger : Tone::normal;
+}
+
+Tone dunning_tone(const std::string& code)
+{
+    if (code == "STOP")
+        return Tone::warning;
+    return code.starts_with("D") ? Tone::danger : Tone::normal;
+}
+
+}
+
+ArchiveListing read_archive(const sales::SalesRepository& repository, const database::SQLiteStore* store,
+    shared_db::SharedCacheService* cache, const ArchiveChoice& choice)
+{
+    auto invoices = sales::list_for_view(repository, cache, sales::DocumentType::INVOICE);
+    finance::InvoiceMarks marks;
+    if (store)
+        // The cache does not know which invoice a credit note settles.
+        marks
+            = finance::read_invoice_marks(*store, cache ? repository.list_invoices_for_archive() : invoices);
+    const auto files = sales::read_document_marks(repository);
+
+    ArchiveListing listing;
+    std::set<std::string, std::greater<>> years;
+    sales::ArchiveFilter filter;
+    filter.year = choice.year;
+    filter.search = choice.search;
+    filter.status = choice.status.empty()
+        ? std::vector<std::string>{DocumentStatus::FINAL, DocumentStatus::ARCHIVED}
+        : std::vector{choice.status};
+    sales::sort_by_last_change(invoices);
+    for (const auto& invoice : invoices) {
+        if (invoice.date.size() >= YEAR)
+            years.insert(invoice.date.substr(0, YEAR));
+        if (!sales::archive_filter_matches(invoice, filter))
+            continue;
+        if (invoice.id.empty()) {
+            LOG.warning("Rechnung ohne ID nicht gezeigt: {}", invoice.number);
+            continue;
+        }
+        const auto papers = files.find({sales::DocumentType::INVOICE, invoice.id});
+        const auto mark = marks.find(invoice.id);
+        listing.rows.push_back(
+            build_row(invoice, papers == files.end() ? sales::ArtifactFlags() : papers->second.files,
+                mark == marks.end() ? finance::InvoiceMark() : mark->second));
+    }
+    listing.years.assign(years.begin(), years.end());
+    return listing;
+}
+
+std::vector<ColumnDef> archive_columns()
+{
+    const auto sorted_by = [](ColumnDef column, const char* member) {
+        column.sort_accessor = [member](const Json& row) { return get(row, member); };
+        return column;
+    };
+    const auto centred = [](const char* id, const char* label, int width) {
+        return ColumnDef{.id = id, .label = label, .width = width, .min_width = 38, .anchor = Anchor::center};
+    };
+    const auto ticked = [&](const char* id, const char* label, int width) {
+        auto column = centred(id, label, width);
+        column.sortable = false;
+        column.mark
+            = [id](const Json& row) { return text_at(row, id) == "✓" ? Tone::success : Tone::normal; };
+        return column;
+    };
+    auto status = centred("status", "Status", 90);
+    status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_raw"))); };
+    auto payment = centred("pay", "Zahlung", 62);
+    payment.mark = [](const Json& row) { return payment_tone(text_at(row, "pay")); };
+    auto dunning = centred("dun", "Mahn", 62);
+    dunning.mark = [](const Json& row) { return dunning_tone(text_at(row, "dun")); };
+    return {
+        {.id = "number", .label = "Nummer", .width = 116, .min_width = 70},
+        {.id = "date", .label = "Datum", .width = 98},
+        {.id = "customer", .label = "Kunde", .width = 160, .min_width = 80, .stretch = true},
+        sorted_by({.id = "amount", .label = "Betrag", .width = 108, .anchor = Anchor::right}, "amount_raw"),
+        sorted_by(std::move(status), "status_raw"),
+        std::move(payment),
+        sorted_by(std::move(dunning), "dun_sort"),
+        ticked("pdf", "PDF", 38),
+        ticked("xrxml", "XR-XML", 56),
+        ticked("zugpdf", "ZUG-PDF/A", 76),
+        ticked("zugxml", "ZUG-XML", 66),
+    };
+}
+
+}

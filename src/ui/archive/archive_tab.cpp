@@ -1,0 +1,354 @@
+#include "ui/archive/archive_tab.h"
+
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/text.h"
+#include "sales/document/lifecycle.h"
+#include "ui/archive/archive_preview.h"
+#include "ui/contracts/back_button.h"
+#include "ui/contracts/invoice_hand_over.h"
+#include "ui/contracts/list_cache.h"
+#include "ui/contracts/stored_document.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/lists/document_list_view.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/entry_menu.h"
+#include "ui/widgets/look/form_binding.h"
+#include "ui/widgets/look/list_panes.h"
+#include "ui/widgets/look/qt_text.h"
+
+#include <QBoxLayout>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QPushButton>
+
+namespace orvedo::ui {
+
+namespace {
+
+using sales::Paper;
+
+const Logger LOG("archive");
+
+constexpr int ONE_LINE_WIDTH = 1180;
+constexpr int SETTLE_MS = 160; // a save tells of itself more than once
+constexpr int ARROW_KEYS_MS = 100;
+constexpr const char* ALL = "Alle";
+
+}
+
+ArchiveTab::ArchiveTab(AppContext& app, QWidget* parent) : QWidget(parent), app_(app)
+{
+    setObjectName("archive");
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(GAP_PAGE, GAP, GAP_PAGE, GAP_PAGE);
+    column->setSpacing(GAP);
+    column->addWidget(build_head());
+    column->addWidget(new ListPanes(build_list(), build_panel()), 1);
+
+    for (auto* timer : {&reload_timer_, &preview_timer_})
+        timer->setSingleShot(true);
+    preview_timer_.setInterval(ARROW_KEYS_MS);
+    connect(&reload_timer_, &QTimer::timeout, this, guarded("archive.reload", [this] { reload(); }));
+    connect(&preview_timer_, &QTimer::timeout, this, guarded("archive.preview", [this] { show_selected(); }));
+    show_selected();
+}
+
+ArchiveTab::~ArchiveTab() = default;
+
+QWidget* ArchiveTab::build_head()
+{
+    auto* box = new QWidget;
+    head_ = new QHBoxLayout(box);
+    head_->setContentsMargins(0, 0, 0, 0);
+    head_->setSpacing(GAP);
+
+    auto* find = new QHBoxLayout;
+    find->setSpacing(GAP);
+    search_ = named(new QLineEdit, "search");
+    search_->setPlaceholderText("Suche: Nummer, Kunde...");
+    search_->setMinimumWidth(160);
+    set_place(search_, Place::bar);
+    auto* search = make_button("find", "Suchen", Tone::normal, Emphasis::soft, Place::bar);
+    search->setMinimumWidth(100);
+    find->addWidget(make_label("Rechnungsarchiv", TextRole::page_title));
+    find->addSpacing(GAP_PAGE);
+    find->addWidget(search_, 1);
+    find->addWidget(search);
+
+    auto* filters = new QHBoxLayout;
+    filters->setSpacing(GAP);
+    year_ = named(new QComboBox, "year");
+    year_->addItem(ALL, "");
+    year_->setMinimumWidth(100);
+    status_ = named(new QComboBox, "status");
+    status_->setMinimumWidth(120);
+    for (const auto& [label, code] : {std::pair(ALL, ""), std::pair("Final", sales::DocumentStatus::FINAL),
+             std::pair("Archiviert", sales::DocumentStatus::ARCHIVED)})
+        status_->addItem(label, code);
+    filters->addWidget(make_label("Filter:", TextRole::muted));
+    for (const auto& [caption, field] : {std::pair("Jahr:", year_), std::pair("Status:", status_)}) {
+        set_place(field, Place::bar);
+        auto* label = make_label(caption, TextRole::muted);
+        label->setBuddy(field);
+        filters->addWidget(label);
+        filters->addWidget(field);
+        connect(field, &QComboBox::activated, this, [this] { reload_timer_.start(0); });
+    }
+    auto* refresh = make_button("refresh", "Aktualisieren", Tone::normal, Emphasis::soft, Place::bar);
+    refresh->setMinimumWidth(120);
+    filters->addWidget(refresh);
+    filters->addStretch();
+    filters->addWidget(new BackButton(app_.navigation()));
+
+    head_->addLayout(find, 1);
+    head_->addSpacing(GAP);
+    head_->addLayout(filters);
+    for (auto* button : {search, refresh})
+        connect(button, &QPushButton::clicked, this, [this] { reload_timer_.start(0); });
+    connect(search_, &QLineEdit::returnPressed, this, [this] { reload_timer_.start(0); });
+    return box;
+}
+
+void ArchiveTab::resizeEvent(QResizeEvent* event)
+{
+    head_->setDirection(width() < ONE_LINE_WIDTH ? QBoxLayout::TopToBottom : QBoxLayout::LeftToRight);
+    QWidget::resizeEvent(event);
+}
+
+QWidget* ArchiveTab::build_list()
+{
+    auto* card = new QFrame;
+    card->setProperty("role", "card");
+    auto* column = new QVBoxLayout(card);
+    column->setContentsMargins(0, GAP, 0, 0);
+    column->setSpacing(GAP);
+    auto* title = make_label("Rechnungen", TextRole::card_title);
+    title->setContentsMargins(GAP_CARD, 0, GAP_CARD, 0);
+    list_ = named(
+        new DocumentListView(archive_columns(), {.show_search = false, .show_status = false}), "invoices");
+    list_->setProperty("role", "plain"); // the card around it has the border
+    list_->on_select
+        = [this](const std::vector<Json>& rows) { select(rows.empty() ? Json() : rows.front()); };
+    list_->on_double_click = [this](const Json& row) {
+        select(row);
+        use_as_template();
+    };
+    column->addWidget(title);
+    column->addWidget(list_, 1);
+    return card;
+}
+
+QWidget* ArchiveTab::build_panel()
+{
+    auto* card = new QFrame;
+    card->setProperty("role", "card");
+    open_ = make_button("open_menu", "Öffnen", Tone::normal, Emphasis::filled);
+    template_ = make_button("use_as_template", "Als Vorlage", Tone::quiet);
+    way_ = make_button("way_menu", "→", Tone::quiet);
+    way_->setAccessibleName("Zu anderen Bereichen");
+    open_->setMinimumWidth(140);
+    template_->setMinimumWidth(140);
+    way_->setMinimumWidth(70);
+    connect(open_, &QPushButton::clicked, this, guarded("archive.open", [this] { show_open_menu(); }));
+    connect(
+        template_, &QPushButton::clicked, this, guarded("archive.template", [this] { use_as_template(); }));
+    connect(way_, &QPushButton::clicked, this, guarded("archive.way", [this] { show_way_menu(); }));
+    auto* buttons = new QHBoxLayout;
+    buttons->setSpacing(GAP);
+    for (auto* button : {open_, template_, way_})
+        buttons->addWidget(button);
+    buttons->addStretch();
+
+    preview_ = new ArchivePreview(app_);
+    auto* column = new QVBoxLayout(card);
+    column->setContentsMargins(GAP_CARD, GAP, GAP_CARD, GAP_CARD);
+    column->setSpacing(GAP);
+    column->addWidget(make_label("Vorschau & Aktionen", TextRole::card_title));
+    column->addLayout(buttons);
+    column->addWidget(preview_, 1);
+    return card;
+}
+
+// A hidden list is read when the user comes back to it.
+void ArchiveTab::on_documents_changed()
+{
+    if (isVisible())
+        reload_timer_.start(SETTLE_MS);
+}
+
+// The rows of the former database must not be acted upon any more.
+void ArchiveTab::on_runtime_repo_rebind()
+{
+    reader_.forget();
+    wanted_ = nullptr;
+    list_->set_data({});
+    list_->refresh();
+    select(nullptr);
+    if (isVisible())
+        reload_timer_.start(0);
+}
+
+ArchiveChoice ArchiveTab::choice() const
+{
+    return {from_qt(year_->currentData().toString()), from_qt(status_->currentData().toString()),
+        trimmed(from_qt(search_->text()))};
+}
+
+void ArchiveTab::reload()
+{
+    const auto repository = app_.repositories().sales_repo();
+    if (!repository)
+        return;
+    reader_.ask(
+        [repository, store = app_.repositories().repo(), cache = list_cache(app_), choice = choice()] {
+            return read_archive(*repository, store.get(), cache.get(), choice);
+        },
+        [this](ArchiveListing& listing) { show_listing(listing); },
+        [this](const std::exception& error) {
+            LOG.error("Archiv nicht geladen: {}", error.what());
+            notify_error("Fehler", QString("Archiv konnte nicht geladen werden:\n") + error.what(), this);
+        });
+}
+
+void ArchiveTab::show_listing(ArchiveListing& listing)
+{
+    show_years(listing.years);
+    const auto wanted = wanted_.is_null() ? selected_ : std::exchange(wanted_, nullptr);
+    list_->set_data(std::move(listing.rows));
+    list_->refresh();
+    if (!select_invoice(text_at(wanted, "id"), text_at(wanted, "number"))) {
+        list_->clear_selection();
+        select(nullptr);
+    }
+}
+
+void ArchiveTab::show_years(const std::vector<std::string>& years)
+{
+    const auto chosen = year_->currentData().toString();
+    year_->clear();
+    year_->addItem(ALL, "");
+    for (const auto& year : years)
+        year_->addItem(to_qt(year), to_qt(year));
+    select_entry(year_, chosen);
+}
+
+bool ArchiveTab::select_invoice(const std::string& id, const std::string& number)
+{
+    const auto find = [&](const char* key, const std::string& value) {
+        return !value.empty()
+            && list_->select_where([&](const Json& row) { return text_at(row, key) == value; });
+    };
+    if (!find("id", id) && !find("number", number))
+        return false;
+    select(list_->get_selected().front());
+    return true;
+}
+
+void ArchiveTab::select(Json row)
+{
+    if (row == selected_)
+        return;
+    selected_ = std::move(row);
+    preview_timer_.start();
+}
+
+void ArchiveTab::show_selected()
+{
+    const bool has_selection = !selected_.is_null();
+    open_->setEnabled(has_selection && !papers().first().empty());
+    template_->setEnabled(has_selection);
+    way_->setEnabled(has_selection);
+    preview_->show_invoice(selected_);
+}
+
+sales::DocumentPapers ArchiveTab::papers() const
+{
+    const auto repository = app_.repositories().sales_repo();
+    return repository ? sales::find_papers(*repository, sales::DocumentType::INVOICE,
+               text_at(selected_, "id"), text_at(selected_, "snapshot_id"))
+                      : sales::DocumentPapers();
+}
+
+void ArchiveTab::show_open_menu()
+{
+    const auto files = papers();
+    const auto entry = [&](const char* text, Paper paper, const char* shown) {
+        return MenuEntry{text, files.has(paper), [this, paper, shown] { open(paper, shown); }};
+    };
+    show_menu({entry("PDF", Paper::pdf, "Rechnungs-PDF im Archiv angezeigt"),
+                  entry("XR-XML", Paper::xrechnung, "XML im Archiv angezeigt"),
+                  entry("ZUGFeRD XML", Paper::zugferd_xml, "ZUGFeRD-XML im Archiv angezeigt"),
+                  entry("ZUGFeRD Hybrid-PDF", Paper::hybrid_pdf, "ZUGFeRD-Hybrid-PDF im Archiv angezeigt"),
+                  {"Letzte Mahnung", files.has(Paper::dunning),
+                      [this] { open_stored_file(papers()[Paper::dunning], this); }}},
+        *open_);
+}
+
+void ArchiveTab::show_way_menu()
+{
+    show_menu({{"Zur E-Rechnung", true,
+                   [this] {
+                       hand_over_invoice(app_, sales::DocumentType::INVOICE, text_at(selected_, "id"),
+                           EInvoiceView::zugferd, state());
+                   }},
+                  {"Zu Finanzen: Offene Posten", true, [this] { show_in_finance(FinanceView::open_items); }},
+                  {"Zu Finanzen: Mahnwesen", true, [this] { show_in_finance(FinanceView::dunning); }}},
+        *way_);
+}
+
+void ArchiveTab::open(Paper paper, const QString& shown)
+{
+    const auto file = papers()[paper];
+    if (preview_->show_file(file))
+        app_.notify(shown, Notice::ok);
+    else
+        open_stored_file(file, this);
+}
+
+void ArchiveTab::use_as_template()
+{
+    if (!selected_.is_null())
+        open_as_template(app_, sales::DocumentType::INVOICE, text_at(selected_, "id"), this);
+}
+
+void ArchiveTab::show_in_finance(FinanceView view)
+{
+    auto* finance = app_.ask_neighbour<FinanceAccess>();
+    if (!finance)
+        return;
+    app_.navigation().push(from_qt(app_.current_tab()), state());
+    FinanceTarget target;
+    target.view = view;
+    target.invoice_id = text_at(selected_, "id");
+    target.invoice_number = text_at(selected_, "number");
+    finance->open(target);
+}
+
+NavigationPayload ArchiveTab::state() const
+{
+    const auto [year, status, search] = choice();
+    return {{"target_invoice_id", text_at(selected_, "id")},
+        {"target_invoice_number", text_at(selected_, "number")}, {"year", year}, {"status", status},
+        {"search", search}};
+}
+
+void ArchiveTab::apply_navigation_payload(const NavigationPayload& payload)
+{
+    const auto id = trimmed_at(payload, "target_invoice_id");
+    const auto number = trimmed_at(payload, "target_invoice_number");
+    if (id.empty() && number.empty())
+        return;
+    wanted_ = {{"id", id}, {"number", number}};
+    if (!is_missing(payload, "search")) {
+        const auto year = to_qt(text_at(payload, "year"));
+        if (year_->findData(year) < 0)
+            year_->addItem(year, year);
+        select_entry(year_, year);
+        select_entry(status_, to_qt(text_at(payload, "status")));
+        search_->setText(to_qt(text_at(payload, "search")));
+    }
+    reload_timer_.start(0);
+}
+
+}

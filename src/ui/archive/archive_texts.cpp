@@ -1,0 +1,80 @@
+#include "ui/archive/archive_texts.h"
+
+#include "finance/open_items/open_items.h"
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/text.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace orvedo::ui {
+
+namespace {
+
+const Logger LOG("archive");
+
+constexpr size_t MOST_LETTERS = 1'000'000;
+constexpr const char* NOTHING = "—";
+
+std::string value_of(const Json& row, const char* key)
+{
+    return is_missing(row, key) ? "N/A" : text_at(row, key);
+}
+
+}
+
+std::string archive_hint()
+{
+    return "RECHNUNGSARCHIV\n\n"
+           "Rechnung auswählen für:\n\n"
+           "PDF öffnen\nZUGFeRD-XML öffnen\nZUGFeRD-Hybrid-PDF öffnen\nDuplizieren\nAls Vorlage laden\n\n"
+           "Lifecycle-Regeln:\n"
+           "• Final: Lesen, Duplizieren, Als Vorlage\n"
+           "• Archived: Lesen, Duplizieren, Als Vorlage\n\n"
+           "Doppelklick = Als Vorlage laden";
+}
+
+std::string describe_invoice(const Json& row)
+{
+    return fmt::format(
+        "RECHNUNG: {}\n\nDatum: {}\nKunde: {}\nBetrag: {}\nStatus: {}\nFällig: {}\n\nID: {}\n\n"
+        "AKTIONEN:\nPDF öffnen\nXML öffnen\nZUGFeRD-XML öffnen\nZUGFeRD-Hybrid-PDF öffnen\n"
+        "Zur E-Rechnung (ZUGFeRD)\nDuplizieren\nAls Vorlage laden",
+        value_of(row, "number"), value_of(row, "date"), value_of(row, "customer"), value_of(row, "amount"),
+        value_of(row, "status"), value_of(row, "due_date"), value_of(row, "id"));
+}
+
+std::string describe_finance(const finance::OpenItems& items, const Json& row)
+{
+    database::Records payments;
+    try {
+        payments = items.linked_transactions(text_at(row, "id"));
+    } catch (const std::exception& error) {
+        LOG.warning("Zahlungen nicht gelesen: {}", error.what());
+    }
+    const auto date = payments.empty() ? "" : text_at(payments[0], "booking_date");
+    const auto amount
+        = payments.empty() ? NOTHING : fmt::format("{:.2f} EUR", number_at(payments[0], "amount"));
+    return fmt::format("FINANZEN QUICK-PEEK (read-only)\n\nRechnung: {}\nZahlung: {}\nMahnstatus: {}\n\n"
+                       "Zugeordnete Zahlungen: {}\nLetzte Zahlung: {} | {}\nMahnfälle: {}\n\n"
+                       "Hinweis: Bearbeitung weiterhin über „→“ in Finanzen.",
+        first_text(row, {"number", "id"}), text_or(text_at(row, "pay"), "OPEN"),
+        text_or(text_at(row, "dun"), NOTHING), payments.size(), text_or(date, NOTHING), amount,
+        text_or(text_at(row, "dun"), NOTHING) == NOTHING ? 0 : 1);
+}
+
+std::string readable_xml(std::string text)
+{
+    // A single line of that length takes seconds to lay out.
+    if (std::ranges::count(text, '\n') < 3)
+        text = replace_all(std::move(text), "><", ">\n<");
+    if (text.size() <= MOST_LETTERS)
+        return text;
+    const auto start = first_characters(text, MOST_LETTERS);
+    return start.size() == text.size()
+        ? text
+        : "[Hinweis] Datei ist groß, Anzeige gekürzt auf 1.000.000 Zeichen.\n\n" + start;
+}
+
+}

@@ -1,0 +1,98 @@
+#include "ui/workflow/series_actions.h"
+
+#include "foundation/json_access.h"
+#include "sales/store/sales_repository.h"
+#include "sales/store/series.h"
+#include "ui/contracts/app_context.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/qt_text.h"
+
+namespace orvedo::ui {
+
+namespace {
+
+constexpr int MOST_DUE = 50;
+
+using Outcome = sales::SeriesDraft::Outcome;
+
+class SeriesRunner {
+public:
+    SeriesRunner(AppContext& app, QWidget* window)
+        : app_(app), window_(window), store_(app.repositories().repo()),
+          repository_(app.repositories().sales_repo())
+    {
+    }
+
+    // Asked once, however many series are tried.
+    bool may_run() const
+    {
+        if (!store_ || !repository_) {
+            notify_error("Fehler", "Es ist keine Datenbank geöffnet.", window_);
+            return false;
+        }
+        const bool allowed
+            = app_.ensure_shared_db_write_allowed(QStringLiteral("Serienentwurf erstellen"), window_);
+        if (!allowed)
+            app_.notify("Schreibzugriff erforderlich, Entwurf wurde nicht erstellt", Notice::warning);
+        return allowed;
+    }
+
+    database::Records due() const { return sales::Series(*store_).list_due_series_templates(MOST_DUE); }
+
+    sales::SeriesDraft draft(long long series_id, sales::DueCheck due_check) const
+    {
+        return sales::draft_from_series(*repository_, *store_, series_id, due_check);
+    }
+
+    void show(const sales::SeriesDraft& draft) const
+    {
+        app_.notify(to_qt(draft.message),
+            draft.created()                        ? Notice::ok
+                : draft.outcome == Outcome::failed ? Notice::warning
+                                                   : Notice::info);
+        if (!draft.created())
+            return;
+        app_.documents_changed();
+        if (draft.wants_opening)
+            app_.open_document(to_qt(draft.doc_type), to_qt(draft.doc_id));
+    }
+
+private:
+    AppContext& app_;
+    QWidget* window_;
+    std::shared_ptr<database::SQLiteStore> store_;
+    std::shared_ptr<sales::SalesRepository> repository_;
+};
+
+}
+
+void draft_series(AppContext& app, long long series_id, sales::DueCheck due_check, QWidget* window)
+{
+    const SeriesRunner runner(app, window);
+    if (runner.may_run())
+        runner.show(runner.draft(series_id, due_check));
+}
+
+void draft_due_series(AppContext& app, QWidget* window)
+{
+    const SeriesRunner runner(app, window);
+    if (!runner.may_run())
+        return;
+    const auto due = runner.due();
+    if (due.empty())
+        app.notify("Aktuell sind keine Serienrechnungen fällig", Notice::info);
+    QStringList failures;
+    for (const Json& series : due) {
+        const auto draft = runner.draft(as_int(get(series, "id")), sales::DueCheck::required);
+        if (draft.created()) {
+            runner.show(draft);
+            break;
+        }
+        failures << to_qt(first_text(series, {"template_label", "source_doc_number", "source_doc_id"}) + ": "
+            + draft.message);
+    }
+    if (!failures.isEmpty())
+        notify_warning("Serien ohne neuen Entwurf", failures.join("\n\n"), window);
+}
+
+}

@@ -1,0 +1,150 @@
+#include "ui/workflow/series_dialog.h"
+
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/ui_texts.h"
+#include "sales/store/series.h"
+#include "ui/contracts/app_context.h"
+#include "ui/widgets/dialogs/date_field.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/form_binding.h"
+#include "ui/widgets/look/qt_text.h"
+
+#include <QBoxLayout>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QPushButton>
+#include <QScrollArea>
+
+namespace orvedo::ui {
+
+namespace {
+
+const Logger LOG("workflow");
+
+using Choices = std::initializer_list<std::pair<const char*, const char*>>;
+
+QComboBox* make_choices(const char* name, Choices choices)
+{
+    auto* box = named(new QComboBox, name);
+    for (const auto& [code, label] : choices)
+        box->addItem(label, code);
+    return box;
+}
+
+std::string document_number(const Json& document)
+{
+    return first_text(document, {"number", "id"});
+}
+
+}
+
+SeriesDialog::SeriesDialog(AppContext& app, Json document, QWidget* parent)
+    : QDialog(parent), app_(app), document_(std::move(document)), binding_(new FormBinding({}, this))
+{
+    setObjectName("series");
+    setWindowTitle("Serie konfigurieren");
+    setMinimumSize(560, 460);
+    resize(620, 520);
+    if (const auto store = app.repositories().repo())
+        stored_ = sales::Series(*store).get_series_template_by_source(
+            text_at(document_, "doc_type"), text_at(document_, "id"));
+    form_ = series_form(stored_, document_number(document_));
+
+    auto* scroll = new QScrollArea;
+    scroll->setWidgetResizable(true);
+    scroll->setFrameShape(QFrame::NoFrame);
+    scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    scroll->setWidget(build_fields());
+
+    auto* save_button = make_button(
+        "save", stored_ ? "Übernehmen" : "Speichern", Tone::accent, Emphasis::filled, Place::dialog);
+    auto* cancel = make_button("cancel", "Abbrechen", Tone::quiet, Emphasis::soft, Place::dialog);
+    save_button->setDefault(true);
+    connect(save_button, &QPushButton::clicked, this, guarded("series.save", [this] { save(); }));
+    connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+    auto* buttons = new QHBoxLayout;
+    buttons->addStretch();
+    buttons->addWidget(save_button);
+    buttons->addWidget(cancel);
+
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(GAP_PAGE, GAP_PAGE, GAP_PAGE, GAP_PAGE);
+    column->setSpacing(GAP_CARD);
+    column->addWidget(scroll, 1);
+    column->addLayout(buttons);
+    binding_->show_record();
+}
+
+QWidget* SeriesDialog::build_fields()
+{
+    auto* fields = new FormColumn;
+    auto* title = make_label("Vorlage: " + to_qt(document_number(document_)), TextRole::card_title);
+    title->setTextFormat(Qt::PlainText);
+    fields->add_wide(title);
+    if (stored_)
+        fields->add_wide(make_label("Vorhandene Serienvorlage wird aktualisiert.", TextRole::muted));
+
+    auto* unit = make_choices(
+        "unit", {{"month", "Monat"}, {"week", "14-tägig"}, {"quarter", "Quartal"}, {"year", "Jahr"}});
+    select_entry(unit, to_qt(form_.unit == "weekly" ? "week" : form_.unit));
+    connect(unit, &QComboBox::activated, this, [this, unit] {
+        choose_interval(form_, from_qt(unit->currentData().toString()));
+        binding_->show_record();
+    });
+    fields->add("Intervall", unit);
+    const auto add_text = [&](const char* name, const char* caption, std::string& value, QLineEdit* field) {
+        binding_->bind(named(field, name), value);
+        fields->add(caption, field);
+    };
+    add_text("interval", "Alle X Intervalle", form_.interval, new QLineEdit);
+    add_text("start_date", "Startdatum", form_.start_date, new DateField("Startdatum"));
+    add_text("end_date", "Enddatum (optional)", form_.end_date, new DateField("Enddatum"));
+    add_text("lead_days", "Vorlauf (Tage)", form_.lead_days, new QLineEdit);
+    add_text("max_runs", "Max. Läufe (optional)", form_.max_runs, new QLineEdit);
+    auto* output = make_choices(
+        "output", {{"pdf", "PDF"}, {"xrechnung", "XRechnung"}, {"zugferd", "ZUGFeRD"}, {"all", "Alle"}});
+    binding_->bind(output, form_.output);
+    fields->add(
+        to_qt(ui_texts::t("common.workflow_series_dialog_output_default", "Ausgabe (Voreinstellung)")),
+        output);
+    add_text("label", "Bezeichnung", form_.label, new QLineEdit);
+    const auto add_switch = [&](const char* name, const char* caption, bool& value) {
+        auto* box = named(new QCheckBox(caption), name);
+        binding_->bind(box, value);
+        fields->add_wide(box);
+    };
+    add_switch("active", "Serie aktiv (deaktivieren = pausieren)", form_.active);
+    add_switch("auto_open", "Entwurf nach Erstellung direkt öffnen", form_.auto_open);
+    return fields;
+}
+
+void SeriesDialog::save()
+{
+    const auto fail = [this](const std::string& reason) {
+        notify_error("Fehler", "Serie konnte nicht gespeichert werden:\n" + to_qt(reason), this);
+    };
+    auto [series, problem] = read_series_form(form_, stored_);
+    if (!problem.empty()) {
+        fail(problem);
+        return;
+    }
+    if (!app_.ensure_shared_db_write_allowed(QStringLiteral("Serie speichern"), this))
+        return;
+    series.update(
+        {{"source_doc_type", text_at(document_, "doc_type")}, {"source_doc_id", text_at(document_, "id")},
+            {"source_snapshot_id", text_at(document_, "snapshot_id")},
+            {"source_doc_number", document_number(document_)}, {"target_doc_type", "INVOICE"}});
+    try {
+        sales::Series(*app_.repositories().repo()).upsert_series_template(series);
+    } catch (const std::exception& error) {
+        LOG.error("Serie nicht gespeichert: {}", error.what());
+        fail(error.what());
+        return;
+    }
+    app_.notify("Serie gespeichert", Notice::ok);
+    accept();
+}
+
+}

@@ -1,0 +1,68 @@
+#include "ui/archive/archive_rows.h"
+
+#include "foundation/json_access.h"
+#include "sales/document/draft.h"
+#include "support/app_data.h"
+#include "support/sample_documents.h"
+#include "ui/archive/archive_texts.h"
+
+#include <gmock/gmock.h>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+class ArchiveRows : public testing::Test {
+protected:
+    void save(const std::string& number, const std::string& date, const char* status)
+    {
+        auto invoice = test::sample_invoice();
+        invoice["doc"]["document_number"] = invoice["invoice"]["number"] = number;
+        invoice["doc"]["document_date"] = invoice["invoice"]["issue_date"] = date;
+        sales::set_status(invoice, status);
+        repository_.save_document_snapshot(invoice);
+    }
+
+    std::vector<std::string> numbers(const ArchiveChoice& choice)
+    {
+        std::vector<std::string> result;
+        for (const Json& row : read_archive(repository_, &store_, nullptr, choice).rows)
+            result.push_back(text_at(row, "number"));
+        return result;
+    }
+
+    test::TemporaryAppData data_;
+    sales::SalesRepository repository_;
+    database::SQLiteStore store_{repository_.db_path()};
+};
+
+}
+
+TEST_F(ArchiveRows, OnlyFinalAndArchivedInvoicesAreListed)
+{
+    save("RE-1", "2025-12-31", "FINAL");
+    save("RE-2", "2026-01-01", "ARCHIVED");
+    save("RE-3", "2026-01-02", "DRAFT");
+    EXPECT_THAT(numbers({}), ElementsAre("RE-2", "RE-1"));
+    EXPECT_THAT(numbers({.status = "FINAL"}), ElementsAre("RE-1"));
+    EXPECT_THAT(numbers({.year = "2026"}), ElementsAre("RE-2"));
+    EXPECT_THAT(numbers({.search = "niemand"}), IsEmpty());
+
+    const auto listing = read_archive(repository_, &store_, nullptr, {.year = "2025"});
+    EXPECT_THAT(listing.years, ElementsAre("2026", "2025"));
+    EXPECT_EQ(text_at(listing.rows[0], "pay"), "OVER");
+    EXPECT_EQ(text_at(listing.rows[0], "dun"), "—");
+    EXPECT_EQ(text_at(listing.rows[0], "amount"), "4782.14 EUR");
+}
+
+TEST(ArchiveTexts, ALongXmlLineIsBrokenBetweenElements)
+{
+    EXPECT_EQ(readable_xml("<a><b>1</b><c/></a>"), "<a>\n<b>1</b>\n<c/>\n</a>");
+    const auto cut = readable_xml(std::string(1'000'001, 'x'));
+    EXPECT_THAT(cut, HasSubstr("Anzeige gekürzt"));
+    EXPECT_EQ(cut.size() - cut.find('x'), 1'000'000);
+}
