@@ -1,7 +1,7 @@
 #include "sales/store/stored_file.h"
 
 #include "platform/file.h"
-#include "support/temporary_appdata.h"
+#include "support/app_data.h"
 
 #include <gtest/gtest.h>
 
