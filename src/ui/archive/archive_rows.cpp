@@ -127,10 +127,10 @@ std::vector<ColumnDef> archive_columns()
     status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_raw"))); };
     auto payment = centred("pay", "Zahlung", 62);
     payment.mark = [](const Json& row) { return payment_tone(text_at(row, "pay")); };
-    auto dunning = centred("dun", "Mahn", 62);
+    auto dunning = centred("dun", "Mahn", 76);
     dunning.mark = [](const Json& row) { return dunning_tone(text_at(row, "dun")); };
     return {
-        {.id = "number", .label = "Nummer", .width = 116, .min_width = 70},
+        {.id = "number", .label = "Nummer", .width = 150, .min_width = 70},
         {.id = "date", .label = "Datum", .width = 98},
         {.id = "customer", .label = "Kunde", .width = 160, .min_width = 80, .stretch = true},
         sorted_by({.id = "amount", .label = "Betrag", .width = 108, .anchor = Anchor::right}, "amount_raw"),
@@ -138,9 +138,9 @@ std::vector<ColumnDef> archive_columns()
         std::move(payment),
         sorted_by(std::move(dunning), "dun_sort"),
         ticked("pdf", "PDF", 38),
-        ticked("xrxml", "XR-XML", 56),
-        ticked("zugpdf", "ZUG-PDF/A", 76),
-        ticked("zugxml", "ZUG-XML", 66),
+        ticked("xrxml", "XR-XML", 72),
+        ticked("zugpdf", "ZUG-PDF/A", 92),
+        ticked("zugxml", "ZUG-XML", 80),
     };
 }
 
