@@ -6,6 +6,8 @@
 #include "foundation/event_log.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "foundation/mode_paths.h"
+#include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "platform/identity.h"
 #include "sales/document/document_identity.h"
@@ -19,6 +21,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <set>
 
 namespace orvedo::sales {
 
@@ -74,6 +77,31 @@ database::AuditEvent invoice_event(const std::string& doc_id, const Json& previo
     return event;
 }
 
+// A colleague's row may name any file of this PC: it would be copied to where he can read it.
+bool is_of_the_program(const std::string& snapshot_id, const char* kind, const std::filesystem::path& file)
+{
+    const auto record = get_artifact(snapshot_id, kind);
+    return record && (to_path(record->rel_path).is_relative() || is_inside(file, get_artifacts_root()));
+}
+
+// What this save has attached. An attachment that came with the stored document is on the share already, or
+// names a file that its author never gave away.
+Json newly_attached(const Json& snapshot, const Json& previous)
+{
+    const auto file_of = [](const Json& item) {
+        return first_text(item, {"rel_path", "file_path", "path", "uri", "external_uri", "filename"});
+    };
+    std::set<std::string> known;
+    for (const Json& item : list_at(previous, "attachments.items"))
+        known.insert(file_of(item));
+    auto attachments = object_at(snapshot, "attachments");
+    attachments["items"] = Json::array();
+    for (const Json& item : list_at(snapshot, "attachments.items"))
+        if (!known.contains(file_of(item)))
+            attachments["items"].push_back(item);
+    return {{"attachments", std::move(attachments)}};
+}
+
 // Files made from one version also show the other when both say the same.
 void carry_artifacts_forward(const DocumentIdentity& identity, const Json& previous, const Json& current)
 {
@@ -86,7 +114,7 @@ void carry_artifacts_forward(const DocumentIdentity& identity, const Json& previ
         if (get_artifact(to, kind))
             continue;
         const auto file = resolve_artifact_path(from, kind);
-        if (!file)
+        if (!file || !is_of_the_program(from, kind, *file))
             continue;
         if (const auto result = register_artifact(to, kind, identity.doc_type, *file); !result.ok)
             LOG.warning("{} {} nicht von {} übernommen: {}", identity.doc_type, kind, from, result.error);
@@ -135,7 +163,8 @@ SnapshotSaveReceipt SalesRepository::save(Json& snapshot, const SaveOptions& opt
     receipt.journal_error = journal({{"documents", identity.doc_type, identity.doc_id, op},
         {"snapshots", identity.doc_type, identity.snapshot_id, op}});
     if (receipt.journal_error.empty())
-        receipt.journal_error = journal_attachments(identity, snapshot, op);
+        receipt.journal_error = journal_attachments(
+            identity, newly_attached(snapshot, previous ? previous->snapshot : Json()), op);
     return receipt;
 }
 
