@@ -84,12 +84,19 @@ bool is_of_the_program(const std::string& snapshot_id, const char* kind, const s
     return record && (to_path(record->rel_path).is_relative() || is_inside(file, get_artifacts_root()));
 }
 
-// What this save has attached. An attachment that came with the stored document is on the share already, or
-// names a file that its author never gave away.
-Json newly_attached(const Json& snapshot, const Json& previous)
+// The document with the attachments that were added on this PC, now or earlier. Any other came with the
+// stored document: it is on the share already, or names a file here that nobody has given away.
+Json with_own_attachments(const DocumentIdentity& identity, const Json& snapshot, const Json& previous,
+    const std::filesystem::path& checkout)
 {
     const auto file_of = [](const Json& item) {
         return first_text(item, {"rel_path", "file_path", "path", "uri", "external_uri", "filename"});
+    };
+    const auto was_staged = [&](const Json& item) {
+        const auto name = text_or(
+            first_text(item, {"filename", "file_name"}), from_path(to_path(file_of(item)).filename()));
+        return is_file(
+            checkout / "attachments" / to_path(team_checkout::build_target_rel_path(identity.doc_id, name)));
     };
     std::set<std::string> known;
     for (const Json& item : list_at(previous, "attachments.items"))
@@ -97,7 +104,7 @@ Json newly_attached(const Json& snapshot, const Json& previous)
     auto attachments = object_at(snapshot, "attachments");
     attachments["items"] = Json::array();
     for (const Json& item : list_at(snapshot, "attachments.items"))
-        if (!known.contains(file_of(item)))
+        if (!known.contains(file_of(item)) || was_staged(item))
             attachments["items"].push_back(item);
     return {{"attachments", std::move(attachments)}};
 }
@@ -163,8 +170,10 @@ SnapshotSaveReceipt SalesRepository::save(Json& snapshot, const SaveOptions& opt
     receipt.journal_error = journal({{"documents", identity.doc_type, identity.doc_id, op},
         {"snapshots", identity.doc_type, identity.snapshot_id, op}});
     if (receipt.journal_error.empty())
-        receipt.journal_error = journal_attachments(
-            identity, newly_attached(snapshot, previous ? previous->snapshot : Json()), op);
+        receipt.journal_error = journal_attachments(identity,
+            with_own_attachments(
+                identity, snapshot, previous ? previous->snapshot : Json(), binding_.db_path.parent_path()),
+            op);
     return receipt;
 }
 
