@@ -9,6 +9,8 @@
 
 namespace orvedo::ui {
 
+enum class ReceivedKind { xrechnung, zugferd };
+
 // All that the page of a received e-invoice shows of it. It is read on a worker.
 struct ReceivedDocument {
     std::string id;
