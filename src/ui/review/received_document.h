@@ -24,10 +24,9 @@ struct ReceivedDocument {
     bool check_is_stored = true;
     einvoice::FinanceGate gate;
     parties::Vendor vendor; // the seller, as he would be entered
-    bool vendor_is_known = false;
+    std::string known_vendor; // the number of the seller when he is a vendor already
 
     bool is_pdf() const;
-    std::string vendor_number() const; // of the vendor that was assigned
 };
 
 // Nothing when there is no document of that id or when it came in otherwise.
