@@ -128,8 +128,6 @@ void DocumentCommands::edit()
             window_);
         return;
     }
-    if (!app_.ensure_startup_warmup())
-        LOG.warning("Dokument wird trotz unvollständiger Startprüfung geöffnet");
     app_.open_document(to_qt(at("doc_type")), to_qt(at("id")));
 }
 
