@@ -15,6 +15,7 @@
 #include "ui/review/received_page.h"
 #include "ui/review/zugferd_page.h"
 #include "ui/settings/settings_tab.h"
+#include "ui/settings/team_card.h"
 #include "ui/shell/application.h"
 #include "ui/shell/error_capture.h"
 #include "ui/workflow/workflow_tab.h"
@@ -31,6 +32,11 @@ ui::FinancePage* reminders(ui::AppContext& app)
 ui::FinancePage* receipts(ui::AppContext& app)
 {
     return new ui::ReceiptsPage(app, ui::ReceiptsMode::books);
+}
+
+ui::SettingsCard* team_card(ui::AppContext& app)
+{
+    return new ui::TeamCard(app);
 }
 
 // The pages of the tab "E-Rechnung" that stand in a folder of their own.
@@ -73,7 +79,9 @@ ui::TabFactories tabs()
         {"Workflow", [](ui::AppContext& app, QWidget* parent) { return new ui::WorkflowTab(app, parent); }},
         {"Archiv", [](ui::AppContext& app, QWidget* parent) { return new ui::ArchiveTab(app, parent); }},
         {"Einstellungen",
-            [](ui::AppContext& app, QWidget* parent) { return new ui::SettingsTab(app, {}, parent); }},
+            [](ui::AppContext& app, QWidget* parent) {
+                return new ui::SettingsTab(app, {team_card}, parent);
+            }},
     };
 }
 

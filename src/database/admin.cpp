@@ -79,7 +79,7 @@ DbAdminResult check_content(const fs::path& path)
         if (!table_exists(db, table))
             missing.push_back(table);
     if (missing.size() == std::size(CORE_TABLES))
-        return failure("Schema unvollstaendig (keine Kern-Tabellen gefunden).");
+        return failure("Schema unvollständig (keine Kern-Tabellen gefunden).");
     if (!missing.empty())
         result.warnings.push_back("Fehlende Tabellen: " + join(missing, ", "));
     return result;
@@ -195,7 +195,7 @@ DbAdminResult validate_db_file(const fs::path& path)
     try {
         return check_content(path);
     } catch (const std::exception& error) {
-        return failure(std::string("DB-Pruefung fehlgeschlagen: ") + error.what());
+        return failure(std::string("DB-Prüfung fehlgeschlagen: ") + error.what());
     }
 }
 

@@ -3,6 +3,7 @@
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "platform/desktop_folder.h"
 #include "platform/identity.h"
 #include "platform/process.h"
 
@@ -34,7 +35,7 @@ fs::path folder_of(const char* variable, const fs::path& fallback)
 
 fs::path desktop_shortcut()
 {
-    return folder_of("USERPROFILE", {}) / "Desktop" / SHORTCUT_NAME;
+    return platform::desktop_folder() / SHORTCUT_NAME;
 }
 
 fs::path startmenu_shortcut()
@@ -48,7 +49,7 @@ std::string find_icon()
     const auto beside = platform::executable_path().parent_path();
     const auto themed = get_resource_path("themes/current/icons");
     for (const auto& icon : {beside / "app_icon.ico", beside / "tools_logo.ico", themed / "app_icon.ico",
-             themed / "tools_logo.ico"})
+             themed / "tools_logo.ico", get_resource_path("resources/tools_logo.ico")})
         if (fs::exists(icon))
             return from_path(icon);
     return {};

@@ -49,7 +49,7 @@ struct NewUser {
         if (name.empty())
             throw UserError("Username fehlt.");
         if (!is_valid_role(role_name))
-            throw UserError("Ungueltige Rolle.");
+            throw UserError("Ungültige Rolle.");
         if (password_plain.empty())
             throw UserError("Passwort fehlt.");
         const auto now = utc_now_iso();
@@ -139,7 +139,7 @@ void UserService::set_role(long long user_id, std::string_view role)
 {
     const auto role_name = to_lower(trimmed(role));
     if (!is_valid_role(role_name))
-        throw UserError("Ungueltige Rolle.");
+        throw UserError("Ungültige Rolle.");
     change_under_meta_lock(db_path_, [&](SQLite::Database& db) {
         if (role_name != "admin")
             ensure_admin_remains(db, user_id);

@@ -118,7 +118,7 @@ void add_local_session(Json& summary, const database::MultiUserState& state)
         return;
     summary["context_pending"] = true;
     summary["pending_reason"] = state.local_session_transition_reason.empty()
-        ? "Lokale Session wird fuer Rebuild/Reacquire kontrolliert neu aufgebaut."
+        ? "Lokale Session wird für Rebuild/Reacquire kontrolliert neu aufgebaut."
         : state.local_session_transition_reason;
 }
 

@@ -225,7 +225,7 @@ TEST_F(Administration, JudgesAFileBeforeRestoringIt)
         std::filesystem::path path;
         const char* error;
     } cases[] = {{data_.scratch() / "none", "Datei nicht gefunden: "}, {data_.scratch(), "Kein Datei-Pfad: "},
-        {letter, "Datei ist keine SQLite-Datenbank."}, {foreign, "Schema unvollstaendig"}};
+        {letter, "Datei ist keine SQLite-Datenbank."}, {foreign, "Schema unvollständig"}};
     for (const auto& [path, error] : cases) {
         EXPECT_THAT(validate_db_file(path).error, StartsWith(error));
         EXPECT_FALSE(restore_db(path).ok) << path;

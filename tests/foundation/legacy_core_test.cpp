@@ -96,7 +96,8 @@ TEST_F(LegacyCoreTest, ShortcutsPassPathsWithoutQuoting)
         program, "#!/bin/sh\nprintf %s \"$ORVEDO_SHORTCUT_TARGET\" > \"$ORVEDO_SHORTCUT_PATH\"\n");
     std::filesystem::permissions(program, std::filesystem::perms::owner_all);
     const auto former_path = platform::environment("PATH");
-    platform::set_environment("USERPROFILE", profile);
+    const auto former_home = platform::environment("HOME");
+    platform::set_environment("HOME", profile);
 
     EXPECT_FALSE(shortcut_status().desktop.exists);
     EXPECT_FALSE(create_desktop_shortcut().ok()) << "no PowerShell here";
@@ -109,7 +110,7 @@ TEST_F(LegacyCoreTest, ShortcutsPassPathsWithoutQuoting)
     EXPECT_TRUE(remove_desktop_shortcut().ok()) << "nothing to remove is fine";
 
     platform::set_environment("PATH", former_path);
-    platform::unset_environment("USERPROFILE");
+    platform::set_environment("HOME", former_home);
 }
 
 }

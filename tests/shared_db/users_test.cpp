@@ -80,7 +80,7 @@ TEST_F(Users, AreRefusedWithAReason)
         const char* reason;
     } cases[] = {
         {" ", "boss", "", "Username fehlt."},
-        {"anna", "Approver", "", "Ungueltige Rolle."},
+        {"anna", "Approver", "", "Ungültige Rolle."},
         {"anna", "admin", "", "Passwort fehlt."},
     };
     for (const auto& [name, role, password, reason] : cases)

@@ -2,6 +2,7 @@
 
 #include "sales/form/editor_form.h"
 #include "sales/form/form_export.h"
+#include "sales/form/form_load.h"
 #include "sales/form/party_forms.h"
 #include "sales/form/snapshot_builder.h"
 
@@ -243,7 +244,8 @@ inline const std::vector<InvoiceKind>& invoice_kinds()
                 form.payment_terms_text = "Zahlbar in 14 Tagen ohne Abzug";
                 form.attachments_mode = "SEPARATE";
                 form.attachments_list
-                    = Json::array({"/tmp/Aufmaß.pdf", {{"rel_path", "plan.pdf"}, {"filename", "plan.pdf"}}});
+                    = Json::array({"/tmp/Aufmaß.pdf", {{"uri", "https://lang.example/plan"}},
+                        {{"path", "plan.pdf"}, {"filename", "plan.pdf"}, {sales::EMBED_IN_XML, true}}});
             }},
         {"order known only to the seller",
             [](sales::EditorForm& form, sales::PartyForms&) { form.so_ref = "A-12"; }},

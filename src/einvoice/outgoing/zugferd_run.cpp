@@ -96,8 +96,7 @@ void require_tools(const ZugferdProfile& profile, ZugferdOutput output)
     if (const auto probe = pdf::PdfaValidationService().probe_verapdf(); !probe.found)
         throw Stopped{text_or(probe.error_code, "verapdf_missing"),
             "Ein ZUGFeRD-PDF wird mit veraPDF geprüft. Bitte installieren Sie veraPDF, oder nennen Sie "
-            "seinen "
-            "Ort in den Einstellungen."};
+            "seinen Ort in den Einstellungen."};
 }
 
 // The official check of XRechnung can be switched off, and is left out where no validator is installed.
@@ -115,7 +114,7 @@ public:
     OutputResult write_xml()
     {
         return guarded([&] {
-            make_xml();
+            check_xml(compose());
             keep_sent_file(result_, job_, sales::KIND_ZUGFERD_XML, result_.file);
         });
     }
@@ -123,9 +122,9 @@ public:
     OutputResult write_pdf(const pdf::PDFGeneratorBridge& bridge, const pdf::BasePdfRequest& request)
     {
         return guarded([&] {
-            profile_ = find_profile(wanted_);
+            const auto content = compose(); // what is missing is said before the slow steps
             const auto base = make_base(bridge, request);
-            make_xml();
+            check_xml(content);
             stop_if_cancelled();
             const auto xml = result_.file;
             const auto hybrid = embed(base, xml);
@@ -180,13 +179,17 @@ private:
             throw Stopped{"cancelled", "Der Vorgang wurde abgebrochen."};
     }
 
-    void make_xml()
+    std::string compose()
     {
-        stop_if_cancelled();
         profile_ = find_profile(wanted_);
         result_.profile = profile_.name;
         const auto invoice = invoice_of(job_);
-        const auto xml = profile_.is_xrechnung() ? generate_xrechnung(invoice) : generate(invoice);
+        return profile_.is_xrechnung() ? generate_xrechnung(invoice) : generate(invoice);
+    }
+
+    void check_xml(const std::string& xml)
+    {
+        stop_if_cancelled();
         result_.file = temporary_file(WORK_FOLDER, "ZUG_TEMP_", ".xml");
         platform::write_file_atomic(result_.file, xml, platform::Access::owner_only);
         result_.guideline_id = read_guideline_id(result_.file);
@@ -260,6 +263,7 @@ private:
         auto base = pdf::ensure_base_pdf(request, *job_.repository, bridge);
         if (base.ok)
             return std::move(base.file);
+        result_.findings.clear();
         result_.first_violation = text_at(base.issue.details, "first_violation");
         result_.report_xml = to_path(text_at(base.issue.details, "report_path"));
         throw Stopped{base.issue.code, base.issue.message};

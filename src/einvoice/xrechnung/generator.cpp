@@ -12,13 +12,11 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
-#include "foundation/text.h"
 #include "foundation/time.h"
 #include "foundation/xml_schema.h"
 
 #include <fmt/format.h>
 #include <fstream>
-#include <stdexcept>
 
 namespace orvedo::einvoice {
 
@@ -118,15 +116,6 @@ GeneratedXml XRechnungGenerator::generate(const EInvoice& invoice, Syntax syntax
             "GEN-FAILED", fmt::format("Die XML-Datei konnte nicht erzeugt werden: {}", error.what())));
     }
     return result;
-}
-
-Syntax parse_syntax(std::string_view text)
-{
-    const auto name = to_upper(trimmed(text));
-    for (const auto syntax : SYNTAXES)
-        if (name == to_text(syntax))
-            return syntax;
-    throw std::invalid_argument(fmt::format("Unsupported syntax: '{}'. Allowed: UBL, CII", text));
 }
 
 }

@@ -35,7 +35,4 @@ private:
     std::filesystem::path bundle_root_;
 };
 
-// "UBL" or "CII" in any case; throws std::invalid_argument for other texts.
-Syntax parse_syntax(std::string_view text);
-
 }

@@ -130,18 +130,21 @@ public:
     {
     }
 
+    // A draft without a PDF was never an invoice.
     void add(const sales::ArchiveRow& invoice)
     {
+        const auto pdf = files_.pdf(sales::DocumentType::INVOICE, invoice.id, invoice.snapshot_id);
+        if (!pdf && !is_issued(invoice.status))
+            return;
         const auto folder = "documents/invoices/"
             + names_.take(text_or(safe_filename(invoice.id, 80), "Rechnung"), invoice.id) + "/";
         entry_ = {{"invoice_id", invoice.id}, {"files", Json::array()}, {"warnings", Json::array()}};
         exported_ = 0;
         missing_count_ = 0;
-        const auto pdf = files_.pdf(sales::DocumentType::INVOICE, invoice.id, invoice.snapshot_id);
         const auto xml = files_.artifact(invoice.snapshot_id, sales::KIND_XR_XML);
         add_file(folder + "invoice.pdf", pdf, "invoice.pdf nicht verfügbar");
         add_file(folder + "invoice.xml", xml, "invoice.xml nicht verfügbar");
-        if (!pdf && !xml && is_issued(invoice.status))
+        if (!pdf && !xml)
             missing_.push_back("Rechnung " + invoice.number);
 
         attachment_names_ = {};
@@ -161,6 +164,7 @@ public:
         items_.push_back(std::move(entry_));
     }
 
+    size_t count() const { return items_.size(); }
     Json summary() { return {{"invoice_count", items_.size()}, {"items", std::move(items_)}}; }
     const std::vector<std::string>& missing() const { return missing_; }
 
@@ -274,11 +278,12 @@ ExportPart add_gobd_package(const Package& root, const ExportJob& job, const sal
         job.report("Rechnungen werden gesammelt", i, invoices.size());
         folders.add(invoices[i]);
     }
+    const auto count = folders.count();
     const auto info = build_gobd_app_info(job.source);
     root.add_text("meta/app_info.json",
         to_pretty_json({{"app_version", info.app_version}, {"db_instance_id", info.db_instance_id},
             {"export_ts", report.created_at}, {"scope_filter", report.filters},
-            {"audit_event_count", audit["row_count"]}, {"invoice_count", invoices.size()}}));
+            {"audit_event_count", audit["row_count"]}, {"invoice_count", count}}));
     const Json manifest = {{"schema", "orvedo.export.gobd_manifest/v1"}, {"created_at", report.created_at},
         {"export_mode", "GOBD_EXPORT_PACKAGE"}, {"tool_version", info.app_version},
         {"db_instance_id", info.db_instance_id}, {"scope_filter", report.filters}, {"audit", audit},
@@ -292,10 +297,10 @@ ExportPart add_gobd_package(const Package& root, const ExportJob& job, const sal
         });
     });
     root.add_listing("meta/checksums.sha256", render_checksums);
-    report.records_count = static_cast<int>(invoices.size());
+    report.records_count = static_cast<int>(count);
     add_protocol(root, report);
-    return {std::move(report),
-        {.lines = {fmt::format("Rechnungen: {}", invoices.size())}, .missing = folders.missing()}};
+    return {
+        std::move(report), {.lines = {fmt::format("Rechnungen: {}", count)}, .missing = folders.missing()}};
 }
 
 ExportOutcome export_gobd_package(const ExportJob& job, const sales::ArchiveFilter& filter)

@@ -42,7 +42,8 @@ DatevInvoiceData read_datev_invoice(
         = first_of(snapshot, {"doc.mandant_id", "invoice.mandant_id", "seller.company_profile_id"});
     invoice.mandant_label = first_of(snapshot, {"seller.company_name", "seller.name"});
     invoice.customer_number = first_of(snapshot,
-        {"buyer.customer_number", "buyer.customer_id", "customer.customer_number", "invoice.customer_no"});
+        {"buyer.customer_number", "buyer.customer_id", "buyer.number", "customer.customer_number",
+            "invoice.customer_no", "invoice.customer_number", "doc.customer_number"});
     invoice.customer_name
         = first_of(snapshot, {"buyer.name", "buyer.customer_name", "customer.name", "customer_name"});
     invoice.debtor_number = first_of(snapshot, {"buyer.datev_debtor_number", "buyer.debtor_number"});

@@ -8,6 +8,7 @@
 #include "sales/document/lifecycle.h"
 #include "sales/store/artifact_store.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 #include <iterator>
 #include <optional>
@@ -219,6 +220,7 @@ DatevPackageResult export_package(
     }
     (kind.has_bookings ? written.zip : written.belegpaket_zip) = result.outcome.path;
     result.run = run.complete(written);
+    std::ranges::move(problems_after_export(result.run.warnings), std::back_inserter(result.outcome.lines));
     result.outcome.lines.push_back("Report: " + from_path(result.run.report_path));
     return result;
 }

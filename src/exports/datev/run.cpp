@@ -4,7 +4,7 @@
 #include "exports/datev/invoice_data.h"
 #include "exports/runs/export_period.h"
 #include "exports/runs/protocol.h"
-#include "finance/dunning/sent_letters.h"
+#include "finance/dunning/stored_letters.h"
 #include "foundation/hash.h"
 #include "foundation/json_file.h"
 #include "foundation/paths.h"
@@ -190,7 +190,7 @@ void DatevExport::add_dunning_fees()
     const Period period{result_.date_from, result_.date_to};
     const auto exported
         = options_.only_new ? read_exported_documents(job_.source) : std::unordered_set<std::string>();
-    for (const auto& letter : finance::list_sent_letters(*job_.source.store)) {
+    for (const auto& letter : finance::list_stored_letters(*job_.source.store)) {
         const auto key = "dunning:" + letter.id;
         if (!is_in_period(period, letter.date) || exported.contains(key))
             continue;
@@ -313,9 +313,14 @@ const ExportResult& DatevExport::complete(const Written& written)
     else if (counts)
         no_registry("Es fehlt das Schreibrecht.");
 
-    write_json_file(result_.report_path, build_export_report_payload(result_));
-    write_json_file(result_.export_log_json_path, build_export_log_payload(result_));
-    platform::write_file_atomic(result_.export_log_txt_path, export_log_text(result_));
+    try {
+        write_json_file(result_.report_path, build_export_report_payload(result_));
+        write_json_file(result_.export_log_json_path, build_export_log_payload(result_));
+        platform::write_file_atomic(result_.export_log_txt_path, export_log_text(result_));
+    } catch (const std::exception& error) { // the bookings stand all the same
+        warn("DATEV_EXPORT_LOG_UNAVAILABLE",
+            std::string("Das Protokoll konnte nicht geschrieben werden: ") + error.what(), "report_path");
+    }
     const auto& main_file = result_.zip_path.empty() ? result_.csv_path : result_.zip_path;
     ExportProtocolWriter(job_.source)
         .write_protocol({.export_id = result_.export_id,
@@ -330,6 +335,15 @@ const ExportResult& DatevExport::complete(const Written& written)
                             .checksum_sha256 = main_file.empty() ? "" : sha256_file(main_file).value_or("")},
             history_folder(result_));
     return result_;
+}
+
+std::vector<std::string> problems_after_export(const std::vector<DatevIssue>& warnings)
+{
+    std::vector<std::string> problems;
+    for (const auto& issue : warnings)
+        if (issue.code == "DATEV_EXPORT_REGISTRY_UNAVAILABLE" || issue.code == "DATEV_EXPORT_LOG_UNAVAILABLE")
+            problems.push_back(issue.message);
+    return problems;
 }
 
 DatevFileNames datev_file_names(const fs::path& target, bool enforce_buchungen_suffix)

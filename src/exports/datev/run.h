@@ -80,6 +80,9 @@ private:
     std::string seller_;
 };
 
+// What went wrong when the files stood already, among all warnings: the user of a package must hear of it.
+std::vector<std::string> problems_after_export(const std::vector<DatevIssue>& warnings);
+
 // Where the two files go that belong to a chosen name: "April.csv" gives "EXTF_April_Buchungen.csv" and
 // "April_Stammdaten.csv". Ask about replacing these.
 struct DatevFileNames {

@@ -85,10 +85,10 @@ std::vector<finance::OpenItem> open_items_in_period(const ExportJob& job)
         &finance::OpenItem::date, &finance::OpenItem::id);
 }
 
-std::vector<finance::SentLetter> letters_in_period(const ExportJob& job)
+std::vector<finance::StoredLetter> letters_in_period(const ExportJob& job)
 {
-    return in_period(job, finance::list_sent_letters(*job.source.store), &finance::SentLetter::date,
-        &finance::SentLetter::invoice_id);
+    return in_period(job, finance::list_stored_letters(*job.source.store), &finance::StoredLetter::date,
+        &finance::StoredLetter::invoice_id);
 }
 
 database::Records bank_transactions_in_period(const ExportJob& job)
@@ -127,7 +127,7 @@ ListTable open_item_table(std::span<const finance::OpenItem> items)
     return table;
 }
 
-ListTable letter_table(std::span<const finance::SentLetter> letters)
+ListTable letter_table(std::span<const finance::StoredLetter> letters)
 {
     ListTable table{{"dunning_id", "invoice_number", "date", "customer", "amount", "status", "pdf_path"}, {}};
     for (const auto& letter : letters)

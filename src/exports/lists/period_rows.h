@@ -2,7 +2,7 @@
 
 #include "exports/lists/list_table.h"
 #include "exports/runs/export_job.h"
-#include "finance/dunning/sent_letters.h"
+#include "finance/dunning/stored_letters.h"
 #include "finance/open_items/open_items.h"
 
 #include <span>
@@ -15,12 +15,12 @@ namespace orvedo::exports {
 std::vector<sales::ArchiveRow> invoices_in_period(const ExportJob& job);
 // By the invoice's date; paid ones too.
 std::vector<finance::OpenItem> open_items_in_period(const ExportJob& job);
-std::vector<finance::SentLetter> letters_in_period(const ExportJob& job);
+std::vector<finance::StoredLetter> letters_in_period(const ExportJob& job);
 database::Records bank_transactions_in_period(const ExportJob& job);
 
 ListTable invoice_table(std::span<const sales::ArchiveRow> invoices);
 ListTable open_item_table(std::span<const finance::OpenItem> items);
-ListTable letter_table(std::span<const finance::SentLetter> letters);
+ListTable letter_table(std::span<const finance::StoredLetter> letters);
 ListTable bank_transaction_table(const database::Records& transactions);
 
 // The links of these transactions to documents: as stored, and readable.

@@ -2,7 +2,7 @@
 
 #include "exports/runs/export_period.h"
 #include "exports/runs/package.h"
-#include "finance/dunning/sent_letters.h"
+#include "finance/dunning/stored_letters.h"
 #include "foundation/decimal.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -38,7 +38,7 @@ std::vector<sales::ArchiveRow> journal_rows(
     if (doc_type != "DUNNING")
         throw ExportError("Ungültiger Dokumenttyp: " + doc_type);
     std::vector<sales::ArchiveRow> rows;
-    for (const auto& letter : finance::list_sent_letters(*job.source.store)) {
+    for (const auto& letter : finance::list_stored_letters(*job.source.store)) {
         sales::ArchiveRow row{.id = letter.id,
             .number = fmt::format("Stufe {} zu {}", letter.stage, letter.invoice_number),
             .date = letter.date,

@@ -12,6 +12,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 #include <memory>
 
@@ -159,7 +160,7 @@ ExportOutcome export_steuerberater_komplettpaket(const ExportJob& job)
     const auto started_at = local_now_iso();
     const auto target = zip_path(job.target);
     const Package package(Package::Form::zip, target, job);
-    const auto root = package.below(from_path(target.stem()));
+    const auto root = package.below(top_folder_name(target));
 
     DatevPart datev(job, root);
     BelegpaketExporter documents(job, root);
@@ -198,6 +199,7 @@ ExportOutcome export_steuerberater_komplettpaket(const ExportJob& job)
         .missing = documents.missing()};
     for (const auto& issue : datev.blockers())
         outcome.lines.push_back(fmt::format("- [{}] {}", text_or(issue.code, "?"), issue.message));
+    std::ranges::move(problems_after_export(datev.warnings()), std::back_inserter(outcome.lines));
     return outcome;
 }
 

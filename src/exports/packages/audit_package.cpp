@@ -191,7 +191,7 @@ ExportOutcome export_pruefungs_komplettpaket(const ExportJob& job)
 {
     const auto target = zip_path(job.target);
     const Package package(Package::Form::zip, target, job);
-    const auto root = package.below(from_path(target.stem()));
+    const auto root = package.below(top_folder_name(target));
     AuditPackage audit(job, root);
     audit.add_components();
     audit.add_reports();

@@ -2,6 +2,8 @@
 
 #include "exports/lists/list_table.h"
 #include "exports/runs/export_period.h"
+#include "exports/runs/file_names.h"
+#include "foundation/safe_path.h"
 #include "foundation/text.h"
 
 #include <algorithm>
@@ -29,6 +31,11 @@ void add_package_overview(const Package& root, const Period& period,
                 describe_file(file.path, descriptions, "Paketbestandteil"), "ExportService", range});
         return to_csv(table);
     });
+}
+
+std::string top_folder_name(const std::filesystem::path& package)
+{
+    return text_or(safe_filename(from_path(package.stem())), "Paket"); // a file may be called "...zip"
 }
 
 std::string shown_period(const Period& period)

@@ -3,7 +3,6 @@
 #include "exports/runs/file_names.h"
 #include "exports/runs/package.h"
 #include "exports/runs/stored_files.h"
-#include "foundation/event_log.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
@@ -172,8 +171,6 @@ ExportOutcome export_belegpaket_zip(const ExportJob& job, const std::string& doc
             {"items", documents.take_items()}}));
     outcome.path = package.finish();
     outcome.lines = {fmt::format("Dokumente: {} von {}", written, ids.size())};
-    log_safe_event(
-        "export.done", {{"ok", true}, {"export_type", "belegpaket_zip"}, {"items_count", written}});
     return outcome;
 }
 

@@ -139,7 +139,8 @@ std::vector<ExportRun> read_datev_runs(SQLite::Database& db, size_t limit)
 {
     std::vector<ExportRun> runs;
     for (const auto& row : database::query(db,
-             "SELECT export_id, batch_id, created_at, finished_at, mode, status, records_count, csv_path,"
+             "SELECT export_id, batch_id, created_at, finished_at, mode, status, records_count, "
+             "booking_row_count, csv_path,"
              " stammdaten_csv_path, zip_path, report_path, export_log_json_path, export_log_txt_path"
              " FROM datev_export_runs ORDER BY created_at DESC LIMIT ?",
              {limit})) {
@@ -152,6 +153,7 @@ std::vector<ExportRun> read_datev_runs(SQLite::Database& db, size_t limit)
             .source = "database(datev_export_runs)",
             .batch_id = text("batch_id"),
             .records_count = count_of(get(row, "records_count")),
+            .booking_row_count = count_of(get(row, "booking_row_count")),
             .csv_path = text("csv_path"),
             .stammdaten_csv_path = text("stammdaten_csv_path"),
             .zip_path = text("zip_path"),
@@ -363,6 +365,17 @@ std::vector<ExportRun> ExportHistoryService::list_export_runs(size_t limit) cons
     if (runs.size() > limit)
         runs.resize(limit);
     return runs;
+}
+
+std::vector<ExportRun> ExportHistoryService::list_datev_export_history(size_t limit) const
+{
+    try {
+        auto db = database::open_connection(db_path_, database::Access::read);
+        return read_datev_runs(db, std::max<size_t>(limit, 1));
+    } catch (const std::exception& error) {
+        LOG.warning("DATEV-Läufe nicht gelesen: {}", error.what());
+        return {};
+    }
 }
 
 }

@@ -20,6 +20,7 @@ struct ExportRun {
     std::string batch_id;
     std::string checksum_sha256;
     std::optional<int> records_count;
+    std::optional<int> booking_row_count; // of a DATEV run
     std::string target_path;
     std::string csv_path;
     std::string stammdaten_csv_path;
@@ -42,6 +43,9 @@ public:
 
     // Newest first. A place that cannot be read adds nothing.
     std::vector<ExportRun> list_export_runs(size_t limit = 50) const;
+
+    // Those of DATEV alone, as the database knows them.
+    std::vector<ExportRun> list_datev_export_history(size_t limit = 50) const;
 
 private:
     std::filesystem::path db_path_;

@@ -18,11 +18,6 @@ bool one_contains_other(std::string_view a, std::string_view b)
 
 }
 
-bool MatchScore::has(std::string_view reason) const
-{
-    return std::ranges::find(reasons, reason) != reasons.end();
-}
-
 MatchScore score_match(const MatchSide& payment, const MatchSide& document, bool names_number)
 {
     if (payment.currency != document.currency)

@@ -19,8 +19,6 @@ struct MatchScore {
     std::vector<std::string> reasons; // "AMOUNT_EXACT", "INVOICE_NO_EXACT", …
     std::vector<std::string> conflicts;
     std::vector<std::string> fields; // "amount", "invoice_number", "iban", "name"
-
-    bool has(std::string_view reason) const;
 };
 
 MatchScore score_match(const MatchSide& payment, const MatchSide& document, bool names_number);

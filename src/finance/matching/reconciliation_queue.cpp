@@ -16,8 +16,7 @@ namespace {
 
 const Logger LOG("reconciliation");
 
-constexpr std::pair<const char*, const char*> QUEUES[]
-    = {{"AUTO_SAFE", "Sichere Vorschläge"}, {"REVIEW", "Prüfen"}, {"MANUAL", "Manuell"}};
+constexpr const char* QUEUES[] = {"Sichere Vorschläge", "Prüfen", "Manuell"};
 
 // What was due when the batch began, in cents.
 using Dues = std::unordered_map<std::string, long long>;
@@ -42,14 +41,9 @@ long long open_cents(const database::SQLiteStore& store, const Dues& dues, const
 
 }
 
-const char* queue_code(QueueClass queue)
-{
-    return QUEUES[static_cast<int>(queue)].first;
-}
-
 const char* queue_label(QueueClass queue)
 {
-    return QUEUES[static_cast<int>(queue)].second;
+    return QUEUES[static_cast<int>(queue)];
 }
 
 QueueClass queue_class(std::span<const MatchingProposal> proposals)
@@ -87,6 +81,25 @@ bool concerns_vendor(const TransactionRow& transaction, std::span<const Matching
         || std::ranges::any_of(proposals, [&](const MatchingProposal& proposal) {
                return !proposal.vendor_number.empty() && proposal.vendor_number == vendor.vendor_number;
            });
+}
+
+std::vector<PaymentMatch> find_payments(std::span<const TransactionRow> transactions,
+    const Proposals& proposals, const std::string& incoming_document)
+{
+    std::vector<PaymentMatch> matches;
+    for (const auto& transaction : transactions) {
+        const auto own = proposals.find(transaction.id);
+        if (own == proposals.end())
+            continue;
+        const auto proposal = std::ranges::find_if(own->second, [&](const MatchingProposal& each) {
+            return each.target_type == TARGET_TYPE_INCOMING_DOC && each.invoice_id == incoming_document;
+        });
+        if (proposal != own->second.end())
+            matches.push_back({&transaction, &*proposal});
+    }
+    std::ranges::stable_sort(
+        matches, std::greater{}, [](const PaymentMatch& match) { return match.proposal->confidence; });
+    return matches;
 }
 
 std::vector<MatchingProposal> collect_safe_proposals(

@@ -6,7 +6,6 @@
 namespace orvedo::finance {
 
 enum class QueueClass { auto_safe, review, manual };
-const char* queue_code(QueueClass queue); // "AUTO_SAFE", "REVIEW", "MANUAL"
 const char* queue_label(QueueClass queue); // "Sichere Vorschläge", "Prüfen", "Manuell"
 // A payment that fits two documents equally well has to be looked at.
 QueueClass queue_class(std::span<const MatchingProposal> proposals);
@@ -23,6 +22,15 @@ VendorFilter vendor_filter(const database::SQLiteStore& store, const std::string
 // True for money that went to the vendor's account, and where a document of his is proposed.
 bool concerns_vendor(const TransactionRow& transaction, std::span<const MatchingProposal> proposals,
     const VendorFilter& vendor);
+
+// A payment that probably settles a received document.
+struct PaymentMatch {
+    const TransactionRow* payment;
+    const MatchingProposal* proposal;
+};
+// The best first; they point into what was handed in.
+std::vector<PaymentMatch> find_payments(std::span<const TransactionRow> transactions,
+    const Proposals& proposals, const std::string& incoming_document);
 
 // The proposals to link without asking for each, in the order of the transactions.
 std::vector<MatchingProposal> collect_safe_proposals(

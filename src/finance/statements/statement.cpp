@@ -50,15 +50,6 @@ const char* statement_format_name(StatementFormat format)
     return std::ranges::find(FORMATS, format, &Format::format)->name;
 }
 
-std::optional<StatementFormat> statement_format_from(std::string_view name)
-{
-    const auto wanted = to_upper(trimmed(name));
-    for (const auto& format : FORMATS)
-        if (wanted == format.name)
-            return format.format;
-    return std::nullopt;
-}
-
 std::optional<StatementFormat> detect_statement_format(
     const std::filesystem::path& file, std::string_view bytes)
 {

@@ -59,7 +59,6 @@ struct Statement {
 enum class StatementFormat { camt053, mt940, csv };
 // "CAMT053", "MT940" or "CSV".
 const char* statement_format_name(StatementFormat format);
-std::optional<StatementFormat> statement_format_from(std::string_view name);
 // By the file's extension, else by how its text begins.
 std::optional<StatementFormat> detect_statement_format(
     const std::filesystem::path& file, std::string_view bytes);

@@ -62,8 +62,8 @@ std::string file_name_of(const std::string& number)
 std::string pdfa_failure(const std::string& details)
 {
     return fmt::format(
-        "{} (Settings) ist aktiv, aber die PDF/A-Erzeugung ist fuer diesen Fall fehlgeschlagen. {}Bitte "
-        "pruefen Sie den PDF/A-Validator/veraPDF und deaktivieren Sie die Option bei Bedarf in "
+        "{} (Settings) ist aktiv, aber die PDF/A-Erzeugung ist für diesen Fall fehlgeschlagen. {}Bitte "
+        "prüfen Sie den PDF/A-Validator/veraPDF und deaktivieren Sie die Option bei Bedarf in "
         "Einstellungen -> PDF & Design.",
         PDFA_EXPORT_FAILED, details.empty() ? details : details + "\n");
 }

@@ -9,6 +9,7 @@
 #include "pdf/letter/context_mapper.h"
 #include "pdf/letter/formats.h"
 #include "pdf/letter/render_context.h"
+#include "pdf/render/custom_theme.h"
 #include "pdf/render/html_printer.h"
 #include "pdf/render/template_engine.h"
 #include "platform/file.h"
@@ -57,8 +58,14 @@ bool is_colour(const std::string& text)
         && text.find_first_not_of("0123456789abcdefABCDEF", 1) == std::string::npos;
 }
 
-std::vector<std::string> style_sheets(
-    const std::filesystem::path& folder, const std::string& theme, const std::string& accent)
+// As an address, in which some signs have another meaning.
+std::string sheet_address(const std::string& css)
+{
+    return "data:text/css," + replace_all(replace_all(replace_all(css, "%", "%25"), "#", "%23"), " ", "%20");
+}
+
+std::vector<std::string> style_sheets(const std::filesystem::path& folder, const std::string& theme,
+    const std::string& accent, const Json& custom_values)
 {
     std::vector<std::string> sheets;
     const auto add = [&](const std::filesystem::path& path) {
@@ -73,10 +80,12 @@ std::vector<std::string> style_sheets(
         add(folder / file);
     if (file == "custom.css" && !accent.empty()) {
         if (is_colour(accent))
-            sheets.push_back(fmt::format("data:text/css,:root{{--color-accent:%23{};}}", accent.substr(1)));
+            sheets.push_back(sheet_address(":root{--color-accent:" + accent + ";}"));
         else
             LOG.warning("Invalid pdf_accent '{}' (expected #RRGGBB). Ignoring.", accent);
     }
+    if (const auto css = custom_theme_css(custom_values); file == "custom.css" && !css.empty())
+        sheets.push_back(sheet_address(css));
     add(folder / "print.css");
     LOG.info("CSS geladen: {} Dateien für Theme '{}'", sheets.size(), theme);
     return sheets;
@@ -149,7 +158,8 @@ bool render(const Json& context, const DocumentKind& kind, const Folders& folder
         auto theme = options.theme.empty() ? first_text(context, {"settings.pdf_theme"}) : options.theme;
         HtmlPrintJob job;
         job.html = fill_template(context, kind, folders, options.language);
-        job.style_sheets = style_sheets(folders.css, theme, trimmed_at(context, "settings.pdf_accent"));
+        job.style_sheets = style_sheets(folders.css, theme, trimmed_at(context, "settings.pdf_accent"),
+            object_at(context, "settings.pdf_theme_values"));
         job.base_folder = get_project_root();
         job.pdf_variant = options.pdf_variant;
         print_html(job, output);

@@ -309,7 +309,7 @@ LifecycleCheckResult DocumentLifecycleManager::validate_workflow_transformation(
     const auto target = normalize_doc_type(target_type);
     const auto* rule = find_rule(type, status);
     if (!rule)
-        return refused(fmt::format("Keine Workflow-Regel fuer {}({})", type, status));
+        return refused(fmt::format("Keine Workflow-Regel für {}({})", type, status));
     if (!contains(rule->can_create, target))
         return refused(fmt::format("{}({}) kann nicht in {} transformiert werden", type, status, target));
     return {true, fmt::format("Workflow {}({}) -> {} erlaubt", type, status, target), Status::DRAFT,

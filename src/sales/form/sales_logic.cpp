@@ -174,6 +174,8 @@ Json settings_block(const Json& ui)
     block["pdf_accent"] = value_or(settings, "pdf_accent", "#70BFCB");
     block["pdf_payment_qr_enabled"]
         = is_missing(settings, "pdf_payment_qr_enabled") || flag_at(settings, "pdf_payment_qr_enabled");
+    if (const auto& values = object_at(settings, "pdf_theme_values"); !values.empty())
+        block["pdf_theme_values"] = values;
     block["include_logo"] = value_or(settings, "include_logo", true);
     block["include_watermark"] = value_or(settings, "include_watermark", false);
     return block;

@@ -254,7 +254,7 @@ void SalesRepository::copy_to_file(const DocumentIdentity& identity, const Json&
 
 bool SalesRepository::delete_document(const std::string& doc_type, const std::string& doc_id)
 {
-    ensure_write_allowed("Dokument loeschen");
+    ensure_write_allowed("Dokument löschen");
     return remove_stored(normalize_doc_type(doc_type), doc_id);
 }
 

@@ -18,7 +18,7 @@ std::string SalesRepository::save_offer(Json& snapshot)
 
 std::string SalesRepository::save_oc(Json& snapshot)
 {
-    ensure_write_allowed("Auftragsbestaetigung speichern");
+    ensure_write_allowed("Auftragsbestätigung speichern");
     return save(snapshot, {DocumentType::OC, std::nullopt}).doc_id;
 }
 
@@ -50,7 +50,7 @@ bool SalesRepository::update_offer(const std::string& offer_id, Json& snapshot)
 
 bool SalesRepository::update_oc(const std::string& oc_id, Json& snapshot)
 {
-    ensure_write_allowed("Auftragsbestaetigung aktualisieren");
+    ensure_write_allowed("Auftragsbestätigung aktualisieren");
     return update_stored(DocumentType::OC, oc_id, snapshot);
 }
 
@@ -66,13 +66,13 @@ bool SalesRepository::update_stored(const std::string& doc_type, const std::stri
 
 bool SalesRepository::delete_offer(const std::string& offer_id)
 {
-    ensure_write_allowed("Angebot loeschen");
+    ensure_write_allowed("Angebot löschen");
     return remove_stored(DocumentType::OFFER, offer_id);
 }
 
 bool SalesRepository::delete_oc(const std::string& oc_id)
 {
-    ensure_write_allowed("Auftragsbestaetigung loeschen");
+    ensure_write_allowed("Auftragsbestätigung löschen");
     return remove_stored(DocumentType::OC, oc_id);
 }
 

@@ -6,6 +6,7 @@
 #include <string_view>
 
 namespace orvedo::einvoice {
+struct FileCheck;
 struct ZugferdFindings; // file, reports and findings of a ZUGFeRD check
 }
 
@@ -36,6 +37,11 @@ public:
     // Shows the file in the validator that fits it.
     virtual void validate_file(const std::filesystem::path& xml, bool start) = 0;
     virtual void show_findings(const einvoice::ZugferdFindings& findings) = 0;
+    // The result of a check that was made before, in the validator that is named.
+    virtual void show_check(EInvoiceView /*validator*/, const std::filesystem::path& /*file*/,
+        const einvoice::FileCheck& /*check*/)
+    {
+    }
     // Shows a received document in the view of its kind. False when there is none of that id.
     virtual bool open_received(const std::string& id) = 0;
     // The windows that install XRechnung bundles and ZUGFeRD profile packs.

@@ -28,7 +28,8 @@ class ValidatorPage {
 public:
     virtual ~ValidatorPage() = default;
     virtual void open_file(const std::filesystem::path& file, bool start) = 0;
-    // The result of a check that has run elsewhere.
+    // Results of checks that have run elsewhere.
+    virtual void show_check(const std::filesystem::path& file, const einvoice::FileCheck& check) = 0;
     virtual void show_findings(const einvoice::ZugferdFindings& /*findings*/) { }
 };
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "shared_db/write_queue.h"
+#include "foundation/worker_queue.h"
 #include "ui/contracts/dispatcher.h"
 
 #include <atomic>
@@ -18,7 +18,7 @@ class LatestRead {
 public:
     // The work must own what it uses. Without `on_error` a failure is only logged.
     template <class Work, class Show>
-    void ask(Work work, Show show, shared_db::SharedWriteQueue::OnError on_error = {})
+    void ask(Work work, Show show, WorkerQueue::OnError on_error = {})
     {
         using Result = std::invoke_result_t<Work&>;
         const auto is_latest = [latest = latest_, question = ++*latest_] { return *latest == question; };
@@ -42,7 +42,7 @@ private:
     std::shared_ptr<std::atomic<int>> latest_ = std::make_shared<std::atomic<int>>(0);
     // A dispatcher of its own: the window's services end before its tabs do.
     QtDispatcher dispatcher_;
-    shared_db::SharedWriteQueue queue_{&dispatcher_};
+    WorkerQueue queue_{&dispatcher_};
 };
 
 }

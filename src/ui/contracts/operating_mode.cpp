@@ -62,12 +62,12 @@ void bind(RuntimeMode& state, const std::string& mode, const SharedDbAccess& acc
         return bind_local(state);
     if (!access.probe || !access.read_lock_info)
         return set_startup_block(state,
-            "Shared-Live konnte nicht aktiviert werden, weil Runtime-Komponenten nicht verfuegbar sind.",
+            "Shared-Live konnte nicht aktiviert werden, weil Runtime-Komponenten nicht verfügbar sind.",
             mode);
     if (is_shared_live(mode))
         if (const auto probe = access.probe(state.shared_db_path); !probe.ok)
             return set_startup_block(
-                state, "Shared-DB Verbindungspruefung fehlgeschlagen. " + probe.message, mode);
+                state, "Shared-DB Verbindungsprüfung fehlgeschlagen. " + probe.message, mode);
     bind_reader(state, mode, access);
 }
 

@@ -1,9 +1,9 @@
 #include "ui/dashboard/closing_wizard.h"
 
 #include "foundation/log.h"
+#include "foundation/worker_queue.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/sales_repository.h"
-#include "shared_db/write_queue.h"
 #include "ui/contracts/dispatcher.h"
 #include "ui/contracts/export_access.h"
 #include "ui/dashboard/dashboard_figures.h"
@@ -272,7 +272,7 @@ private:
     QPushButton* run_ = nullptr;
     int reading_ = 0; // the latest one counts
     QtDispatcher dispatcher_;
-    shared_db::SharedWriteQueue reader_{&dispatcher_};
+    WorkerQueue reader_{&dispatcher_};
 };
 
 }

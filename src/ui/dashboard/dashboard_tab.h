@@ -4,7 +4,7 @@
 #include "ui/contracts/dispatcher.h"
 #include "ui/dashboard/dashboard_figures.h"
 
-#include "shared_db/write_queue.h"
+#include "foundation/worker_queue.h"
 
 #include <QTimer>
 
@@ -72,7 +72,7 @@ private:
     int reading_ = 0; // the latest one counts
     // Last, and with a dispatcher of their own: the window's services end before its tabs do.
     QtDispatcher dispatcher_;
-    shared_db::SharedWriteQueue reader_{&dispatcher_};
+    WorkerQueue reader_{&dispatcher_};
 };
 
 }

@@ -134,7 +134,8 @@ void AttachmentsTab::remove_attachment()
 
 void AttachmentsTab::clear_attachments()
 {
-    if (notify_confirm("Bestätigung", QString("Wirklich alle %1 Anhänge löschen?").arg(list_->count()), this))
+    if (notify_confirm("Bestätigung", QString("Wirklich alle %1 Anhänge löschen?").arg(list_->count()), this,
+            {.loses_data = true}))
         editor_.change_form([](sales::EditorForm& form) { form.attachments_list = Json::array(); });
 }
 

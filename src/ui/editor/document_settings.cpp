@@ -5,6 +5,7 @@
 #include "foundation/paths.h"
 #include "foundation/settings_store.h"
 #include "foundation/text.h"
+#include "pdf/render/custom_theme.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/stored_folder.h"
 #include "ui/widgets/look/qt_text.h"
@@ -42,7 +43,7 @@ Json document_settings(AppContext& app)
     const auto& pdf = app.pdf_choices();
     const auto folder = stored_export_folder(app);
     const auto theme = store.get(settings::THEME_ID);
-    return {
+    Json document{
         {"pdf_lang", from_qt(app.pdf_language())},
         {"pdf_theme", theme_name(pdf.theme.value_or(store.get_pdf_theme()))},
         {"pdf_accent", accent_color(pdf.accent.value_or(store.get(settings::PDF_ACCENT)))},
@@ -62,6 +63,9 @@ Json document_settings(AppContext& app)
         {"datev", {{"extf700", store.get_setting("datev.extf700", Json::object())}}},
         {"paths", {{"logo", ""}, {"output_dir", folder}, {"save_path", ""}}},
     };
+    if (const auto values = store.get_setting(pdf::CUSTOM_THEME_SETTING); values.is_object())
+        document["pdf_theme_values"] = values;
+    return document;
 }
 
 DefaultChoices default_choices(AppContext& app)

@@ -412,7 +412,8 @@ void NumberingConfigDialog::import_config()
 
 void NumberingConfigDialog::reset_templates()
 {
-    if (!notify_confirm("Auf Standard zurücksetzen", "Alle Templates auf Standardwerte zurücksetzen?", this))
+    if (!notify_confirm("Auf Standard zurücksetzen", "Alle Templates auf Standardwerte zurücksetzen?", this,
+            {.loses_data = true}))
         return;
     numbering_.reset_to_defaults();
     if (!check_stored("Reset"))
@@ -426,7 +427,7 @@ void NumberingConfigDialog::reset_counters()
     if (!notify_confirm("Counter zurücksetzen",
             "⚠️ ACHTUNG: Alle Counter werden zurückgesetzt!\n\nDies bedeutet, dass die Nummerierung von "
             "vorne beginnt.\nMöchten Sie wirklich fortfahren?",
-            this))
+            this, {.loses_data = true}))
         return;
     numbering_.reset_counters();
     if (!check_stored("Counter-Reset"))
@@ -475,7 +476,7 @@ bool NumberingConfigDialog::check_stored(const std::string& action)
 
 void NumberingConfigDialog::reject()
 {
-    if (notify_confirm("Abbrechen", "Änderungen verwerfen?", this))
+    if (notify_confirm("Abbrechen", "Änderungen verwerfen?", this, {.loses_data = true}))
         QDialog::reject();
 }
 

@@ -46,8 +46,9 @@ void refresh_look(Json& document, AppContext& app)
     if (text_at(document, "meta.status") != sales::DocumentStatus::DRAFT)
         return;
     const auto settings = document_settings(app);
-    for (const auto* key : {"pdf_theme", "pdf_accent", "pdf_payment_qr_enabled"})
-        ensure_object(document, "settings")[key] = settings[key];
+    for (const auto* key : {"pdf_theme", "pdf_accent", "pdf_payment_qr_enabled", "pdf_theme_values"})
+        if (!is_missing(settings, key))
+            ensure_object(document, "settings")[key] = settings[key];
 }
 
 // What goes on paper: the stored version, or the form where the user does not want to store it.

@@ -159,7 +159,7 @@ void SpecDialog::take_over(const QImage& image, const QString& done)
 
 void SpecDialog::remove_spec()
 {
-    if (!notify_confirm("Bestätigung", "Excel-Spezifikation wirklich entfernen?", this))
+    if (!notify_confirm("Bestätigung", "Excel-Spezifikation wirklich entfernen?", this, {.loses_data = true}))
         return;
     editor_.change_form([](sales::EditorForm& form) {
         form.has_excel_spec = false;

@@ -204,7 +204,8 @@ void BundlesAndUpdatesWindow::rename_selected()
 void BundlesAndUpdatesWindow::delete_selected()
 {
     const auto name = selected();
-    if (!name.empty() && notify_confirm("Löschen", "'" + to_qt(name) + "' wirklich löschen?", this))
+    if (!name.empty()
+        && notify_confirm("Löschen", "'" + to_qt(name) + "' wirklich löschen?", this, {.loses_data = true}))
         tell(store_.delete_bundle(name), {}, "Löschen fehlgeschlagen: ", "Fehler");
 }
 

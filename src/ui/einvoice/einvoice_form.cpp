@@ -1,14 +1,8 @@
 #include "ui/einvoice/einvoice_form.h"
 
-#include "einvoice/model/document_mapping.h"
 #include "einvoice/outgoing/additions.h"
-#include "einvoice/outgoing/xrechnung_run.h"
 #include "einvoice/xrechnung/kosit.h"
-#include "einvoice/zugferd/profiles.h"
 #include "foundation/json_file.h"
-#include "foundation/numbers.h"
-#include "foundation/text.h"
-#include "platform/identity.h"
 #include "sales/document/lifecycle.h"
 #include "sales/form/snapshot_builder.h"
 #include "ui/contracts/app_context.h"
@@ -16,6 +10,7 @@
 #include "ui/einvoice/attachments_card.h"
 #include "ui/einvoice/check_report.h"
 #include "ui/einvoice/delivery_cards.h"
+#include "ui/einvoice/form_checks.h"
 #include "ui/einvoice/header_card.h"
 #include "ui/einvoice/output_dialogs.h"
 #include "ui/einvoice/party_cards.h"
@@ -24,7 +19,6 @@
 #include "ui/einvoice/section_help.h"
 #include "ui/einvoice/totals_card.h"
 #include "ui/widgets/dialogs/notifications.h"
-#include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 #include "ui/widgets/positions/allowance_dialog.h"
@@ -73,17 +67,6 @@ std::vector<QWidget*> tab_stops(Card* card)
     return stops;
 }
 
-// Which position a finding is about, counted from 0; -1 when it is about none.
-int position_of(const einvoice::Finding& finding)
-{
-    constexpr std::string_view PREFIX = "lines[";
-    if (!finding.place.starts_with(PREFIX))
-        return -1;
-    return int(parse_integer(
-        std::string_view(finding.place).substr(PREFIX.size(), finding.place.find(']') - PREFIX.size()))
-                   .value_or(-1));
-}
-
 }
 
 EInvoiceForm::EInvoiceForm(AppContext& app, FormChoices& choices)
@@ -122,6 +105,14 @@ void EInvoiceForm::build_title_row(QVBoxLayout* column)
     row->addWidget(title_);
     row->addSpacing(GAP_CARD);
     row->addWidget(notice_, 1);
+    more_ = make_icon_button("more_commands", "…", "Weitere Aktionen", Tone::quiet, Place::bar);
+    connect(more_, &QPushButton::clicked, this, guarded("einvoice.more", [this] {
+        QMenu menu(this);
+        menu.addAction(
+            "CDM-JSON laden…", this, guarded("einvoice.import_record", [this] { import_record(); }));
+        menu.exec(more_->mapToGlobal(QPoint(0, more_->height() + GAP_SMALL)));
+    }));
+    row->addWidget(more_);
     add_command(
         row, "clear_form", "Formular leeren", [this] { clear_form(); },
         "Alle Felder zurücksetzen (neue leere Rechnung)");
@@ -415,22 +406,25 @@ void EInvoiceForm::finish_typing()
     field->setFocus();
 }
 
-einvoice::Findings EInvoiceForm::check()
+// As it would leave the program now.
+sales::SnapshotBuild EInvoiceForm::build_document() const
 {
     const auto* open = document();
     if (!open)
-        return {};
-    const auto build = open->build_document();
+        return {{}, "Es ist kein Dokument geöffnet."};
+    auto build = open->build_document();
+    if (build.ok() && open_ == Open::final_invoice)
+        build.snapshot = einvoice::with_additions(
+            std::move(build.snapshot), einvoice::additions_of(record_.form, record_.parties));
+    return build;
+}
+
+einvoice::Findings EInvoiceForm::check() const
+{
+    const auto build = build_document();
     if (!build.ok())
         return {einvoice::Finding{.message = build.error}};
-    const auto document = open_ == Open::final_invoice
-        ? einvoice::with_additions(build.snapshot, einvoice::additions_of(record_.form, record_.parties))
-        : build.snapshot;
-    const auto invoice = einvoice::map_document(document);
-    const einvoice::ZugferdProfile profile{.name = choices_.zugferd_profile};
-    auto findings = choices_.zugferd && !profile.is_xrechnung()
-        ? einvoice::check_for_profile(invoice, profile)
-        : einvoice::check_invoice(invoice, choices_.recipient);
+    auto findings = check_document(build.snapshot, choices_);
     for (auto& fault : adjustments_->faults())
         findings.push_back(std::move(fault));
     for (const auto& message : positions_->unreadable_numbers())
@@ -482,26 +476,6 @@ void EInvoiceForm::write_output(const std::function<void()>& write)
         write();
 }
 
-// Support can have each check judged by the official validator too.
-einvoice::Findings EInvoiceForm::final_check()
-{
-    const auto wanted = to_lower(trimmed(platform::environment("ORVEDO_XR_FINAL_PARITY_PROBE")));
-    constexpr std::string_view YES[] = {"1", "on", "yes", "true"};
-    if (choices_.zugferd || std::ranges::count(YES, wanted) == 0)
-        return {};
-    const auto build = document()->build_document();
-    if (!build.ok())
-        return {};
-    einvoice::OutputResult result;
-    run_with_progress(this, "Validiere mit KoSIT …", [&] {
-        result = einvoice::try_xrechnung({.snapshot = build.snapshot,
-                                             .recipient = choices_.recipient,
-                                             .specification = choices_.specification},
-            einvoice::effective_syntax(build.snapshot, choices_.syntax));
-    });
-    return result.findings;
-}
-
 // A file in the format of the e-invoice record becomes a new invoice.
 void EInvoiceForm::import_record()
 {
@@ -528,7 +502,10 @@ void EInvoiceForm::show_check()
 {
     finish_typing();
     show_findings();
-    show_findings_dialog(this, build_check_report(check(), final_check()));
+    const auto build = build_document();
+    const auto final_check
+        = build.ok() ? run_final_check(this, build.snapshot, choices_) : einvoice::Findings();
+    show_findings_dialog(this, build_check_report(check(), final_check));
     fields_.focus_first_fault();
 }
 

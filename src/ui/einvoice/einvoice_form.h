@@ -67,8 +67,8 @@ private:
     Json stored_additions() const;
     bool save_additions();
 
-    einvoice::Findings check();
-    einvoice::Findings final_check();
+    sales::SnapshotBuild build_document() const;
+    einvoice::Findings check() const;
     void import_record();
     void show_findings();
     void clear_form();

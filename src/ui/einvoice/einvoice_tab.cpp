@@ -5,6 +5,7 @@
 #include "foundation/settings_store.h"
 #include "foundation/text.h"
 #include "ui/contracts/back_button.h"
+#include "ui/contracts/finance_page.h"
 #include "ui/einvoice/bundle_window.h"
 #include "ui/einvoice/einvoice_form.h"
 #include "ui/einvoice/pack_window.h"
@@ -205,8 +206,12 @@ QWidget* EInvoiceTab::build_page(EInvoiceView view)
         return form_;
     }
     const auto factory = factories_.find(view);
-    if (factory != factories_.end())
-        return factory->second(app_);
+    if (factory != factories_.end()) {
+        auto* page = factory->second(app_);
+        if (dynamic_cast<FinancePage*>(page)) // it leaves its margin to the tab around it
+            page->setContentsMargins(GAP_PAGE, GAP, GAP_PAGE, GAP_PAGE);
+        return page;
+    }
     return make_missing_page(std::ranges::find(EINVOICE_VIEWS, view, &EInvoiceViewInfo::view)->name);
 }
 
@@ -239,6 +244,14 @@ void EInvoiceTab::show_findings(const einvoice::ZugferdFindings& findings)
     open_view(EInvoiceView::zugferd_validator);
     if (auto* validator = dynamic_cast<ValidatorPage*>(pages_->currentWidget()))
         validator->show_findings(findings);
+}
+
+void EInvoiceTab::show_check(
+    EInvoiceView validator, const std::filesystem::path& file, const einvoice::FileCheck& check)
+{
+    open_view(validator);
+    if (auto* page = dynamic_cast<ValidatorPage*>(pages_->currentWidget()))
+        page->show_check(file, check);
 }
 
 // Each of the two pages knows only the documents of its kind.

@@ -33,6 +33,8 @@ public:
     void open_view(EInvoiceView view) override;
     void validate_file(const std::filesystem::path& file, bool start) override;
     void show_findings(const einvoice::ZugferdFindings& findings) override;
+    void show_check(
+        EInvoiceView validator, const std::filesystem::path& file, const einvoice::FileCheck& check) override;
     bool open_received(const std::string& id) override;
     void open_bundle_window() override;
     void open_pack_window() override;

@@ -71,24 +71,25 @@ FindingsReport run_report(const exports::ExportResult& result, const std::vector
     };
     if (!result.success) {
         report.verdict = "DATEV-Export wurde blockiert.";
-        report.explanation = "Report: " + shown(result.report_path);
+        report.explanation = "Es wurde keine Datei geschrieben.";
         report.figures = {{"Blocker", result.blockers.size(), Tone::danger},
             {"Warnungen", result.warnings.size(), Tone::warning}};
         add("Blocker", Tone::danger, issue_lines(result.blockers));
         add("Warnungen", Tone::warning, issue_lines(result.warnings));
+        add("Protokoll", Tone::accent, {shown(result.report_path)});
         return report;
     }
     report.tone = result.warnings.empty() && missing.empty() ? Tone::success : Tone::warning;
     report.verdict = "DATEV-Export abgeschlossen.";
-    report.explanation = "CSV: " + shown(result.csv_path);
     report.figures = {{"Rechnungen", static_cast<size_t>(result.invoice_count), Tone::success},
         {"Buchungszeilen", static_cast<size_t>(result.booking_row_count), Tone::success},
         {"Warnungen", result.warnings.size(), Tone::warning}};
     add("Im ZIP-Paket fehlt", Tone::warning, missing);
     add("Warnungen", Tone::warning, issue_lines(result.warnings));
     add("Dateien", Tone::accent,
-        {"Stammdaten: " + shown(result.stammdaten_csv_path), "ZIP: " + shown(result.zip_path),
-            "Report: " + shown(result.report_path), "Log JSON: " + shown(result.export_log_json_path),
+        {"CSV: " + shown(result.csv_path), "Stammdaten: " + shown(result.stammdaten_csv_path),
+            "ZIP: " + shown(result.zip_path), "Report: " + shown(result.report_path),
+            "Log JSON: " + shown(result.export_log_json_path),
             "Log TXT: " + shown(result.export_log_txt_path)});
     add("Lauf", Tone::accent,
         {"Modus: " + result.mode, "Export-ID: " + result.export_id, "Batch-ID: " + result.batch_id});

@@ -42,7 +42,7 @@ std::vector<ColumnDef> selection_columns()
         mark_column("zugferd", "ZUGFeRD")};
 }
 
-QComboBox* make_choices(const char* name, std::span<const Choice> choices, int width)
+QComboBox* make_choices(const char* name, std::span<const DocumentChoice> choices, int width)
 {
     auto* box = named(new QComboBox, name);
     for (const auto& choice : choices)

@@ -1,6 +1,7 @@
 #include "ui/exports/export_actions.h"
 
 #include "exports/runs/export_period.h"
+#include "foundation/event_log.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "ui/widgets/dialogs/findings_dialog.h"
@@ -31,11 +32,11 @@ void tell_outcome(const QString& name, const exports::ExportOutcome& outcome, QW
     FindingsReport report{.tone = Tone::warning,
         .title = from_qt(name),
         .verdict = "Erstellt, aber nicht vollständig",
-        .explanation = from_path(outcome.path),
         .figures = {{"Fehlende Belege", outcome.missing.size(), Tone::warning}},
         .groups = {{.heading = "Es fehlt", .tone = Tone::warning, .lines = outcome.missing}}};
-    if (!outcome.lines.empty())
-        report.groups.push_back({.heading = "Ergebnis", .tone = Tone::accent, .lines = outcome.lines});
+    auto result = outcome.lines;
+    result.insert(result.begin(), from_path(outcome.path));
+    report.groups.push_back({.heading = "Ergebnis", .tone = Tone::accent, .lines = std::move(result)});
     show_findings_dialog(parent, report);
 }
 
@@ -95,6 +96,10 @@ bool ExportRunner::work(const QString& name, exports::ExportJob job,
         return false;
     }
     is_running_ = true;
+    const auto log = [&](const char* event, bool ok) {
+        log_safe_event(event, {{"ok", ok}, {"export_type", from_qt(name)}});
+    };
+    log("export.start", true);
     tell("Erzeuge " + name + "…");
     bool done = false;
     try {
@@ -113,6 +118,7 @@ bool ExportRunner::work(const QString& name, exports::ExportJob job,
         notify_error("Fehler", to_qt("Export fehlgeschlagen:\n" + std::string(error.what())), parent);
     }
     is_running_ = false;
+    log("export.done", done);
     if (on_run)
         on_run();
     return done;

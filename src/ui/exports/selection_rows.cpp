@@ -1,6 +1,6 @@
 #include "ui/exports/selection_rows.h"
 
-#include "finance/dunning/sent_letters.h"
+#include "finance/dunning/stored_letters.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "sales/store/document_marks.h"
@@ -17,7 +17,7 @@ namespace {
 std::vector<sales::ArchiveRow> read_letters(const database::SQLiteStore& store)
 {
     std::vector<sales::ArchiveRow> rows;
-    for (const auto& letter : finance::list_sent_letters(store))
+    for (const auto& letter : finance::list_stored_letters(store))
         rows.push_back({.id = letter.id,
             .doc_type = "DUNNING",
             .number = fmt::format("Stufe {} zu {}", letter.stage, letter.invoice_number),
@@ -31,7 +31,7 @@ std::vector<sales::ArchiveRow> read_letters(const database::SQLiteStore& store)
 std::string status_text(const std::string& status)
 {
     const auto* known = std::ranges::find(
-        DOCUMENT_STATUSES, status, [](const Choice& choice) { return std::string(choice.code); });
+        DOCUMENT_STATUSES, status, [](const DocumentChoice& choice) { return std::string(choice.code); });
     return known == std::end(DOCUMENT_STATUSES) ? status : known->label;
 }
 

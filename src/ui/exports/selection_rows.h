@@ -10,13 +10,13 @@
 // The documents that can be picked for an export, as a list shows them.
 namespace orvedo::ui {
 
-struct Choice {
+struct DocumentChoice {
     const char* label;
     const char* code;
 };
-inline constexpr Choice DOCUMENT_TYPES[] = {{"Alle", ""}, {"Rechnung", "INVOICE"}, {"Angebot", "OFFER"},
-    {"Auftragsbestätigung", "OC"}, {"Mahnung", "DUNNING"}};
-inline constexpr Choice DOCUMENT_STATUSES[] = {{"Alle", ""}, {"Entwurf", "DRAFT"}, {"Final", "FINAL"},
+inline constexpr DocumentChoice DOCUMENT_TYPES[] = {{"Alle", ""}, {"Rechnung", "INVOICE"},
+    {"Angebot", "OFFER"}, {"Auftragsbestätigung", "OC"}, {"Mahnung", "DUNNING"}};
+inline constexpr DocumentChoice DOCUMENT_STATUSES[] = {{"Alle", ""}, {"Entwurf", "DRAFT"}, {"Final", "FINAL"},
     {"Archiviert", "ARCHIVED"}, {"Storniert", "CANCELED"}};
 
 struct SelectionRows {

@@ -376,7 +376,8 @@ void CompanyActions::delete_from_database()
         notify_info("Löschen", "Kein Firmenname im Formular gefunden.", &tab_);
         return;
     }
-    if (!notify_confirm("Bestätigen", "Profil '" + to_qt(name) + "' wirklich löschen?", &tab_))
+    if (!notify_confirm(
+            "Bestätigen", "Profil '" + to_qt(name) + "' wirklich löschen?", &tab_, {.loses_data = true}))
         return;
     tab_.attempt("Löschen fehlgeschlagen: ", [&] {
         Companies(*tab_.store()).delete_company(name);

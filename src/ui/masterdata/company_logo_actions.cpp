@@ -68,8 +68,8 @@ void CompanyActions::choose_logo()
 
 void CompanyActions::remove_logo()
 {
-    if (!notify_confirm(
-            "Logo entfernen?", "Logo-Referenz wirklich entfernen?\n(Datei bleibt erhalten)", &tab_))
+    if (!notify_confirm("Logo entfernen?", "Logo-Referenz wirklich entfernen?\n(Datei bleibt erhalten)",
+            &tab_, {.loses_data = true}))
         return;
     tab_.attempt("Fehler beim Entfernen:\n", [this] {
         set_logo({});

@@ -15,6 +15,7 @@
 #include "ui/widgets/look/slots.h"
 
 #include <QComboBox>
+#include <QLineEdit>
 
 namespace orvedo::ui {
 
@@ -105,6 +106,7 @@ void CustomerActions::refresh_database_list(const QString& choice)
 {
     try {
         fill_list(database_list_, QStringList("") + database_names(*tab_.store()), choice);
+        database_list_->lineEdit()->setCursorPosition(0); // a long name shows its beginning
     } catch (const std::exception& error) {
         LOG.warning("Kundenliste nicht lesbar: {}", error.what());
     }
@@ -238,7 +240,8 @@ void CustomerActions::delete_from_database()
         return;
     }
     if (!notify_confirm("Kunde löschen?",
-            "Kunde '" + name + "' wirklich löschen?\n(Kann wiederhergestellt werden)", &tab_))
+            "Kunde '" + name + "' wirklich löschen?\n(Kann wiederhergestellt werden)", &tab_,
+            {.loses_data = true}))
         return;
     tab_.attempt("Fehler beim Löschen: ", [&] {
         const auto store = tab_.store();

@@ -87,7 +87,7 @@ QComboBox* PartyPanel::add_list(
     for (const auto& action : actions) {
         auto* button = make_icon_button(action.name, action.symbol, action.description, action.tone);
         if (*action.label) {
-            button->setText(action.label);
+            button->setText(QChar(0x2009) + QString(action.label)); // clear of the symbol
             button->setProperty("square", false);
         }
         connect(button, &QPushButton::clicked, this, guarded(action.name, action.run));

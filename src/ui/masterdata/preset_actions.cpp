@@ -14,9 +14,9 @@ namespace orvedo::ui {
 void PresetActions::save(const std::function<void(const std::string& name)>& store) const
 {
     tab.attempt(kind + " konnte nicht gespeichert werden:\n", [&] {
-        const auto choice = PresetSaveDialog(
-            kind + " speichern", to_qt_list(presets.names()), list->currentText(), &tab)
-                                .ask();
+        const auto choice
+            = PresetSaveDialog(kind + " speichern", to_qt_list(presets.names()), list->currentText(), &tab)
+                  .ask();
         if (!choice)
             return;
         store(from_qt(choice->name));
@@ -38,7 +38,7 @@ void PresetActions::remove(const std::function<void()>& on_removed) const
     if (!notify_confirm("Preset löschen?",
             kind + " '" + name
                 + "' wirklich aus Presets löschen?\n\nHinweis: Daten in der Datenbank bleiben erhalten!",
-            &tab))
+            &tab, {.loses_data = true}))
         return;
     tab.attempt("Preset konnte nicht gelöscht werden:\n", [&] {
         if (!presets.remove(from_qt(name))) {

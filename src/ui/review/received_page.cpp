@@ -8,6 +8,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "sales/store/stored_file.h"
+#include "ui/review/latest_list.h"
 #include "ui/review/received_actions.h"
 #include "ui/review/received_texts.h"
 #include "ui/review/verdict_card.h"
@@ -17,12 +18,12 @@
 #include "ui/widgets/look/info_grid.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/theme_style.h"
 #include "ui/widgets/previews/pdf_preview_canvas.h"
 
 #include <QBoxLayout>
 #include <QFileDialog>
 #include <QFileInfo>
-#include <QListWidget>
 #include <QMenu>
 #include <QPlainTextEdit>
 #include <QPushButton>
@@ -39,7 +40,7 @@ namespace {
 
 constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr int WIDE = 1280;
-constexpr int LATEST_HEIGHT = 236;
+constexpr const char* FIGURE_GAP = "&nbsp; &nbsp; &nbsp; ";
 constexpr const char* WAIT_FOR_CHECK = "⏳ Validierung läuft... (ca. 15-20s)";
 
 QPlainTextEdit* make_text_box(const char* name)
@@ -184,6 +185,7 @@ QWidget* ReceivedInvoicePage::build_results()
     rows->setContentsMargins(GAP_CARD, GAP_CARD, GAP_CARD, GAP_CARD);
     rows->setSpacing(GAP_CARD);
     check_figures_ = named(make_label({}), "check_figures");
+    check_figures_->setTextFormat(Qt::RichText);
     check_figures_->setWordWrap(true);
     auto* strip = new QFrame;
     strip->setProperty("role", "inset");
@@ -230,12 +232,10 @@ QWidget* ReceivedInvoicePage::build_results()
 
 QWidget* ReceivedInvoicePage::build_latest()
 {
-    latest_ = named(new QListWidget, "latest");
-    latest_->setMinimumHeight(LATEST_HEIGHT / 2);
-    latest_->setWordWrap(true);
+    latest_ = new LatestList;
     connect(latest_, &QListWidget::itemActivated, this,
-        guarded("received.latest",
-            [this](QListWidgetItem* item) { open_document(from_qt(item->data(Qt::UserRole).toString())); }));
+        guarded(
+            "received.latest", [this](QListWidgetItem* item) { open_document(LatestList::id_of(*item)); }));
     return make_full_card("Verlauf", latest_);
 }
 
@@ -284,7 +284,7 @@ void ReceivedInvoicePage::on_received_document_changed(const std::string& id)
     }
     if (latest_)
         lists_.ask([store] { return read_latest(*store, "EINV_XML"); },
-            [this](const std::vector<ReceivedEntry>& entries) { show_latest(entries); });
+            [this](const std::vector<ReceivedEntry>& entries) { latest_->show_entries(entries); });
 }
 
 bool ReceivedInvoicePage::open_document(const std::string& incoming_id)
@@ -468,10 +468,16 @@ void ReceivedInvoicePage::save_page()
     }
 }
 
+// What is known already is shown, not checked again.
 void ReceivedInvoicePage::open_in_validator()
 {
-    const auto file = document_.is_pdf() ? document_.file : document_.xml;
-    app_.open_validator_for_file(file, false);
+    auto* tab = app_.neighbour<EInvoiceAccess>();
+    if (!document_.check)
+        return app_.open_validator_for_file(document_.xml, false);
+    const bool by_pack = document_.check->rules == einvoice::Rules::pack;
+    if (tab)
+        tab->show_check(by_pack ? EInvoiceView::zugferd_validator : EInvoiceView::kosit_validator,
+            document_.is_pdf() && by_pack ? document_.file : document_.xml, *document_.check);
 }
 
 void ReceivedInvoicePage::show_open_menu()
@@ -485,7 +491,7 @@ void ReceivedInvoicePage::show_open_menu()
     } entries[] = {
         {"Prüfbericht öffnen", is_file(report), [&] { app_.open_file(to_qt(report)); }},
         {"Roh-XML öffnen", !document_.xml.empty(), [this] { open_raw_xml(app_, document_); }},
-        {"Details im Validator", !document_.file.empty(), [this] { open_in_validator(); }},
+        {"Details im Validator", !document_.xml.empty(), [this] { open_in_validator(); }},
         {"Als PDF speichern...", !document_.page.empty(), [this] { save_page(); }},
         {"Archiv öffnen", !document_.file.empty(),
             [this] { app_.open_file(to_qt(document_.file.parent_path())); }},
@@ -533,11 +539,14 @@ void ReceivedInvoicePage::show_results()
         sums_->show_lines({});
     } else {
         const auto status = document_.check ? document_.check->status : std::string();
-        auto figures = "Status: " + to_qt(einvoice::validation_text(status));
+        const auto verdict = verdict_of(document_);
+        auto figures = QString("Status: <b style='color:%1'>%2</b>")
+                           .arg(to_qt(mark_color(applied_theme(), verdict.tone)),
+                               to_qt(einvoice::validation_text(status)).toHtmlEscaped());
         if (document_.check && !document_.check->kosit_status.empty())
-            figures += "      KoSIT: " + to_qt(document_.check->kosit_status);
-        if (const auto counts = verdict_of(document_).counts; !counts.empty())
-            figures += "      " + to_qt(counts);
+            figures += FIGURE_GAP + ("KoSIT: " + to_qt(document_.check->kosit_status).toHtmlEscaped());
+        if (!verdict.counts.empty())
+            figures += FIGURE_GAP + to_qt(verdict.counts);
         check_figures_->setText(figures);
         head_->show_lines(invoice_head(document_));
         sums_->show_lines(invoice_sums(document_));
@@ -550,20 +559,6 @@ void ReceivedInvoicePage::show_results()
     } else {
         report_->setPlainText(to_qt(report_of(document_)));
     }
-}
-
-void ReceivedInvoicePage::show_latest(const std::vector<ReceivedEntry>& entries)
-{
-    latest_->clear();
-    for (const auto& entry : entries) {
-        auto text = entry.name + "  [" + einvoice::validation_text(entry.validation) + "]";
-        if (!entry.conformance.empty())
-            text += "\n" + first_characters(entry.conformance, 120);
-        auto* item = new QListWidgetItem(to_qt(text), latest_);
-        item->setData(Qt::UserRole, to_qt(entry.id));
-    }
-    if (entries.empty())
-        latest_->addItem("Noch keine Einträge.");
 }
 
 }

@@ -14,7 +14,6 @@
 class QBoxLayout;
 class QHBoxLayout;
 class QLabel;
-class QListWidget;
 class QPlainTextEdit;
 class QPushButton;
 class QStackedWidget;
@@ -25,6 +24,7 @@ namespace orvedo::ui {
 
 class FindingsList;
 class InfoGrid;
+class LatestList;
 class PdfPreviewCanvas;
 class VerdictCard;
 
@@ -77,7 +77,6 @@ private:
     void show_verdict();
     void show_results();
     void show_preview(Preview preview);
-    void show_latest(const std::vector<ReceivedEntry>& entries);
     void set_status(const QString& text);
 
     AppContext& app_;
@@ -106,7 +105,7 @@ private:
     QPlainTextEdit* report_ = nullptr; // only of XML files
     QPlainTextEdit* positions_;
     FindingsList* findings_;
-    QListWidget* latest_ = nullptr; // only of XML files
+    LatestList* latest_ = nullptr; // only of XML files
 
     // Set when the page goes: programs that are still running end with it.
     std::shared_ptr<std::atomic<bool>> closing_ = std::make_shared<std::atomic<bool>>(false);

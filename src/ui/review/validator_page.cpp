@@ -267,11 +267,11 @@ void ValidatorFrame::finish(FileCheck check)
             state_->state().tone, time_);
 }
 
-void ValidatorFrame::show_foreign_result(const std::filesystem::path& file, FileCheck check)
+void ValidatorFrame::show_check(const std::filesystem::path& file, const FileCheck& check)
 {
     forget();
     file_ = file;
-    take(std::move(check));
+    take(check);
 }
 
 // Whatever is being checked is of no interest any more.

@@ -34,6 +34,7 @@ public:
 
     // An XML file or, where the page takes them, a PDF. Told to the user when it does not exist.
     void open_file(const std::filesystem::path& file, bool start) override;
+    void show_check(const std::filesystem::path& file, const einvoice::FileCheck& check) override;
 
 protected:
     struct Setup {
@@ -54,8 +55,6 @@ protected:
 
     virtual void show_result() = 0;
     virtual void clear_result() = 0;
-    // Instead of a check: the result of one that has run elsewhere.
-    void show_foreign_result(const std::filesystem::path& file, einvoice::FileCheck check);
 
     // The file that is chosen, and its result; nothing before there is one.
     const std::filesystem::path& file() const { return file_; }

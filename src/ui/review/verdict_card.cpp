@@ -45,13 +45,16 @@ QVBoxLayout* make_column(QWidget* part)
 
 }
 
-VerdictCard::VerdictCard() : columns_(new QBoxLayout(QBoxLayout::LeftToRight, this))
+VerdictCard::VerdictCard()
+    : columns_(new QBoxLayout(QBoxLayout::LeftToRight, this)), lines_{make_line(), make_line()}
 {
     setProperty("role", "card");
     columns_->setContentsMargins(0, 0, 0, 0);
     columns_->setSpacing(0);
     columns_->addWidget(build_verdict(), 2);
+    columns_->addWidget(lines_[0]);
     columns_->addWidget(build_reasons(), 5);
+    columns_->addWidget(lines_[1]);
     columns_->addWidget(build_decisions());
 }
 
@@ -155,6 +158,10 @@ void VerdictCard::set_notice(const QString& text, Tone tone)
 void VerdictCard::set_wide(bool wide)
 {
     columns_->setDirection(wide ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom);
+    for (auto* line : lines_) {
+        line->setMinimumSize(1, 1);
+        line->setMaximumSize(wide ? 1 : QWIDGETSIZE_MAX, wide ? QWIDGETSIZE_MAX : 1);
+    }
 }
 
 }

@@ -3,6 +3,7 @@
 #include "ui/review/received_texts.h"
 
 #include <QFrame>
+#include <array>
 
 class QBoxLayout;
 class QLabel;
@@ -31,6 +32,7 @@ private:
     QWidget* build_decisions();
 
     QBoxLayout* columns_;
+    std::array<QFrame*, 2> lines_; // between the columns
     QLabel* light_;
     QLabel* headline_;
     QLabel* counts_;

@@ -24,7 +24,7 @@ namespace orvedo::ui {
 
 namespace {
 
-constexpr int PREVIEW_WIDTH = 340;
+constexpr int PREVIEW_WIDTH = 465; // the texts of its buttons
 constexpr size_t SHOWN_OF_ID = 8;
 
 einvoice::FileCheck to_check(const einvoice::ZugferdFindings& findings)
@@ -94,7 +94,7 @@ void ZugferdPage::build_more_menu()
 
 void ZugferdPage::show_findings(const einvoice::ZugferdFindings& findings)
 {
-    show_foreign_result(findings.file, to_check(findings));
+    show_check(findings.file, to_check(findings));
 }
 
 void ZugferdPage::show_result()

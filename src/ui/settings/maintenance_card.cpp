@@ -82,7 +82,7 @@ MaintenanceCard::MaintenanceCard(AppContext& app)
 QWidget* MaintenanceCard::build_data()
 {
     auto* section = new Section("Daten");
-    no_bundle_->setProperty("mark", "danger");
+    no_bundle_->setProperty("mark", "error");
     no_bundle_->setWordWrap(true);
     auto* places = make_button("open_places", "Speicherorte öffnen …");
     auto* actions = make_button("open_actions", "Aktionen öffnen …");

@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 #include "ui/contracts/app_context.h"
 #include "ui/settings/settings_fields.h"
+#include "ui/settings/theme_editor.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/flow_layout.h"
@@ -82,9 +83,23 @@ Card* make_pdf_card(SettingsFields& fields, AppContext& app)
     auto* theme = fields.choice("pdf.theme", {"Custom"});
     for (auto* box : {language, theme})
         box->setMinimumWidth(CHOICE_WIDTH);
+    auto* edit_theme = make_button("edit_pdf_theme", "Theme anpassen …");
+    QObject::connect(edit_theme, &QPushButton::clicked, card, guarded("settings.edit_theme", [&fields, card] {
+        const auto accent = edit_pdf_theme(fields.record().form().accent, card);
+        if (!accent)
+            return;
+        // It is one colour in both places, and stored with the others.
+        fields.record().form().accent = *accent;
+        fields.record().mark_stored(
+            {.file = {{std::string(settings::PDF_ACCENT.path), *accent}}, .table = {}});
+        fields.show_record();
+    }));
+    const auto offer = [edit_theme, theme] { edit_theme->setVisible(theme->currentText() == "Custom"); };
+    QObject::connect(theme, &QComboBox::currentTextChanged, edit_theme, offer);
     auto* choices = new FlowLayout(nullptr, GAP_PAGE);
     choices->addWidget(captioned("PDF-Sprache:", language));
     choices->addWidget(captioned("PDF-Theme:", theme));
+    choices->addWidget(captioned(" ", edit_theme));
     auto* accent = fields.line("pdf.accent_color", 110);
     accent->setPlaceholderText("#003CFF");
     choices->addWidget(captioned("Accent (HEX):", make_accent_row(accent)));

@@ -49,7 +49,7 @@ bool confirm_write_release(const RuntimeMode& mode, MultiUserActions& actions, Q
         || notify_confirm("Rückgabe fehlgeschlagen",
             "Die Schreibrechte konnten nicht sicher zurückgegeben werden.\n\nFehler: "
                 + (released.message.isEmpty() ? "unbekannt" : released.message) + "\n\nTrotzdem beenden?",
-            window);
+            window, {.loses_data = true});
 }
 
 }

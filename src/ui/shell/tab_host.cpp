@@ -6,6 +6,8 @@
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 
+#include <QCoreApplication>
+#include <QEvent>
 #include <QHBoxLayout>
 #include <QStackedWidget>
 #include <QStyle>
@@ -154,7 +156,8 @@ void TabHost::set_tight(bool tight)
     bar_->setProperty("tight", tight);
     bar_->style()->unpolish(bar_);
     bar_->style()->polish(bar_);
-    bar_->updateGeometry();
+    QEvent restyled(QEvent::StyleChange); // it measures its labels anew for nothing less
+    QCoreApplication::sendEvent(bar_, &restyled);
 }
 
 int TabHost::index_of(const QString& label) const

@@ -57,11 +57,14 @@ TEST_F(KindsOfInvoice, AreAcceptedByTheOfficialRules)
     if (!test::OfficialRules::can_run())
         GTEST_SKIP() << "Java or Saxon is absent";
     const XRechnungGenerator generator;
+    const auto plan = data_->scratch() / "plan.pdf";
+    test::write_text(plan, "%PDF-1.7");
     for (const auto syntax : SYNTAXES) {
         std::vector<fs::path> files;
         for (const auto& kind : test::invoice_kinds()) {
             SCOPED_TRACE(kind.name);
-            const auto result = generator.generate(map_document(test::snapshot_of(kind)), syntax);
+            const auto result = generator.generate(
+                map_document(test::snapshot_of(kind), [&](const Json&) { return plan; }), syntax);
             if (kind.is_credit_note && syntax == Syntax::UBL) {
                 EXPECT_EQ(result.xml, "");
                 EXPECT_TRUE(has_errors(result.findings));

@@ -75,6 +75,13 @@ TEST_F(ProfilesTest, EveryKindOfInvoiceIsAcceptedInEveryProfile)
     }
 }
 
+TEST_F(ProfilesTest, XRechnungIsOfferedWithAndWithoutAPack)
+{
+    EXPECT_THAT(list_profile_options(pack_),
+        testing::UnorderedElementsAre("MINIMUM", "BASIC WL", "BASIC", "EN16931", "EXTENDED", "XRECHNUNG"));
+    EXPECT_THAT(list_profile_options({}), testing::ElementsAre("XRECHNUNG"));
+}
+
 TEST_F(ProfilesTest, AnyMixtureOfPositionsIsAccepted)
 {
     if (!test::OfficialRules::can_run())

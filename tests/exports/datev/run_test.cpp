@@ -1,9 +1,13 @@
 #include "exports/datev/run.h"
 
 #include "exports/datev/booking_batch_reader.h"
+#include "exports/datev/older_invoices.h"
 #include "exports/runs/history.h"
 #include "foundation/text.h"
 #include "parties/customers.h"
+#include "sales/document/snapshot_model.h"
+#include "sales/form/form_export.h"
+#include "sales/form/snapshot_builder.h"
 #include "support/export_fixture.h"
 
 namespace orvedo::exports {
@@ -25,23 +29,60 @@ protected:
     size_t count(const std::string& table) { return select("SELECT 1 FROM " + table).size(); }
 };
 
+// As the editor saves them.
+class EditedInvoices : public DatevRunTest {
+protected:
+    struct Position {
+        double net;
+        double rate;
+    };
+    void type(const std::string& number, const std::string& customer, std::vector<Position> positions,
+        const std::string& variant = "STANDARD", const std::function<void(sales::EditorForm&)>& more = {})
+    {
+        sales::EditorForm form;
+        form.doc_number = number;
+        form.doc_date = "2026-04-15";
+        form.status = "FINAL";
+        form.invoice_variant = variant;
+        for (const auto& each : positions) {
+            auto& row = form.positions.emplace_back();
+            row.description = "Leistung";
+            row.quantity = 1;
+            row.unit_price = each.net;
+            row.tax_rate = each.rate;
+        }
+        if (more)
+            more(form);
+        sales::PartyForms parties;
+        parties.company.name = "Tischlerei Lang";
+        parties.buyer.name = "Kunde " + customer;
+        parties.buyer.customer_number = customer;
+        const sales::FormSource source(form, parties, [] { return Json::object(); });
+        auto build = sales::SnapshotService(source).build_snapshot_from_ui("INVOICE");
+        ASSERT_EQ(build.error, "");
+        sales::set_document_number(build.snapshot, number);
+        save(build.snapshot);
+    }
+};
+
 // The month by hand. K-1 owes 128.50 + 107.00; K-2 1190.00 for the whole job, of which 357.00 were asked for
 // before; K-3 nothing after the cancellation.
-TEST_F(DatevRunTest, BooksAMonthAsItWouldBeDoneByHand)
+TEST_F(EditedInvoices, AreBookedAsItWouldBeDoneByHand)
 {
     settings_["datev"]["extf700"]["account_length"] = 4;
-    save(invoice("RE-1", {{19, 100}, {7, 20}, {0, 0}}));
-    save(with(invoice("GS-1", {{19, 10}}), {{"invoice.invoice_type_code", "381"}}));
-    save(invoice("RE-2", {{7, 100}}));
-    save(with(invoice("AZ-1", {{19, 300}}, "K-2"), {{"invoice.invoice_variant", "DOWN_PAYMENT"}}));
-    save(with(invoice("SR-1", {{19, 1000}}, "K-2"),
-        {{"invoice.invoice_variant", "FINAL_INVOICE"},
-            {"prepayments", {{{"invoice_reference", "AZ-1"}, {"amount_gross", 357}, {"tax_rate", 19}}}}}));
-    save(invoice("RE-3", {{19, 50}}, "K-3"));
-    save(with(invoice("ST-3", {{19, 50}}, "K-3"),
-        {{"invoice.invoice_variant", "CANCELLATION_INVOICE"}, {"invoice.storno_mode", "CORRECTION"}}));
-    save(with(invoice("RE-4", {{19, 999}}), {{"meta.status", "DRAFT"}}));
-    save(with(invoice("RE-5", {{19, 999}}), {{"doc.document_date", "2026-05-01"}}));
+    type("RE-1", "K-1", {{100, 19}, {20, 7}, {0, 0}});
+    type("GS-1", "K-1", {{10, 19}}, "CREDIT_NOTE");
+    type("RE-2", "K-1", {{100, 7}});
+    type("AZ-1", "K-2", {{300, 19}}, "DOWN_PAYMENT");
+    type("SR-1", "K-2", {{1000, 19}}, "FINAL_INVOICE", [](sales::EditorForm& form) {
+        form.prepay_rows = {{.invoice_reference = "AZ-1", .tax_rate = "19", .amount_net = "300"}};
+    });
+    type("RE-3", "K-3", {{50, 19}});
+    type("ST-3", "K-3", {{50, 19}}, "CANCELLATION_INVOICE",
+        [](sales::EditorForm& form) { form.invoice_storno_mode = "CORRECTION"; });
+    type("RE-4", "K-1", {{999, 19}}, "STANDARD", [](sales::EditorForm& form) { form.status = "DRAFT"; });
+    type("RE-5", "K-1", {{999, 19}}, "STANDARD",
+        [](sales::EditorForm& form) { form.doc_date = "2026-05-01"; });
 
     const auto result = run_datev();
     EXPECT_THAT(codes(result.blockers), IsEmpty());
@@ -169,6 +210,28 @@ TEST_F(DatevRunTest, RefusesAPeriodOfTwoYears)
     ASSERT_THAT(codes(result.blockers), ElementsAre("DATEV_PERIOD_TWO_YEARS"));
     EXPECT_THAT(
         result.blockers[0].message, HasSubstr("01.12.2025 bis 31.12.2025 und 01.01.2026 bis 31.01.2026"));
+}
+
+TEST_F(DatevRunTest, ReadsInvoicesOfTheFirstProgramGeneration)
+{
+    for (const auto* statement : {"DROP TABLE invoice_lines", "DROP TABLE invoices",
+             "CREATE TABLE invoices (id INTEGER PRIMARY KEY, invoice_number TEXT, invoice_date TEXT, "
+             "due_date TEXT,"
+             " service_date TEXT, customer_number TEXT, intro_text TEXT, payment_text TEXT, subtotal REAL,"
+             " tax_amount REAL, total REAL, created_at TEXT, updated_at TEXT, payment_means_code TEXT)",
+             "CREATE TABLE invoice_lines (id INTEGER PRIMARY KEY, invoice_id INTEGER, line_number INTEGER,"
+             " description TEXT, quantity REAL, unit TEXT, unit_code TEXT, unit_price REAL, tax_rate REAL,"
+             " vat_category_code TEXT, total REAL, period_start TEXT, period_end TEXT)",
+             "INSERT INTO invoices (id, invoice_number, invoice_date, customer_number, total)"
+             " VALUES (1, 'R1', '2020-01-31', 'K1', 119), (2, 'R2', '2020-02-01', 'K1', 119)",
+             "INSERT INTO invoice_lines (invoice_id, line_number, quantity, unit_price, tax_rate)"
+             " VALUES (1, 1, 2, 50, 19)"})
+        run(statement);
+    const sales::legacy::LegacyInvoices invoices(store_);
+    EXPECT_THAT(list_older_invoices(invoices, read_period("2020-01-01", "2020-01-31")), ElementsAre("R1"));
+    const auto invoice = read_older_invoice(invoices, "R1");
+    EXPECT_THAT(codes(invoice.booked.amounts.blockers), IsEmpty());
+    EXPECT_EQ(invoice.booked.sum().gross.to_fixed(2), "119.00");
 }
 
 TEST(DatevFileNames, SayWhatTheFilesAre)

@@ -8,6 +8,7 @@
 #include "finance/bank/bank_links.h"
 #include "finance/bank/bank_transactions.h"
 #include "foundation/json_file.h"
+#include "parties/customers.h"
 #include "support/checksums.h"
 #include "support/export_fixture.h"
 
@@ -96,6 +97,17 @@ TEST_F(PackagesTest, NameWhatIsMissingAndWhyThereAreNoBookings)
     const auto root = unpacked(outcome.path);
     EXPECT_FALSE(fs::exists(root / "datev"));
     EXPECT_THAT(test::read_text(root / "README.md"), HasSubstr("DATEV_CLIENT_NUMBER_MISSING"));
+}
+
+TEST_F(PackagesTest, TellAViewerThatNothingWasNoted)
+{
+    parties::Customers(store_).upsert_customer(
+        {.customer_number = "K-1", .name = "Kunde", .datev_debtor_number = "100000001"});
+    auto work = into("April.zip");
+    work.source.may_write = false;
+    const auto outcome = export_steuerberater_komplettpaket(work);
+    EXPECT_EQ(outcome.lines.at(0), "DATEV-Unterordner: enthalten");
+    EXPECT_THAT(outcome.lines, Contains(HasSubstr("bucht diese Rechnungen noch einmal")));
 }
 
 TEST_F(PackagesTest, LeaveTheMonthToBeBookedWhenCancelled)

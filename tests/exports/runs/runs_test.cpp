@@ -1,4 +1,5 @@
 #include "exports/runs/export_period.h"
+#include "exports/runs/export_service.h"
 #include "exports/runs/file_names.h"
 #include "exports/runs/history.h"
 #include "exports/runs/protocol.h"
@@ -135,6 +136,8 @@ TEST_F(ExportRunsTest, FindsTheFilesOfADatevRunButNoForeignZip)
     EXPECT_EQ(runs[0].export_type, "FULL");
     EXPECT_EQ(runs[0].report_path, (own / "April_export_report.json").string());
     EXPECT_EQ(runs[0].zip_path, (own / "April.zip").string());
+    EXPECT_EQ(ExportHistoryService(store_.db_path()).list_datev_export_history(0).at(0).booking_row_count, 0);
+    EXPECT_TRUE(ExportHistoryService(data_.scratch() / "fehlt.db").list_datev_export_history().empty());
 }
 
 TEST_F(ExportRunsTest, ReadsOnlyTheBeginningOfManifests)
@@ -177,6 +180,14 @@ TEST_F(ExportRunsTest, AnswersOnlyFilesOfTheProgramThatAreWhatTheySay)
         sales::ArchiveRow row{.id = "RE-1", .snapshot_id = snapshot, .doc_type = "INVOICE"};
         EXPECT_EQ(files.outgoing_file(row).value_or("").filename(), name) << snapshot;
     }
+}
+
+TEST_F(ExportRunsTest, ExportsWithoutAWindow)
+{
+    const auto service = create_export_service(
+        std::make_shared<sales::SalesRepository>(sales::SalesBinding{.db_path = store_.db_path()}));
+    EXPECT_EQ(service.store->db_path(), store_.db_path());
+    EXPECT_FALSE(service.may_write);
 }
 
 }

@@ -99,6 +99,10 @@ TEST_F(Matching, TakesOverOnlyWhatIsBeyondDoubt)
     EXPECT_EQ(queue_class(found, first), QueueClass::auto_safe);
     EXPECT_EQ(queue_class(found, part), QueueClass::review);
     EXPECT_EQ(found.at(part)[0].suggested_allocation_amount, 20);
+    EXPECT_STREQ(found.at(part)[0].confidence_level(), "MEDIUM");
+    const auto newest = rows().front();
+    EXPECT_EQ(BankMatchingService(store_, repository_).get_proposals_for_transaction(newest).size(),
+        found.at(newest.id).size());
     EXPECT_EQ(queue_class(found, 999), QueueClass::manual);
 
     const auto result = take_over();
@@ -137,6 +141,11 @@ TEST_F(Matching, ProposesReceivedDocumentsForMoneyPaid)
     ASSERT_EQ(found.size(), 1u);
     EXPECT_EQ(found.at(paid)[0].invoice_id, "in-1");
     EXPECT_EQ(found.at(paid)[0].target_type, "INCOMING_DOC");
+
+    const auto listed = rows();
+    const auto payments = find_payments(listed, found, "in-1");
+    ASSERT_EQ(payments.size(), 1u);
+    EXPECT_EQ(payments[0].payment->id, paid);
 
     const auto vendor = vendor_filter(store_, "L-1");
     std::vector<long long> concerned;

@@ -4,7 +4,7 @@
 #include "foundation/paths.h"
 #include "foundation/settings_store.h"
 #include "sales/store/sales_repository.h"
-#include "ui/exports/datev_texts.h"
+#include "ui/exports/package_dialogs.h"
 #include "ui/shell/eula_store.h"
 #include "ui/shell/main_window.h"
 #include "ui/widgets/application.h"
@@ -144,6 +144,17 @@ TEST_F(Exports, PickDocumentsByTypeAndYear)
     answer({{scratch("Auswahl.zip")}, {"message_ok", "Dokumente: 2 von 2"}});
     press("export_selection");
     EXPECT_TRUE(std::filesystem::exists(scratch("Auswahl.zip")));
+}
+
+TEST_F(Exports, MakeACompletePackageOfAnotherPeriod)
+{
+    ExportRunner runner(window_, &tab_);
+    const PeriodTexts year{"2026-01-01", "2026-12-31"};
+    answer({{"start_export", "Übergabe"}, {scratch("Jahr.zip")}, {"ok", "Rechnung RE-2"}});
+    open_steuerberater_komplettpaket_dialog(runner, year, &tab_);
+    EXPECT_TRUE(std::filesystem::exists(scratch("Jahr.zip")));
+    answer({{"cancel_export", "Nachweiszwecke"}});
+    open_pruefungs_komplettpaket_dialog(runner, year, &tab_);
 }
 
 TEST_F(Exports, AskForThePeriodOfAList)

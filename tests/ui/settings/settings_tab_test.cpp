@@ -121,3 +121,18 @@ TEST_F(SettingsTabTest, OpeningAnotherPageKeepsWhatIsTyped)
     tab_.apply_navigation_payload({{"target_subtab", "Unbekannt"}});
     EXPECT_EQ(child<QTabBar>(tab_, "settings_pages")->currentIndex(), 2);
 }
+
+TEST_F(SettingsTabTest, TheThemeOfTheLettersIsStoredWhole)
+{
+    tab_.show_settings(SettingsPlace::pdf);
+    QTimer::singleShot(0, [] {
+        auto* dialog = QApplication::activeModalWidget();
+        ASSERT_TRUE(dialog);
+        child<QLineEdit>(*dialog, "color_accent")->setText("#112233");
+        child<QAbstractButton>(*dialog, "save")->click();
+    });
+    accept_messages([this] { child<QAbstractButton>(tab_, "edit_pdf_theme")->click(); });
+    EXPECT_EQ(text_at(stored(), "pdf.accent_color"), "#112233");
+    EXPECT_EQ(get_path(stored(), "pdf.custom_theme.page_margin_top"), 35);
+    EXPECT_EQ(child<QLineEdit>(tab_, "pdf.accent_color")->text(), "#112233");
+}

@@ -282,6 +282,20 @@ TEST_F(MainWindow, KeysBelongToTheFieldThatIsTypedIn)
     EXPECT_EQ(replaced, 1);
 }
 
+TEST_F(MainWindow, TheLabelsOfTheTabsMoveTogetherAndApartAgain)
+{
+    open();
+    auto* tabs = child<QTabBar>(*window_, "main_tabs");
+    const auto resize = [&](int width) {
+        window_->resize(width, 700);
+        QApplication::processEvents();
+        return tabs->sizeHint().width();
+    };
+    const int comfortable = resize(1400);
+    EXPECT_LT(resize(comfortable), comfortable);
+    EXPECT_EQ(resize(1400), comfortable);
+}
+
 TEST_F(MainWindow, TheEditorFollowsThePdfLanguage)
 {
     open();

@@ -36,6 +36,11 @@ struct Outcome {
     void fail(const std::string& reason)
     {
         ++failed;
+        note(reason);
+    }
+
+    void note(const std::string& reason)
+    {
         const auto known = std::ranges::find(reasons, reason, &std::pair<std::string, int>::first);
         if (known == reasons.end())
             reasons.emplace_back(reason, 1);
@@ -97,7 +102,6 @@ std::string take_in_group(const std::shared_ptr<database::SQLiteStore>& store,
     std::span<const ChosenFile> files, const Place& place, Outcome& outcome, const Progress& progress)
 {
     std::vector<std::string> ids;
-    std::vector<int*> counters; // of the kind of each document
     auto number = place.first;
     for (const auto& [path, content] : files) {
         if (progress.is_cancelled()) {
@@ -116,17 +120,13 @@ std::string take_in_group(const std::shared_ptr<database::SQLiteStore>& store,
             continue;
         }
         ids.push_back(received.id);
-        counters.push_back(content.source_type == "EINV_XML" ? &outcome.xml : &outcome.pdf);
+        ++(content.source_type == "EINV_XML" ? outcome.xml : outcome.pdf);
     }
     progress.report(
         fmt::format("Prüfung bis {} von {}", number, place.of), double(place.first) / double(place.of));
-    const auto checked = einvoice::check_received(store, ids, [&] { return progress.is_cancelled(); });
-    for (size_t i = 0; i < checked.size(); ++i) {
-        if (checked[i].error_code.empty())
-            ++*counters[i];
-        else
-            outcome.fail(text_or(checked[i].message, checked[i].error_code));
-    }
+    for (const auto& checked : einvoice::check_received(store, ids, [&] { return progress.is_cancelled(); }))
+        if (!checked.error_code.empty())
+            outcome.note(text_or(checked.message, checked.error_code)); // stored all the same
     return ids.empty() ? std::string() : ids.back();
 }
 

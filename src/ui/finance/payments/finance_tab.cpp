@@ -1,5 +1,6 @@
 #include "ui/finance/payments/finance_tab.h"
 
+#include "ui/contracts/back_button.h"
 #include "ui/contracts/export_access.h"
 #include "ui/finance/payments/page_switch.h"
 #include "ui/finance/payments/payments_page.h"
@@ -22,7 +23,6 @@ constexpr int TITLE_ROW_HEIGHT = 52;
 
 FinanceTab::FinanceTab(AppContext& app, const Areas& areas, QWidget* parent)
     : QWidget(parent), app_(app), areas_(new PageSwitch("finance_areas", TabLook::segments, this)),
-      back_(make_button("back", "← Zurück", Tone::quiet, Emphasis::soft, Place::bar)),
       package_(
           make_button("document_package", "Belegpaket erzeugen", Tone::success, Emphasis::soft, Place::bar))
 {
@@ -41,19 +41,11 @@ FinanceTab::FinanceTab(AppContext& app, const Areas& areas, QWidget* parent)
     column->addWidget(build_title_row());
     column->addWidget(areas_->pages(), 1);
 
-    connect(
-        back_, &QPushButton::clicked, this, guarded("finance.back", [this] { app_.navigation().go_back(); }));
     connect(package_, &QPushButton::clicked, this, guarded("finance.package", [this] {
         if (auto* exports = app_.ask_neighbour<ExportAccess>())
             exports->open_document_package();
     }));
-    app_.navigation().add_listener(this, [this] { refresh_buttons(); });
     refresh_buttons();
-}
-
-FinanceTab::~FinanceTab()
-{
-    app_.navigation().remove_listener(this);
 }
 
 QWidget* FinanceTab::build_title_row()
@@ -71,7 +63,7 @@ QWidget* FinanceTab::build_title_row()
     buttons->setContentsMargins(0, 0, 0, 0);
     buttons->setSpacing(GAP);
     buttons->addStretch();
-    buttons->addWidget(back_);
+    buttons->addWidget(new BackButton(app_.navigation(), right));
     buttons->addWidget(areas_->tools());
     buttons->addWidget(package_);
     row->addWidget(right, 1);
@@ -80,7 +72,6 @@ QWidget* FinanceTab::build_title_row()
 
 void FinanceTab::refresh_buttons()
 {
-    back_->setVisible(app_.navigation().can_go_back());
     package_->setVisible(areas_->current() == INCOMING && app_.neighbour<ExportAccess>());
 }
 

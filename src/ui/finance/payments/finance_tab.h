@@ -27,7 +27,6 @@ public:
     };
 
     FinanceTab(AppContext& app, const Areas& areas, QWidget* parent = nullptr);
-    ~FinanceTab() override;
 
     void open(const FinanceTarget& target) override;
     void on_tab_activated() override;
@@ -40,7 +39,6 @@ private:
 
     AppContext& app_;
     PageSwitch* areas_;
-    QPushButton* back_;
     QPushButton* package_;
     std::optional<FinanceTarget> target_; // until the tab is on display
 };

@@ -28,7 +28,7 @@ std::vector<ColumnDef> history_columns()
         const auto word = text_at(row, "status");
         return word == "SUCCESS" ? Tone::success : word == "WARNING" ? Tone::warning : Tone::danger;
     };
-    return {{.id = "created_at", .label = "Datum", .width = 150},
+    return {{.id = "created_at", .label = "Datum", .width = 170},
         {.id = "file_name", .label = "Datei", .width = 220, .stretch = true}, std::move(profile),
         std::move(status), number_column("counts_total", "Gesamt", 64),
         number_column("counts_imported", "Neu", 60), number_column("counts_duplicates", "Dubletten", 80),

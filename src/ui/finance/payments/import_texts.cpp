@@ -68,7 +68,7 @@ ImportNotice import_notice(const finance::ImportResult& result)
         break;
     }
     return {
-        Kind::success, "Import erfolgreich", "Import abgeschlossen.\n\n" + counts(result, false) + profile};
+        Kind::success, "Import Erfolgreich", "Import abgeschlossen.\n\n" + counts(result, false) + profile};
 }
 
 std::string sample_statement_csv()

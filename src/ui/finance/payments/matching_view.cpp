@@ -371,41 +371,16 @@ void MatchingView::refresh_commands()
         .complete_vendor = booking_.vendor && !booking_.vendor->candidates.empty()});
 }
 
-namespace {
-
-struct ReverseMatch {
-    const finance::TransactionRow* booking;
-    const finance::MatchingProposal* proposal;
-};
-
-// The payments for which the document is proposed, the best first.
-std::vector<ReverseMatch> find_payments(const MatchingView::Data& data, const std::string& document_id)
-{
-    std::vector<ReverseMatch> matches;
-    for (const auto& booking : data.transactions)
-        if (const auto own = data.proposals.find(booking.id); own != data.proposals.end())
-            for (const auto& proposal : own->second)
-                if (finance::is_incoming_bank_link_target_type(proposal.target_type)
-                    && proposal.invoice_id == document_id) {
-                    matches.push_back({&booking, &proposal});
-                    break;
-                }
-    std::ranges::stable_sort(
-        matches, std::greater{}, [](const ReverseMatch& match) { return match.proposal->confidence; });
-    return matches;
-}
-
-}
-
 QString MatchingView::reverse_matches() const
 {
     std::string text = "Passende Bankbuchungen (Reverse-Matching):";
-    const auto matches = find_payments(data_, text_at(document_, "id"));
+    const auto matches
+        = finance::find_payments(data_.transactions, data_.proposals, text_at(document_, "id"));
     if (matches.empty())
         text += "\n- Keine Vorschläge gefunden.";
-    for (const auto& [booking, proposal] : matches | std::views::take(MOST_REVERSE_MATCHES))
-        text += fmt::format("\n- TX {} | {} | {} | {}% | {}", booking->id, booking->booking_date,
-            money_text(booking->amount, booking->currency), proposal->confidence,
+    for (const auto& [payment, proposal] : matches | std::views::take(MOST_REVERSE_MATCHES))
+        text += fmt::format("\n- TX {} | {} | {} | {}% | {}", payment->id, payment->booking_date,
+            money_text(payment->amount, payment->currency), proposal->confidence,
             text_or(join(proposal->reason_codes, ", "), "ohne Grundtext"));
     return to_qt(text);
 }
@@ -413,8 +388,9 @@ QString MatchingView::reverse_matches() const
 // Never in place of a payment that the user has chosen.
 void MatchingView::select_best_payment()
 {
-    for (const auto& match : find_payments(data_, text_at(document_, "id")))
-        if (queue_->select_where([&](const Json& row) { return get(row, "id") == match.booking->id; }))
+    for (const auto& match :
+        finance::find_payments(data_.transactions, data_.proposals, text_at(document_, "id")))
+        if (queue_->select_where([&](const Json& row) { return get(row, "id") == match.payment->id; }))
             return;
 }
 

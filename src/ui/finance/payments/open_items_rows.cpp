@@ -40,11 +40,6 @@ const char* payment_status_text(PaymentStatus status)
     return find(status).text;
 }
 
-Tone payment_status_tone(PaymentStatus status)
-{
-    return find(status).tone;
-}
-
 std::vector<ColumnDef> open_item_columns()
 {
     ColumnDef status{

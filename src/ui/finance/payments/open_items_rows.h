@@ -8,7 +8,6 @@ namespace orvedo::ui {
 
 // "Offen", "Teilbezahlt", "Überfällig" or "Bezahlt".
 const char* payment_status_text(finance::PaymentStatus status);
-Tone payment_status_tone(finance::PaymentStatus status);
 
 std::vector<ColumnDef> open_item_columns();
 std::vector<FilterDef> open_item_filters();

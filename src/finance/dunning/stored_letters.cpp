@@ -1,4 +1,4 @@
-#include "finance/dunning/sent_letters.h"
+#include "finance/dunning/stored_letters.h"
 
 #include "database/rows.h"
 #include "foundation/json_access.h"
@@ -7,7 +7,7 @@
 
 namespace orvedo::finance {
 
-std::vector<SentLetter> list_sent_letters(const database::SQLiteStore& store)
+std::vector<StoredLetter> list_stored_letters(const database::SQLiteStore& store)
 {
     const auto sql = "SELECT e.id, e.stage, substr(e.created_at, 1, 10) AS day, e.note, e.artifact_ref_pdf, "
         + sales::dunned_invoice_sql("e.invoice_id")
@@ -16,7 +16,7 @@ std::vector<SentLetter> list_sent_letters(const database::SQLiteStore& store)
         + sales::dunned_invoice_sql("e.invoice_id")
         + " WHERE e.action = 'GENERATED' ORDER BY e.created_at DESC, e.id DESC";
     auto db = store.conn();
-    std::vector<SentLetter> letters;
+    std::vector<StoredLetter> letters;
     for (const Json& row : database::query(db, sql)) {
         const auto note = parse_json(text_at(row, "note")).value_or(Json());
         const Json& fee = get(note, "fee_amount");

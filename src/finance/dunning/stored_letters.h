@@ -9,7 +9,7 @@
 namespace orvedo::finance {
 
 // A dunning letter that was produced, with the invoice it reminds of.
-struct SentLetter {
+struct StoredLetter {
     std::string id; // of the event
     std::string invoice_id; // of the document
     std::string invoice_number;
@@ -22,6 +22,6 @@ struct SentLetter {
 };
 
 // Newest first, one query. Throws when the database cannot be asked.
-std::vector<SentLetter> list_sent_letters(const database::SQLiteStore& store);
+std::vector<StoredLetter> list_stored_letters(const database::SQLiteStore& store);
 
 }

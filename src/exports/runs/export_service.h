@@ -1,0 +1,11 @@
+#pragma once
+
+#include "exports/runs/export_job.h"
+
+namespace orvedo::exports {
+
+// What exports work on when no window stands behind them: that repository, else the default database. They
+// leave no trace in it.
+ExportSource create_export_service(std::shared_ptr<sales::SalesRepository> repository = nullptr);
+
+}

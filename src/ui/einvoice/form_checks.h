@@ -1,0 +1,21 @@
+#pragma once
+
+#include "einvoice/model/finding.h"
+#include "foundation/json.h"
+#include "ui/einvoice/form_choices.h"
+
+class QWidget;
+
+namespace orvedo::ui {
+
+// What our own checks object to, by the rules of the chosen profile.
+einvoice::Findings check_document(const Json& document, const FormChoices& choices);
+
+// Support can have each XRechnung judged by the official validator too, without a file at the end. Nothing
+// while that is switched off.
+einvoice::Findings run_final_check(QWidget* window, const Json& document, const FormChoices& choices);
+
+// Which position a finding is about, counted from 0; -1 when it is about none.
+int position_of(const einvoice::Finding& finding);
+
+}
