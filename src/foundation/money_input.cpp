@@ -23,7 +23,7 @@ std::optional<double> parse_typed_number(std::string_view text)
 
 std::optional<double> parse_money(std::string_view text)
 {
-    const auto amount = parse_typed_number(text);
+    const auto amount = parse_amount(text);
     if (!amount)
         return std::nullopt;
     const double cents = std::round(*amount * 100);
