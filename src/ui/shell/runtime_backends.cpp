@@ -1,11 +1,13 @@
 #include "ui/shell/runtime_backends.h"
 
+#include "database/audit.h"
 #include "database/connection.h"
 #include "database/schema_gate.h"
 #include "database/store.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/mode_paths.h"
+#include "foundation/numbers.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "platform/identity.h"
@@ -66,8 +68,10 @@ void RuntimeBackends::change(const std::function<void(RuntimeMode&)>& change)
         mode_ = std::move(changed);
     }
     // Who logs in or out has other rights from now on.
+    const auto auth = mode()->auth;
+    database::set_audit_user(parse_integer(auth.user_id));
     if (const auto sales_repo = repositories_.sales_repo())
-        sales_repo->set_auth_context(mode()->auth);
+        sales_repo->set_auth_context(auth);
 }
 
 void RuntimeBackends::load_mode(const SharedDbSettings& settings)
