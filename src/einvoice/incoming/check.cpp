@@ -261,8 +261,7 @@ private:
 
     std::string name() const
     {
-        const auto wanted = options_.name.empty() ? file_ : to_path(options_.name);
-        return safe_segment(from_path(wanted.stem()), "rechnung");
+        return safe_segment(text_or(options_.name, from_path(file_.stem())), "rechnung");
     }
 
     const fs::path& file_;

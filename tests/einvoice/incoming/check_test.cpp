@@ -125,13 +125,13 @@ TEST_F(CheckTest, ManyFilesAreCheckedInOneGo)
         const auto folder = data_.scratch() / name;
         const auto file = folder / "invoice.xml";
         test::write_text(file, std::string(name) == "damaged" ? "<cut" : XRECHNUNG);
-        files.push_back({file, {.folder = folder, .name = "Rechnung"}});
+        files.push_back({file, {.folder = folder, .name = "01.02 Rechnung"}});
     }
     const auto results = check_files(files);
     ASSERT_EQ(results.size(), 3u);
     EXPECT_EQ(results[0].status + results[1].status + results[2].status, "GREENREDGREEN");
-    EXPECT_EQ(results[2].report_xml, data_.scratch() / "b" / "Rechnung-report.xml");
-    EXPECT_FALSE(fs::exists(data_.scratch() / "a" / "Rechnung.xml")) << "the copy for the validator";
+    EXPECT_EQ(results[2].report_xml, data_.scratch() / "b" / "01.02_Rechnung-report.xml");
+    EXPECT_FALSE(fs::exists(data_.scratch() / "a" / "01.02_Rechnung.xml")) << "the copy for the validator";
 }
 
 TEST_F(CheckTest, APdfIsJudgedByItsInvoiceAndItself)
