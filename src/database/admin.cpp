@@ -172,7 +172,7 @@ DbAdminResult create_backup(const std::string& label, const fs::path& folder)
     try {
         const auto ending = label.empty() ? std::string() : "_" + safe_segment(label);
         const auto name = "orvedo_backup_" + file_stamp() + ending + ".db";
-        const auto target = (folder.empty() ? get_db_backup_dir() : folder) / name;
+        const auto target = (folder.empty() ? get_db_backup_dir() : folder) / to_path(name);
         back_up_database(db_path, target);
         return {.ok = true, .backup_path = target};
     } catch (const std::exception& error) {

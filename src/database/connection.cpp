@@ -110,7 +110,7 @@ SQLite::Database open_foreign_database(const std::filesystem::path& path)
 
 std::string sqlite_read_only_uri(const std::filesystem::path& path)
 {
-    const auto full = std::filesystem::absolute(path).lexically_normal().generic_u8string();
+    const auto full = platform::absolute_path(path).generic_u8string();
     const std::string_view text(reinterpret_cast<const char*>(full.data()), full.size());
     std::string encoded;
     for (const char letter : text) {

@@ -1,5 +1,6 @@
 #include "foundation/bundle_pointer.h"
 
+#include "foundation/archive.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
@@ -100,7 +101,8 @@ std::vector<fs::path> find_components(const fs::path& bundle, std::string_view w
 {
     auto found = find_matching<fs::directory_iterator>(bundle, "*");
     std::erase_if(found, [&](const fs::path& path) {
-        return to_lower(from_path(path.filename())).find(word) == std::string::npos || !fs::is_directory(path);
+        return to_lower(from_path(path.filename())).find(word) == std::string::npos
+            || !fs::is_directory(path);
     });
     return found;
 }
@@ -248,7 +250,10 @@ bool migrate_current_alias_to_pointer(const fs::path& bundles_root, const fs::pa
             changed = fs::remove(bundles_root / ALIAS);
         }
         if (!autogen_root.empty())
-            changed = fs::remove_all(autogen_root / ALIAS) > 0 || changed;
+            if (fs::exists(fs::symlink_status(autogen_root / ALIAS))) {
+                remove_tree(autogen_root / ALIAS); // a junction goes without what it leads to
+                changed = true;
+            }
     } catch (const std::exception& error) {
         LOG.warning("Alias 'current' nicht übernommen: {}", error.what());
     }

@@ -64,7 +64,7 @@ void DebugLog::write(const char* level, const std::string& message)
     const std::lock_guard lock(mutex_);
     file_ << line << std::flush;
     if (std::string_view(level) != "DEBUG")
-        fmt::print(stderr, "{}", line);
+        std::fputs(line.c_str(), stderr);
 }
 
 DebugLog& get_debug_logger(const std::string& name)

@@ -92,7 +92,8 @@ bool init_paths()
     try {
         ensure_app_dirs();
     } catch (const std::exception& error) {
-        fmt::print("FEHLER beim Initialisieren der Pfade: {}\n", error.what());
+        // Without a console, fmt::print would throw.
+        std::fputs(fmt::format("FEHLER beim Initialisieren der Pfade: {}\n", error.what()).c_str(), stderr);
         return false;
     }
     validate_or_clear_active_bundle();

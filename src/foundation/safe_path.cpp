@@ -1,6 +1,7 @@
 #include "foundation/safe_path.h"
 
 #include "foundation/text.h"
+#include "platform/file.h"
 #include "platform/identity.h"
 
 #include <algorithm>
@@ -9,14 +10,7 @@ namespace orvedo {
 
 namespace {
 
-std::filesystem::path resolved(const std::filesystem::path& path)
-{
-    std::error_code error;
-    auto result = std::filesystem::weakly_canonical(path, error);
-    if (error)
-        result = std::filesystem::absolute(path, error).lexically_normal();
-    return result;
-}
+using platform::canonical_path;
 
 }
 
@@ -41,16 +35,17 @@ bool is_file(const std::filesystem::path& path)
 
 bool is_inside(const std::filesystem::path& path, const std::filesystem::path& folder)
 {
-    const auto inner = resolved(path);
-    const auto outer = resolved(folder);
+    const auto inner = canonical_path(path);
+    const auto outer = canonical_path(folder);
     const auto [rest, unused] = std::mismatch(outer.begin(), outer.end(), inner.begin(), inner.end());
     return rest == outer.end() || (std::next(rest) == outer.end() && rest->empty());
 }
 
-std::optional<std::filesystem::path> resolve_inside(const std::filesystem::path& folder, std::string_view relative)
+std::optional<std::filesystem::path> resolve_inside(
+    const std::filesystem::path& folder, std::string_view relative)
 {
     const auto part = to_path(relative);
-    if (part.empty() || part.is_absolute() || part.has_root_name())
+    if (part.empty() || platform::is_absolute_path(part) || part.has_root_name())
         return std::nullopt;
     if (std::find(part.begin(), part.end(), std::filesystem::path("..")) != part.end())
         return std::nullopt;
@@ -63,8 +58,8 @@ std::filesystem::path expand_path(std::string_view text)
     if (text == "~")
         return platform::home_folder();
     if (text.starts_with("~/") || text.starts_with("~\\"))
-        return resolved(platform::home_folder() / to_path(text.substr(2)));
-    return resolved(to_path(text));
+        return canonical_path(platform::home_folder() / to_path(text.substr(2)));
+    return canonical_path(to_path(text));
 }
 
 std::filesystem::path to_path(std::string_view utf8)

@@ -42,6 +42,7 @@ void prepare_environment(const std::filesystem::path& runtime)
 bool prepare_start()
 {
     platform::keep_freed_memory();
+    platform::ignore_foreign_time_zone();
     prepare_environment(platform::executable_path().parent_path() / "runtime");
     if (!platform::acquire_single_instance_guard(get_appdata_root() / "orvedo.lock"))
         return false;

@@ -2,8 +2,6 @@
 
 namespace orvedo::platform {
 
-void set_application_id(const char*)
-{
-}
+void set_application_id(const char*) { }
 
 }

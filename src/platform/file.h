@@ -36,6 +36,19 @@ enum class Created { yes, exists, failed };
 // Creates the file with its content only when no file of that name exists, also on a network share.
 Created create_exclusive(const std::filesystem::path& path, std::string_view content);
 
+// Like std::filesystem's, but also for `\\server\share`, which GCC's takes for a folder of the local drive. With
+// "." and ".." resolved by their names.
+std::filesystem::path absolute_path(const std::filesystem::path& path);
+bool is_absolute_path(const std::filesystem::path& path);
+
+// Links resolved as far as the path exists.
+std::filesystem::path canonical_path(const std::filesystem::path& path);
+
+// A copy of a read-only file is read-only itself, and then can be neither written nor replaced.
+void make_writable(const std::filesystem::path& path);
+// A new file with the source's content and time, which can be written.
+void copy_file_with_time(const std::filesystem::path& source, const std::filesystem::path& target);
+
 // The folder to which a link or a junction leads; nothing for a real file or folder.
 std::optional<std::filesystem::path> link_target(const std::filesystem::path& path);
 

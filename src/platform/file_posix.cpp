@@ -57,10 +57,10 @@ FileContent read_file(const std::filesystem::path& path)
     const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
     if (file < 0) {
         const auto status = errno == ENOENT || errno == ENOTDIR ? FileContent::Status::missing
-                                                                 : FileContent::Status::unreadable;
+                                                                : FileContent::Status::unreadable;
         return {status, {}, std::generic_category().message(errno)};
     }
-    FileContent content {FileContent::Status::ok, {}, {}};
+    FileContent content{FileContent::Status::ok, {}, {}};
     char buffer[64 * 1024];
     for (;;) {
         const auto got = ::read(file, buffer, sizeof buffer);
@@ -115,6 +115,29 @@ Created create_exclusive(const std::filesystem::path& path, std::string_view con
         return error == 0 ? Created::yes : Created::exists;
     const bool knows_no_links = error == EPERM || error == EOPNOTSUPP || error == ENOSYS || error == EMLINK;
     return knows_no_links ? create_new(path, content) : Created::failed;
+}
+
+std::filesystem::path absolute_path(const std::filesystem::path& path)
+{
+    return std::filesystem::absolute(path).lexically_normal();
+}
+
+bool is_absolute_path(const std::filesystem::path& path)
+{
+    return path.is_absolute();
+}
+
+std::filesystem::path canonical_path(const std::filesystem::path& path)
+{
+    std::error_code error;
+    const auto resolved = std::filesystem::weakly_canonical(path, error);
+    return error ? absolute_path(path) : resolved;
+}
+
+void make_writable(const std::filesystem::path& path)
+{
+    std::filesystem::permissions(
+        path, std::filesystem::perms::owner_write, std::filesystem::perm_options::add);
 }
 
 std::optional<std::filesystem::path> link_target(const std::filesystem::path& path)

@@ -25,6 +25,8 @@ std::string environment(const char* name);
 // For this process and the programs it starts; call these before there are threads.
 void set_environment(const char* name, const std::string& value);
 void unset_environment(const char* name);
+// Windows keeps the time zone itself; a variable TZ of another program would shift every local time.
+void ignore_foreign_time_zone();
 // Programs and libraries are looked for in this folder first.
 void prepend_search_path(const std::filesystem::path& folder);
 

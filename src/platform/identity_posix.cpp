@@ -77,6 +77,8 @@ void unset_environment(const char* name)
     ::unsetenv(name);
 }
 
+void ignore_foreign_time_zone() { }
+
 void prepend_search_path(const std::filesystem::path& folder)
 {
     set_environment("PATH", folder.string() + ":" + environment("PATH"));

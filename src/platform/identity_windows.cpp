@@ -22,7 +22,10 @@ std::wstring wide_environment(const std::wstring& name)
 
 std::string user_name()
 {
-    return environment("USERNAME");
+    // Not %USERNAME%, which anybody can set: it stands in the audit trail.
+    wchar_t name[257] = {};
+    DWORD size = 257;
+    return GetUserNameW(name, &size) && size > 1 ? to_utf8({name, size - 1}) : "";
 }
 
 std::string host_name()
@@ -96,6 +99,11 @@ void set_environment(const char* name, const std::string& value)
 void unset_environment(const char* name)
 {
     _wputenv_s(to_wide(name).c_str(), L"");
+}
+
+void ignore_foreign_time_zone()
+{
+    unset_environment("TZ");
 }
 
 void prepend_search_path(const std::filesystem::path& folder)

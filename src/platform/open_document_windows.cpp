@@ -1,5 +1,7 @@
 #include "platform/open_document.h"
 
+#include "platform/file.h"
+
 #include <windows.h>
 
 #include <shellapi.h>
@@ -10,7 +12,7 @@ namespace orvedo::platform {
 bool open_document(const std::filesystem::path& path)
 {
     std::error_code error;
-    const auto target = std::filesystem::canonical(path, error);
+    const auto target = canonical_path(path);
     const bool is_folder = !error && std::filesystem::is_directory(target, error);
     if (error
         || !(is_folder || (std::filesystem::is_regular_file(target, error) && is_known_document(target))))

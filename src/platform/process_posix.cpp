@@ -25,7 +25,7 @@ constexpr auto POLL_INTERVAL = 50ms;
 constexpr auto LAST_OUTPUT_WAIT = 500ms;
 
 struct Pipe {
-    std::array<int, 2> ends {-1, -1};
+    std::array<int, 2> ends{-1, -1};
 
     Pipe()
     {
@@ -120,7 +120,7 @@ std::vector<char*> pointers(std::vector<std::string>& texts)
 
 void wait_for_activity(Pipe& input, Pipe& output, Pipe& errors, bool feeding)
 {
-    std::array<pollfd, 3> waits {{{output.ends[0], POLLIN, 0}, {errors.ends[0], POLLIN, 0},
+    std::array<pollfd, 3> waits{{{output.ends[0], POLLIN, 0}, {errors.ends[0], POLLIN, 0},
         {feeding ? input.ends[1] : -1, POLLOUT, 0}}};
     ::poll(waits.data(), waits.size(), static_cast<int>(POLL_INTERVAL.count()));
 }
@@ -152,8 +152,8 @@ ChildResult run_child(const ChildProcess& child)
     Pipe input, output, errors, start;
     const pid_t process = ::fork();
     if (process == 0)
-        become(argument_pointers.data(), environment_pointers.data(), child.working_folder.c_str(), input, output,
-            errors, start);
+        become(argument_pointers.data(), environment_pointers.data(), child.working_folder.c_str(), input,
+            output, errors, start);
     if (process < 0) {
         result.start_error = std::strerror(errno);
         return result;

@@ -80,6 +80,34 @@ struct Pipe {
     }
 };
 
+// Everything else that this process has open stays with it: a log could not be deleted while a grandchild
+// lives.
+class InheritedHandles {
+public:
+    template <size_t Count>
+    InheritedHandles(STARTUPINFOEXW& start, HANDLE (&handles)[Count])
+    {
+        SIZE_T size = 0;
+        InitializeProcThreadAttributeList(nullptr, 1, 0, &size);
+        memory_.resize(size);
+        auto* list = reinterpret_cast<LPPROC_THREAD_ATTRIBUTE_LIST>(memory_.data());
+        if (!InitializeProcThreadAttributeList(list, 1, 0, &size))
+            return;
+        UpdateProcThreadAttribute(
+            list, 0, PROC_THREAD_ATTRIBUTE_HANDLE_LIST, handles, sizeof handles, nullptr, nullptr);
+        start.lpAttributeList = list;
+    }
+    ~InheritedHandles()
+    {
+        DeleteProcThreadAttributeList(reinterpret_cast<LPPROC_THREAD_ATTRIBUTE_LIST>(memory_.data()));
+    }
+    InheritedHandles(const InheritedHandles&) = delete;
+    InheritedHandles& operator=(const InheritedHandles&) = delete;
+
+private:
+    std::vector<char> memory_;
+};
+
 void drain(HANDLE pipe, std::string& text)
 {
     DWORD available = 0;
@@ -109,20 +137,23 @@ ChildResult run_child(const ChildProcess& child)
     auto environment = environment_block(child.environment);
 
     Pipe input(true), output(false), errors(false);
-    STARTUPINFOW start{};
-    start.cb = sizeof start;
+    STARTUPINFOEXW extended{};
+    auto& start = extended.StartupInfo;
+    start.cb = sizeof extended;
     start.dwFlags = STARTF_USESTDHANDLES;
     start.hStdInput = input.read;
     start.hStdOutput = output.write;
     start.hStdError = errors.write;
+    HANDLE inherited[] = {input.read, output.write, errors.write};
+    InheritedHandles only_these(extended, inherited);
 
     // The job ends every process that the child started.
     HANDLE job = CreateJobObjectW(nullptr, nullptr);
     PROCESS_INFORMATION process{};
     const auto folder = child.working_folder.wstring();
     if (!CreateProcessW(nullptr, command.data(), nullptr, nullptr, TRUE,
-            CREATE_NO_WINDOW | CREATE_SUSPENDED | CREATE_UNICODE_ENVIRONMENT, environment.data(),
-            folder.empty() ? nullptr : folder.c_str(), &start, &process)) {
+            CREATE_NO_WINDOW | CREATE_SUSPENDED | CREATE_UNICODE_ENVIRONMENT | EXTENDED_STARTUPINFO_PRESENT,
+            environment.data(), folder.empty() ? nullptr : folder.c_str(), &start, &process)) {
         result.start_error = std::system_category().message(static_cast<int>(GetLastError()));
         CloseHandle(job);
         return result;

@@ -13,7 +13,10 @@ HANDLE held = nullptr;
 bool acquire_single_instance_guard(const std::filesystem::path&)
 {
     const HANDLE mutex = CreateMutexW(nullptr, FALSE, L"Local\\Orvedo_SingleInstance_v1");
-    if (mutex && GetLastError() == ERROR_ALREADY_EXISTS) {
+    const DWORD error = GetLastError();
+    if (!mutex && error == ERROR_ACCESS_DENIED)
+        return false; // it runs already, as administrator
+    if (mutex && error == ERROR_ALREADY_EXISTS) {
         CloseHandle(mutex);
         return false;
     }

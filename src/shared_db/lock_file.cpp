@@ -192,6 +192,17 @@ Json new_lock_record(const std::filesystem::path& db_path, const LockActor& acto
     return {{"db", from_path(db_path)}, {"actor", actor.to_json()}, {"since", now}, {"last_heartbeat", now}};
 }
 
+std::optional<bool> is_holder_running(const Json& record)
+{
+    const Json& actor = get(record, "actor");
+    const int pid = as_int(get(actor, "pid"));
+    if (pid <= 0 || text_at(actor, "host") != platform::host_name())
+        return std::nullopt;
+    const auto started = platform::process_start(pid);
+    const auto since = parse_iso_time(text_at(record, "since"));
+    return started && (!since || *started <= *since + std::chrono::seconds(1));
+}
+
 bool is_heartbeat_expired(const Json& record, int stale_minutes)
 {
     const auto heartbeat = parse_iso_time(trimmed_at(record, "last_heartbeat"));

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <optional>
 #include <string>
 
 namespace orvedo::shared_db {
@@ -73,6 +74,10 @@ private:
 
 // `db`, `actor`, `since` and `last_heartbeat` of a lock taken now.
 Json new_lock_record(const std::filesystem::path& db_path, const LockActor& actor);
+
+// Whether the process that took the lock still runs; nothing for one of another machine. Its id may belong to
+// a later program by now.
+std::optional<bool> is_holder_running(const Json& record);
 
 // True when the last heartbeat is older than that. A record without a readable heartbeat never expires.
 bool is_heartbeat_expired(const Json& record, int stale_minutes);

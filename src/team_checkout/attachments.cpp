@@ -42,8 +42,7 @@ void copy_checked(const fs::path& source, const fs::path& target, const std::str
     fs::create_directories(target.parent_path());
     const auto part = target.parent_path() / (prefix + random_uuid() + ".tmp");
     try {
-        fs::copy_file(source, part);
-        fs::last_write_time(part, fs::last_write_time(source));
+        platform::copy_file_with_time(source, part);
         if (hash_of(part) != expected_sha256)
             throw std::runtime_error(mismatch);
         platform::replace_file(part, target);
@@ -217,7 +216,7 @@ StagedAttachment stage_checkout_attachment(const fs::path& source_path,
         return {.error = "Attachment-Quelle fehlt: " + from_path(source_path)};
     StagedAttachment staged;
     staged.local_rel_path = build_target_rel_path(invoice_ref, filename);
-    staged.abs_path = fs::absolute(checkout_attachments_root) / to_path(staged.local_rel_path);
+    staged.abs_path = platform::absolute_path(checkout_attachments_root) / to_path(staged.local_rel_path);
     staged.sha256 = hash_of(source_path);
     if (!is_file(staged.abs_path))
         copy_checked(source_path, staged.abs_path, staged.sha256, "att_stage_",
@@ -234,7 +233,7 @@ TransferResult transfer_attachment_copy_first(const fs::path& source_path, const
 {
     auto rel_path = trimmed(replace_all(target_rel_path, "\\", "/"));
     rel_path.erase(0, std::min(rel_path.find_first_not_of('/'), rel_path.size()));
-    const auto target = resolve_inside(fs::absolute(target_root), rel_path);
+    const auto target = resolve_inside(platform::absolute_path(target_root), rel_path);
     if (!target)
         return refused("Unsicherer target_rel_path: " + target_rel_path);
     if (!is_file(source_path))

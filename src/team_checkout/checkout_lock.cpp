@@ -4,7 +4,6 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "platform/identity.h"
 
 #include <algorithm>
 
@@ -35,9 +34,8 @@ bool TeamCheckoutLockManager::is_stale(const Json& info) const
 Json TeamCheckoutLockManager::get_lock_diagnostics(const Json& info) const
 {
     const Json& holder = object_at(info, "actor");
-    const int pid = as_int(get(holder, "pid"));
-    const bool testable = pid > 0 && text_at(holder, "host") == actor.host;
-    const Json alive = testable ? Json(platform::process_alive(pid)) : Json();
+    const auto running = shared_db::is_holder_running(info);
+    const Json alive = running ? Json(*running) : Json();
     const bool process_missing = alive == false;
     const bool expired = shared_db::is_heartbeat_expired(info, stale_minutes_);
     return {

@@ -48,7 +48,8 @@ Json build_dunning_context(const Json& snapshot, const DunnedInvoice& invoice, c
     const auto fee = std::max(Decimal(), terms.fee).rounded();
     const auto interest = std::max(Decimal(), terms.interest).rounded();
     const auto total = open + fee + interest;
-    const auto reference = fmt::format("Mahnung Stufe {} zu Rechnung {}", terms.stage, invoice.number);
+    // Names the invoice too, in every language.
+    const auto& reference = invoice.letter_number;
     const auto due_text = trimmed(first_text(snapshot, {"invoice.due_date", "payment.due_date"}));
     const auto due = parse_any_date(due_text);
 

@@ -5,6 +5,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "platform/file.h"
 #include "sales/store/dunning_files.h"
 
 #include <fmt/format.h>
@@ -51,8 +52,7 @@ std::filesystem::path keep_dunning_copy(const std::filesystem::path& pdf, const 
     const auto copy = folder
         / fmt::format("dunning_{}_stage_{}_{}.pdf", safe_segment(letter.invoice_id), letter.stage,
             file_stamp_with_microseconds());
-    std::filesystem::copy_file(pdf, copy);
-    std::filesystem::last_write_time(copy, std::filesystem::last_write_time(pdf));
+    platform::copy_file_with_time(pdf, copy);
     if (const auto error = sales::journal_dunning_letter(copy, letter.invoice_id); !error.empty())
         throw std::runtime_error(error);
     LOG.info("Dunning PDF internal artifact successfully written to: {}", from_path(copy));

@@ -52,13 +52,14 @@ std::string key_of(std::string_view text)
 bool stands_alone(std::string_view text, Word place)
 {
     constexpr std::string_view JOINTS = ".,-/:";
-    const auto joins = [&](size_t sign, size_t beyond) {
-        return sign < text.size() && JOINTS.find(text[sign]) != std::string_view::npos && beyond < text.size()
-            && is_digit(text[beyond]);
+    const auto joins = [&](size_t own, size_t sign, size_t beyond) {
+        return is_digit(text[own]) && sign < text.size() && JOINTS.find(text[sign]) != std::string_view::npos
+            && beyond < text.size() && is_digit(text[beyond]);
     };
     const auto after = text.substr(place.end);
-    return !joins(place.begin - 1, place.begin - 2) && !joins(place.end, place.end + 1)
-        && !after.starts_with(" EUR") && !after.starts_with(" €");
+    return !joins(place.begin, place.begin - 1, place.begin - 2)
+        && !joins(place.end - 1, place.end, place.end + 1) && !after.starts_with(" EUR")
+        && !after.starts_with(" €");
 }
 
 }

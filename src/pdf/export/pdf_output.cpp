@@ -5,6 +5,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "platform/file.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -155,7 +156,7 @@ std::optional<fs::path> PdfOutputService::choose_save_as_path(
                               : std::optional(request.default_dir / to_path(request.suggested_filename));
     if (!path || path->empty())
         return std::nullopt;
-    fs::create_directories(fs::absolute(*path).parent_path());
+    fs::create_directories(platform::absolute_path(*path).parent_path());
     return path;
 }
 

@@ -7,6 +7,7 @@
 #include "foundation/text.h"
 #include "pdf/files/pdf_incremental.h"
 #include "pdf/files/verapdf.h"
+#include "platform/file.h"
 
 namespace orvedo::pdf {
 
@@ -69,8 +70,7 @@ void copy_missing(const fs::path& from, const fs::path& to, std::string_view ext
         const auto target = to / entry.path().filename();
         if (entry.path().extension() != extension || fs::exists(target))
             continue;
-        fs::copy_file(entry.path(), target);
-        fs::last_write_time(target, entry.last_write_time());
+        platform::copy_file_with_time(entry.path(), target);
         LOG.info("Template kopiert: {} → AppData", from_path(target.filename()));
     }
 }

@@ -138,7 +138,7 @@ MissingAttachments export_separate_attachments(const Json& attachments, const fs
         return missing;
     try {
         const auto folder
-            = fs::absolute(target).parent_path() / to_path(from_path(target.stem()) + "_attachments");
+            = platform::absolute_path(target).parent_path() / to_path(from_path(target.stem()) + "_attachments");
         fs::create_directories(folder);
         std::vector<std::string> copies;
         for (const auto& file : existing_files(attachments, target, missing)) {

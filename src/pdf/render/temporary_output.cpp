@@ -6,7 +6,7 @@
 namespace orvedo::pdf {
 
 TemporaryOutput::TemporaryOutput(const std::filesystem::path& target)
-    : target_(std::filesystem::absolute(target)),
+    : target_(platform::absolute_path(target)),
       path_(target_.parent_path() / ("." + to_hex(random_bytes(8)) + ".pdf"))
 {
     std::filesystem::create_directories(target_.parent_path());

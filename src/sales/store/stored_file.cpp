@@ -12,8 +12,7 @@ void copy_file_atomic(const std::filesystem::path& source, const std::filesystem
     auto copy = target;
     copy += "." + random_uuid().substr(0, 8) + ".tmp";
     try {
-        std::filesystem::copy_file(source, copy);
-        std::filesystem::last_write_time(copy, std::filesystem::last_write_time(source));
+        platform::copy_file_with_time(source, copy);
         platform::sync_file(copy);
         platform::replace_file(copy, target);
     } catch (...) {

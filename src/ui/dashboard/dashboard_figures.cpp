@@ -1,6 +1,9 @@
 #include "ui/dashboard/dashboard_figures.h"
 
 #include "finance/bank/transaction_list.h"
+#include "finance/dunning/dunning_list.h"
+#include "finance/dunning/dunning_settings.h"
+#include "finance/incoming/receipts.h"
 #include "foundation/log.h"
 #include "foundation/numbers.h"
 #include "foundation/paths.h"
@@ -57,6 +60,25 @@ int count_unmatched(const database::SQLiteStore& store)
         const auto state = finance::link_state(transaction);
         return state == finance::LinkState::unlinked || state == finance::LinkState::partial;
     }));
+}
+
+struct ReceivedFigures {
+    int unlinked = 0;
+    int pending = 0;
+    int without_xml = 0;
+};
+
+ReceivedFigures count_received(const database::SQLiteStore& store)
+{
+    ReceivedFigures figures;
+    for (const auto& receipt : finance::read_receipts(store)) {
+        figures.unlinked += receipt.is_in_books() && receipt.links == 0;
+        if (receipt.is_einvoice() && receipt.gate.acceptance == einvoice::PENDING_ACCEPTANCE) {
+            ++figures.pending;
+            figures.without_xml += receipt.gate.validation == "NO_XML_ATTACHMENT";
+        }
+    }
+    return figures;
 }
 
 template <class Read>
@@ -126,6 +148,17 @@ DashboardFigures read_dashboard_figures(const sales::SalesRepository* repository
     figures.customers = try_read(
         "Kunden", [&] { return static_cast<int>(parties::Customers(*store).list_customer_names().size()); });
     figures.unmatched_payments = try_read("Bankumsätze", [&] { return count_unmatched(*store); });
+    if (const auto received = try_read("Eingangsbelege", [&] { return count_received(*store); })) {
+        figures.unlinked_receipts = received->unlinked;
+        figures.pending_einvoices = received->pending;
+        figures.einvoices_without_xml = received->without_xml;
+    }
+    if (repository)
+        figures.dunning_candidates = try_read("Mahnliste", [&] {
+            return static_cast<int>(
+                finance::list_dunning_items(*store, *repository, finance::read_dunning_settings().days())
+                    .size());
+        });
     figures.due_series = try_read("Serien", [&] {
         return sales::Series(*store).list_due_series_templates(SERIES_SHOWN);
     }).value_or(database::Records());

@@ -15,10 +15,10 @@
 #include "ui/dashboard/todo_card.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/scroll_page.h"
 
 #include <QBoxLayout>
 #include <QPushButton>
-#include <QScrollArea>
 #include <QStyle>
 
 namespace orvedo::ui {
@@ -120,10 +120,8 @@ QPushButton* document_row(const sales::ArchiveRow& document)
 DashboardTab::DashboardTab(AppContext& app, QWidget* parent) : QWidget(parent), app_(app)
 {
     setObjectName("dashboard");
-    auto* page = new QWidget;
-    auto* column = new QVBoxLayout(page);
-    column->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP_PAGE);
-    column->setSpacing(GAP_CARD);
+    auto* page = new ScrollPage;
+    auto* column = page->column();
     column->addWidget(build_figure_cards());
 
     auto* panes = new QHBoxLayout;
@@ -154,15 +152,11 @@ DashboardTab::DashboardTab(AppContext& app, QWidget* parent) : QWidget(parent), 
         bottom->addWidget(card, 1);
     column->addLayout(bottom);
 
-    auto* scroll = new QScrollArea;
-    scroll->setWidgetResizable(true);
-    scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    scroll->setWidget(page);
     auto* outer = new QVBoxLayout(this);
     outer->setContentsMargins(0, 0, 0, 0);
     outer->setSpacing(0);
     outer->addWidget(build_title_row());
-    outer->addWidget(scroll, 1);
+    outer->addWidget(page, 1);
 
     update_timer_.setSingleShot(true);
     connect(&update_timer_, &QTimer::timeout, this, guarded("dashboard.update", [this] { update_all(); }));

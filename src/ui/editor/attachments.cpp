@@ -169,7 +169,7 @@ bool confirm_attachments(DocumentEditor& editor)
         && !notify_confirm("Anhänge",
             "Diese Dateien fehlen und kommen nicht in die Ausgabe:\n\n" + lines(concerns.missing)
                 + "\n\nTrotzdem fortfahren?",
-            &editor))
+            &editor, {.loses_data = true}))
         return false;
     return concerns.foreign.empty()
         || notify_confirm("Anhänge",

@@ -125,7 +125,7 @@ bool confirm_missing_rates(DocumentEditor& editor)
         || notify_confirm("MwSt fehlt",
             "Ohne Steuersatz: Position " + numbers.join(", ")
                 + ".\n\nAuf dem Dokument steht dafür keine Mehrwertsteuer. Trotzdem fortfahren?",
-            &editor);
+            &editor, {.loses_data = true});
 }
 
 // The paper names today where the document has no date. A later print must not name another day.

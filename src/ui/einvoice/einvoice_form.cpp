@@ -42,7 +42,6 @@ constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr int SCROLL_BAR_WIDTH = 12;
 constexpr int THREE_COLUMNS = 1360;
 constexpr int TWO_COLUMNS = 900;
-constexpr int POSITIONS_HEIGHT = 260;
 constexpr int CHECK_MS = 400;
 constexpr const char* USUAL_VERSION = "3.0.2"; // while no bundle is active
 
@@ -102,6 +101,7 @@ void EInvoiceForm::build_title_row(QVBoxLayout* column)
     row->setSpacing(GAP);
     title_ = named(make_label({}, TextRole::page_title), "form_title");
     notice_ = named(make_label({}, TextRole::muted), "form_notice");
+    notice_->setWordWrap(true);
     row->addWidget(title_);
     row->addSpacing(GAP_CARD);
     row->addWidget(notice_, 1);
@@ -150,7 +150,6 @@ Card* EInvoiceForm::make_positions_card()
         {"Position ID", "Artikelname", "Menge", "Einheit", "Nettobetrag (Position)", "Steuerkategorie",
             "Steuersatz"}));
     positions_ = new PositionsTable;
-    positions_->setMinimumHeight(POSITIONS_HEIGHT);
     positions_->set_rabatte_zuschlage_tab(line_adjustments_.get());
     positions_->on_change = [this] {
         if (showing_)
@@ -158,7 +157,8 @@ Card* EInvoiceForm::make_positions_card()
         record_.form.positions = positions_->get_data();
         record_changed();
     };
-    card->body()->addWidget(positions_, 1);
+    card->body()->addWidget(positions_);
+    card->body()->addStretch(1);
     return card;
 }
 

@@ -8,11 +8,10 @@
 #include "ui/masterdata/party_panel.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/scroll_page.h"
 #include "ui/widgets/look/slots.h"
 
 #include <QBoxLayout>
-#include <QScrollArea>
-#include <QScrollBar>
 #include <QTimer>
 
 namespace orvedo::ui {
@@ -22,7 +21,6 @@ namespace {
 const Logger LOG("masterdata");
 
 constexpr int TITLE_ROW_HEIGHT = 52;
-constexpr int SCROLL_BAR_WIDTH = 12;
 
 }
 
@@ -54,23 +52,11 @@ MasterDataTab::~MasterDataTab() = default;
 
 QWidget* MasterDataTab::build_page()
 {
-    auto* page = new QWidget;
-    auto* column = new QVBoxLayout(page);
-    column->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP_PAGE);
-    column->setSpacing(GAP_CARD);
-    column->addWidget(customers_->panel());
-    column->addWidget(companies_->panel());
-    column->addStretch();
-    auto* area = new QScrollArea;
-    area->setWidgetResizable(true);
-    area->setFocusPolicy(Qt::NoFocus);
-    area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    area->setWidget(page);
-    // The bar takes its width from the page's margin, so that the cards keep theirs.
-    connect(area->verticalScrollBar(), &QScrollBar::rangeChanged, this, [column](int, int last) {
-        column->setContentsMargins(GAP_PAGE, 0, last > 0 ? GAP_PAGE - SCROLL_BAR_WIDTH : GAP_PAGE, GAP_PAGE);
-    });
-    return area;
+    auto* page = new ScrollPage;
+    page->column()->addWidget(customers_->panel());
+    page->column()->addWidget(companies_->panel());
+    page->column()->addStretch();
+    return page;
 }
 
 void MasterDataTab::resizeEvent(QResizeEvent* event)

@@ -161,16 +161,11 @@ std::string TeamSession::refusal(const std::string& min_role) const
     return {};
 }
 
-// A process of ours that was killed. Its id may belong to another program by now, which started later.
+// A process of ours that was killed.
 bool TeamSession::is_own_abandoned_lock(const Json& record) const
 {
-    const auto self = shared_db::LockActor::self();
-    const Json& actor = get(record, "actor");
-    if (text_at(actor, "os_user") != self.os_user || text_at(actor, "host") != self.host)
-        return false;
-    const auto started = platform::process_start(as_int(get(actor, "pid")));
-    const auto since = parse_iso_time(text_at(record, "since"));
-    return !started || (since && *started > *since + std::chrono::seconds(1));
+    return text_at(record, "actor.os_user") == platform::user_name()
+        && shared_db::is_holder_running(record) == std::optional(false);
 }
 
 TeamSession::Answer TeamSession::request_write()

@@ -27,6 +27,7 @@
 #include <QMenu>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QScrollArea>
 #include <QSignalBlocker>
 #include <QStackedWidget>
 #include <QTabBar>
@@ -40,6 +41,8 @@ namespace {
 
 constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr int WIDE = 1280;
+constexpr int LEAST_RESULTS_HEIGHT = 260;
+constexpr int LEAST_PREVIEW_HEIGHT = 420;
 constexpr const char* FIGURE_GAP = "&nbsp; &nbsp; &nbsp; ";
 constexpr const char* WAIT_FOR_CHECK = "⏳ Validierung läuft... (ca. 15-20s)";
 
@@ -86,13 +89,23 @@ ReceivedInvoicePage::ReceivedInvoicePage(AppContext& app, ReceivedKind kind, QWi
     columns_->addWidget(build_preview(), 2);
     columns_->addLayout(results, 3);
 
+    auto* page = new QWidget;
+    auto* rows = new QVBoxLayout(page);
+    rows->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP_PAGE);
+    rows->setSpacing(GAP_CARD);
+    rows->addWidget(verdict_);
+    rows->addLayout(columns_, 1);
+    auto* area = new QScrollArea; // a small window has no room for all of it
+    area->setWidgetResizable(true);
+    area->setFocusPolicy(Qt::NoFocus);
+    area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    area->setWidget(page);
+
     auto* column = new QVBoxLayout(this);
-    column->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP_PAGE);
+    column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(0);
     column->addWidget(build_title_row());
-    column->addWidget(verdict_);
-    column->addSpacing(GAP_CARD);
-    column->addLayout(columns_, 1);
+    column->addWidget(area, 1);
     connect(verdict_->accept, &QPushButton::clicked, this,
         guarded("received.accept", [this] { decide(release_for_finance); }));
     connect(verdict_->reject, &QPushButton::clicked, this,
@@ -122,7 +135,7 @@ QWidget* ReceivedInvoicePage::build_title_row()
     auto* box = new QWidget;
     box->setFixedHeight(TITLE_ROW_HEIGHT);
     auto* row = new QHBoxLayout(box);
-    row->setContentsMargins(0, 0, 0, 0);
+    row->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, 0);
     row->setSpacing(GAP);
     row->addWidget(make_label(
         is_xml ? "Eingehende XRechnung prüfen" : "Eingehende ZUGFeRD-Rechnung prüfen", TextRole::page_title));
@@ -165,6 +178,7 @@ QWidget* ReceivedInvoicePage::build_preview()
     card->head()->addWidget(preview_kinds_);
     card->head()->addWidget(open_preview_);
     card->body()->addWidget(previews_, 1);
+    card->setMinimumHeight(LEAST_PREVIEW_HEIGHT);
     connect(preview_kinds_, &QTabBar::currentChanged, this, guarded("received.preview", [this](int index) {
         index == 1 ? show_text_view() : show_preview(Preview::page);
     }));
@@ -178,6 +192,7 @@ QWidget* ReceivedInvoicePage::build_results()
 {
     const bool is_xml = kind_ == ReceivedKind::xrechnung;
     tabs_ = named(new QTabWidget, "received_tabs");
+    tabs_->setMinimumHeight(LEAST_RESULTS_HEIGHT);
     set_tab_look(tabs_->tabBar(), TabLook::sub);
 
     auto* summary = new QWidget;

@@ -114,12 +114,13 @@ QWidget* VerdictCard::build_decisions()
     states->addWidget(validation_);
     states->addWidget(acceptance_);
     states->addStretch();
-    grid->addLayout(states, 0, 0, 1, 2);
+    grid->addLayout(states, 0, 0, 1, 3);
     grid->addWidget(accept, 1, 0);
     grid->addWidget(reject, 1, 1, Qt::AlignLeft);
     grid->addWidget(open_vendor, 2, 0);
     grid->addWidget(take_over_vendor, 2, 1);
     grid->setRowStretch(3, 1);
+    grid->setColumnStretch(2, 1);
     return part;
 }
 

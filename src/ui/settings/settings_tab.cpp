@@ -1,6 +1,6 @@
 #include "ui/settings/settings_tab.h"
 
-#include "database/store.h"
+#include "database/settings_table.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/text.h"
@@ -14,12 +14,12 @@
 #include "ui/settings/system_cards.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/scroll_page.h"
 #include "ui/widgets/look/slots.h"
 #include "ui/widgets/look/theme.h"
 
 #include <QBoxLayout>
 #include <QPushButton>
-#include <QScrollArea>
 #include <QScrollBar>
 #include <QStackedWidget>
 #include <QTabBar>
@@ -110,16 +110,9 @@ QWidget* SettingsTab::build_title_row()
 
 QVBoxLayout* SettingsTab::add_page()
 {
-    auto* page = new QWidget;
-    auto* column = new QVBoxLayout(page);
-    column->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP_PAGE);
-    column->setSpacing(GAP_CARD);
-    auto* scroll = new QScrollArea;
-    scroll->setWidgetResizable(true);
-    scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    scroll->setWidget(page);
-    pages_->addWidget(scroll);
-    return column;
+    auto* page = new ScrollPage;
+    pages_->addWidget(page);
+    return page->column();
 }
 
 void SettingsTab::build_general(const std::vector<CardFactory>& cards)
@@ -185,9 +178,11 @@ StoredSettings SettingsTab::read_stored() const
     stored.language = from_qt(app_.pdf_language());
     if (const auto repository = app_.repositories().repo()) {
         stored.table = Json::object();
-        for (const auto& field : settings_fields())
-            if (field.is_in_table())
-                stored.table[std::string(field.path)] = repository->get_setting(std::string(field.path));
+        try {
+            stored.table = database::read_settings(*repository);
+        } catch (const std::exception& error) {
+            LOG.warning("Einstellungen der Datenbank nicht lesbar: {}", error.what());
+        }
     }
     return stored;
 }

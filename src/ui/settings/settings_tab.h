@@ -4,7 +4,6 @@
 #include "ui/contracts/settings_access.h"
 #include "ui/settings/settings_fields.h"
 
-class QScrollArea;
 class QStackedWidget;
 class QTabBar;
 class QVBoxLayout;

@@ -7,6 +7,7 @@
 #include "ui/contracts/app_context.h"
 #include "ui/widgets/dialogs/contact_picker.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/flow_layout.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 #include "ui/workflow/extended_search.h"
@@ -23,6 +24,8 @@ namespace {
 
 constexpr int TYPING_PAUSE_MS = 300;
 constexpr int LIST_WIDTH = 120;
+constexpr int MOST_LIST_WIDTH = 260;
+constexpr int LEAST_SEARCH_WIDTH = 160;
 
 // As views are remembered and handed over between tabs.
 struct TypeChoice {
@@ -54,7 +57,7 @@ QComboBox* make_list(const char* name, const QString& description)
 }
 
 DocumentFilter::DocumentFilter(AppContext& app, QWidget* parent)
-    : QWidget(parent), app_(app), row_(new QHBoxLayout(this)), type_(make_list("filter_type", "Dokumenttyp")),
+    : QWidget(parent), app_(app), row_(new QHBoxLayout), type_(make_list("filter_type", "Dokumenttyp")),
       status_(make_list("filter_status", "Status")), search_(named(new QLineEdit, "filter_search"))
 {
     for (const auto& type : TYPES)
@@ -66,10 +69,20 @@ DocumentFilter::DocumentFilter(AppContext& app, QWidget* parent)
     search_->setAccessibleName("Suche");
     set_place(search_, Place::card);
 
+    // In a narrow window the search moves below the lists, with all its buttons.
+    auto* lines = new FlowLayout(this, GAP);
+    for (auto* list : {type_, status_}) {
+        list->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+        list->setMaximumWidth(MOST_LIST_WIDTH);
+        lines->addWidget(list);
+    }
+    auto* search = new QWidget;
+    search->setLayout(row_);
+    search->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    lines->addWidget(search);
     row_->setContentsMargins(0, 0, 0, 0);
     row_->setSpacing(GAP);
-    row_->addWidget(type_);
-    row_->addWidget(status_);
+    search_->setMinimumWidth(LEAST_SEARCH_WIDTH);
     row_->addWidget(search_, 1);
     const auto add_button
         = [this](const char* name, const char* symbol, const char* description, auto action) {

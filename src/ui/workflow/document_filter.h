@@ -29,6 +29,7 @@ public:
     Json state() const;
     void restore(const Json& state);
 
+    // What belongs to the search stands behind it.
     QHBoxLayout* row() { return row_; }
 
 signals:

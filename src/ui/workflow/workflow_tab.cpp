@@ -12,6 +12,7 @@
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/flow_layout.h"
 #include "ui/widgets/look/list_panes.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
@@ -176,7 +177,7 @@ QWidget* WorkflowTab::build_list()
     column->addWidget(title);
 
     filter_ = new DocumentFilter(app_);
-    filter_->row()->setContentsMargins(GAP_CARD, 0, GAP_CARD, 0);
+    filter_->setContentsMargins(GAP_CARD, 0, GAP_CARD, 0);
     auto* columns = make_button("arrange_columns", "Spalten");
     connect(columns, &QPushButton::clicked, this, guarded("workflow.columns", [this] { arrange_columns(); }));
     filter_->row()->addWidget(columns);
@@ -203,16 +204,14 @@ QWidget* WorkflowTab::build_panel()
     link_ = add_command(make_button("link_document", "Verknüpfen...", Tone::quiet), &DocumentCommands::link);
     template_ = add_command(
         make_button("use_as_template", "Als Vorlage", Tone::quiet), &DocumentCommands::use_as_template);
-    auto* grid = panel_->commands();
-    int column = 0;
+    auto* buttons = new FlowLayout(nullptr, GAP_ROW);
     for (auto* button : {edit_, link_, template_,
-             add_menu(make_button("series_menu", "Serienrechnung ▾", Tone::quiet), series_entries)})
-        grid->addWidget(button, 0, column++);
-    column = 0;
-    for (auto* button : {add_menu(make_button("open_menu", "Öffnen ▾"), open_entries),
+             add_menu(make_button("series_menu", "Serienrechnung ▾", Tone::quiet), series_entries),
+             add_menu(make_button("open_menu", "Öffnen ▾"), open_entries),
              add_menu(make_button("create_menu", "Erstellen ▾"), create_entries),
              add_menu(make_button("more_menu", "Weitere ▾"), more_entries)})
-        grid->addWidget(button, 1, column++);
+        buttons->addWidget(button);
+    panel_->commands()->addLayout(buttons, 0, 0);
     return panel_;
 }
 

@@ -114,6 +114,7 @@ TEST_F(Dunning, TheLetterClaimsWhatIsOwedInItsOwnLanguage)
     EXPECT_THAT(text_at(german, "texts.intro_text"), HasSubstr("bis zum 07.04.2026"));
     EXPECT_TRUE(flag_at(german, "qr_epc_enabled"));
     EXPECT_TRUE(text_at(german, "payment.remittance_info").empty());
+    EXPECT_EQ(text_at(german, "payment.payment_reference"), "M2-RE-7");
 
     auto own = terms;
     own.intro_text = "{{open_amount}} und {total_due} zu {invoice_number}";

@@ -25,6 +25,7 @@ TEST(NumberIndex, FindsWholeNumbersHoweverTheyAreWritten)
         {"RE-1", "RE-10", false},
         {"RE-1", "RE 1", false},
         {"RE-1", "RE-1-2", false},
+        {"RE-7", "M2-RE-7", true},
         {"12", "Rechnung 12", true},
         {"12", "Zahlung vom 12.03.2026", false},
         {"12", "Zahlung 12,50", false},

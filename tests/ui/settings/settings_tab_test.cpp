@@ -11,6 +11,11 @@
 #include <QLineEdit>
 #include <QTabBar>
 
+#ifdef __linux__
+#include <sys/inotify.h>
+#include <unistd.h>
+#endif
+
 using namespace orvedo;
 using namespace orvedo::ui;
 using orvedo::ui::test::accept_messages;
@@ -136,3 +141,26 @@ TEST_F(SettingsTabTest, TheThemeOfTheLettersIsStoredWhole)
     EXPECT_EQ(get_path(stored(), "pdf.custom_theme.page_margin_top"), 35);
     EXPECT_EQ(child<QLineEdit>(tab_, "pdf.accent_color")->text(), "#112233");
 }
+
+#ifdef __linux__
+TEST_F(SettingsTabTest, OneSaveWritesTheFileOnce)
+{
+    const int watch = inotify_init1(IN_NONBLOCK);
+    inotify_add_watch(watch, get_config_path().parent_path().c_str(), IN_MOVED_TO | IN_CLOSE_WRITE);
+    tab_.show_settings(SettingsPlace::pdf);
+    type("due_days", "30");
+    type("datev.extf700.advisor_number", "12345");
+    type("pdf.accent_color", "#112233");
+    save();
+    alignas(inotify_event) char events[4096];
+    const auto size = read(watch, events, sizeof events);
+    close(watch);
+    int writes = 0;
+    for (ssize_t at = 0; at < size;) {
+        const auto* event = reinterpret_cast<const inotify_event*>(events + at);
+        writes += std::string_view(event->name) == "settings.json";
+        at += static_cast<ssize_t>(sizeof(inotify_event) + event->len);
+    }
+    EXPECT_EQ(writes, 1);
+}
+#endif

@@ -11,7 +11,7 @@ AccountBox::AccountBox(QWidget* parent) : QComboBox(parent)
 {
     setObjectName("bank_account");
     setAccessibleName("Bankprofil");
-    setMinimumWidth(200);
+    setMinimumWidth(110); // in a small window
     set_place(this, Place::bar);
     addItem("Lade Profile...");
 }
@@ -25,6 +25,11 @@ void AccountBox::show_accounts(const AccountChoice& choice)
     if (choice.accounts.empty())
         addItem("Kein Profil");
     setCurrentIndex(std::max(0, findData(QVariant::fromValue(choice.chosen))));
+}
+
+QSize AccountBox::sizeHint() const
+{
+    return {200, QComboBox::sizeHint().height()};
 }
 
 long long AccountBox::account() const

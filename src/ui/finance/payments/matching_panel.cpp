@@ -1,6 +1,7 @@
 #include "ui/finance/payments/matching_panel.h"
 
 #include "ui/finance/payments/proposal_cards.h"
+#include "ui/widgets/look/flow_layout.h"
 #include "ui/widgets/look/info_grid.h"
 #include "ui/widgets/look/slots.h"
 #include "ui/widgets/previews/artifact_preview_panel.h"
@@ -33,6 +34,7 @@ MatchingPanel::MatchingPanel(QWidget* parent) : Card({}, parent)
     context_->setProperty("mark", "info");
 
     preview_ = named(new ArtifactPreviewPanel({.enable_report = false}), "preview");
+    preview_->setMinimumHeight(60); // its pages scroll; the commands above stay whole in a low window
     proposals_ = new ProposalCards;
     preview_->tabview()->insertTab(0, proposals_, "Vorschläge");
     build_details();
@@ -59,22 +61,20 @@ QWidget* MatchingPanel::build_commands()
     auto* column = new QVBoxLayout(box);
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(GAP);
-    auto* first = new QHBoxLayout;
-    first->setSpacing(GAP);
+    auto* first = new FlowLayout(nullptr, GAP);
     link_all_ = add(first, make_button("link_all", "Vollständig zuordnen", Tone::normal, Emphasis::filled),
         &Commands::link_all);
     link_part_ = add(first, make_button("link_part", "Teilzuordnen", Tone::quiet), &Commands::link_part);
-    first->addStretch();
     first->addWidget(open_amount_ = named(make_label({}, TextRole::total), "open_amount"));
+    open_amount_->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
+    open_amount_->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     column->addLayout(first);
 
-    auto* second = new QHBoxLayout;
-    second->setSpacing(GAP);
+    auto* second = new FlowLayout(nullptr, GAP);
     edit_document_ = add(
         second, make_button("edit_document", "Metadaten bearbeiten", Tone::quiet), &Commands::edit_document);
     vendor_ = make_button("vendor_actions", "Lieferant zuordnen ▾", Tone::quiet);
     second->addWidget(vendor_);
-    second->addStretch();
     column->addLayout(second);
 
     auto* menu = new QMenu(vendor_);

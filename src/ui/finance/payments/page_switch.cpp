@@ -17,6 +17,8 @@ PageSwitch::PageSwitch(const char* name, TabLook look, QWidget* owner)
     auto* row = new QHBoxLayout(tools_);
     row->setContentsMargins(0, 0, 0, 0);
     row->setSpacing(0);
+    row->addStretch();
+    tools_->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     connect(bar_, &QTabBar::currentChanged, this, guarded("finance.page", [this](int index) {
         select(index);
         enter();

@@ -4,6 +4,7 @@
 #include "ui/finance/payments/matching_view.h"
 #include "ui/finance/payments/open_items_view.h"
 #include "ui/finance/payments/page_switch.h"
+#include "ui/widgets/look/flow_layout.h"
 
 #include <QBoxLayout>
 #include <QStackedWidget>
@@ -21,10 +22,8 @@ PaymentsPage::PaymentsPage(AppContext& app, QWidget* parent)
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(GAP_CARD);
-    auto* row = new QHBoxLayout;
-    row->setSpacing(GAP);
+    auto* row = new FlowLayout(nullptr, GAP);
     row->addWidget(views_->bar());
-    row->addStretch();
     row->addWidget(views_->tools());
     column->addLayout(row);
     column->addWidget(views_->pages(), 1);

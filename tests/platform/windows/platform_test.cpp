@@ -1,0 +1,214 @@
+#include "platform/file.h"
+#include "platform/identity.h"
+#include "platform/open_document.h"
+#include "platform/process.h"
+#include "platform/single_instance.h"
+#include "platform/wide_text.h"
+
+#include <atomic>
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <io.h>
+#include <iostream>
+#include <thread>
+#include <windows.h>
+
+#include <shellapi.h>
+
+namespace orvedo::platform {
+
+using namespace std::chrono_literals;
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string self()
+{
+    return to_utf8(executable_path().wstring());
+}
+
+class WindowsTest : public testing::Test {
+protected:
+    WindowsTest() { fs::create_directories(folder_); }
+    ~WindowsTest() override
+    {
+        for (const auto& file : fs::recursive_directory_iterator(folder_))
+            SetFileAttributesW(file.path().c_str(), FILE_ATTRIBUTE_NORMAL);
+        fs::remove_all(folder_);
+    }
+
+    fs::path folder_ = fs::temp_directory_path() / (L"orvedo-Büro-" + std::to_wstring(process_id()));
+};
+
+}
+
+TEST_F(WindowsTest, ReplacesAFileThatOthersRead)
+{
+    const auto path = folder_ / L"Müller.json";
+    write_file_atomic(path, "old");
+    const HANDLE reader
+        = CreateFileW(path.c_str(), GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING, 0, nullptr);
+    std::thread later([reader] {
+        std::this_thread::sleep_for(200ms);
+        CloseHandle(reader);
+    });
+    write_file_atomic(path, "new");
+    later.join();
+    EXPECT_EQ(read_file(path).text, "new");
+
+    // A letter that stays open in a viewer: the message says what to do.
+    const HANDLE viewer
+        = CreateFileW(path.c_str(), GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING, 0, nullptr);
+    try {
+        write_file_atomic(path, "newer");
+        ADD_FAILURE() << "replaced below its reader";
+    } catch (const std::system_error& error) {
+        EXPECT_NE(std::string(error.what()).find("in einem anderen Programm"), std::string::npos)
+            << error.what();
+    }
+    CloseHandle(viewer);
+    EXPECT_EQ(read_file(path).text, "new");
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder_), {}), 1) << "nothing half-written stays";
+}
+
+TEST_F(WindowsTest, OnlyOneCreatesAFile)
+{
+    for (int round = 0; round < 20; ++round) {
+        const auto path = folder_ / (L"lock" + std::to_wstring(round));
+        std::atomic<int> created = 0;
+        std::vector<std::thread> all;
+        for (int i = 0; i < 8; ++i)
+            all.emplace_back([&] { created += create_exclusive(path, "mine") == Created::yes; });
+        for (auto& each : all)
+            each.join();
+        EXPECT_EQ(created, 1);
+        EXPECT_EQ(read_file(path).text, "mine");
+    }
+}
+
+TEST_F(WindowsTest, PassesArgumentsUnchanged)
+{
+    const std::vector<std::string> arguments
+        = {"a b", "say \"Hi\"", "C:\\Ordner\\", "Grüße", "", "x\\\"y", "%PATH%"};
+    std::vector<std::string> command = {self(), "child", "arguments"};
+    command.insert(command.end(), arguments.begin(), arguments.end());
+    std::string expected;
+    for (const auto& argument : arguments)
+        expected += argument + "\n";
+    EXPECT_EQ(run_child({.arguments = command}).output, expected);
+}
+
+TEST_F(WindowsTest, EndsTheWholeTreeAtTheTimeLimit)
+{
+    const auto noted = folder_ / L"sleeper";
+    const auto result
+        = run_child({.arguments = {self(), "child", "parent", to_utf8(noted.wstring())}, .time_limit = 3s});
+    EXPECT_TRUE(result.timed_out);
+    const int grandchild = std::atoi(read_file(noted).text.c_str());
+    ASSERT_GT(grandchild, 0);
+    for (int i = 0; i < 40 && process_alive(grandchild); ++i)
+        std::this_thread::sleep_for(50ms);
+    EXPECT_FALSE(process_alive(grandchild));
+}
+
+TEST_F(WindowsTest, TakesFiftyMegabytesOfOutput)
+{
+    EXPECT_EQ(run_child({.arguments = {self(), "child", "flood"}}).output.size(), 50u << 20);
+}
+
+TEST_F(WindowsTest, KnowsNetworkPaths)
+{
+    const std::pair<const wchar_t*, const wchar_t*> cases[] = {
+        {L"\\\\server\\share\\Rechnungen", L"\\\\server\\share\\Rechnungen"},
+        {L"//server/share/a/../b", L"\\\\server\\share\\b"},
+        {L"C:\\a\\.\\b", L"C:\\a\\b"},
+    };
+    for (const auto& [path, expected] : cases) {
+        EXPECT_EQ(absolute_path(path).wstring(), expected);
+        EXPECT_TRUE(is_absolute_path(path));
+    }
+    EXPECT_FALSE(is_absolute_path(L"a\\b"));
+    EXPECT_EQ(canonical_path(folder_ / L"no" / L"file"), canonical_path(folder_) / L"no" / L"file");
+    EXPECT_EQ(canonical_path(L"\\\\server\\share\\x").wstring(), L"\\\\server\\share\\x");
+    EXPECT_EQ(absolute_path(L"a\\b"), fs::current_path() / L"a" / L"b");
+}
+
+TEST_F(WindowsTest, MakesACopyOfAReadOnlyFileWritable)
+{
+    const auto source = folder_ / L"scan.pdf";
+    write_file_atomic(source, "%PDF");
+    SetFileAttributesW(source.c_str(), FILE_ATTRIBUTE_READONLY);
+    const auto copy = folder_ / L"copy.pdf";
+    fs::copy_file(source, copy);
+    make_writable(copy);
+    write_file_atomic(copy, "changed");
+    EXPECT_EQ(read_file(copy).text, "changed");
+}
+
+TEST_F(WindowsTest, OpensNoPrograms)
+{
+    for (const wchar_t* name : {L"run.bat", L"tool.exe", L"link.lnk", L"script.js", L"noextension"}) {
+        write_file_atomic(folder_ / name, "x");
+        EXPECT_FALSE(open_document(folder_ / name)) << to_utf8(name);
+    }
+}
+
+TEST_F(WindowsTest, RunsOnce)
+{
+    const auto another = [] { return run_child({.arguments = {self(), "child", "instance"}}).output; };
+    EXPECT_TRUE(acquire_single_instance_guard({}));
+    EXPECT_EQ(another(), "refused\n");
+    release_single_instance_guard();
+    EXPECT_EQ(another(), "runs\n");
+}
+
+TEST_F(WindowsTest, KnowsWhenAProcessBegan)
+{
+    const auto started = process_start(process_id());
+    ASSERT_TRUE(started);
+    EXPECT_LT(std::chrono::system_clock::now() - *started, 5min);
+    EXPECT_FALSE(process_start(0x7ffffff0));
+    EXPECT_FALSE(user_name().empty());
+}
+
+// What the tests above start.
+int run_as_child(const std::vector<std::string>& arguments)
+{
+    const auto& role = arguments[2];
+    if (role == "arguments")
+        for (size_t i = 3; i < arguments.size(); ++i)
+            std::cout << arguments[i] << "\n";
+    else if (role == "parent") {
+        std::thread([note = arguments[3]] {
+            run_child({.arguments = {self(), "child", "sleeper", note}});
+        }).detach();
+        std::this_thread::sleep_for(30s);
+    } else if (role == "sleeper") {
+        write_file_atomic(to_wide(arguments[3]), std::to_string(process_id()));
+        std::this_thread::sleep_for(30s);
+    } else if (role == "flood") {
+        const std::string block(1 << 20, 'x');
+        for (int i = 0; i < 50; ++i)
+            std::cout << block;
+    } else if (role == "instance")
+        std::cout << (acquire_single_instance_guard({}) ? "runs" : "refused") << "\n";
+    return 0;
+}
+
+}
+
+int main(int argc, char** argv)
+{
+    int count = 0;
+    wchar_t** wide = CommandLineToArgvW(GetCommandLineW(), &count);
+    std::vector<std::string> arguments;
+    for (int i = 0; i < count; ++i)
+        arguments.push_back(orvedo::platform::to_utf8(wide[i]));
+    LocalFree(wide);
+    if (count > 2 && arguments[1] == "child") {
+        _setmode(_fileno(stdout), _O_BINARY);
+        return orvedo::platform::run_as_child(arguments);
+    }
+    testing::InitGoogleTest(&argc, argv);
+    return RUN_ALL_TESTS();
+}
