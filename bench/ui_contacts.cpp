@@ -74,6 +74,16 @@ void read_figures(benchmark::State& state)
 }
 BENCHMARK(read_figures)->Unit(benchmark::kMillisecond);
 
+// On the window's thread, after each reload.
+void build_rows(benchmark::State& state)
+{
+    const auto contacts = ui::read_contacts(*business().store, "Aktiv");
+    const auto figures = ui::read_contact_figures(*business().store, *business().repository, {});
+    for (auto _ : state)
+        benchmark::DoNotOptimize(ui::build_contact_rows(contacts, {}, &figures));
+}
+BENCHMARK(build_rows)->Unit(benchmark::kMillisecond);
+
 void search_contacts(benchmark::State& state)
 {
     const auto contacts = ui::read_contacts(*business().store, "Aktiv");

@@ -1,5 +1,6 @@
 #include "database/rows.h"
 
+#include "database/reuse_statements.h"
 #include "foundation/text.h"
 
 #include <algorithm>
@@ -55,6 +56,31 @@ Json record(SQLite::Statement& statement, const std::vector<std::pair<int, std::
     return result;
 }
 
+// A statement of its own, or one that is reused. A reused one ends with its use: an open one would hold its
+// transaction.
+class Prepared {
+public:
+    Prepared(SQLite::Database& db, const std::string& sql) : statement_(ReuseStatements::find(db, sql))
+    {
+        if (!statement_)
+            statement_ = &own_.emplace(db, sql);
+    }
+    ~Prepared()
+    {
+        if (!own_)
+            statement_->tryReset();
+    }
+    Prepared(const Prepared&) = delete;
+    Prepared& operator=(const Prepared&) = delete;
+
+    SQLite::Statement& operator*() const { return *statement_; }
+    SQLite::Statement* operator->() const { return statement_; }
+
+private:
+    std::optional<SQLite::Statement> own_;
+    SQLite::Statement* statement_;
+};
+
 }
 
 std::vector<Json> query(SQLite::Database& db, const std::string& sql, const Values& values)
@@ -77,17 +103,17 @@ Json query_row(SQLite::Database& db, const std::string& sql, const Values& value
 
 Json query_value(SQLite::Database& db, const std::string& sql, const Values& values)
 {
-    SQLite::Statement statement(db, sql);
-    bind_values(statement, values);
-    return statement.executeStep() ? column_value(statement, 0) : Json();
+    const Prepared statement(db, sql);
+    bind_values(*statement, values);
+    return statement->executeStep() ? column_value(*statement, 0) : Json();
 }
 
 int execute(SQLite::Database& db, const std::string& sql, const Values& values)
 {
-    SQLite::Statement statement(db, sql);
-    bind_values(statement, values);
+    const Prepared statement(db, sql);
+    bind_values(*statement, values);
     const int before = db.getTotalChanges();
-    while (statement.executeStep()) { }
+    while (statement->executeStep()) { }
     return db.getTotalChanges() == before ? 0 : db.getChanges();
 }
 

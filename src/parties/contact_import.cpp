@@ -1,5 +1,6 @@
 #include "parties/contact_import.h"
 
+#include "database/reuse_statements.h"
 #include "database/store_sql.h"
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
@@ -412,6 +413,7 @@ private:
                 throw database::StoreError("Es ist keine Datenbank geöffnet.");
             database::in_transaction(*store, [&](SQLite::Database& db) {
                 const auto stored = read_stored(db, rows);
+                const database::ReuseStatements reuse(db);
                 SQLite::Statement begin(db, "SAVEPOINT contact");
                 SQLite::Statement end(db, "RELEASE contact");
                 for (const auto& row : rows) {

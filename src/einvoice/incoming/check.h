@@ -47,7 +47,7 @@ struct FileCheck {
 
 struct FileCheckOptions {
     std::filesystem::path folder; // for reports and what is taken out of a PDF; must exist
-    std::string name; // of the document, as reports shall call it; empty: the file's
+    std::string name; // as reports shall call the document, without extension; empty: the file's
     // Instead of the rules that the invoice names. XRechnung is known to KoSIT alone.
     std::optional<Rules> rules;
     std::function<bool()> cancelled;

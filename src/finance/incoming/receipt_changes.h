@@ -60,6 +60,9 @@ bool copy_from_payment(const database::SQLiteStore& store, const std::string& do
 // The user chose a stored vendor.
 void assign_vendor(const database::SQLiteStore& store, const std::string& document_id,
     const std::string& vendor_number, const std::string& vendor_name);
+// The vendor was made from the document, whose own name for him stays. False when there is no such document.
+bool enter_new_vendor(const database::SQLiteStore& store, const std::string& document_id,
+    const std::string& vendor_number, const std::string& vendor_name);
 
 // A scan or photo becomes a document, linked to that payment, if one is named. Answers its id; throws a
 // StoreError when the file cannot be kept.

@@ -25,7 +25,6 @@ using parties::Customer;
 using parties::Vendor;
 
 constexpr int WIDTH = 932;
-constexpr int CAPTION_WIDTH = 128;
 constexpr int BUTTON_WIDTH = 120;
 
 struct FieldGroup {
@@ -37,6 +36,7 @@ struct ContactForm {
     const char* title;
     const char* warning_title;
     const char* missing_texts; // when the number or the name is missing
+    int caption_width; // of the longest one, so that all fields share a left edge
     std::string& number;
     std::string& name;
     std::string& country_code;
@@ -77,7 +77,7 @@ private:
             auto* section = new Section(group.title);
             section->setProperty("role", "card");
             auto* rows = new FormColumn;
-            fields_.add(rows, group.rows, CAPTION_WIDTH);
+            fields_.add(rows, group.rows, form_.caption_width);
             section->body()->addWidget(rows);
             column->addWidget(section);
         }
@@ -193,6 +193,7 @@ std::optional<Customer> edit_customer(QWidget* parent, Customer customer)
             "Kunde bearbeiten",
             "Kundendetails",
             "Bitte Kundennummer und Name angeben.",
+            128,
             customer.customer_number,
             customer.name,
             customer.country_code,
@@ -248,6 +249,7 @@ std::optional<Vendor> edit_vendor(QWidget* parent, Vendor vendor)
             "Lieferant bearbeiten",
             "Lieferantendetails",
             "Bitte Lieferantennummer und Name angeben.",
+            138,
             vendor.vendor_number,
             vendor.name,
             vendor.country_code,

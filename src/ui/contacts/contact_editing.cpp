@@ -1,6 +1,6 @@
 #include "ui/contacts/contact_editing.h"
 
-#include "finance/incoming/vendor_assignment.h"
+#include "finance/incoming/receipt_changes.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "ui/contacts/contact_dialog.h"

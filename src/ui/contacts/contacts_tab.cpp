@@ -428,6 +428,10 @@ ContactsSavedView ContactsTab::view_showing(const ContactKey& key) const
 void ContactsTab::list_contact(const ContactKey& key)
 {
     view_ = view_showing(key);
+    view_name_ = view_.status == "Archiviert"      ? ARCHIVED_CONTACTS
+        : key.type == parties::ContactType::vendor ? ACTIVE_VENDORS
+                                                   : ACTIVE_CUSTOMERS;
+    filters_->show_view_names(views_.names(), view_name_);
     filters_->show_view();
     sort_list();
     wanted_ = key;

@@ -53,19 +53,19 @@ std::vector<ColumnDef> preview_columns()
     name.stretch = true;
     ColumnDef action{.id = "action",
         .label = "Geplante Aktion",
-        .width = 145,
+        .width = 128,
         .anchor = Anchor::center,
         .sortable = false};
     action.chip = action_tone;
     return {
-        text_column("type", "Typ", 95),
-        text_column("number", "Nummer", 135, Tone::danger),
+        text_column("type", "Typ", 70),
+        text_column("number", "Nummer", 96, Tone::danger),
         std::move(name),
-        text_column("email", "E-Mail", 210),
-        text_column("zip", "PLZ", 80),
-        text_column("city", "Ort", 130),
-        text_column("country", "Land", 70),
-        text_column("datev", "DATEV", 140),
+        text_column("email", "E-Mail", 228),
+        text_column("zip", "PLZ", 70),
+        text_column("city", "Ort", 116),
+        text_column("country", "Land", 60),
+        text_column("datev", "DATEV", 110),
         std::move(action),
     };
 }

@@ -39,8 +39,10 @@ struct Outcome {
         note(reason);
     }
 
-    void note(const std::string& reason)
+    void note(std::string reason)
     {
+        if (reason.ends_with('.'))
+            reason.pop_back(); // its count follows
         const auto known = std::ranges::find(reasons, reason, &std::pair<std::string, int>::first);
         if (known == reasons.end())
             reasons.emplace_back(reason, 1);

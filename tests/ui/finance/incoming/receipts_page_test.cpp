@@ -1,8 +1,10 @@
 #include "ui/finance/incoming/receipts_page.h"
 
 #include "einvoice/incoming/incoming_documents.h"
+#include "finance/bank/bank_transactions.h"
 #include "foundation/json_access.h"
 #include "ui/finance/incoming/metadata_editor.h"
+#include "ui/finance/incoming/missing_report.h"
 #include "ui/shell/eula_store.h"
 #include "ui/shell/main_window.h"
 #include "ui/widgets/application.h"
@@ -129,4 +131,23 @@ TEST_F(ReceiptsView, AJumpsFilterGoesWhenTheUserComesByHimself)
     EXPECT_TRUE(shows(*host_.books, 2));
     QTest::keyClicks(child<QLineEdit>(*host_.books, "search"), "diesel");
     EXPECT_TRUE(shows(*host_.books, 1));
+}
+
+TEST_F(ReceiptsView, TheReportLeadsToTheDocumentWithoutPayment)
+{
+    finance::BankTransactions(*window_.repositories().repo())
+        .upsert_bank_transaction({{"tx_fingerprint", "1"}, {"booking_date", "2026-03-20"}, {"amount", -20.0},
+            {"direction", "DEBIT"}, {"purpose", "Diesel"}});
+    ReceiptCommands commands(window_, &host_);
+    MissingReport report(window_, commands, &host_);
+    std::string taken;
+    report.on_step = [&](const finance::Receipt& receipt, MissingReceiptStep) { taken = receipt.id(); };
+    auto& payments = *child<DocumentListView>(report, "payments");
+    auto& documents = *child<DocumentListView>(report, "documents");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return documents.shown_count() == 3; }));
+    EXPECT_EQ(payments.shown_count(), 1);
+
+    ASSERT_TRUE(documents.select_where([](const Json& row) { return text_at(row, "id") == "photo"; }));
+    child<QPushButton>(report, "edit_metadata")->click();
+    EXPECT_EQ(taken, "photo");
 }
