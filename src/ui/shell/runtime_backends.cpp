@@ -145,10 +145,31 @@ void RuntimeBackends::reconnect()
     try {
         open_stores(chosen);
     } catch (const std::exception& e) {
-        if (current_operating_mode(*mode) == LOCAL_SINGLE)
-            throw;
+        if (current_operating_mode(*mode) == LOCAL_SINGLE) {
+            open_to_read(chosen, e.what());
+            return;
+        }
         LOG.warning("Shared-DB Reconnect fehlgeschlagen: {}", e.what());
         open_stores(open_fail_closed(*mode, e.what()));
+    }
+}
+
+// Another program may hold the own database, the disk may be full or the file write-protected: what is stored
+// can still be looked at.
+void RuntimeBackends::open_to_read(RuntimeDatabase database, const std::string& reason)
+{
+    LOG.error("Lokale Datenbank nur zum Lesen geöffnet: {}", reason);
+    database.read_only = true;
+    database.reason = reason;
+    try {
+        open_stores(database);
+    } catch (const std::exception& e) {
+        throw std::runtime_error(fmt::format(
+            "Die Datenbank kann nicht geöffnet werden.\n\nDatei: {}\nGrund: {}\n\nBitte schließen Sie andere "
+            "Programme, die sie benutzen, und prüfen Sie Schreibrechte und freien Platz. Datensicherungen "
+            "liegen "
+            "in: {}",
+            from_path(database.db_path), e.what(), from_path(get_db_backup_dir())));
     }
 }
 
