@@ -9,6 +9,7 @@
 #include "foundation/time.h"
 #include "platform/identity.h"
 
+#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
@@ -19,6 +20,15 @@ namespace orvedo::database {
 namespace {
 
 const Logger LOG("audit");
+
+constexpr long long NOBODY = 0;
+std::atomic<long long> logged_in_user = NOBODY;
+
+Json user_of(const AuditEvent& event)
+{
+    const long long user = event.user_id.value_or(logged_in_user);
+    return user == NOBODY ? Json() : Json(user);
+}
 
 // Sorted keys at every level: equal details are equal text.
 std::string details_text(const Json& details)
@@ -36,7 +46,7 @@ void insert_event(SQLite::Database& db, const AuditEvent& event, const std::stri
         " VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
         {time, trimmed(event.action), entity.empty() ? "system" : entity, trimmed(event.entity_id),
             trimmed(event.host.empty() ? platform::host_name() : event.host), trimmed(event.os_user),
-            event.user_id ? Json(*event.user_id) : Json(), event.reason ? Json(trimmed(*event.reason)) : Json(),
+            user_of(event), event.reason ? Json(trimmed(*event.reason)) : Json(),
             has_details ? Json(details_text(event.details)) : Json()});
 }
 
@@ -116,6 +126,11 @@ Json normalised(const Json& value)
 
 }
 
+void set_audit_user(std::optional<long long> user_id)
+{
+    logged_in_user = user_id.value_or(NOBODY);
+}
+
 void append_audit_event(SQLite::Database& db, const AuditEvent& event)
 {
     insert_event(db, event, utc_now_iso());
@@ -141,6 +156,7 @@ bool emit_business_audit(const std::filesystem::path& db_path, const std::string
     const auto binding = get_active_context();
     if (!binding.shared_mode || binding.db_path != db_path)
         return append_audit_event(db_path, event);
+    event.user_id = logged_in_user;
     background_writer().add(db_path, std::move(event));
     return true;
 }

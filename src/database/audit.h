@@ -20,10 +20,14 @@ struct AuditEvent {
     std::string entity_id;
     std::string host; // this machine when empty
     std::string os_user;
-    std::optional<long long> user_id; // of the user logged in to a shared database
+    std::optional<long long> user_id; // who has done it; the user logged in when empty
     std::optional<std::string> reason;
     Json details; // a record of scalars and lists
 };
+
+// Who is logged in to the shared database from now on; nobody in a local one. Rows still waiting to be
+// written keep the user under whom they arose.
+void set_audit_user(std::optional<long long> user_id);
 
 // True when the row is stored.
 bool append_audit_event(const std::filesystem::path& db_path, const AuditEvent& event);
@@ -32,7 +36,7 @@ bool append_audit_event(const std::filesystem::path& db_path, const AuditEvent& 
 // SQLite::Exception.
 void append_audit_event(SQLite::Database& db, const AuditEvent& event);
 
-// A business event by the current operating-system user. For a shared database it is handed to a writer in
+// A business event by the current user. For a shared database it is handed to a writer in
 // the background, which keeps the order, and true means accepted.
 bool emit_business_audit(const std::filesystem::path& db_path, const std::string& action,
     const std::string& entity, const std::string& entity_id, const Json& details = {});

@@ -16,14 +16,22 @@ std::string free_vendor_number(const Vendors& vendors, const std::string& docume
     return number;
 }
 
-bool vendor_exists(const Vendors& vendors, const Vendor& vendor)
+std::string find_vendor(const Vendors& vendors, const Vendor& vendor)
 {
     if (!vendor.vendor_number.empty() && vendors.get_vendor_by_number(vendor.vendor_number))
-        return true;
+        return vendor.vendor_number;
     const auto name = to_lower(trimmed(vendor.name));
-    return !name.empty() && std::ranges::any_of(vendors.list_active_vendors(), [&](const Vendor& known) {
-        return to_lower(trimmed(known.name)) == name;
-    });
+    if (name.empty())
+        return {};
+    const auto active = vendors.list_active_vendors();
+    const auto known = std::ranges::find_if(
+        active, [&](const Vendor& stored) { return to_lower(trimmed(stored.name)) == name; });
+    return known == active.end() ? std::string() : known->vendor_number;
+}
+
+bool vendor_exists(const Vendors& vendors, const Vendor& vendor)
+{
+    return !find_vendor(vendors, vendor).empty();
 }
 
 }

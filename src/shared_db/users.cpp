@@ -66,6 +66,13 @@ struct NewUser {
     }
 };
 
+void end_sessions(SQLite::Database& db, long long user_id, std::string_view kept_session_id = {})
+{
+    database::execute(db,
+        "UPDATE user_sessions SET is_active = 0 WHERE user_id = ? AND is_active = 1 AND session_id <> ?",
+        {user_id, trimmed(kept_session_id)});
+}
+
 void ensure_admin_remains(SQLite::Database& db, long long without_user)
 {
     constexpr const char* ACTIVE_ADMINS
@@ -125,13 +132,15 @@ std::optional<long long> UserService::create_first_admin(
     });
 }
 
-void UserService::set_password(long long user_id, std::string_view password_plain, bool must_change)
+void UserService::set_password(
+    long long user_id, std::string_view password_plain, bool must_change, std::string_view kept_session_id)
 {
     const auto hash = hash_password_pbkdf2(password_plain);
     change_under_meta_lock(db_path_, [&](SQLite::Database& db) {
         database::execute(db,
             "UPDATE users SET password_hash = ?, must_change_password = ?, updated_utc = ? WHERE id = ?",
             {hash, int(must_change), utc_now_iso(), user_id});
+        end_sessions(db, user_id, kept_session_id);
     });
 }
 
@@ -155,6 +164,8 @@ void UserService::set_active(long long user_id, bool is_active)
             ensure_admin_remains(db, user_id);
         database::execute(db, "UPDATE users SET is_active = ?, updated_utc = ? WHERE id = ?",
             {int(is_active), utc_now_iso(), user_id});
+        if (!is_active)
+            end_sessions(db, user_id);
     });
 }
 

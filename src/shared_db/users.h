@@ -47,9 +47,12 @@ public:
     std::optional<long long> create_first_admin(
         std::string_view username, std::string_view display_name, std::string_view password_plain);
 
-    void set_password(long long user_id, std::string_view password_plain, bool must_change = false);
+    // Whoever knew the old password is out: it ends the user's logins, except the one that changes it.
+    void set_password(long long user_id, std::string_view password_plain, bool must_change = false,
+        std::string_view kept_session_id = {});
     // These two throw UserError rather than leave the database without an active administrator.
     void set_role(long long user_id, std::string_view role);
+    // A deactivated user's logins end for good: they don't come back with him.
     void set_active(long long user_id, bool is_active);
 
     // The user's id; nothing for an unknown or inactive user and for a wrong password.

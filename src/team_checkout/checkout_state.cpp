@@ -446,9 +446,12 @@ bool TeamCheckoutStateService::mark_commit_result(const Json& result) const
             state["dirty_status"] = "clean";
 
         if (!success) {
-            state["recovery_required"] = true;
-            if (!status.empty())
-                state["recovery_code"] = status;
+            // A commit that has changed nothing may simply be tried again.
+            const bool recovery
+                = is_missing(result, "recovery_required") || flag_at(result, "recovery_required");
+            state["recovery_required"] = recovery;
+            if (!status.empty() || !recovery)
+                state["recovery_code"] = recovery ? status : "";
         } else if (open <= 0) {
             state["recovery_required"] = false;
             for (const char* settled :

@@ -13,6 +13,8 @@
 #include "team_checkout/attachments.h"
 #include "team_checkout/open_changes.h"
 
+#include <sqlite3.h>
+
 namespace orvedo::team_checkout {
 
 namespace {
@@ -37,6 +39,22 @@ void write_mark(SQLite::Database& db, const std::string& name, const std::string
     database::execute(db, "INSERT OR REPLACE INTO app_meta (key, value) VALUES (?, ?)", {name, value});
 }
 
+// A full disk is the one failure that the user can mend himself, if he knows which disk.
+std::string failure_text(const std::exception& error, const fs::path& team_db, const fs::path& local)
+{
+    const auto* sqlite = dynamic_cast<const SQLite::Exception*>(&error);
+    const auto* system = dynamic_cast<const std::system_error*>(&error);
+    const bool is_full = (sqlite && sqlite->getErrorCode() == SQLITE_FULL)
+        || (system && system->code() == std::errc::no_space_on_device);
+    if (!is_full)
+        return error.what();
+    std::error_code failed;
+    const bool is_local
+        = fs::space(local, failed).available < fs::space(team_db.parent_path(), failed).available;
+    return std::string(is_local ? "Auf diesem PC" : "Auf dem Laufwerk der Team-Datenbank")
+        + " ist kein Platz mehr. Bitte schaffen Sie Platz und versuchen Sie es erneut.";
+}
+
 std::string conflict_text(const MergeResult& result)
 {
     auto text
@@ -54,6 +72,7 @@ struct TeamCheckoutCommitService::Report {
     bool rows_carried = false;
     int files_carried = 0;
     std::string file_error;
+    bool is_in_doubt = false; // the end of the transaction has not been confirmed
     long long revision_before = 0;
     long long revision_after = 0;
 };
@@ -75,8 +94,10 @@ Json TeamCheckoutCommitService::commit_data_delta(OnConflict on_conflict)
     } catch (const CheckoutError& error) {
         return finish(report, error.code(), error.what());
     } catch (const std::exception& error) {
+        clear_doubt(report);
         return finish(report, "commit_failed",
-            std::string("Änderungen konnten nicht zurückgeschrieben werden: ") + error.what());
+            "Änderungen konnten nicht zurückgeschrieben werden: "
+                + failure_text(error, context_.db_path, paths_.root));
     }
     carry_files(report, on_conflict);
     if (!report.file_error.empty())
@@ -126,9 +147,24 @@ void TeamCheckoutCommitService::merge_into_team(
     report.revision_after = database::change_journal_revision(team);
     if (context_.lock_manager().held() != shared_db::Held::yes)
         throw CheckoutError("lock_not_owned", "Checkout-Lock gehört nicht mehr dem aktuellen Prozess.");
+    report.is_in_doubt = true;
     transaction.commit();
     report.rows_carried = true;
     settle(result.renumbered);
+    report.is_in_doubt = false;
+}
+
+// Once it is known whether the rows have arrived, work on the copy can go on.
+void TeamCheckoutCommitService::clear_doubt(Report& report)
+{
+    if (!report.is_in_doubt)
+        return;
+    try {
+        settle_interrupted_commit();
+        report.is_in_doubt = false;
+    } catch (const std::exception& error) {
+        LOG.warning("Nobody knows yet whether the commit has arrived: {}", error.what());
+    }
 }
 
 // From here on the committed copy is what later changes are compared with.
@@ -226,6 +262,7 @@ Json TeamCheckoutCommitService::finish(Report& report, std::string status, const
         {"last_error", error},
         {"last_file_transfer_error", report.file_error},
         {"last_commit_scope", report.rows_carried ? "data_and_files" : "files"},
+        {"recovery_required", !success && (status != "commit_failed" || report.is_in_doubt)},
         {"data_dirty_count", open.data_dirty_count},
         {"dirty_files_count", open.dirty_files_count},
     };

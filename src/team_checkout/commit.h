@@ -27,6 +27,7 @@ private:
     void carry_rows(Report& report, OnConflict on_conflict);
     void merge_into_team(const std::vector<RowChange>& changes, Report& report, OnConflict on_conflict);
     void settle(bool renumbered);
+    void clear_doubt(Report& report);
     void carry_files(Report& report, OnConflict on_conflict);
     void carry_file(const DirtyFileEntry& file, OnConflict on_conflict) const;
     Json finish(Report& report, std::string status, const std::string& error);

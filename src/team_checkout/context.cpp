@@ -3,6 +3,7 @@
 #include "database/schema_gate.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
+#include "foundation/log.h"
 #include "foundation/mode_paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -14,11 +15,23 @@ namespace {
 
 namespace fs = std::filesystem;
 
+const Logger LOG("team_checkout");
+
 void fail(TeamCheckoutContext& context, const char* code, const std::string& error)
 {
     context.ok = false;
     context.error_code = code;
     context.error = error;
+}
+
+void read_state(TeamCheckoutContext& context)
+{
+    const auto file = read_json_file(context.state_path);
+    context.state = file.value.is_object() ? file.value : Json::object();
+    if (const auto working_db = trimmed_at(context.state, "working_db_path"); !working_db.empty())
+        context.working_db_path = expand_path(working_db);
+    context.workspace_ready = flag_at(context.state, "workspace_ready") && !context.working_db_path.empty()
+        && fs::exists(context.working_db_path);
 }
 
 void look_up(TeamCheckoutContext& context, const database::MultiUserState& state)
@@ -39,16 +52,31 @@ void look_up(TeamCheckoutContext& context, const database::MultiUserState& state
             context, "db_id_missing", "Die Team-Datenbank enthält keine DB-ID oder ist nicht lesbar.");
 
     context.state_path = find_workspace(context.db_id, context.db_path).state;
-    const auto file = read_json_file(context.state_path);
-    context.state = file.value.is_object() ? file.value : Json::object();
-    if (const auto working_db = trimmed_at(context.state, "working_db_path"); !working_db.empty())
-        context.working_db_path = expand_path(working_db);
-    context.workspace_ready = flag_at(context.state, "workspace_ready") && !context.working_db_path.empty()
-        && fs::exists(context.working_db_path);
-
+    read_state(context);
     const auto lock = context.lock_manager();
     context.lock_info = lock.read_lock_info();
     context.lock_owned = lock.is_lock_owned_by_self(context.lock_info);
+}
+
+// Without the team's database, the user goes on with what he has taken from it.
+void recall_checkout(TeamCheckoutContext& context)
+{
+    const auto paths = find_checkout_of(context.db_path);
+    if (!paths)
+        return;
+    context.state_path = paths->state;
+    read_state(context);
+    context.db_id = trimmed_at(context.state, "db_id");
+    if (!flag_at(context.state, "lock_owned"))
+        return;
+    context.lock_info = {
+        {"actor",
+            {{"os_user", text_at(context.state, "user")}, {"host", text_at(context.state, "host")},
+                {"pid", get(context.state, "pid")}}},
+        {"since", text_at(context.state, "started_at")},
+        {"last_heartbeat", text_at(context.state, "last_heartbeat")},
+    };
+    context.lock_owned = context.lock_manager().is_lock_owned_by_self(context.lock_info);
 }
 
 Json path_or_null(const fs::path& path)
@@ -93,6 +121,12 @@ TeamCheckoutContext resolve_runtime_context(const database::MultiUserState& stat
         fail(context, "context_exception",
             std::string("TEAM_CHECKOUT_MODE konnte nicht geprüft werden: ") + error.what());
     }
+    if (!context.ok && !context.db_path.empty() && context.state_path.empty())
+        try {
+            recall_checkout(context);
+        } catch (const std::exception& error) {
+            LOG.warning("The local checkout was not found: {}", error.what());
+        }
     return context;
 }
 

@@ -1,7 +1,9 @@
 #include "team_checkout/dirty_journal.h"
 
+#include "database/connection.h"
 #include "database/rows.h"
 #include "foundation/json_access.h"
+#include "foundation/json_file.h"
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -106,6 +108,15 @@ void upgrade(SQLite::Database& db)
     database::execute(db, "INSERT OR REPLACE INTO journal_meta (key, value) VALUES ('schema_version', ?)",
         {SCHEMA_VERSION});
     transaction.commit();
+}
+
+// Throws SQLite::Exception when the file is damaged.
+void make_ready(const std::filesystem::path& path)
+{
+    auto db = open(path, Missing::create);
+    upgrade(db);
+    for (const char* table : {"dirty_entities", "dirty_files"})
+        database::query(db, fmt::format("SELECT * FROM {} WHERE committed = 0", table));
 }
 
 // Entries
@@ -289,6 +300,41 @@ auto guarded(Work work, Failed failed) -> decltype(work())
     }
 }
 
+// Changed rows are found again when the working copy is compared with its original. Attachments are known by
+// their files alone; one that the team has already is not carried twice.
+void enter_attachments(const std::filesystem::path& path)
+{
+    const auto checkout = path.parent_path();
+    const auto id = text_at(read_json_file(checkout / "checkout_state.json").value, "checkout_id");
+    const auto folder = checkout / "attachments";
+    auto db = open(path, Missing::fail);
+    auto transaction = begin(db);
+    std::error_code none;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder, none))
+        if (const auto file = from_path(entry.path().lexically_relative(folder)); entry.is_regular_file())
+            store(db, id, normalized(DirtyFileEntry{"attachments", "attachment", file, file}), utc_now_iso(),
+                Json());
+    transaction.commit();
+}
+
+void rebuild(const std::filesystem::path& path)
+{
+    const auto lock = lock_file_changes(path);
+    try {
+        return make_ready(path); // another thread was faster
+    } catch (const SQLite::Exception& error) {
+        if (!database::is_damage(error))
+            throw;
+        LOG.warning("Damaged journal kept as {}: {}", from_path(keep_damaged_aside(path)), error.what());
+    }
+    for (const char* ending : {"-wal", "-shm"}) {
+        auto file = path;
+        std::filesystem::remove(file += ending);
+    }
+    make_ready(path);
+    enter_attachments(path);
+}
+
 JournalResult failure(const std::string& text)
 {
     return {.error = text};
@@ -341,8 +387,13 @@ bool TeamCheckoutDirtyJournalService::ensure_ready() const
 {
     return guarded(
         [&] {
-            auto db = open(path_, Missing::create);
-            upgrade(db);
+            try {
+                make_ready(path_);
+            } catch (const SQLite::Exception& error) {
+                if (!database::is_damage(error))
+                    throw;
+                rebuild(path_);
+            }
             return true;
         },
         [](const char*) { return false; });

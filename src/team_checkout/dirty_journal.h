@@ -58,7 +58,7 @@ public:
 
     const std::filesystem::path& path() const { return path_; }
 
-    // Creates the journal or brings an older one up to date.
+    // Creates the journal or brings an older one up to date. A damaged one is kept aside and begun anew.
     bool ensure_ready() const;
     // Before a change: whether it can be entered at all.
     JournalResult prepare_write(const std::string& checkout_id) const;

@@ -89,6 +89,12 @@ bool is_workspace_usable(const Json& summary)
     return flag_at(summary, "workspace_ready") && flag_at(summary, "working_db_exists");
 }
 
+// Then the work goes on without the share.
+bool is_working_copy_ours(const Json& summary)
+{
+    return flag_at(summary, "lock_owned") && is_workspace_usable(summary);
+}
+
 CheckoutPhase own_lock_phase(const Json& summary)
 {
     if (!is_workspace_usable(summary))
@@ -136,7 +142,8 @@ CheckoutPhase derive_checkout_phase(const Json& summary)
     if (flag_at(summary, "context_pending"))
         return blocked(phase::CONTEXT_PENDING,
             first_or(summary, {"pending_reason"}, "Team-Checkout-Kontext wird aktualisiert."));
-    if (!is_missing(summary, "context_ok") && !flag_at(summary, "context_ok"))
+    if (!is_missing(summary, "context_ok") && !flag_at(summary, "context_ok")
+        && !is_working_copy_ours(summary))
         return context_phase(summary);
     if (const auto operation = operation_state_from(text_at(summary, "operation_state"));
         operation != OperationState::idle)

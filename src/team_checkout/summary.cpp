@@ -105,8 +105,7 @@ void add_local_session(Json& summary, const database::MultiUserState& state)
     const bool in_transition = state.local_session_transition_active;
     const bool available
         = !in_transition && flag_at(summary, "workspace_ready") && flag_at(summary, "working_db_exists");
-    const bool writable = available && flag_at(summary, "lock_owned") && flag_at(summary, "context_ok")
-        && !flag_at(summary, "write_blocked");
+    const bool writable = available && flag_at(summary, "lock_owned") && !flag_at(summary, "write_blocked");
     summary["local_session_available"] = available;
     summary["local_session_writable"] = writable;
     summary["local_session_read_only"] = available && !writable;
@@ -206,6 +205,7 @@ void TeamCheckoutRuntimeService::apply_transient_context_policy(Json& summary)
 {
     const auto code = text_at(summary, "context_error_code");
     const bool transient = flag_at(summary, "active") && !flag_at(summary, "context_ok")
+        && !flag_at(summary, "local_session_writable")
         && (code == "path_unreachable" || code == "context_exception");
     int count = 0;
     {

@@ -8,13 +8,16 @@
 #include "foundation/json_file.h"
 #include "foundation/log.h"
 #include "foundation/mode_paths.h"
+#include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
+#include "team_checkout/open_changes.h"
 
 #include <fmt/format.h>
 #include <fstream>
+#include <limits>
 #include <set>
 #include <sqlite3.h>
 
@@ -27,6 +30,7 @@ namespace fs = std::filesystem;
 const Logger LOG("checkout_workspace");
 
 constexpr const char* KEPT = "kept_";
+constexpr uintmax_t SPARE_SPACE = 16 << 20; // for logs and the first documents
 
 bool is_there(const fs::path& path)
 {
@@ -34,15 +38,32 @@ bool is_there(const fs::path& path)
     return fs::exists(path, ignored);
 }
 
+fs::path checkouts_folder()
+{
+    return get_data_dir() / "team_checkout";
+}
+
+fs::path source_of(const fs::path& state_path)
+{
+    return to_path(trimmed_at(read_json_file(state_path).value, "source_db_path"));
+}
+
 // True when the folder's checkout was taken from another database that is still there.
 bool belongs_to_another(const fs::path& state_path, const fs::path& team_db_path)
 {
-    const auto source = to_path(trimmed_at(read_json_file(state_path).value, "source_db_path"));
+    const auto source = source_of(state_path);
     if (source.empty() || source == team_db_path)
         return false;
     std::error_code error;
     const bool same = fs::equivalent(source, team_db_path, error);
     return !error && !same;
+}
+
+uintmax_t free_space(const fs::path& folder)
+{
+    std::error_code error;
+    const auto space = fs::space(folder, error);
+    return error ? std::numeric_limits<uintmax_t>::max() : space.available;
 }
 
 std::string time_of(const fs::path& path)
@@ -119,7 +140,8 @@ std::set<StoredFile> files_in(const fs::path& db_path, const char* sql)
     return files;
 }
 
-void bring_file(const fs::path& source, const fs::path& target)
+// What stays behind is read from the team's folder: no reason to fill the disk or to give up the checkout.
+void bring_file(const fs::path& source, const fs::path& target, uintmax_t reserve)
 {
     std::error_code error;
     if (!fs::is_regular_file(source, error))
@@ -127,11 +149,14 @@ void bring_file(const fs::path& source, const fs::path& target)
     fs::create_directories(target.parent_path());
     auto part = target;
     part += ".part";
-    fs::copy_file(source, part, fs::copy_options::overwrite_existing, error);
-    if (error)
-        LOG.warning("Not brought into the checkout: {} ({})", from_path(source), error.message());
+    if (free_space(target.parent_path()) < reserve + fs::file_size(source, error))
+        error = std::make_error_code(std::errc::no_space_on_device);
     else
-        platform::replace_file(part, target);
+        fs::copy_file(source, part, fs::copy_options::overwrite_existing, error);
+    if (!error)
+        return platform::replace_file(part, target);
+    LOG.warning("Not brought into the checkout: {} ({})", from_path(source), error.message());
+    fs::remove(part, error);
 }
 
 }
@@ -139,10 +164,21 @@ void bring_file(const fs::path& source, const fs::path& target)
 WorkspacePaths find_workspace(const std::string& db_id, const fs::path& team_db_path)
 {
     WorkspacePaths paths{get_team_checkout_root(db_id)};
-    if (belongs_to_another(paths.state, team_db_path))
-        paths = WorkspacePaths{
-            get_team_checkout_root(db_id + "-" + sha256_hex(from_path(team_db_path)).substr(0, 8))};
+    // A copy of the database has the same id. Once it has a folder of its own, it keeps it.
+    const auto own_id = db_id + "-" + sha256_hex(from_path(team_db_path)).substr(0, 8);
+    if (is_there(WorkspacePaths{checkouts_folder() / to_path(safe_segment(own_id))}.state)
+        || belongs_to_another(paths.state, team_db_path))
+        paths = WorkspacePaths{get_team_checkout_root(own_id)};
     return paths;
+}
+
+std::optional<WorkspacePaths> find_checkout_of(const fs::path& team_db_path)
+{
+    std::error_code error;
+    for (const auto& entry : fs::directory_iterator(checkouts_folder(), error))
+        if (const WorkspacePaths paths{entry.path()}; source_of(paths.state) == team_db_path)
+            return paths;
+    return std::nullopt;
 }
 
 TeamCheckoutWorkspaceService::TeamCheckoutWorkspaceService(fs::path team_db_path, std::string db_id)
@@ -188,23 +224,46 @@ bool TeamCheckoutWorkspaceService::has_new_rows() const
 
 WorkspacePreparation TeamCheckoutWorkspaceService::prepare_workspace() const
 {
-    auto fresh = paths_.root / "incoming.db";
+    const auto fresh = paths_.root / "incoming.db";
     fs::create_directories(paths_.artifacts);
     fs::create_directories(paths_.attachments);
     remove_database(fresh);
-    // Brought up to date before it is copied: the values that this gives older rows must be the same in both.
-    database::ensure_schema(team_db_path_, database::Journal::shared);
-    WorkspacePreparation preparation{utc_now_iso(), copy_team_database(fresh)};
-    bring_files(fresh);
+    // The former copy goes before the second new one comes.
+    const auto needed = (has_working_copy() ? 1 : 2) * fs::file_size(team_db_path_) + SPARE_SPACE;
+    if (free_space(paths_.root) < needed)
+        throw CheckoutError("disk_full",
+            fmt::format("Auf diesem PC ist zu wenig Platz für eine Arbeitskopie: Sie braucht {} MB. Bitte "
+                        "schaffen Sie Platz und versuchen Sie es erneut.",
+                (needed >> 20) + 1));
+    try {
+        // Brought up to date before it is copied: the values that this gives older rows must be the same in
+        // both.
+        database::ensure_schema(team_db_path_, database::Journal::shared);
+        WorkspacePreparation preparation{utc_now_iso(), copy_team_database(fresh)};
+        bring_files(fresh, needed);
 
-    // Between these steps there is no working copy, so that it never stands beside another one's original.
-    remove_database(paths_.working_db);
-    remove_database(paths_.committing_db);
-    remove_database(paths_.pristine_db);
-    platform::replace_file(fresh, paths_.pristine_db);
-    database::copy_database(paths_.pristine_db, paths_.working_db);
-    database::ensure_schema(paths_.working_db, database::Journal::local);
-    return preparation;
+        // Between these steps there is no working copy, so that it never stands beside another one's
+        // original.
+        remove_database(paths_.working_db);
+        remove_database(paths_.committing_db);
+        remove_database(paths_.pristine_db);
+        platform::replace_file(fresh, paths_.pristine_db);
+        database::copy_database(paths_.pristine_db, paths_.working_db);
+        database::ensure_schema(paths_.working_db, database::Journal::local);
+        return preparation;
+    } catch (...) {
+        remove_begun(fresh);
+        throw;
+    }
+}
+
+// On a full disk it would stand in the way of the next attempt.
+void TeamCheckoutWorkspaceService::remove_begun(const fs::path& fresh) const noexcept
+{
+    std::error_code ignored;
+    fs::remove(fresh, ignored);
+    if (!is_there(paths_.working_db))
+        fs::remove(paths_.pristine_db, ignored);
 }
 
 BasisState TeamCheckoutWorkspaceService::copy_team_database(const fs::path& target) const
@@ -231,7 +290,7 @@ BasisState TeamCheckoutWorkspaceService::copy_team_database(const fs::path& targ
 }
 
 // Only those that are new or have changed since the last checkout.
-void TeamCheckoutWorkspaceService::bring_files(const fs::path& fresh_db) const
+void TeamCheckoutWorkspaceService::bring_files(const fs::path& fresh_db, uintmax_t reserve) const
 {
     constexpr std::pair<const char*, const char*> FOLDERS[] = {
         {"artifacts", "SELECT rel_path, sha256 FROM artifacts"},
@@ -247,7 +306,7 @@ void TeamCheckoutWorkspaceService::bring_files(const fs::path& fresh_db) const
             const bool current = is_there(*target)
                 && (known.contains(file) || (!file.sha256.empty() && sha256_file(*target) == file.sha256));
             if (!current)
-                bring_file(*source, *target);
+                bring_file(*source, *target, reserve);
         }
     }
 }

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <optional>
 #include <string>
 
 namespace orvedo::team_checkout {
@@ -23,6 +24,8 @@ struct WorkspacePaths {
 
 // Copies of a database share its id: the second one gets a folder of its own.
 WorkspacePaths find_workspace(const std::string& db_id, const std::filesystem::path& team_db_path);
+// The same when the team database cannot be asked for its id; nothing when no checkout was taken from it.
+std::optional<WorkspacePaths> find_checkout_of(const std::filesystem::path& team_db_path);
 
 // Which version of the team database a working copy was taken from.
 struct BasisState {
@@ -62,7 +65,8 @@ public:
 
 private:
     BasisState copy_team_database(const std::filesystem::path& target) const;
-    void bring_files(const std::filesystem::path& fresh_db) const;
+    void bring_files(const std::filesystem::path& fresh_db, uintmax_t reserve) const;
+    void remove_begun(const std::filesystem::path& fresh) const noexcept;
 
     std::filesystem::path team_db_path_;
     std::string db_id_;

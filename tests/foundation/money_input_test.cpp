@@ -8,7 +8,16 @@ TEST(MoneyInput, RefusesWhatIsNotSurelyMeant)
         const char* text;
         std::optional<double> amount;
     } const cases[] = {{"1.234,56", 1234.56}, {"12,5", 12.5}, {"12.50", 12.5}, {"-3", -3.0},
-        {"1.234", std::nullopt}, {"0,005", std::nullopt}, {"abc", std::nullopt}, {"", std::nullopt}};
+        {"1.234", std::nullopt}, {"0.125", std::nullopt}, {"1.2345", std::nullopt}, {"0,005", std::nullopt},
+        {"abc", std::nullopt}, {"", std::nullopt}};
     for (const auto& [text, amount] : cases)
         EXPECT_EQ(orvedo::parse_money(text), amount) << text;
+}
+
+TEST(TypedNumber, ReadsThousandsAsFormsWriteThem)
+{
+    const std::pair<const char*, double> cases[]
+        = {{"1.250", 1250}, {"-1.234.567", -1234567}, {"0.125", 0.125}, {"12.5", 12.5}, {"1.250,5", 1250.5}};
+    for (const auto& [text, number] : cases)
+        EXPECT_EQ(orvedo::parse_typed_number(text), number) << text;
 }

@@ -63,8 +63,15 @@ TEST_F(Sessions, EndByExpiryLogoutAndDeactivation)
     users_.set_active(anna_, false);
     EXPECT_EQ(state(session), SessionState::user_inactive);
     users_.set_active(anna_, true);
-    sessions_.logout_session(session.session_id);
+    EXPECT_EQ(state(session), SessionState::ended) << "it must not come back with the user";
+
+    session = sessions_.create_session(anna_, OFFICE);
+    const auto at_home = sessions_.create_session(anna_, {"laptop", "anna", "app-9"});
+    users_.set_password(anna_, "grüße-2027", false, at_home.session_id);
     EXPECT_EQ(state(session), SessionState::ended);
+    EXPECT_EQ(state(at_home), SessionState::valid) << "there she has changed it";
+    sessions_.logout_session(at_home.session_id);
+    EXPECT_EQ(state(at_home), SessionState::ended);
 }
 
 TEST_F(Sessions, ReplaceTheEarlierLoginFromTheSamePlace)

@@ -171,6 +171,13 @@ inline const std::vector<InvoiceKind>& invoice_kinds()
                 sell_to(parties, "FR", "FR12345678901", "Lyon", "69001");
                 form.positions = {position("Maschine", 1, 4200, 0, "K")};
             }},
+        {"exempt and zero-rated positions, foreign currency",
+            [](sales::EditorForm& form, sales::PartyForms&) {
+                form.currency = "USD";
+                form.positions = {position("Druck", 1, 80), position("Unterricht", 2, 45, 0, "E"),
+                    position("Solaranlage", 1, 900, 0, "Z")};
+                form.charges = Json::array({item("amount", 10, "", 0, "E")});
+            }},
         {"export",
             [](sales::EditorForm& form, sales::PartyForms& parties) {
                 sell_to(parties, "CH", "", "Basel", "4051");

@@ -4,6 +4,8 @@
 #include "foundation/time.h"
 #include "platform/identity.h"
 
+#include <fstream>
+
 namespace orvedo::team_checkout {
 
 namespace {
@@ -96,6 +98,36 @@ TEST_F(Recovery, ADamagedStateLosesNoChange)
     EXPECT_EQ(text_at(snapshot.summary, "checkout_phase"), phase::RECOVERY_REQUIRED);
     ASSERT_TRUE(flag_at(snapshot.capabilities, "can_resume"));
     EXPECT_EQ(phase_of(checkout.resume_checkout()), phase::CHECKOUT_ACTIVE_DIRTY);
+    EXPECT_TRUE(checkout.commit_pending().ok);
+    EXPECT_EQ(team.value_there("SELECT count(*) FROM customers"), 1);
+}
+
+TEST_F(Recovery, ADamagedJournalIsRebuilt)
+{
+    start_with_a_change();
+    const auto paths = team.context().workspace().paths();
+    std::filesystem::create_directories(paths.attachments / "INVOICE" / "RE-1");
+    std::ofstream(paths.attachments / "INVOICE" / "RE-1" / "scan.txt") << "Beleg";
+    std::ofstream(paths.dirty_journal) << std::string(8192, 'x');
+
+    const auto released = checkout.release_checkout();
+    EXPECT_EQ(released.code, "dirty_open") << released.error;
+    const auto committed = checkout.commit_pending();
+    EXPECT_TRUE(committed.ok) << committed.error;
+    EXPECT_EQ(team.value_there("SELECT name FROM customers"), "von hier");
+    EXPECT_TRUE(std::filesystem::exists(team.db_path.parent_path() / "attachments/INVOICE/RE-1/scan.txt"));
+}
+
+TEST_F(Recovery, ACommitThatChangedNothingIsTriedAgain)
+{
+    start_with_a_change();
+    team.there("CREATE TRIGGER full BEFORE INSERT ON customers BEGIN SELECT RAISE(ABORT, 'voll'); END");
+    const auto failed = checkout.commit_pending();
+    EXPECT_EQ(failed.code, "commit_failed");
+    EXPECT_EQ(phase_of(failed), phase::CHECKOUT_ACTIVE_DIRTY);
+    EXPECT_TRUE(flag_at(failed.capabilities, "can_commit"));
+
+    team.there("DROP TRIGGER full");
     EXPECT_TRUE(checkout.commit_pending().ok);
     EXPECT_EQ(team.value_there("SELECT count(*) FROM customers"), 1);
 }

@@ -5,6 +5,7 @@
 #include "einvoice/xrechnung/specification.h"
 #include "einvoice/zugferd/profile_rules.h"
 #include "einvoice/zugferd/profiles.h"
+#include "foundation/hash.h"
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -91,8 +92,9 @@ public:
     FileCheck end()
     {
         guarded([&] {
+            std::error_code still_in_use;
             if (!for_kosit_.empty() && for_kosit_ != result_.xml)
-                fs::remove(for_kosit_);
+                fs::remove_all(for_kosit_.parent_path(), still_in_use);
             if (pdfa_.valid())
                 judge_pdfa(pdfa_.get());
         });
@@ -149,8 +151,8 @@ private:
             return;
         }
         result_.attachment = invoice->name;
-        // The name inside the PDF says nothing about where the file may lie.
-        const auto xml = options_.folder / to_path(name() + ".xml");
+        // The folder may be the user's, with the invoice's own XML in it.
+        const auto xml = options_.folder / to_path(name() + "-eingebettet.xml");
         platform::write_file_atomic(xml, invoice->content);
 
         pdfa_ = std::async(
@@ -202,11 +204,14 @@ private:
     // Its report is named after the file.
     void leave_to_kosit(const fs::path& xml)
     {
-        for_kosit_ = options_.folder / to_path(name() + ".xml");
-        if (xml.stem() == for_kosit_.stem())
+        if (from_path(xml.stem()) == name()) {
             for_kosit_ = xml;
-        else
-            fs::copy_file(xml, for_kosit_, fs::copy_options::overwrite_existing);
+            return;
+        }
+        const auto folder = options_.folder / ("pruefung_" + to_hex(random_bytes(4)));
+        fs::create_directory(folder);
+        for_kosit_ = folder / to_path(name() + ".xml");
+        fs::copy_file(xml, for_kosit_);
     }
 
     void judge(KositResult kosit)

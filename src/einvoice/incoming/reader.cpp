@@ -70,10 +70,8 @@ public:
         read_vat_total(invoice);
         invoice.preceding_invoices = read_list(PRECEDING_INVOICE_TERMS, root_);
         invoice.documents = read_list(DOCUMENT_TERMS, root_);
-        // The invoiced object stands among them in UBL.
-        std::erase_if(invoice.documents, [&](const SupportingDocument& document) {
-            return syntax_ == Syntax::UBL && document.reference == invoice.object_identifier;
-        });
+        if (syntax_ == Syntax::UBL)
+            part_shared_places(invoice);
         invoice.allowances = read_list(ALLOWANCE_TERMS, root_);
         invoice.charges = read_list(CHARGE_TERMS, root_);
         invoice.vat_rows = read_list(VAT_ROW_TERMS, root_);
@@ -201,6 +199,18 @@ private:
         line.classifications = read_list(CLASSIFICATION_TERMS, element);
         line.attributes = read_list(ATTRIBUTE_TERMS, element);
         return line;
+    }
+
+    // Where UBL has one place for two terms.
+    static void part_shared_places(EInvoice& invoice)
+    {
+        std::erase_if(invoice.documents, [&](const SupportingDocument& document) {
+            return document.reference == invoice.object_identifier;
+        });
+        if (invoice.seller.identifier == invoice.payment.creditor_id)
+            invoice.seller.identifier.clear();
+        if (invoice.purchase_order == "NA") // only the seller's number is known
+            invoice.purchase_order.clear();
     }
 
     // UBL has no common word for it: whatever is no VAT id is the tax number.

@@ -76,6 +76,7 @@ public:
         check_dates();
         check_seller();
         check_buyer();
+        check_tax_representative();
         check_delivery();
         check_payment();
         check_documents();
@@ -272,6 +273,16 @@ private:
         check_vat_id(buyer.vat_id, buyer.country_code, "BT-48");
         check_party_address(buyer, "BT-50", "BT-52", "BT-53", "BT-55", "BR-DE-8", "BR-DE-9", "BR-11");
         check_endpoint(buyer, "PEPPOL-EN16931-R010", "BT-49", "BT-49-1");
+    }
+
+    void check_tax_representative()
+    {
+        const auto& representative = invoice_.tax_representative;
+        if (representative.name.empty())
+            return;
+        require(representative.vat_id, "BR-56", "BT-63", "Die USt-IdNr. des Steuervertreters fehlt");
+        check_vat_id(representative.vat_id, representative.country_code, "BT-63");
+        require(representative.country_code, "BR-20", "BT-69", "Das Land des Steuervertreters fehlt");
     }
 
     void check_delivery()

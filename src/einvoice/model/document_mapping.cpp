@@ -44,6 +44,8 @@ void map_party(Party& party, const Json& block)
     party.vat_id = complete_vat_id(trimmed_at(block, "vat_id"), party.country_code);
     party.endpoint = trimmed_at(block, "endpoint_id");
     party.endpoint_scheme = sales::code_before_dash(text_at(block, "endpoint_scheme"));
+    if (party.endpoint_scheme.empty() && party.endpoint.find('@') != std::string::npos)
+        party.endpoint_scheme = MAIL_SCHEME;
 }
 
 void use_mail_as_endpoint(Party& party, const std::string& mail)

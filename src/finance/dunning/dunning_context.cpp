@@ -27,8 +27,8 @@ std::string filled(std::string text, std::initializer_list<std::pair<std::string
 
 std::string intro_of(const Json& snapshot, const LetterTerms& terms, const std::string& language)
 {
-    if (!terms.intro_text.empty())
-        return terms.intro_text;
+    if (terms.intro_text)
+        return *terms.intro_text;
     const auto own = text_at(snapshot, "texts.intro_text");
     return own.find("Mahnung") != std::string::npos ? own : default_dunning_intro(terms.stage, language);
 }

@@ -13,7 +13,7 @@ struct LetterTerms {
     InterestMode interest_mode = InterestMode::off;
     Decimal interest_rate; // percent a year
     Decimal interest; // the amount, whatever the mode
-    std::string intro_text; // empty: the stage's own
+    std::optional<std::string> intro_text; // unset: the stage's own
     std::string closing_text; // empty: that of the invoice
 };
 

@@ -14,13 +14,23 @@ namespace orvedo::finance {
 namespace {
 
 constexpr const char* DEFAULTS = "dunning.defaults";
+constexpr const char* CLOSING_KEY = "DUNNING_CLOSING_DEFAULT";
 
-// A shipped text is not the user's own: it is German, whatever the letter's language.
-std::string own_text(const Json& settings, const std::string& key)
+// A shipped text is not the user's own: it would stay in its language, whatever the letter's is.
+std::string own_text(const Json& settings, const std::string& key, const std::string& catalogue_key)
 {
     const auto text = trimmed(replace_all(text_at(settings, key), "\\n", "\n"));
-    const auto shipped = text_at(get_path(default_settings(), DEFAULTS), key);
-    return text == trimmed(shipped) ? std::string() : text;
+    if (text.empty() || text == trimmed(text_at(get_path(default_settings(), DEFAULTS), key)))
+        return {};
+    for (const auto* language : {"de", "en"})
+        if (text == trimmed(DocTexts(language).t(catalogue_key)))
+            return {};
+    return text;
+}
+
+std::string intro_key(int stage)
+{
+    return fmt::format("DUNNING_INTRO_STAGE{}_DEFAULT", std::clamp(stage, 1, 3));
 }
 
 Decimal amount_at(const Json& settings, const std::string& key)
@@ -42,7 +52,12 @@ DunningDays DunningSettings::days() const
 
 DunningSettings read_dunning_settings()
 {
-    const auto stored = SettingsStore(get_config_path()).get_setting(DEFAULTS, Json::object());
+    return read_dunning_settings(SettingsStore(get_config_path()).get_all_settings());
+}
+
+DunningSettings read_dunning_settings(const Json& file)
+{
+    const auto& stored = object_at(file, DEFAULTS);
     DunningSettings settings;
     for (int stage = 1; stage <= 3; ++stage) {
         auto& defaults = settings.stages[size_t(stage) - 1];
@@ -50,8 +65,8 @@ DunningSettings read_dunning_settings()
         defaults.fee = amount_at(stored, key("fee"));
         const int days = as_int(get(stored, key("deadline_days")));
         defaults.deadline_days = days == 0 ? 7 : std::max(1, days);
-        defaults.intro_text = own_text(stored, key("intro_text"));
-        defaults.closing_text = own_text(stored, key("closing_text"));
+        defaults.intro_text = own_text(stored, key("intro_text"), intro_key(stage));
+        defaults.closing_text = own_text(stored, key("closing_text"), CLOSING_KEY);
     }
     const auto mode = to_lower(trimmed_at(stored, "dunning_interest_default_mode"));
     settings.interest_mode = mode == "amount" ? InterestMode::amount
@@ -65,12 +80,12 @@ DunningSettings read_dunning_settings()
 
 std::string default_dunning_intro(int stage, const std::string& language)
 {
-    return DocTexts(language).t(fmt::format("DUNNING_INTRO_STAGE{}_DEFAULT", std::clamp(stage, 1, 3)));
+    return DocTexts(language).t(intro_key(stage));
 }
 
 std::string default_dunning_closing(const std::string& language)
 {
-    return DocTexts(language).t("DUNNING_CLOSING_DEFAULT");
+    return DocTexts(language).t(CLOSING_KEY);
 }
 
 }

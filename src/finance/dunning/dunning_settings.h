@@ -2,6 +2,7 @@
 
 #include "finance/dunning/dunning_rules.h"
 #include "foundation/decimal.h"
+#include "foundation/json.h"
 
 namespace orvedo::finance {
 
@@ -26,6 +27,8 @@ struct DunningSettings {
     DunningDays days() const;
 };
 DunningSettings read_dunning_settings();
+// The same from the whole settings file.
+DunningSettings read_dunning_settings(const Json& file);
 
 // The text with which a letter of that stage begins or ends when the user has none of his own.
 std::string default_dunning_intro(int stage, const std::string& language);

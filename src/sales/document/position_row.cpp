@@ -152,6 +152,11 @@ PositionRow position_from_line(const Json& line)
         row.unit_code = code;
     row.unit = unit_display(text_at(line, "unit"), row.unit_code);
     row.description = text_at(line, is_missing(line, "name") ? "description" : "name");
+    // Documents that were not written here may keep the details apart.
+    if (const auto details = text_at(line, "description"); details.starts_with(row.description))
+        row.description = details;
+    else if (!details.empty())
+        row.description += "\n" + details;
     row.unit_price = number_or(get(line, "line_extension_amount_per_unit"));
     row.quantity = number_or(get(line, "invoiced_quantity"), 1.0);
     if (const auto* rate = is_empty(get(line, "tax_percent")) ? "tax_rate" : "tax_percent";

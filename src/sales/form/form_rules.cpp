@@ -1,5 +1,7 @@
 #include "sales/form/form_rules.h"
 
+#include "foundation/json_access.h"
+#include "foundation/numbers.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
@@ -11,6 +13,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <fmt/format.h>
 
 namespace orvedo::sales {
 
@@ -88,6 +91,35 @@ Guidance special_invoice_guidance(const EditorForm& form)
     if (variant == "CREDIT_NOTE")
         return {"Gutschrift: Erstattungs-/Gutschriftfall – bitte Beträge und Texte prüfen."};
     return {};
+}
+
+void spread_over_rates(Json& items, const std::vector<PositionRow>& positions)
+{
+    const auto totals = InvoiceCalculator().calculate_totals(document_lines(positions));
+    if (totals.tax_breakdown.size() < 2)
+        return;
+    const auto share = [](double base, double percent) {
+        return Decimal::from_double(base * percent / 100.0).rounded().to_double();
+    };
+    auto spread = Json::array();
+    for (const auto& item : items) {
+        const double percent = number_at(item, "percent");
+        const double amount = number_at(item, "amount");
+        if (percent == 0.0 || (amount != 0.0 && amount != share(totals.line_net, percent))) {
+            spread.push_back(item);
+            continue;
+        }
+        const auto percent_text = fmt::format("{} %", replace_all(shortest_text(percent), ".", ","));
+        const auto reason = text_at(item, "reason");
+        for (const auto& group : totals.tax_breakdown) {
+            auto part = item;
+            part.update(
+                {{"amount", share(group.taxable_amount, percent)}, {"percent", 0.0}, {"tax_rate", group.rate},
+                    {"tax_category_code", group.category}, {"reason", trimmed(reason + " " + percent_text)}});
+            spread.push_back(std::move(part));
+        }
+    }
+    items = std::move(spread);
 }
 
 std::string normalize_date_input(const std::string& text)

@@ -30,6 +30,10 @@ struct Guidance {
 // What to mind with the chosen kind of invoice.
 Guidance special_invoice_guidance(const EditorForm& form);
 
+// Where positions have several tax rates, a percentage of the whole document becomes one allowance or charge
+// for each rate, in proportion: at one rate alone it would move tax that belongs to the others.
+void spread_over_rates(Json& items, const std::vector<PositionRow>& positions);
+
 // A date as typed, rewritten as 2026-01-31; unchanged when it is no existing day.
 std::string normalize_date_input(const std::string& text);
 

@@ -6,6 +6,8 @@
 #include "foundation/event_log.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "foundation/mode_paths.h"
+#include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "platform/identity.h"
 #include "sales/document/document_identity.h"
@@ -19,6 +21,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <set>
 
 namespace orvedo::sales {
 
@@ -74,6 +77,46 @@ database::AuditEvent invoice_event(const std::string& doc_id, const Json& previo
     return event;
 }
 
+// A colleague's row may name any file of this PC: it would be copied to where he can read it.
+bool is_of_the_program(const std::string& snapshot_id, const char* kind, const std::filesystem::path& file)
+{
+    const auto record = get_artifact(snapshot_id, kind);
+    return record && (to_path(record->rel_path).is_relative() || is_inside(file, get_artifacts_root()));
+}
+
+// The document with the attachments that were added on this PC, now or earlier. Any other came with the
+// stored document: it is on the share already, or names a file here that nobody has given away.
+Json with_own_attachments(const DocumentIdentity& identity, const Json& snapshot, const Json& previous,
+    const std::filesystem::path& checkout)
+{
+    const auto file_of = [](const Json& item) {
+        return first_text(item, {"rel_path", "file_path", "path", "uri", "external_uri", "filename"});
+    };
+    const auto was_staged = [&](const Json& item) {
+        const auto name = text_or(
+            first_text(item, {"filename", "file_name"}), from_path(to_path(file_of(item)).filename()));
+        return is_file(
+            checkout / "attachments" / to_path(team_checkout::build_target_rel_path(identity.doc_id, name)));
+    };
+    std::set<std::string> known;
+    for (const Json& item : list_at(previous, "attachments.items"))
+        known.insert(file_of(item));
+    auto attachments = object_at(snapshot, "attachments");
+    attachments["items"] = Json::array();
+    for (const Json& item : list_at(snapshot, "attachments.items"))
+        if (!known.contains(file_of(item)) || was_staged(item))
+            attachments["items"].push_back(item);
+    return {{"attachments", std::move(attachments)}};
+}
+
+// The version that was changed stands in it, not the one that never came to be: a later save then asks the
+// same questions.
+Json as_typed(Json snapshot, const SaveOptions& options)
+{
+    set_path(snapshot, "meta.snapshot_id", options.based_on.value_or(""));
+    return snapshot;
+}
+
 // Files made from one version also show the other when both say the same.
 void carry_artifacts_forward(const DocumentIdentity& identity, const Json& previous, const Json& current)
 {
@@ -86,7 +129,7 @@ void carry_artifacts_forward(const DocumentIdentity& identity, const Json& previ
         if (get_artifact(to, kind))
             continue;
         const auto file = resolve_artifact_path(from, kind);
-        if (!file)
+        if (!file || !is_of_the_program(from, kind, *file))
             continue;
         if (const auto result = register_artifact(to, kind, identity.doc_type, *file); !result.ok)
             LOG.warning("{} {} nicht von {} übernommen: {}", identity.doc_type, kind, from, result.error);
@@ -135,7 +178,10 @@ SnapshotSaveReceipt SalesRepository::save(Json& snapshot, const SaveOptions& opt
     receipt.journal_error = journal({{"documents", identity.doc_type, identity.doc_id, op},
         {"snapshots", identity.doc_type, identity.snapshot_id, op}});
     if (receipt.journal_error.empty())
-        receipt.journal_error = journal_attachments(identity, snapshot, op);
+        receipt.journal_error = journal_attachments(identity,
+            with_own_attachments(
+                identity, snapshot, previous ? previous->snapshot : Json(), binding_.db_path.parent_path()),
+            op);
     return receipt;
 }
 
@@ -169,7 +215,7 @@ std::optional<StoredDocument> SalesRepository::store(
         if (database::is_permit_refusal(error))
             throw PermissionError(RIGHT_LOST);
         note_db_error("save_document_db", error.what());
-        const auto copy = files_.keep_recovery_copy(type, id, snapshot);
+        const auto copy = files_.keep_recovery_copy(type, id, as_typed(snapshot, options));
         throw StorageError(
             fmt::format(
                 "Das Dokument '{}' konnte nicht in der Datenbank gespeichert werden: {}", id, error.what()),
@@ -184,7 +230,7 @@ std::optional<StoredDocument> SalesRepository::store_in_file(
     if (!files_.can_stand_in())
         throw StorageError(
             fmt::format("Das Dokument '{}' wurde nicht gespeichert: Die Datenbank ist nicht erreichbar.", id),
-            files_.keep_recovery_copy(type, id, snapshot));
+            files_.keep_recovery_copy(type, id, as_typed(snapshot, options)));
     std::optional<StoredDocument> previous;
     if (auto stored = files_.read(type, id))
         previous = StoredDocument{id, {}, std::move(*stored), {}};

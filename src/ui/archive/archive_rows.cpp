@@ -1,5 +1,6 @@
 #include "ui/archive/archive_rows.h"
 
+#include "database/file_stamp.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "sales/document/doc_vocabulary.h"
@@ -71,6 +72,8 @@ Tone dunning_tone(const std::string& code)
 ArchiveListing read_archive(const sales::SalesRepository& repository, const database::SQLiteStore* store,
     shared_db::SharedCacheService* cache, const ArchiveChoice& choice)
 {
+    ArchiveListing listing;
+    listing.stamp = database::file_stamp_of(repository.db_path()); // first: a later write reads it all again
     auto invoices = sales::list_for_view(repository, cache, sales::DocumentType::INVOICE);
     finance::InvoiceMarks marks;
     if (store)
@@ -79,7 +82,6 @@ ArchiveListing read_archive(const sales::SalesRepository& repository, const data
             = finance::read_invoice_marks(*store, cache ? repository.list_invoices_for_archive() : invoices);
     const auto files = sales::read_document_marks(repository);
 
-    ArchiveListing listing;
     std::set<std::string, std::greater<>> years;
     sales::ArchiveFilter filter;
     filter.year = choice.year;
@@ -123,24 +125,24 @@ std::vector<ColumnDef> archive_columns()
             = [id](const Json& row) { return text_at(row, id) == "✓" ? Tone::success : Tone::normal; };
         return column;
     };
-    auto status = centred("status", "Status", 90);
+    auto status = centred("status", "Status", 88);
     status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_raw"))); };
     auto payment = centred("pay", "Zahlung", 62);
     payment.mark = [](const Json& row) { return payment_tone(text_at(row, "pay")); };
-    auto dunning = centred("dun", "Mahn", 62);
+    auto dunning = centred("dun", "Mahn", 60);
     dunning.mark = [](const Json& row) { return dunning_tone(text_at(row, "dun")); };
     return {
-        {.id = "number", .label = "Nummer", .width = 116, .min_width = 70},
-        {.id = "date", .label = "Datum", .width = 98},
+        {.id = "number", .label = "Nummer", .width = 150, .min_width = 70},
+        {.id = "date", .label = "Datum", .width = 100},
         {.id = "customer", .label = "Kunde", .width = 160, .min_width = 80, .stretch = true},
-        sorted_by({.id = "amount", .label = "Betrag", .width = 108, .anchor = Anchor::right}, "amount_raw"),
+        sorted_by({.id = "amount", .label = "Betrag", .width = 106, .anchor = Anchor::right}, "amount_raw"),
         sorted_by(std::move(status), "status_raw"),
         std::move(payment),
         sorted_by(std::move(dunning), "dun_sort"),
-        ticked("pdf", "PDF", 38),
-        ticked("xrxml", "XR-XML", 56),
-        ticked("zugpdf", "ZUG-PDF/A", 76),
-        ticked("zugxml", "ZUG-XML", 66),
+        ticked("pdf", "PDF", 42),
+        ticked("xrxml", "XR-XML", 64),
+        ticked("zugpdf", "ZUG-PDF/A", 86),
+        ticked("zugxml", "ZUG-XML", 76),
     };
 }
 

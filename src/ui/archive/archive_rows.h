@@ -15,12 +15,15 @@ struct ArchiveChoice {
     std::string year;
     std::string status; // "FINAL" or "ARCHIVED"
     std::string search; // in number and customer
+
+    bool operator==(const ArchiveChoice&) const = default;
 };
 
 struct ArchiveListing {
     std::vector<Json>
         rows; // members named after the columns; `id`, `status_raw` and `amount_raw` beside them
     std::vector<std::string> years; // the latest first
+    std::string stamp; // of the database when it was read
 };
 
 // Throws when the database cannot be asked.

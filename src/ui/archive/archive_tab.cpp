@@ -1,5 +1,6 @@
 #include "ui/archive/archive_tab.h"
 
+#include "database/file_stamp.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
@@ -44,7 +45,9 @@ ArchiveTab::ArchiveTab(AppContext& app, QWidget* parent) : QWidget(parent), app_
     column->setContentsMargins(GAP_PAGE, GAP, GAP_PAGE, GAP_PAGE);
     column->setSpacing(GAP);
     column->addWidget(build_head());
-    column->addWidget(new ListPanes(build_list(), build_panel()), 1);
+    auto* panes = new ListPanes(build_list(), build_panel());
+    panes->prefer_list();
+    column->addWidget(panes, 1);
 
     for (auto* timer : {&reload_timer_, &preview_timer_})
         timer->setSingleShot(true);
@@ -181,6 +184,7 @@ void ArchiveTab::on_documents_changed()
 void ArchiveTab::on_runtime_repo_rebind()
 {
     reader_.forget();
+    shown_ = {};
     wanted_ = nullptr;
     list_->set_data({});
     list_->refresh();
@@ -201,10 +205,22 @@ void ArchiveTab::reload()
     if (!repository)
         return;
     reader_.ask(
-        [repository, store = app_.repositories().repo(), cache = list_cache(app_), choice = choice()] {
+        [repository, store = app_.repositories().repo(), cache = list_cache(app_), choice = choice(),
+            shown = shown_]() -> std::optional<ArchiveListing> {
+            const auto stamp = database::file_stamp_of(repository->db_path());
+            if (!stamp.empty() && shown == std::pair(stamp, choice))
+                return std::nullopt;
             return read_archive(*repository, store.get(), cache.get(), choice);
         },
-        [this](ArchiveListing& listing) { show_listing(listing); },
+        [this, choice = choice()](std::optional<ArchiveListing>& listing) {
+            if (listing) {
+                shown_ = {listing->stamp, choice};
+                show_listing(*listing);
+            } else if (!wanted_.is_null()) {
+                const auto wanted = std::exchange(wanted_, nullptr);
+                select_invoice(text_at(wanted, "id"), text_at(wanted, "number"));
+            }
+        },
         [this](const std::exception& error) {
             LOG.error("Archiv nicht geladen: {}", error.what());
             notify_error("Fehler", QString("Archiv konnte nicht geladen werden:\n") + error.what(), this);

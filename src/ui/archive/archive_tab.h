@@ -70,6 +70,7 @@ private:
     QPushButton* template_;
     QPushButton* way_;
 
+    std::pair<std::string, ArchiveChoice> shown_; // the database's stamp and the filter behind the list
     Json selected_; // null while nothing is selected
     Json wanted_; // `id` and `number` of the invoice to select after the next reload
     QTimer reload_timer_;

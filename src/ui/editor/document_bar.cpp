@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
+#include "sales/form/form_rules.h"
 #include "ui/contracts/workflow_access.h"
 #include "ui/editor/customer_card.h"
 #include "ui/editor/document_editor.h"
@@ -219,6 +220,8 @@ void DocumentBar::add_parties(QGridLayout* grid)
             editor.change_form([&](Form& changed) {
                 changed.allowances = result->allowances;
                 changed.charges = result->charges;
+                for (auto* items : {&changed.allowances, &changed.charges})
+                    sales::spread_over_rates(*items, changed.positions);
             });
     }));
     grid->addWidget(adjustments, 2, 3, Qt::AlignBottom);

@@ -12,6 +12,7 @@
 #include "ui/editor/spec_dialog.h"
 #include "ui/editor/texts_card.h"
 #include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/scroll_page.h"
 #include "ui/widgets/look/slots.h"
 
 #include <QBoxLayout>
@@ -19,7 +20,6 @@
 #include <QMenu>
 #include <QPushButton>
 #include <QScrollArea>
-#include <QScrollBar>
 #include <QShortcut>
 
 namespace orvedo::ui {
@@ -29,7 +29,6 @@ namespace {
 constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr int LEFT_COLUMN_WIDTH = 400;
 constexpr int WIDE = 1270; // from here on the positions have room for all their columns beside the data
-constexpr int SCROLL_BAR_WIDTH = 12;
 
 }
 
@@ -83,14 +82,10 @@ QPushButton* EditorView::add_command(
 
 QWidget* EditorView::build_form()
 {
-    area_ = new QScrollArea;
-    area_->setWidgetResizable(true);
-    area_->setFocusPolicy(Qt::NoFocus);
-    area_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    inputs_ = named(new QWidget, "document_form");
-    auto* column = new QVBoxLayout(inputs_);
-    column->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP_PAGE);
-    column->setSpacing(GAP_CARD);
+    auto* page = new ScrollPage;
+    area_ = page;
+    inputs_ = named(page->widget(), "document_form");
+    auto* column = page->column();
     bar_ = new DocumentBar(context_);
     data_ = new DocumentDataCard(context_);
     texts_ = new TextsCard(context_);
@@ -106,12 +101,6 @@ QWidget* EditorView::build_form()
         card->setParent(inputs_);
     column->addLayout(grid_, 1);
     column->addWidget(advanced_);
-    area_->setWidget(inputs_);
-    // The bar takes its width from the page's margin, so that the right edges stay in line with the title
-    // row.
-    connect(area_->verticalScrollBar(), &QScrollBar::rangeChanged, this, [this, column](int, int last) {
-        column->setContentsMargins(GAP_PAGE, 0, last > 0 ? GAP_PAGE - SCROLL_BAR_WIDTH : GAP_PAGE, GAP_PAGE);
-    });
     return area_;
 }
 

@@ -5,7 +5,6 @@
 #include "foundation/settings_store.h"
 #include "foundation/text.h"
 #include "ui/contracts/back_button.h"
-#include "ui/contracts/finance_page.h"
 #include "ui/einvoice/bundle_window.h"
 #include "ui/einvoice/einvoice_form.h"
 #include "ui/einvoice/pack_window.h"
@@ -206,12 +205,8 @@ QWidget* EInvoiceTab::build_page(EInvoiceView view)
         return form_;
     }
     const auto factory = factories_.find(view);
-    if (factory != factories_.end()) {
-        auto* page = factory->second(app_);
-        if (dynamic_cast<FinancePage*>(page)) // it leaves its margin to the tab around it
-            page->setContentsMargins(GAP_PAGE, GAP, GAP_PAGE, GAP_PAGE);
-        return page;
-    }
+    if (factory != factories_.end())
+        return factory->second(app_);
     return make_missing_page(std::ranges::find(EINVOICE_VIEWS, view, &EInvoiceViewInfo::view)->name);
 }
 

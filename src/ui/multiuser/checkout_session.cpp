@@ -11,16 +11,26 @@ constexpr const char* DONE[] = {"Checkout-Schreibrecht angefordert.", "Checkout-
     "Arbeitskopie synchronisiert.", "Änderungen wurden zurückgeschrieben.", "Checkout wurde fortgesetzt.",
     "Commit wurde erneut angestoßen.", "Checkout verworfen.", "Checkout wurde übernommen."};
 
+// A commit does so too when the team's database has numbered rows anew.
 bool replaces_working_copy(CheckoutAction action)
 {
-    return action == CheckoutAction::acquire || action == CheckoutAction::sync
-        || action == CheckoutAction::force_takeover;
+    return action != CheckoutAction::release;
+}
+
+// Times and the like change with every look; the window shows them nowhere.
+std::vector<std::string> shown(const Json& summary)
+{
+    std::vector<std::string> texts;
+    for (const char* field : {"checkout_phase", "context_ok", "dirty_count", "lock_exists", "lock_owner"})
+        texts.push_back(text_at(summary, field));
+    return texts;
 }
 
 }
 
 TeamSession::Answer CheckoutSession::run(CheckoutAction action, const std::string& reason)
 {
+    const std::lock_guard one_at_a_time(mutex_);
     if (replaces_working_copy(action))
         set_transition(true);
     const auto result = carry_out(action, reason);
@@ -78,21 +88,30 @@ void CheckoutSession::publish(const Json& summary, const Json& capabilities)
     });
 }
 
-bool CheckoutSession::look()
+CheckoutSession::Look CheckoutSession::look()
 {
+    const std::unique_lock idle(mutex_, std::try_to_lock);
     const auto before = backends_.mode();
+    if (!idle || !before->auth.logged_in() || current_operating_mode(*before) != TEAM_CHECKOUT_MODE)
+        return Look::same;
     if (flag_at(before->team_checkout_summary, "lock_owned"))
         runtime_.refresh_checkout_lock();
     const auto now = runtime_.get_runtime_snapshot(std::chrono::milliseconds(0));
-    if (now.summary == before->team_checkout_summary
-        && now.capabilities == before->team_checkout_capabilities)
-        return false;
     publish(now.summary, now.capabilities);
-    return true;
+    const Json& former = before->team_checkout_summary;
+    if (flag_at(now.summary, "lock_owned") != flag_at(former, "lock_owned")
+        || database::is_checkout_write_ready(now.summary) != database::is_checkout_write_ready(former)) {
+        backends_.reconnect();
+        return Look::rebound;
+    }
+    return now.capabilities == before->team_checkout_capabilities && shown(now.summary) == shown(former)
+        ? Look::same
+        : Look::changed;
 }
 
 void CheckoutSession::refresh()
 {
+    const std::lock_guard one_at_a_time(mutex_);
     const auto now = runtime_.get_runtime_snapshot(std::chrono::milliseconds(0));
     publish(now.summary, now.capabilities);
     backends_.reconnect();

@@ -16,8 +16,13 @@ public:
 
     // The reason is for a takeover.
     TeamSession::Answer run(CheckoutAction action, const std::string& reason = {});
-    // Looks where the checkout stands, and keeps its lock fresh; true when anything has changed.
-    bool look();
+    enum class Look {
+        same,
+        changed,
+        rebound, // other rights or another database than before
+    };
+    // Looks where the checkout stands, and keeps its lock fresh. Call it every few seconds.
+    Look look();
     // After a login or a change of the mode.
     void refresh();
 
@@ -27,6 +32,7 @@ private:
     void publish(const Json& summary, const Json& capabilities);
 
     RuntimeBackends& backends_;
+    std::mutex mutex_; // an action is running
     team_checkout::TeamCheckoutRuntimeService runtime_;
 };
 

@@ -261,8 +261,10 @@ void TeamDesk::greet()
         return;
     const auto submit = [&](const QString& password) -> QString {
         try {
-            run_with_progress(&app_, "Passwort wird gespeichert …",
-                [&] { session_->users()->set_password(std::stoll(auth.user_id), from_qt(password)); });
+            run_with_progress(&app_, "Passwort wird gespeichert …", [&] {
+                session_->users()->set_password(
+                    std::stoll(auth.user_id), from_qt(password), false, auth.session_id);
+            });
             return {};
         } catch (const std::exception& error) {
             return error.what();
@@ -349,8 +351,10 @@ void TeamDesk::force_write()
     if (!reason)
         return;
     const auto now = mode();
-    const bool stale
-        = shared_db::is_heartbeat_expired(now->shared_db_lock_info, now->shared_db_stale_minutes);
+    bool stale = false;
+    run_with_progress(&app_, "Schreibrecht wird geprüft …", [&] {
+        stale = shared_db::SharedDbLockManager(session_->db_path(), now->shared_db_stale_minutes).is_stale();
+    });
     if (!stale
         && !notify_confirm("Forcieren bestätigen",
             to_qt(team_sentence(*now)) + "\n\nSoll trotzdem forciert übernommen werden?", &app_))
@@ -381,12 +385,23 @@ void TeamDesk::lose_write()
 
 void TeamDesk::look()
 {
-    if (mode()->shared_db_enabled && !is_asking_)
-        worker_.submit([session = session_] { return session->look(); },
-            [this](bool changed) {
-                if (changed)
-                    control_.update_context();
-            });
+    using Look = CheckoutSession::Look;
+    if (!mode()->shared_db_enabled || is_asking_)
+        return;
+    worker_.submit(
+        [session = session_, checkout = checkout_] {
+            const bool changed = session->look();
+            const auto look = checkout->look();
+            return changed && look == Look::same ? Look::changed : look;
+        },
+        [this, owned = flag_at(mode()->team_checkout_summary, "lock_owned")](Look look) {
+            if (look == Look::rebound)
+                tell_all();
+            else if (look == Look::changed)
+                control_.update_context();
+            if (look == Look::rebound && owned && !flag_at(mode()->team_checkout_summary, "lock_owned"))
+                notify_warning("Team Checkout", to_qt(team_sentence(*mode())), &app_);
+        });
 }
 
 void TeamDesk::check_in()

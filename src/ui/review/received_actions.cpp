@@ -70,7 +70,7 @@ void open_vendor(AppContext& app, const ReceivedDocument& document)
     if (!contacts)
         return;
     push_way_back(app, document);
-    contacts->show_contact(ContactType::vendor, document.vendor_number());
+    contacts->show_contact(ContactType::vendor, document.known_vendor);
 }
 
 void take_over_vendor(AppContext& app, const ReceivedDocument& document)

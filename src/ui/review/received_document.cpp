@@ -46,9 +46,9 @@ void propose_vendor(ReceivedDocument& document, const database::SQLiteStore& sto
         document.vendor = einvoice::vendor_of(document.invoice->invoice);
     if (trimmed(document.vendor.name).empty())
         document.vendor.name = trimmed_at(document.record, "vendor_name_raw");
-    document.vendor.vendor_number
-        = text_or(document.vendor_number(), parties::free_vendor_number(vendors, document.id));
-    document.vendor_is_known = parties::vendor_exists(vendors, document.vendor);
+    const auto assigned = trimmed_at(document.record, "vendor_number");
+    document.vendor.vendor_number = text_or(assigned, parties::free_vendor_number(vendors, document.id));
+    document.known_vendor = text_or(assigned, parties::find_vendor(vendors, document.vendor));
 }
 
 fs::path stored_page(const std::string& id)
@@ -62,11 +62,6 @@ fs::path stored_page(const std::string& id)
 bool ReceivedDocument::is_pdf() const
 {
     return text_at(record, "source_type") == PDF_SOURCE;
-}
-
-std::string ReceivedDocument::vendor_number() const
-{
-    return trimmed_at(record, "vendor_number");
 }
 
 std::optional<ReceivedDocument> read_received_document(

@@ -9,6 +9,8 @@
 
 namespace orvedo::ui {
 
+enum class ReceivedKind { xrechnung, zugferd };
+
 // All that the page of a received e-invoice shows of it. It is read on a worker.
 struct ReceivedDocument {
     std::string id;
@@ -22,10 +24,9 @@ struct ReceivedDocument {
     bool check_is_stored = true;
     einvoice::FinanceGate gate;
     parties::Vendor vendor; // the seller, as he would be entered
-    bool vendor_is_known = false;
+    std::string known_vendor; // the number of the seller when he is a vendor already
 
     bool is_pdf() const;
-    std::string vendor_number() const; // of the vendor that was assigned
 };
 
 // Nothing when there is no document of that id or when it came in otherwise.

@@ -1,7 +1,6 @@
 #include "ui/review/received_page.h"
 
 #include "einvoice/incoming/intake.h"
-#include "einvoice/incoming/page.h"
 #include "einvoice/xrechnung/report_text.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
@@ -10,6 +9,7 @@
 #include "sales/store/stored_file.h"
 #include "ui/review/latest_list.h"
 #include "ui/review/received_actions.h"
+#include "ui/review/received_preview.h"
 #include "ui/review/received_texts.h"
 #include "ui/review/verdict_card.h"
 #include "ui/widgets/dialogs/notifications.h"
@@ -19,7 +19,6 @@
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 #include "ui/widgets/look/theme_style.h"
-#include "ui/widgets/previews/pdf_preview_canvas.h"
 
 #include <QBoxLayout>
 #include <QFileDialog>
@@ -28,8 +27,6 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QScrollArea>
-#include <QSignalBlocker>
-#include <QStackedWidget>
 #include <QTabBar>
 #include <QTabWidget>
 
@@ -42,7 +39,6 @@ namespace {
 constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr int WIDE = 1280;
 constexpr int LEAST_RESULTS_HEIGHT = 260;
-constexpr int LEAST_PREVIEW_HEIGHT = 420;
 constexpr const char* FIGURE_GAP = "&nbsp; &nbsp; &nbsp; ";
 constexpr const char* WAIT_FOR_CHECK = "⏳ Validierung läuft... (ca. 15-20s)";
 
@@ -86,7 +82,8 @@ ReceivedInvoicePage::ReceivedInvoicePage(AppContext& app, ReceivedKind kind, QWi
     if (kind_ == ReceivedKind::xrechnung)
         results->addWidget(build_latest(), 2);
     columns_->setSpacing(GAP_CARD);
-    columns_->addWidget(build_preview(), 2);
+    preview_ = new ReceivedPreview(app, kind, [this](const QString& text) { set_status(text); });
+    columns_->addWidget(preview_, 2);
     columns_->addLayout(results, 3);
 
     auto* page = new QWidget;
@@ -120,8 +117,6 @@ ReceivedInvoicePage::ReceivedInvoicePage(AppContext& app, ReceivedKind kind, QWi
 ReceivedInvoicePage::~ReceivedInvoicePage()
 {
     *closing_ = true;
-    if (drawing_)
-        *drawing_ = true;
 }
 
 const char* ReceivedInvoicePage::source_type() const
@@ -157,35 +152,6 @@ QPushButton* ReceivedInvoicePage::add_command(
     connect(button, &QPushButton::clicked, this, guarded(name, std::move(action)));
     row->addWidget(button);
     return button;
-}
-
-QWidget* ReceivedInvoicePage::build_preview()
-{
-    const bool is_xml = kind_ == ReceivedKind::xrechnung;
-    canvas_ = new PdfPreviewCanvas("Keine PDF-Vorschau verfügbar.");
-    canvas_->findChild<QPushButton*>("open_external")->hide(); // the card's head has one for both views
-    text_ = make_text_box("text_view");
-    previews_ = new QStackedWidget;
-    previews_->addWidget(canvas_);
-    previews_->addWidget(text_);
-    auto* card = new Card(is_xml ? "Preview" : "PDF-Vorschau");
-    preview_kinds_ = named(new QTabBar, "preview_kinds");
-    set_tab_look(preview_kinds_, TabLook::segments);
-    preview_kinds_->addTab("PDF");
-    preview_kinds_->addTab("Visualisierung");
-    preview_kinds_->setVisible(is_xml);
-    open_preview_ = make_button("open_preview", "Extern öffnen");
-    card->head()->addWidget(preview_kinds_);
-    card->head()->addWidget(open_preview_);
-    card->body()->addWidget(previews_, 1);
-    card->setMinimumHeight(LEAST_PREVIEW_HEIGHT);
-    connect(preview_kinds_, &QTabBar::currentChanged, this, guarded("received.preview", [this](int index) {
-        index == 1 ? show_text_view() : show_preview(Preview::page);
-    }));
-    connect(open_preview_, &QPushButton::clicked, this, guarded("received.open_preview", [this] {
-        app_.open_file(to_qt(previews_->currentWidget() == text_ ? text_view_ : document_.page));
-    }));
-    return card;
 }
 
 QWidget* ReceivedInvoicePage::build_results()
@@ -272,9 +238,7 @@ void ReceivedInvoicePage::on_runtime_repo_rebind()
 {
     document_ = {};
     problem_.clear();
-    if (drawing_)
-        *drawing_ = true;
-    pages_.forget();
+    preview_->show_document(document_);
     show_document();
     set_status(kind_ == ReceivedKind::xrechnung ? "Status: bereit" : "Noch kein PDF ausgewählt.");
     on_received_document_changed({});
@@ -286,11 +250,8 @@ void ReceivedInvoicePage::on_received_document_changed(const std::string& id)
     if (!store)
         return;
     if (!id.empty() && id == document_.id) {
-        const auto page = document_.page; // one that was not stored
         if (auto document = read_received_document(*store, id, source_type())) {
             document_ = std::move(*document);
-            if (document_.page.empty())
-                document_.page = page;
             show_document();
         } else {
             on_runtime_repo_rebind(); // it was deleted
@@ -311,14 +272,9 @@ bool ReceivedInvoicePage::open_document(const std::string& incoming_id)
         return false;
     document_ = std::move(*document);
     problem_.clear();
-    text_view_.clear();
     set_status("Datei: " + to_qt(text_at(document_.record, "source_filename")));
-    {
-        const QSignalBlocker quiet(preview_kinds_);
-        preview_kinds_->setCurrentIndex(0);
-    }
+    preview_->show_document(document_);
     show_document();
-    draw_page();
     return true;
 }
 
@@ -408,65 +364,6 @@ void ReceivedInvoicePage::decide(bool (*decision)(AppContext&, QWidget*, const R
     show_verdict();
 }
 
-// A page that was drawn once is stored with its document.
-void ReceivedInvoicePage::draw_page()
-{
-    if (drawing_)
-        *drawing_ = true;
-    if (document_.is_pdf() || document_.xml.empty() || !document_.page.empty())
-        return pages_.forget();
-    set_status("Status: ⏳ Lesbare Seite wird erzeugt...");
-    drawing_ = std::make_shared<std::atomic<bool>>(false);
-    const auto keep = app_.may_write() ? KeepPage::yes : KeepPage::no;
-    pages_.ask(
-        [document = document_, keep, stopped = drawing_] {
-            return draw_received_page(document, keep, [stopped] { return stopped->load(); });
-        },
-        [this](const DrawnReceivedPage& drawn) {
-            document_.page = drawn.page;
-            set_status(drawn.problem.empty() ? "Status: ✅ Lesbare Seite erzeugt"
-                                             : "Status: ⚠ Keine lesbare Seite: " + to_qt(drawn.problem));
-            if (preview_kinds_->currentIndex() == 0)
-                show_preview(Preview::page);
-        });
-}
-
-// The official view as text; its original opens in the browser.
-void ReceivedInvoicePage::show_text_view()
-{
-    if (document_.xml.empty() || !text_view_.empty())
-        return show_preview(Preview::text);
-    text_->setPlainText("Visualisierung wird erzeugt …");
-    previews_->setCurrentWidget(text_);
-    const auto target = get_data_dir() / "incoming" / safe_segment(document_.id) / "Rechnung.html";
-    pages_.ask(
-        [xml = document_.xml, target, closing = closing_] {
-            fs::create_directories(target.parent_path());
-            return einvoice::draw_page(
-                {.xml = xml, .target = target, .format = einvoice::PageFormat::html, .cancelled = [closing] {
-                     return closing->load();
-                 }});
-        },
-        [this, target](const einvoice::DrawnPage& drawn) {
-            text_view_ = drawn.ok ? target : fs::path();
-            show_preview(Preview::text);
-            if (!drawn.ok)
-                text_->setPlainText(to_qt(drawn.message));
-        });
-}
-
-void ReceivedInvoicePage::show_preview(Preview preview)
-{
-    const bool is_text = preview == Preview::text;
-    if (is_text)
-        text_->setPlainText(text_view_.empty() ? QString("Keine Visualisierung verfügbar.")
-                                               : to_qt(einvoice::extract_text_from_html(text_view_)));
-    else
-        canvas_->load_pdf(to_qt(document_.page));
-    previews_->setCurrentWidget(is_text ? static_cast<QWidget*>(text_) : canvas_);
-    open_preview_->setEnabled(!(is_text ? text_view_ : document_.page).empty());
-}
-
 void ReceivedInvoicePage::save_page()
 {
     const auto name
@@ -476,7 +373,7 @@ void ReceivedInvoicePage::save_page()
     if (target.isEmpty())
         return;
     try {
-        sales::copy_file_atomic(document_.page, path_from_qt(target));
+        sales::copy_file_atomic(preview_->page(), path_from_qt(target));
         set_status("Status: ✅ PDF gespeichert (" + QFileInfo(target).fileName() + ")");
     } catch (const std::exception& error) {
         notify_error("PDF-Fehler", "PDF konnte nicht gespeichert werden:\n" + to_qt(error.what()), this);
@@ -507,7 +404,7 @@ void ReceivedInvoicePage::show_open_menu()
         {"Prüfbericht öffnen", is_file(report), [&] { app_.open_file(to_qt(report)); }},
         {"Roh-XML öffnen", !document_.xml.empty(), [this] { open_raw_xml(app_, document_); }},
         {"Details im Validator", !document_.xml.empty(), [this] { open_in_validator(); }},
-        {"Als PDF speichern...", !document_.page.empty(), [this] { save_page(); }},
+        {"Als PDF speichern...", !preview_->page().empty(), [this] { save_page(); }},
         {"Archiv öffnen", !document_.file.empty(),
             [this] { app_.open_file(to_qt(document_.file.parent_path())); }},
     };
@@ -528,7 +425,6 @@ void ReceivedInvoicePage::show_document()
 {
     show_verdict();
     show_results();
-    show_preview(preview_kinds_->currentIndex() == 1 ? Preview::text : Preview::page);
 }
 
 void ReceivedInvoicePage::show_verdict()

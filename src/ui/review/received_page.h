@@ -16,8 +16,6 @@ class QHBoxLayout;
 class QLabel;
 class QPlainTextEdit;
 class QPushButton;
-class QStackedWidget;
-class QTabBar;
 class QTabWidget;
 
 namespace orvedo::ui {
@@ -25,10 +23,8 @@ namespace orvedo::ui {
 class FindingsList;
 class InfoGrid;
 class LatestList;
-class PdfPreviewCanvas;
+class ReceivedPreview;
 class VerdictCard;
-
-enum class ReceivedKind { xrechnung, zugferd };
 
 // The page of received e-invoices of one kind: takes a file in, shows what it says and whether it is valid,
 // and lets the user release it for finance. All slow work runs beside it; its result belongs to the document
@@ -52,10 +48,7 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
-    enum class Preview { page, text };
-
     QWidget* build_title_row();
-    QWidget* build_preview();
     QWidget* build_results();
     QWidget* build_latest();
     QPushButton* add_command(
@@ -67,8 +60,6 @@ private:
     void check_without_storing();
     void checked(const std::string& id, const std::string& problem);
     void decide(bool (*decision)(AppContext&, QWidget*, const ReceivedDocument&));
-    void draw_page();
-    void show_text_view();
     void save_page();
     void show_open_menu();
     void open_in_validator();
@@ -76,7 +67,6 @@ private:
     void show_document();
     void show_verdict();
     void show_results();
-    void show_preview(Preview preview);
     void set_status(const QString& text);
 
     AppContext& app_;
@@ -84,7 +74,6 @@ private:
     ReceivedDocument document_;
     std::set<std::string> running_; // documents that are being checked
     std::string problem_; // of the last check of this document
-    std::filesystem::path text_view_;
 
     QLabel* status_;
     QPushButton* choose_;
@@ -92,11 +81,7 @@ private:
     QPushButton* open_;
     VerdictCard* verdict_;
     QBoxLayout* columns_;
-    PdfPreviewCanvas* canvas_;
-    QPlainTextEdit* text_;
-    QStackedWidget* previews_;
-    QTabBar* preview_kinds_;
-    QPushButton* open_preview_;
+    ReceivedPreview* preview_;
     QTabWidget* tabs_;
     QLabel* check_figures_;
     InfoGrid* head_;
@@ -109,11 +94,9 @@ private:
 
     // Set when the page goes: programs that are still running end with it.
     std::shared_ptr<std::atomic<bool>> closing_ = std::make_shared<std::atomic<bool>>(false);
-    std::shared_ptr<std::atomic<bool>> drawing_; // set when another document is shown
     QtDispatcher dispatcher_;
     WorkerQueue intake_{&dispatcher_};
     WorkerQueue checks_{&dispatcher_};
-    LatestRead pages_;
     LatestRead lists_;
 };
 

@@ -185,10 +185,10 @@ ReceivedActions actions_for(const ReceivedDocument& document)
 {
     if (document.id.empty())
         return {};
-    const bool has_vendor = !document.vendor_number().empty();
+    const bool has_vendor = !document.known_vendor.empty();
     return {refusal_to_accept(document.record, document.gate).empty(),
         refusal_to_reject(document.record, document.gate).empty(), has_vendor,
-        !has_vendor && !document.vendor_is_known && !trimmed(document.vendor.name).empty()};
+        !has_vendor && !trimmed(document.vendor.name).empty()};
 }
 
 }

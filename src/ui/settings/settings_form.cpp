@@ -1,6 +1,6 @@
 #include "ui/settings/settings_form.h"
 
-#include "finance/dunning/letter_texts.h"
+#include "finance/dunning/dunning_settings.h"
 #include "foundation/numbers.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -237,10 +237,14 @@ Form read_form(const StoredSettings& stored)
         else
             field.text(form) = shown_text(field, stored_value(field, stored));
     }
+    // As the letter will say it.
+    const auto dunning = finance::read_dunning_settings(stored.file);
     for (int stage = 1; stage <= 3; ++stage) {
-        const auto texts = finance::dunning_texts(stored.file, stage, stored.language);
-        form.dunning[stage - 1].intro = texts.intro;
-        form.dunning[stage - 1].closing = texts.closing;
+        const auto& own = dunning.of(stage);
+        form.dunning[stage - 1].intro
+            = text_or(own.intro_text, finance::default_dunning_intro(stage, stored.language));
+        form.dunning[stage - 1].closing
+            = text_or(own.closing_text, finance::default_dunning_closing(stored.language));
     }
     form.datev_debtor_base = form.debtor_start;
     return form;

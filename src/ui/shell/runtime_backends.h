@@ -32,6 +32,7 @@ public:
     RuntimeDatabase database() const;
 
 private:
+    void open_to_read(RuntimeDatabase database, const std::string& reason);
     RuntimeDatabase open_fail_closed(const RuntimeMode& mode, const std::string& reason);
     void open_stores(const RuntimeDatabase& database);
 

@@ -23,7 +23,17 @@ namespace {
 void tell_damaged_database(QWidget* window, const RuntimeBackends& backends)
 {
     const auto mode = backends.mode();
-    if (current_operating_mode(*mode) == LOCAL_SINGLE && !mode->repository_problem.empty())
+    if (current_operating_mode(*mode) != LOCAL_SINGLE)
+        return;
+    if (const auto database = backends.database(); database.read_only)
+        notify_warning("Datenbank nur lesbar",
+            "Ihre Dokumente können angesehen, aber nicht geändert werden.\n\nDatei: "
+                + to_qt(database.db_path) + "\nGrund: " + to_qt(database.reason)
+                + "\n\nBitte schließen Sie andere Programme, die die Datei benutzen, prüfen Sie "
+                  "Schreibrechte und "
+                  "freien Platz, und starten Sie Orvedo neu.",
+            window);
+    else if (!mode->repository_problem.empty())
         notify_error("Datenbank",
             "Die Datenbank kann nicht gelesen werden. Ihre Dokumente und Stammdaten fehlen deshalb in der "
             "Anzeige.\n\nDatei: "

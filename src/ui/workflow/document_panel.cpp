@@ -9,7 +9,7 @@
 
 #include <QBoxLayout>
 #include <QGridLayout>
-#include <QScrollArea>
+#include <QTabBar>
 #include <QTabWidget>
 
 namespace orvedo::ui {
@@ -51,10 +51,14 @@ DocumentPanel::DocumentPanel(AppContext& app, const Actions& actions, QWidget* p
         = {{DUNNING, "Keine Mahnung verfügbar"}, {HYBRID, "Kein ZUG-Hybrid-PDF verfügbar"}};
     options.extra_custom_tabs = {LINKS, ATTACHMENTS};
     preview_ = named(new ArtifactPreviewPanel(options), "preview");
+    preview_->tabview()->tabBar()->setProperty("tight", true);
+    auto* linked = new QHBoxLayout;
+    linked->setSpacing(GAP_CARD);
+    linked->addWidget(make_label("Verknüpfungen:", TextRole::muted), 0, Qt::AlignTop);
+    linked->addWidget(linked_, 1);
     auto* details = preview_->get_details_frame();
     details->addWidget(details_);
-    details->addWidget(make_label("Verknüpfungen:", TextRole::muted));
-    details->addWidget(linked_);
+    details->addLayout(linked);
     details->addStretch();
     fill(preview_->get_tab(LINKS), links_);
     static_cast<QVBoxLayout*>(preview_->get_tab(LINKS)->layout())->addStretch();

@@ -35,8 +35,10 @@ SeriesBanner::SeriesBanner(const std::function<void()>& draft, QWidget* parent)
 
 void SeriesBanner::show_count(int due)
 {
-    message_->setText(to_qt(ui_texts::t("common.workflow_series_due_message",
-        "Es sind {count} Serienrechnungen fällig.", {{"count", std::to_string(due)}})));
+    message_->setText(due == 1
+            ? to_qt(ui_texts::t("common.workflow_series_due_one", "Eine Serienrechnung ist fällig."))
+            : to_qt(ui_texts::t("common.workflow_series_due_message",
+                "Es sind {count} Serienrechnungen fällig.", {{"count", std::to_string(due)}})));
     setVisible(due > 0 && !dismissed_);
 }
 

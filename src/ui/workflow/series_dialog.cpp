@@ -56,7 +56,12 @@ SeriesDialog::SeriesDialog(AppContext& app, Json document, QWidget* parent)
     scroll->setWidgetResizable(true);
     scroll->setFrameShape(QFrame::NoFrame);
     scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    scroll->setWidget(build_fields());
+    auto* page = new QWidget;
+    auto* page_column = new QVBoxLayout(page);
+    page_column->setContentsMargins(0, 0, 0, 0);
+    page_column->addWidget(build_fields());
+    page_column->addStretch();
+    scroll->setWidget(page);
 
     auto* save_button = make_button(
         "save", stored_ ? "Übernehmen" : "Speichern", Tone::accent, Emphasis::filled, Place::dialog);

@@ -25,7 +25,7 @@ ColumnDef sorted_by(ColumnDef column, const char* member)
 
 // Few documents have these, and the customer's name needs the room: whoever uses them shows them.
 const std::vector<std::string> HIDDEN_AT_FIRST
-    = {"link", "attachments", "xrxml", "zugpdf", "zugxml", "dunning", "series"};
+    = {"link", "attachments", "xrxml", "zugpdf", "zugxml", "series"};
 
 // What exists beside the document: a mark, or a dash.
 ColumnDef mark_column(const char* id, const char* label, int width, Tone tone = Tone::success)
@@ -57,7 +57,7 @@ std::vector<ColumnDef> workflow_columns()
     status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_raw"))); };
     return {
         sorted_by({.id = "type", .label = "Typ", .width = 148, .hideable = false}, "doc_type"),
-        {.id = "number", .label = "Nummer", .width = 168, .hideable = false},
+        {.id = "number", .label = "Nummer", .width = 150, .hideable = false},
         {.id = "customer", .label = "Kunde", .width = 140, .hideable = false, .stretch = true},
         {.id = "date", .label = "Datum", .width = 96},
         sorted_by({.id = "amount", .label = "Betrag", .width = 108, .anchor = Anchor::right}, "amount_raw"),

@@ -1,9 +1,12 @@
 #include "ui/workflow/workflow_rows.h"
 
+#include "database/file_stamp.h"
+#include "foundation/log.h"
 #include "foundation/time.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_list.h"
 #include "sales/document/lifecycle.h"
+#include "sales/store/series.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -15,13 +18,34 @@ namespace {
 using sales::ArchiveRow;
 using sales::DocumentType;
 
+const Logger LOG("workflow");
+
 constexpr const char* NOTHING = "—";
+constexpr int DUE_SERIES_COUNTED = 50;
 // These have no entry among the editor's labels.
 constexpr std::pair<const char*, const char*> ANSWERS[] = {
     {sales::DocumentStatus::CONFIRMED, "Bestätigt"},
     {sales::DocumentStatus::ACCEPTED, "Angenommen"},
     {sales::DocumentStatus::DECLINED, "Abgelehnt"},
 };
+
+std::vector<ArchiveRow> invoices_of(const std::vector<ArchiveRow>& documents)
+{
+    std::vector<ArchiveRow> invoices;
+    std::ranges::copy_if(documents, std::back_inserter(invoices),
+        [](const ArchiveRow& row) { return row.doc_type == DocumentType::INVOICE; });
+    return invoices;
+}
+
+int count_due_series(const database::SQLiteStore& store)
+{
+    try {
+        return static_cast<int>(sales::Series(store).list_due_series_templates(DUE_SERIES_COUNTED).size());
+    } catch (const std::exception& error) {
+        LOG.debug("Fällige Serien nicht gelesen: {}", error.what());
+        return 0;
+    }
+}
 
 bool is_within(const ArchiveRow& row, const WorkflowFilter& filter)
 {
@@ -86,17 +110,32 @@ Json build_row(const ArchiveRow& document, const sales::DocumentMarks& marks)
 
 }
 
-std::vector<ArchiveRow> read_documents(const sales::SalesRepository& repository, const WorkflowFilter& filter,
+DocumentStock read_stock(const sales::SalesRepository& repository, const database::SQLiteStore* store,
     shared_db::SharedCacheService* cache)
 {
-    std::vector<ArchiveRow> documents;
+    DocumentStock stock;
+    stock.stamp = database::file_stamp_of(repository.db_path()); // first: a later write reads it all again
     for (const char* type : {DocumentType::INVOICE, DocumentType::OFFER, DocumentType::OC})
-        if (filter.doc_type.empty() || filter.doc_type == type)
-            std::ranges::move(
-                sales::list_for_view(repository, cache, type, filter.archive), std::back_inserter(documents));
-    std::erase_if(documents, [&](const ArchiveRow& row) { return !is_within(row, filter); });
-    sales::sort_by_last_change(documents);
-    return documents;
+        std::ranges::move(sales::list_for_view(repository, cache, type), std::back_inserter(stock.documents));
+    sales::sort_by_last_change(stock.documents);
+    stock.marks = sales::read_document_marks(repository);
+    if (!store)
+        return stock;
+    // The cache does not know which invoice a credit note settles.
+    const auto invoices = cache ? repository.list_invoices_for_archive() : invoices_of(stock.documents);
+    stock.invoices = finance::read_invoice_marks(*store, invoices);
+    stock.due_series = count_due_series(*store);
+    return stock;
+}
+
+std::vector<ArchiveRow> keep_fitting(const std::vector<ArchiveRow>& documents, const WorkflowFilter& filter)
+{
+    std::vector<ArchiveRow> fitting;
+    std::ranges::copy_if(documents, std::back_inserter(fitting), [&](const ArchiveRow& row) {
+        return (filter.doc_type.empty() || row.doc_type == filter.doc_type)
+            && sales::archive_filter_matches(row, filter.archive) && is_within(row, filter);
+    });
+    return fitting;
 }
 
 std::vector<Json> build_rows(const std::vector<ArchiveRow>& documents, const sales::DocumentMarksIndex& marks,

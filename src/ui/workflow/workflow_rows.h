@@ -21,9 +21,20 @@ struct WorkflowFilter {
     std::optional<double> amount_to;
 };
 
-// The stored documents that fit, the last change first. Throws when the database cannot be asked.
-std::vector<sales::ArchiveRow> read_documents(const sales::SalesRepository& repository,
-    const WorkflowFilter& filter, shared_db::SharedCacheService* cache = nullptr);
+// All that lists are made of. It serves every filter until the database changes.
+struct DocumentStock {
+    std::string stamp; // of the database when it was read
+    std::vector<sales::ArchiveRow> documents; // the last change first
+    sales::DocumentMarksIndex marks;
+    finance::InvoiceMarks invoices;
+    int due_series = 0;
+};
+
+// Throws when the database cannot be asked.
+DocumentStock read_stock(const sales::SalesRepository& repository, const database::SQLiteStore* store,
+    shared_db::SharedCacheService* cache = nullptr);
+std::vector<sales::ArchiveRow> keep_fitting(
+    const std::vector<sales::ArchiveRow>& documents, const WorkflowFilter& filter);
 
 // One record for each document, its members named after the list's columns. `id`, `doc_type` and `status_raw`
 // are codes, `amount_raw` and the members ending in `_sort` are there to sort by.

@@ -1,12 +1,12 @@
 #include "ui/workflow/workflow_tab.h"
 
+#include "database/file_stamp.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/sales_repository.h"
-#include "sales/store/series.h"
 #include "ui/contracts/back_button.h"
 #include "ui/contracts/list_cache.h"
 #include "ui/widgets/dialogs/notifications.h"
@@ -40,48 +40,26 @@ constexpr int SETTLE_MS = 160; // a save tells of itself more than once
 
 constexpr int ARROW_KEYS_MS = 100;
 constexpr int CHECKOUT_POLL_MS = 140;
-constexpr int DUE_SERIES_COUNTED = 50;
-
-// The whole list tells of every payment; a part of it lacks the credit notes that settle an invoice.
-finance::InvoiceMarks read_marks(const sales::SalesRepository& repository, const database::SQLiteStore& store,
-    const std::vector<sales::ArchiveRow>& documents, const WorkflowFilter& filter)
-{
-    const bool is_whole = filter.doc_type.empty() && filter.archive.status.empty()
-        && filter.archive.search.empty() && filter.archive.customer.empty()
-        && filter.archive.customer_number.empty() && filter.date_from.empty() && filter.date_to.empty()
-        && !filter.amount_from && !filter.amount_to;
-    if (!is_whole)
-        return finance::read_invoice_marks(store, repository.list_invoices_for_archive());
-    std::vector<sales::ArchiveRow> invoices;
-    std::ranges::copy_if(documents, std::back_inserter(invoices),
-        [](const auto& row) { return row.doc_type == sales::DocumentType::INVOICE; });
-    return finance::read_invoice_marks(store, invoices);
-}
-
-int count_due_series(const database::SQLiteStore& store)
-{
-    try {
-        return static_cast<int>(sales::Series(store).list_due_series_templates(DUE_SERIES_COUNTED).size());
-    } catch (const std::exception& error) {
-        LOG.debug("Fällige Serien nicht gelesen: {}", error.what());
-        return 0;
-    }
-}
 
 }
 
+// What the database holds is read again only when it has changed.
 WorkflowTab::Listing WorkflowTab::read(sales::SalesRepository* repository, const database::SQLiteStore* store,
-    shared_db::SharedCacheService* cache, const WorkflowFilter& filter)
+    shared_db::SharedCacheService* cache, const Question& question)
 {
     if (!repository)
-        return {};
+        return {std::make_shared<DocumentStock>(), question.filter_revision, {}};
     if (!repository->use_db())
         repository->check_backend_availability();
-    const auto documents = read_documents(*repository, filter, cache);
-    const auto invoices
-        = store ? read_marks(*repository, *store, documents, filter) : finance::InvoiceMarks();
-    return {build_rows(documents, sales::read_document_marks(*repository), invoices),
-        store ? count_due_series(*store) : 0};
+    auto stock = question.stock;
+    const auto stamp = database::file_stamp_of(repository->db_path());
+    const bool is_current = stock && repository->use_db() && !stamp.empty() && stock->stamp == stamp;
+    if (is_current && question.filter_revision == question.shown_revision)
+        return {stock, question.filter_revision, std::nullopt};
+    if (!is_current)
+        stock = std::make_shared<DocumentStock>(read_stock(*repository, store, cache));
+    return {stock, question.filter_revision,
+        build_rows(keep_fitting(stock->documents, question.filter), stock->marks, stock->invoices)};
 }
 
 WorkflowTab::WorkflowTab(AppContext& app, QWidget* parent)
@@ -107,7 +85,10 @@ WorkflowTab::WorkflowTab(AppContext& app, QWidget* parent)
     info_timer_.setInterval(ARROW_KEYS_MS);
     connect(&reload_timer_, &QTimer::timeout, this, guarded("workflow.reload", [this] { reload(); }));
     connect(&info_timer_, &QTimer::timeout, this, guarded("workflow.info", [this] { read_info(); }));
-    connect(filter_, &DocumentFilter::changed, this, [this] { reload_after(0); });
+    connect(filter_, &DocumentFilter::changed, this, [this] {
+        ++filter_revision_;
+        reload_after(0);
+    });
     refresh_commands();
     refresh_statuses();
 }
@@ -266,6 +247,7 @@ void WorkflowTab::reload_after(int delay_ms)
 void WorkflowTab::on_runtime_repo_rebind()
 {
     list_reader_.forget();
+    stock_.reset();
     select_next_ = nullptr;
     list_->set_data({});
     list_->refresh();
@@ -278,7 +260,9 @@ void WorkflowTab::reload()
     list_reader_.ask(
         [repository = app_.repositories().sales_repo(), store = app_.repositories().repo(),
             cache = list_cache(app_),
-            filter = filter_->filter()] { return read(repository.get(), store.get(), cache.get(), filter); },
+            question = Question{stock_, filter_->filter(), filter_revision_, shown_revision_}] {
+            return read(repository.get(), store.get(), cache.get(), question);
+        },
         [this](Listing& listing) { show_listing(std::move(listing)); },
         [this](const std::exception& error) {
             LOG.error("Dokumentenliste nicht geladen: {}", error.what());
@@ -294,11 +278,18 @@ void WorkflowTab::show_listing(Listing listing)
         reload_after(CHECKOUT_POLL_MS);
         return;
     }
-    count_->setText(QString::number(listing.rows.size()) + " Dokumente verfügbar");
     updated_->setText("Letzte Aktualisierung: " + QTime::currentTime().toString("HH:mm:ss"));
-    series_->show_count(listing.due_series);
+    stock_ = std::move(listing.stock);
+    shown_revision_ = listing.filter_revision;
+    series_->show_count(stock_->due_series);
+    if (!listing.rows) {
+        if (!select_next_.is_null())
+            select_document(std::exchange(select_next_, nullptr));
+        return;
+    }
+    count_->setText(QString::number(listing.rows->size()) + " Dokumente verfügbar");
     const auto wanted = select_next_.is_null() ? selected_ : std::exchange(select_next_, nullptr);
-    list_->set_data(std::move(listing.rows));
+    list_->set_data(std::move(*listing.rows));
     list_->refresh();
     // A document that has left the list takes the selection along: the next command must not hit another.
     if (select_document(wanted))

@@ -43,13 +43,21 @@ public:
     void apply_navigation_payload(const NavigationPayload& payload) override;
 
 private:
-    // What a worker reads for the list.
-    struct Listing {
-        std::vector<Json> rows;
-        int due_series = 0;
+    using Stock = std::shared_ptr<const DocumentStock>;
+    struct Question {
+        Stock stock; // what was read last
+        WorkflowFilter filter;
+        int filter_revision = 0;
+        int shown_revision = 0;
     };
+    struct Listing {
+        Stock stock;
+        int filter_revision = 0;
+        std::optional<std::vector<Json>> rows; // unset: the list shows them already
+    };
+    // On a worker.
     static Listing read(sales::SalesRepository* repository, const database::SQLiteStore* store,
-        shared_db::SharedCacheService* cache, const WorkflowFilter& filter);
+        shared_db::SharedCacheService* cache, const Question& question);
 
     QWidget* build_title_row();
     QWidget* build_list();
@@ -90,6 +98,9 @@ private:
     QLabel* count_;
     QLabel* updated_;
 
+    Stock stock_;
+    int filter_revision_ = 1; // counts the changes of the filter
+    int shown_revision_ = 0;
     Json selected_; // null while nothing is selected
     Json select_next_; // `id`, `number` and maybe `doc_type` of the document to select after the next reload
     QTimer reload_timer_;

@@ -131,7 +131,25 @@ TEST_F(CheckTest, ManyFilesAreCheckedInOneGo)
     ASSERT_EQ(results.size(), 3u);
     EXPECT_EQ(results[0].status + results[1].status + results[2].status, "GREENREDGREEN");
     EXPECT_EQ(results[2].report_xml, data_.scratch() / "b" / "01.02_Rechnung-report.xml");
-    EXPECT_FALSE(fs::exists(data_.scratch() / "a" / "01.02_Rechnung.xml")) << "the copy for the validator";
+    EXPECT_EQ(std::distance(fs::directory_iterator(data_.scratch() / "a"), fs::directory_iterator()), 2)
+        << "the copy for the validator stays";
+}
+
+TEST_F(CheckTest, FilesOfTheUserInTheReportFolderStay)
+{
+    validator_says("accept");
+    const auto invoice = folder_ / "Rechnung 7.xml";
+    const auto neighbour = folder_ / "Rechnung_7.xml";
+    test::write_text(invoice, XRECHNUNG);
+    test::write_text(neighbour, "another invoice");
+    EXPECT_EQ(check(invoice).status, "GREEN");
+    EXPECT_EQ(test::read_text(neighbour), "another invoice");
+    const auto hybrid = test::standards_data("zugferd/pdf/BASIC_Einfach_fx.pdf");
+    if (hybrid.empty())
+        GTEST_SKIP() << "official samples not found";
+    test::write_text(folder_ / "BASIC_Einfach_fx.xml", "its own XML");
+    EXPECT_TRUE(fs::exists(check(hybrid).xml));
+    EXPECT_EQ(test::read_text(folder_ / "BASIC_Einfach_fx.xml"), "its own XML");
 }
 
 TEST_F(CheckTest, APdfIsJudgedByItsInvoiceAndItself)

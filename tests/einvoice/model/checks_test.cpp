@@ -85,6 +85,11 @@ TEST(InvoiceCheck, NamesWhatTheOfficialRulesWouldRefuse)
         {[](auto& i) { i.seller.endpoint.clear(); }, "BT-34", ""},
         {[](auto& i) { i.buyer.endpoint.clear(); }, "BT-49", ""},
         {[](auto& i) { i.seller.vat_id.clear(); }, "BT-31", ""},
+        {[](auto& i) {
+             i.tax_representative.name = "Kanzlei Ost";
+             i.tax_representative.country_code = "DE";
+         },
+            "BT-63", ""},
         {[](auto& i) { i.payment.account.clear(); }, "BT-84", ""},
         {[](auto& i) { i.payment = {.means_code = "59", .creditor_id = "DE98", .debited_account = "DE02"}; },
             "BT-89", ""},

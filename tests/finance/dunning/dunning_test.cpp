@@ -92,6 +92,19 @@ TEST_F(Dunning, NobodyIsRemindedWhileHeHasTime)
     EXPECT_EQ(history[0].deadline, "30.04.2026");
 }
 
+TEST(DunningSettings, OnlyTheUsersOwnWordsReplaceTheShippedOnes)
+{
+    const test::TemporaryAppData data;
+    const auto own_intro = [](const std::string& stored) {
+        return read_dunning_settings({{"dunning", {{"defaults", {{"dunning_intro_text_stage1", stored}}}}}})
+            .of(1)
+            .intro_text;
+    };
+    for (const auto* language : {"de", "en"})
+        EXPECT_EQ(own_intro(default_dunning_intro(1, language)), "") << language;
+    EXPECT_EQ(own_intro("Bitte zahlen."), "Bitte zahlen.");
+}
+
 TEST_F(Dunning, TheLetterClaimsWhatIsOwedInItsOwnLanguage)
 {
     EXPECT_EQ(read_dunning_settings().of(2).intro_text, "") << "a shipped text is nobody's own";

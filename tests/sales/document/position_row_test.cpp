@@ -71,6 +71,8 @@ TEST(PositionRow, ExemptCategoryTakesTheTaxAway)
 
 TEST(PositionRow, RefusesLinesWithoutReadableNumbers)
 {
+    EXPECT_EQ(position_from_line({{"name", "Plakat"}, {"description", "150 g/m²"}}).description,
+        "Plakat\n150 g/m²");
     EXPECT_EQ(position_from_line({{"name", "A"}, {"line_extension_amount_per_unit", "1.234,50"}}).unit_price,
         1234.5);
     EXPECT_THROW(position_from_line({{"name", "A"}, {"invoiced_quantity", "drei"}}), std::invalid_argument);

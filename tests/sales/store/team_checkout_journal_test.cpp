@@ -26,6 +26,14 @@ TEST_F(RepositoryTest, EntersSavesInTheJournalOfATeamCheckout)
     EXPECT_EQ(open->by_domain.at("documents"), 1);
     EXPECT_EQ(open->files_by_kind.at("attachment"), 2) << "both versions of the scan";
     EXPECT_EQ(state.read_runtime_state()["dirty_count"], open->dirty_count());
+
+    // A colleague's document may name any file of this PC.
+    snapshot = invoice("RE-2");
+    snapshot["attachments"]["items"] = {{{"filename", "private.pdf"}, {"path", file.string()}}};
+    binding.checkout_journal = nullptr;
+    SalesRepository(binding).save_document_snapshot(snapshot);
+    ASSERT_EQ(repository.save_document_snapshot(snapshot).journal_error, "");
+    EXPECT_EQ(journal.get_open_status("c1")->files_by_kind.at("attachment"), 2) << "it stays here";
 }
 
 }

@@ -2,6 +2,7 @@
 
 #include "database/schema_gate.h"
 #include "foundation/json_access.h"
+#include "foundation/json_file.h"
 #include "foundation/safe_path.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
@@ -58,7 +59,7 @@ TEST_F(CheckoutSessionTest, BringsChangesHome)
     ASSERT_TRUE(taken.ok) << taken.message;
     save("RE-1");
     EXPECT_FALSE(team_has("RE-1"));
-    EXPECT_TRUE(checkout_.look());
+    EXPECT_NE(checkout_.look(), CheckoutSession::Look::same);
     EXPECT_FALSE(checkout_.run(CheckoutAction::release).ok) << "changes are open";
 
     const auto committed = checkout_.run(CheckoutAction::commit);
@@ -68,6 +69,45 @@ TEST_F(CheckoutSessionTest, BringsChangesHome)
     EXPECT_TRUE(released.ok) << released.message;
     EXPECT_THROW(save("RE-2"), sales::PermissionError);
     EXPECT_EQ(backends_.database().db_path, db_path_) << "colleagues' new documents must appear";
+}
+
+TEST_F(CheckoutSessionTest, GoesOnWithoutTheShare)
+{
+    log_in("petra");
+    ASSERT_TRUE(checkout_.run(CheckoutAction::acquire).ok);
+    save("RE-1");
+    const auto share = db_path_.parent_path();
+    const auto unplugged = data_.scratch() / "unplugged";
+    std::filesystem::rename(share, unplugged);
+
+    checkout_.look();
+    save("RE-2");
+    EXPECT_FALSE(checkout_.run(CheckoutAction::commit).ok);
+    save("RE-3");
+    EXPECT_TRUE(backends_.repositories().sales_repo()->load_document("INVOICE", "RE-1"));
+
+    std::filesystem::remove_all(share);
+    std::filesystem::rename(unplugged, share);
+    checkout_.look();
+    const auto committed = checkout_.run(CheckoutAction::commit);
+    EXPECT_TRUE(committed.ok) << committed.message;
+    EXPECT_TRUE(team_has("RE-1") && team_has("RE-2") && team_has("RE-3"));
+}
+
+TEST_F(CheckoutSessionTest, StopsWritingWhenAnotherHasTakenOver)
+{
+    log_in("petra");
+    ASSERT_TRUE(checkout_.run(CheckoutAction::acquire).ok);
+    save("RE-1");
+    const auto lock_path = to_path(db_path_.string() + ".checkout_lock");
+    auto lock = read_json_file(lock_path).value;
+    lock["actor"] = {{"os_user", "jonas"}, {"host", "buero-2"}, {"pid", 1}};
+    write_json_file(lock_path, lock);
+
+    EXPECT_EQ(checkout_.look(), CheckoutSession::Look::rebound);
+    EXPECT_THROW(save("RE-2"), sales::PermissionError);
+    EXPECT_TRUE(backends_.repositories().sales_repo()->load_document("INVOICE", "RE-1")) << "still his work";
+    EXPECT_EQ(checkout_.look(), CheckoutSession::Look::same);
 }
 
 TEST_F(CheckoutSessionTest, AViewerTakesNothing)

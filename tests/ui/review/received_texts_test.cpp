@@ -64,12 +64,12 @@ TEST(ReceivedTexts, MissingToolsAreNoVerdict)
     EXPECT_EQ(verdict_of(received).conformance, "Java fehlt.");
 }
 
-TEST(ReceivedTexts, AKnownVendorIsNotTakenOverTwice)
+TEST(ReceivedTexts, AKnownVendorIsOpenedInsteadOfTakenOverTwice)
 {
     auto received = document("GREEN");
     EXPECT_TRUE(actions_for(received).take_over_vendor);
-    received.vendor_is_known = true;
+    EXPECT_FALSE(actions_for(received).open_vendor);
+    received.known_vendor = "L-1";
     EXPECT_FALSE(actions_for(received).take_over_vendor);
-    received.record["vendor_number"] = "L-1";
     EXPECT_TRUE(actions_for(received).open_vendor);
 }

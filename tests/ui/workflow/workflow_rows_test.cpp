@@ -30,7 +30,7 @@ protected:
     std::vector<std::string> numbers(const WorkflowFilter& filter) const
     {
         std::vector<std::string> result;
-        for (const auto& document : read_documents(repository_, filter))
+        for (const auto& document : keep_fitting(read_stock(repository_, nullptr).documents, filter))
             result.push_back(document.number);
         return result;
     }
@@ -70,7 +70,7 @@ TEST_F(WorkflowRows, MarkWhatExistsBesideEachDocument)
 
     std::map<std::string, Json> rows;
     for (const Json& row :
-        build_rows(read_documents(repository_, {}), sales::read_document_marks(repository_)))
+        build_rows(read_stock(repository_, nullptr).documents, sales::read_document_marks(repository_)))
         rows[text_at(row, "doc_type")] = row;
     struct {
         const char* type;

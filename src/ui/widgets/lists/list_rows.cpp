@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "foundation/worker_queue.h"
 #include "ui/widgets/lists/sort_key.h"
 
 #include <algorithm>
@@ -11,6 +12,8 @@
 namespace orvedo::ui {
 
 namespace {
+
+constexpr size_t MANY_ROWS = 10'000;
 
 bool contains(const std::vector<std::string>& list, const std::string& entry)
 {
@@ -121,6 +124,11 @@ ColumnLayout ListRows::apply_layout(const ColumnLayout& wanted)
 
 void ListRows::set_data(std::vector<Json> rows)
 {
+    // Many rows take longer than a blink to destroy.
+    static WorkerQueue former_rows;
+    if (rows_.size() > MANY_ROWS)
+        former_rows.submit(
+            [former = std::make_shared<std::vector<Json>>(std::move(rows_))]() mutable { former.reset(); });
     rows_ = std::move(rows);
     // The old display must not point into the new rows.
     shown_.clear();

@@ -10,6 +10,9 @@ class ListPanes final : public QSplitter {
 public:
     ListPanes(QWidget* list, QWidget* panel, QWidget* parent = nullptr);
 
+    // All that the panel does not need belongs to the list.
+    void prefer_list() { list_share_ = 1.0; }
+
 protected:
     void resizeEvent(QResizeEvent* event) override;
 

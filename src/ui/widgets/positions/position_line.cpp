@@ -1,5 +1,6 @@
 #include "ui/widgets/positions/position_line.h"
 
+#include "foundation/money_input.h"
 #include "foundation/numbers.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/form_binding.h"
@@ -194,7 +195,7 @@ QLineEdit* PositionLine::make_number_field(const char* name, const char* descrip
 void PositionLine::take_number(QLineEdit* field, double& value)
 {
     const std::string text = from_qt(field->text().trimmed());
-    const auto number = parse_amount(text);
+    const auto number = parse_typed_number(text);
     set_invalid(field, !number && !text.empty());
     value = number.value_or(0.0);
     show_total();

@@ -25,7 +25,7 @@ TEST(DunningForm, AddsUpWhatTheUserTypes)
         {"2.50", InterestMode::amount, "1,5", "1004.00", {}},
         {"", InterestMode::off, "abc", "1000.00", {}},
         {"abc", InterestMode::off, "", "1000.00", {"fee"}},
-        {"-5", InterestMode::amount, "1.234", "1000.00", {"fee", "interest"}},
+        {"-5", InterestMode::amount, "1,234", "1000.00", {"fee", "interest"}},
     };
     for (const auto& [fee, mode, interest, total, wrong] : cases) {
         const DunningForm form{

@@ -1,0 +1,137 @@
+#include "ui/review/received_preview.h"
+
+#include "einvoice/incoming/page.h"
+#include "einvoice/xrechnung/report_text.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
+#include "ui/widgets/previews/pdf_preview_canvas.h"
+
+#include <QBoxLayout>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QSignalBlocker>
+#include <QStackedWidget>
+#include <QTabBar>
+
+namespace orvedo::ui {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int LEAST_HEIGHT = 420;
+
+}
+
+ReceivedPreview::ReceivedPreview(
+    AppContext& app, ReceivedKind kind, std::function<void(const QString&)> on_status)
+    : Card(kind == ReceivedKind::xrechnung ? "Preview" : "PDF-Vorschau"), app_(app),
+      on_status_(std::move(on_status)), views_(named(new QTabBar, "preview_kinds")),
+      open_(make_button("open_preview", "Extern öffnen")), stack_(new QStackedWidget),
+      canvas_(new PdfPreviewCanvas("Keine PDF-Vorschau verfügbar.")),
+      text_(named(new QPlainTextEdit, "text_view"))
+{
+    setMinimumHeight(LEAST_HEIGHT);
+    canvas_->findChild<QPushButton*>("open_external")->hide(); // the card's head has one for both views
+    text_->setReadOnly(true);
+    stack_->addWidget(canvas_);
+    stack_->addWidget(text_);
+    set_tab_look(views_, TabLook::segments);
+    views_->addTab("PDF");
+    views_->addTab("Visualisierung");
+    views_->setVisible(kind == ReceivedKind::xrechnung);
+    head()->addWidget(views_);
+    head()->addWidget(open_);
+    body()->addWidget(stack_, 1);
+    connect(views_, &QTabBar::currentChanged, this, guarded("received.preview", [this] {
+        if (wants_text())
+            draw_text();
+        show_view();
+    }));
+    connect(open_, &QPushButton::clicked, this, guarded("received.open_preview", [this] {
+        app_.open_file(to_qt(wants_text() ? text_page_ : document_.page));
+    }));
+    show_document({});
+}
+
+ReceivedPreview::~ReceivedPreview()
+{
+    *stop_ = true;
+}
+
+void ReceivedPreview::show_document(const ReceivedDocument& document)
+{
+    *stop_ = true;
+    stop_ = std::make_shared<std::atomic<bool>>(false);
+    pages_.forget();
+    texts_.forget();
+    document_ = document;
+    text_page_.clear();
+    text_problem_.clear();
+    {
+        const QSignalBlocker quiet(views_);
+        views_->setCurrentIndex(0);
+    }
+    show_view();
+    if (!document.is_pdf() && !document.xml.empty() && document.page.empty())
+        draw_page();
+}
+
+bool ReceivedPreview::wants_text() const
+{
+    return views_->currentIndex() == 1;
+}
+
+// A page that was drawn once is stored with its document.
+void ReceivedPreview::draw_page()
+{
+    on_status_("Status: ⏳ Lesbare Seite wird erzeugt...");
+    const auto keep = app_.may_write() ? KeepPage::yes : KeepPage::no;
+    pages_.ask(
+        [document = document_, keep, stop = stop_] {
+            return draw_received_page(document, keep, [stop] { return stop->load(); });
+        },
+        [this](const DrawnReceivedPage& drawn) {
+            document_.page = drawn.page;
+            on_status_(drawn.problem.empty() ? "Status: ✅ Lesbare Seite erzeugt"
+                                             : "Status: ⚠ Keine lesbare Seite: " + to_qt(drawn.problem));
+            show_view();
+        });
+}
+
+void ReceivedPreview::draw_text()
+{
+    if (document_.xml.empty() || !text_page_.empty())
+        return;
+    text_problem_ = "Visualisierung wird erzeugt …";
+    const auto target = get_data_dir() / "incoming" / safe_segment(document_.id) / "Rechnung.html";
+    texts_.ask(
+        [xml = document_.xml, target, stop = stop_] {
+            fs::create_directories(target.parent_path());
+            return einvoice::draw_page(
+                {.xml = xml, .target = target, .format = einvoice::PageFormat::html, .cancelled = [stop] {
+                     return stop->load();
+                 }});
+        },
+        [this, target](const einvoice::DrawnPage& drawn) {
+            text_page_ = drawn.ok ? target : fs::path();
+            text_problem_ = to_qt(drawn.message);
+            show_view();
+        });
+}
+
+void ReceivedPreview::show_view()
+{
+    if (!wants_text())
+        canvas_->load_pdf(to_qt(document_.page));
+    else if (!text_page_.empty())
+        text_->setPlainText(to_qt(einvoice::extract_text_from_html(text_page_)));
+    else
+        text_->setPlainText(text_problem_.isEmpty() ? "Keine Visualisierung verfügbar." : text_problem_);
+    stack_->setCurrentWidget(wants_text() ? static_cast<QWidget*>(text_) : canvas_);
+    open_->setEnabled(!(wants_text() ? text_page_ : document_.page).empty());
+}
+
+}

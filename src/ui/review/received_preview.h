@@ -1,0 +1,52 @@
+#pragma once
+
+#include "ui/contracts/app_context.h"
+#include "ui/contracts/latest_read.h"
+#include "ui/review/received_document.h"
+#include "ui/widgets/look/controls.h"
+
+class QPlainTextEdit;
+class QStackedWidget;
+class QTabBar;
+
+namespace orvedo::ui {
+
+class PdfPreviewCanvas;
+
+// A received invoice for people to read: a PDF as it came; of an XML invoice the page that the official style
+// sheets draw, and what it says as text. Both are drawn when they are first wanted.
+class ReceivedPreview final : public Card {
+public:
+    // `on_status` is told in German how the drawing goes.
+    ReceivedPreview(AppContext& app, ReceivedKind kind, std::function<void(const QString&)> on_status);
+    ~ReceivedPreview() override;
+
+    void show_document(const ReceivedDocument& document);
+    const std::filesystem::path& page() const { return document_.page; }
+
+private:
+    using Stop = std::shared_ptr<std::atomic<bool>>;
+
+    bool wants_text() const;
+    void draw_page();
+    void draw_text();
+    void show_view();
+
+    AppContext& app_;
+    std::function<void(const QString&)> on_status_;
+    ReceivedDocument document_;
+    std::filesystem::path text_page_; // the original of the text
+    QString text_problem_;
+
+    QTabBar* views_;
+    QPushButton* open_;
+    QStackedWidget* stack_;
+    PdfPreviewCanvas* canvas_;
+    QPlainTextEdit* text_;
+
+    Stop stop_ = std::make_shared<std::atomic<bool>>(false); // set when another document is shown
+    LatestRead pages_;
+    LatestRead texts_;
+};
+
+}
