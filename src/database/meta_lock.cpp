@@ -103,6 +103,16 @@ fs::path acquire_meta_lock(
     return lock;
 }
 
+std::optional<std::chrono::seconds> time_since_written(const fs::path& file)
+{
+    std::error_code error;
+    const auto written = fs::last_write_time(file, error);
+    const auto now = error ? std::nullopt : server_time(file);
+    if (!now)
+        return std::nullopt;
+    return std::chrono::duration_cast<std::chrono::seconds>(*now - written);
+}
+
 void release_meta_lock(const fs::path& lock_path) noexcept
 {
     std::error_code ignored;

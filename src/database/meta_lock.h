@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <optional>
 #include <stdexcept>
 
 // A short lock across workstations for read-change-write steps on a database: `<database file>.meta.lock`.
@@ -18,6 +19,9 @@ public:
 std::filesystem::path acquire_meta_lock(const std::filesystem::path& db_path,
     std::chrono::milliseconds timeout = std::chrono::seconds(8),
     std::chrono::milliseconds poll_interval = std::chrono::milliseconds(100));
+// How long ago a file on a share was written, by the share's own clock; nothing when the folder takes no
+// file.
+std::optional<std::chrono::seconds> time_since_written(const std::filesystem::path& file);
 void release_meta_lock(const std::filesystem::path& lock_path) noexcept;
 
 class MetaLock {

@@ -122,6 +122,14 @@ Held LockFile::state_of(const JsonFile& file) const
     return is_reachable ? Held::no : Held::unknown;
 }
 
+bool LockFile::is_expired(const Json& record, int stale_minutes) const
+{
+    if (!is_heartbeat_expired(record, stale_minutes))
+        return false;
+    const auto age = database::time_since_written(path_);
+    return !age || *age > std::chrono::minutes(stale_minutes);
+}
+
 LockAttempt LockFile::create(const Json& record) const
 {
     if (auto holder = read(); !holder.empty())

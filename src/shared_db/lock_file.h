@@ -57,6 +57,10 @@ public:
     // Reads the file; a missing or damaged one is looked at three times.
     Held held() const;
 
+    // True when the record's heartbeat is older than that. The clocks of two workstations may differ by
+    // hours: what the server says about its file counts.
+    bool is_expired(const Json& record, int stale_minutes) const;
+
     LockAttempt create(const Json& record) const;
     // Writes a new heartbeat and, when given, other members into the record that the caller owns.
     Held renew(const Json& changes = Json::object()) const;

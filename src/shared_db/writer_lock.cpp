@@ -79,7 +79,7 @@ bool SharedDbLockManager::is_lock_owned_by_self(const Json& info) const
 
 bool SharedDbLockManager::is_stale(const Json& info) const
 {
-    return is_heartbeat_expired(info.empty() ? read_lock_info() : info, stale_minutes_);
+    return file_.is_expired(info.empty() ? read_lock_info() : info, stale_minutes_);
 }
 
 LockAttempt SharedDbLockManager::acquire()

@@ -37,7 +37,7 @@ Json TeamCheckoutLockManager::get_lock_diagnostics(const Json& info) const
     const auto running = shared_db::is_holder_running(info);
     const Json alive = running ? Json(*running) : Json();
     const bool process_missing = alive == false;
-    const bool expired = shared_db::is_heartbeat_expired(info, stale_minutes_);
+    const bool expired = file_.is_expired(info, stale_minutes_);
     return {
         {"exists", !is_unset(info)},
         {"lock_path", from_path(lock_path())},

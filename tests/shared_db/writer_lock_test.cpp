@@ -96,6 +96,11 @@ TEST_F(WriterLock, IsStaleAfterMinutesWithoutHeartbeat)
     for (const auto& [manager, heartbeat, stale] : cases)
         EXPECT_EQ(manager.is_stale({{"last_heartbeat", heartbeat}}), stale) << heartbeat;
     EXPECT_FALSE(standard.is_stale()) << "there is no lock at all";
+
+    // The holder's clock is an hour behind: his file on the server is fresh.
+    SharedDbLockManager holder(db_path_);
+    ASSERT_TRUE(holder.acquire().acquired);
+    EXPECT_FALSE(standard.is_stale({{"last_heartbeat", ago(60min)}}));
 }
 
 TEST_F(WriterLock, DeletesADamagedFileButNoneThatCannotBeRead)

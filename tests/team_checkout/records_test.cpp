@@ -76,6 +76,8 @@ TEST(CheckoutLock, BelongsToTheProcess)
 
     const auto self = shared_db::LockActor::self();
     const auto hour_ago = to_utc_iso(std::chrono::system_clock::now() - std::chrono::minutes(61));
+    std::filesystem::last_write_time(
+        lock.lock_path(), std::filesystem::file_time_type::clock::now() - std::chrono::minutes(61));
     const struct {
         std::string host;
         int pid;

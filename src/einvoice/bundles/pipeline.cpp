@@ -215,7 +215,8 @@ PipelineResult run_pipeline(const LineSink& lines)
     } catch (const ValidatorError& error) {
         log.line(LogLevel::warning, error.what());
         return {Outcome::no_validator,
-            std::string("XRechnungen können geschrieben, aber nicht amtlich geprüft werden: ")
+            std::string("XRechnungen werden erst nach der amtlichen Prüfung gespeichert, und diese ist nicht "
+                        "möglich: ")
                 + error.what()};
     } catch (const std::exception& error) {
         return fail(error.what());

@@ -12,7 +12,7 @@ namespace orvedo::einvoice {
 struct PipelineResult {
     enum class Outcome {
         done,
-        no_validator, // invoices can be written, but not checked officially
+        no_validator, // invoices cannot be checked officially, so no XRechnung is saved
         failed,
     };
 

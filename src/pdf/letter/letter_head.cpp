@@ -126,8 +126,11 @@ void add_references(LabelledRows& rows, const LetterSource& source)
         {"LABEL_PROJECT_REF", {"reference.project_reference", "invoice.project_reference"}},
         {"LABEL_CONTRACT_REF", {"reference.contract_reference", "invoice.contract_reference"}},
     };
+    // E-invoices demand a buyer reference; without one they carry the buyer's electronic address.
+    const auto address = trimmed_at(source.document, "buyer.endpoint_id");
     for (const auto& [label, paths] : REFERENCES)
-        rows.add(label, trimmed(first_text(source.document, paths)));
+        if (const auto reference = trimmed(first_text(source.document, paths)); reference != address)
+            rows.add(label, reference);
 }
 
 Json information_block(const LetterSource& source)

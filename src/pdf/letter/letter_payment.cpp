@@ -72,7 +72,8 @@ Json transfer_rows(const LetterSource& source, const Decimal& amount)
     rows.add("LABEL_IBAN", grouped_iban(iban_of(source)));
     rows.add("LABEL_BIC", trimmed(first_text(document, {"payment.bank.bic", "seller.bic"})));
     rows.add("LABEL_REMITTANCE", remittance_of(document).text);
-    rows.add("LABEL_TERMS", source.text("payment.terms_text"));
+    if (source.kind != LetterKind::dunning) // the invoice's terms would grant a second deadline
+        rows.add("LABEL_TERMS", source.text("payment.terms_text"));
     return rows.take();
 }
 

@@ -36,7 +36,9 @@ public:
             "Rechnungsdatum", {"doc.document_date", "doc.issue_date", "invoice.issue_date", "invoice.date"});
         check_service_date();
         if (kind_.variant == "CANCELLATION_INVOICE" || kind_.variant == "CORRECTION_INVOICE")
-            require("Nummer der Rechnung, die storniert oder berichtigt wird", {"invoice.preceding_number"});
+            require(
+                "Nummer der Rechnung, die storniert oder berichtigt wird (unter „Referenzen“: „Vorl. RE-Nr“)",
+                {"invoice.preceding_number"});
         if (list_at(document_, "lines").empty())
             missing_.emplace_back("Positionen");
         check_taxes();

@@ -50,15 +50,15 @@ std::vector<ArchiveRow> read_cache(
 }
 
 // An empty answer may come from a cache that is not filled yet. The usual list of the repository answers an
-// unreadable database with no invoices: that would look as if all were lost.
+// unreadable or locked database with no documents: that would look as if all were lost.
 std::vector<ArchiveRow> list_for_view(const SalesRepository& repository, shared_db::SharedCacheService* cache,
     const std::string& doc_type, const ArchiveFilter& filter)
 {
     if (cache && knows(filter))
         if (auto rows = read_cache(*cache, doc_type, filter); !rows.empty())
             return rows;
-    if (doc_type == DocumentType::INVOICE && repository.use_db())
-        if (auto rows = repository.list_invoices_for_archive_strict(filter); !rows.empty())
+    if (repository.use_db())
+        if (auto rows = repository.list_documents_strict(doc_type, filter); !rows.empty())
             return rows;
     return repository.list_documents(doc_type, filter);
 }

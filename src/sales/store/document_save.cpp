@@ -109,6 +109,14 @@ Json with_own_attachments(const DocumentIdentity& identity, const Json& snapshot
     return {{"attachments", std::move(attachments)}};
 }
 
+// The version that was changed stands in it, not the one that never came to be: a later save then asks the
+// same questions.
+Json as_typed(Json snapshot, const SaveOptions& options)
+{
+    set_path(snapshot, "meta.snapshot_id", options.based_on.value_or(""));
+    return snapshot;
+}
+
 // Files made from one version also show the other when both say the same.
 void carry_artifacts_forward(const DocumentIdentity& identity, const Json& previous, const Json& current)
 {
@@ -207,7 +215,7 @@ std::optional<StoredDocument> SalesRepository::store(
         if (database::is_permit_refusal(error))
             throw PermissionError(RIGHT_LOST);
         note_db_error("save_document_db", error.what());
-        const auto copy = files_.keep_recovery_copy(type, id, snapshot);
+        const auto copy = files_.keep_recovery_copy(type, id, as_typed(snapshot, options));
         throw StorageError(
             fmt::format(
                 "Das Dokument '{}' konnte nicht in der Datenbank gespeichert werden: {}", id, error.what()),
@@ -222,7 +230,7 @@ std::optional<StoredDocument> SalesRepository::store_in_file(
     if (!files_.can_stand_in())
         throw StorageError(
             fmt::format("Das Dokument '{}' wurde nicht gespeichert: Die Datenbank ist nicht erreichbar.", id),
-            files_.keep_recovery_copy(type, id, snapshot));
+            files_.keep_recovery_copy(type, id, as_typed(snapshot, options)));
     std::optional<StoredDocument> previous;
     if (auto stored = files_.read(type, id))
         previous = StoredDocument{id, {}, std::move(*stored), {}};

@@ -132,7 +132,7 @@ std::vector<ColumnDef> archive_columns()
     auto dunning = centred("dun", "Mahn", 60);
     dunning.mark = [](const Json& row) { return dunning_tone(text_at(row, "dun")); };
     return {
-        {.id = "number", .label = "Nummer", .width = 120, .min_width = 70},
+        {.id = "number", .label = "Nummer", .width = 150, .min_width = 70},
         {.id = "date", .label = "Datum", .width = 100},
         {.id = "customer", .label = "Kunde", .width = 160, .min_width = 80, .stretch = true},
         sorted_by({.id = "amount", .label = "Betrag", .width = 106, .anchor = Anchor::right}, "amount_raw"),

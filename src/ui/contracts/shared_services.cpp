@@ -16,7 +16,9 @@ void SharedServices::bind(const RuntimeMode& mode)
 {
     const int binding = ++binding_;
     read_cache_.reset();
-    if (!mode.shared_db_enabled || mode.shared_db_path.empty())
+    // It knows the team's database. During a checkout that is not the one where documents are saved.
+    if (!mode.shared_db_enabled || mode.shared_db_path.empty()
+        || !is_shared_live(current_operating_mode(mode)))
         return;
     queue_.submit(
         [path = to_path(mode.shared_db_path)] {

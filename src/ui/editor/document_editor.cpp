@@ -17,6 +17,7 @@
 #include "ui/editor/load.h"
 #include "ui/editor/output.h"
 #include "ui/editor/party_sync.h"
+#include "ui/editor/recovered.h"
 #include "ui/editor/save.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
@@ -363,6 +364,7 @@ QString DocumentEditor::last_save_dir() const
 void DocumentEditor::on_started()
 {
     parts_->autosave.offer();
+    offer_recovered_documents(*this);
 }
 
 // A document that another database does not hold has still to be saved there. What cannot be written may be a

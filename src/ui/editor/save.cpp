@@ -11,6 +11,7 @@
 #include "sales/store/save_coordinator.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/document_number.h"
+#include "ui/editor/recovered.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/look/qt_text.h"
@@ -164,6 +165,7 @@ bool store(DocumentEditor& editor, SalesRepository& repository)
         return false;
     verify(repository, *receipt);
     show_saved(editor, *receipt);
+    remove_recovery_copies(editor);
     return true;
 }
 
@@ -203,9 +205,11 @@ bool store_document(DocumentEditor& editor, SalesRepository& repository)
     } catch (const sales::SaveConflict& error) {
         return tell("Konflikt", error);
     } catch (const sales::StorageError& error) {
-        if (!error.recovery_copy().empty())
+        if (!error.recovery_copy().empty()) {
+            keep_until_saved(editor, error.recovery_copy());
             notify_warning("Sicherungskopie",
                 "Das Dokument wurde als Datei gesichert:\n" + to_qt(error.recovery_copy()), &editor);
+        }
         return tell("Datenbank", error);
     } catch (const std::exception& error) {
         return tell("Fehler", error);

@@ -285,6 +285,8 @@ void BundlesAndUpdatesWindow::refresh()
         if (bundle.is_active)
             active = to_qt(bundle.name);
     }
+    if (bundles_.size() == 1)
+        list_->setCurrentRow(0);
     status_->set(
         "Aktiv: " + (active.isEmpty() ? "Keine" : active), active.isEmpty() ? Tone::warning : Tone::success);
 }

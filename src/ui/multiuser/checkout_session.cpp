@@ -11,10 +11,10 @@ constexpr const char* DONE[] = {"Checkout-Schreibrecht angefordert.", "Checkout-
     "Arbeitskopie synchronisiert.", "Änderungen wurden zurückgeschrieben.", "Checkout wurde fortgesetzt.",
     "Commit wurde erneut angestoßen.", "Checkout verworfen.", "Checkout wurde übernommen."};
 
+// A commit does so too when the team's database has numbered rows anew.
 bool replaces_working_copy(CheckoutAction action)
 {
-    return action == CheckoutAction::acquire || action == CheckoutAction::sync
-        || action == CheckoutAction::force_takeover;
+    return action != CheckoutAction::release;
 }
 
 // Times and the like change with every look; the window shows them nowhere.

@@ -351,8 +351,10 @@ void TeamDesk::force_write()
     if (!reason)
         return;
     const auto now = mode();
-    const bool stale
-        = shared_db::is_heartbeat_expired(now->shared_db_lock_info, now->shared_db_stale_minutes);
+    bool stale = false;
+    run_with_progress(&app_, "Schreibrecht wird geprüft …", [&] {
+        stale = shared_db::SharedDbLockManager(session_->db_path(), now->shared_db_stale_minutes).is_stale();
+    });
     if (!stale
         && !notify_confirm("Forcieren bestätigen",
             to_qt(team_sentence(*now)) + "\n\nSoll trotzdem forciert übernommen werden?", &app_))

@@ -17,12 +17,46 @@
 #include "shared_db/writer_lock.h"
 
 #include <fmt/format.h>
+#include <future>
+#include <thread>
 
 namespace orvedo::ui {
 
 namespace {
 
 const Logger LOG("runtime_binding");
+
+// A share that hangs keeps its callers for minutes. What still waits then waits on its own.
+constexpr std::chrono::seconds LONGEST_LOOK(5);
+
+template <class Ask>
+auto ask_share(Ask ask, decltype(ask()) without_answer)
+{
+    auto answer = std::make_shared<std::promise<decltype(ask())>>();
+    auto result = answer->get_future();
+    std::thread([answer, ask = std::move(ask)] {
+        try {
+            answer->set_value(ask());
+        } catch (...) {
+            answer->set_exception(std::current_exception());
+        }
+    }).detach();
+    return result.wait_for(LONGEST_LOOK) == std::future_status::ready ? result.get() : without_answer;
+}
+
+// No look at the share: it has not answered a moment ago.
+BindingContext blocked_binding(const RuntimeMode& mode, const std::filesystem::path& db_path)
+{
+    BindingContext binding;
+    binding.operating_mode = current_operating_mode(mode);
+    binding.db_path = db_path;
+    binding.artifacts_root = db_path.parent_path() / "artifacts";
+    binding.attachments_root = db_path.parent_path() / "attachments";
+    binding.read_only = true;
+    binding.binding_origin = "startup_blocked";
+    binding.binding_reason = mode.shared_db_startup_blocked_reason;
+    return binding;
+}
 
 std::shared_ptr<const RuntimeMode> initial_mode()
 {
@@ -77,11 +111,16 @@ void RuntimeBackends::change(const std::function<void(RuntimeMode&)>& change)
 void RuntimeBackends::load_mode(const SharedDbSettings& settings)
 {
     const SharedDbAccess access{
-        .probe
-        = [](const std::string& path) { return database::probe_shared_db(path, database::Access::read); },
+        .probe =
+            [](const std::string& path) {
+                return ask_share([path] { return database::probe_shared_db(path, database::Access::read); },
+                    {false, "Die Team-Datenbank antwortet nicht."});
+            },
         .read_lock_info =
             [](const std::string& path) {
-                return shared_db::SharedDbLockManager(to_path(path)).read_lock_info();
+                return ask_share(
+                    [path] { return shared_db::SharedDbLockManager(to_path(path)).read_lock_info(); },
+                    Json::object());
             },
     };
     auto loaded = load_runtime_mode(settings, access);
@@ -93,8 +132,13 @@ void RuntimeBackends::load_mode(const SharedDbSettings& settings)
 
 void RuntimeBackends::reconnect()
 {
-    const auto binding = provider_.rebind("reconnect");
     const auto mode = this->mode();
+    if (is_startup_blocked(*mode)) {
+        const auto empty = open_fail_closed(*mode, mode->shared_db_startup_blocked_reason);
+        publish_active_context(blocked_binding(*mode, empty.db_path));
+        return open_stores(empty);
+    }
+    const auto binding = provider_.rebind("reconnect");
     auto chosen = choose_runtime_database(*mode, binding);
     if (chosen.fail_closed)
         chosen = open_fail_closed(*mode, chosen.reason);

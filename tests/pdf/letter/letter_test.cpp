@@ -7,7 +7,9 @@
 
 namespace orvedo::pdf {
 
+using testing::Contains;
 using testing::ElementsAre;
+using testing::Not;
 
 namespace {
 
@@ -132,15 +134,28 @@ TEST(Letter, WritesEnglishAbroad)
     EXPECT_EQ(payment_row(letter, "Due by"), "26 March 2026");
 }
 
+TEST(Letter, NamesTheBuyersReferenceUnlessItIsTheirAddress)
+{
+    auto invoice = test::sample_invoice();
+    invoice["buyer"]["endpoint_id"] = "rechnung@muessig.example";
+    invoice["invoice"]["buyer_reference"] = "Baustelle 7";
+    EXPECT_THAT(column(letter_of(invoice)["info"], "value"), Contains("Baustelle 7"));
+    invoice["invoice"]["buyer_reference"] = "rechnung@muessig.example";
+    EXPECT_THAT(column(letter_of(invoice)["info"], "label"), Not(Contains("Ihr Zeichen")));
+}
+
 TEST(Letter, ListsTheClaimsOfADunning)
 {
-    const auto letter = letter_of(test::sample_dunning_context(), LetterKind::dunning);
+    auto dunning = test::sample_dunning_context();
+    dunning["payment"]["terms_text"] = "Zahlbar innerhalb von 14 Tagen ohne Abzug.";
+    const auto letter = letter_of(dunning, LetterKind::dunning);
     EXPECT_EQ(letter["title"], "1. Mahnung zur Rechnung RE-2026-0148");
     EXPECT_THAT(column(letter["claims"], "amount"), ElementsAre("4.782,14", "33,64", "5,00"));
     EXPECT_EQ(letter["claims"][1]["when"], "10,27\u00a0% pro Jahr für 25 Tage");
     EXPECT_EQ(letter["totals"][0]["amount"], "4.820,78");
     EXPECT_EQ(payment_row(letter, "Zahlbar bis"), "30.04.2026");
     EXPECT_EQ(payment_row(letter, "Verwendungszweck"), "M2-RE-2026-0148");
+    EXPECT_EQ(payment_row(letter, "Bedingungen"), "") << "a second deadline";
 }
 
 }

@@ -6,6 +6,7 @@
 #include "foundation/time.h"
 #include "parties/customers.h"
 #include "sales/form/preset_files.h"
+#include "sales/store/recovery_copies.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/invoice_hand_over.h"
 #include "ui/editor/document_editor.h"
@@ -236,6 +237,27 @@ TEST_F(DocumentEditorTest, AMissingNumberIsGeneratedWhenTheUserWants)
     start_invoice("");
     click("generate_number");
     EXPECT_NE(editor_.form().doc_number, first);
+}
+
+TEST_F(DocumentEditorTest, AFailedSaveIsOfferedAtTheNextStart)
+{
+    {
+        auto db = database::open_connection(repository_->db_path(), database::Access::write);
+        db.exec("CREATE TRIGGER full BEFORE INSERT ON snapshots BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+        start_invoice("RE-9");
+        answer({"message_ok", "message_ok"});
+        EXPECT_FALSE(editor_.save(*repository_));
+        db.exec("DROP TRIGGER full");
+    }
+    editor_.new_document("INVOICE");
+    answer({"message_ok"});
+    editor_.on_started();
+    EXPECT_EQ(editor_.form().doc_number, "RE-9");
+    EXPECT_TRUE(editor_.has_unsaved_changes());
+    EXPECT_EQ(sales::recovery_copies(*repository_).size(), 1u) << "it is still not saved";
+
+    ASSERT_TRUE(editor_.save(*repository_));
+    EXPECT_TRUE(sales::recovery_copies(*repository_).empty());
 }
 
 TEST_F(DocumentEditorTest, AnotherDocumentIsNeverReplacedUnasked)

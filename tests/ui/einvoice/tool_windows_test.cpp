@@ -43,7 +43,6 @@ TEST_F(ToolWindows, ABundleIsImportedShownAndActivatedWithTheProgramItBrings)
     EXPECT_EQ(list->item(0)->text(), "   xrechnung-3");
     EXPECT_FALSE(try_get_active_bundle_name());
 
-    list->setCurrentRow(0);
     const auto said = accept_messages([&] { child<QPushButton>(window, "activate")->click(); });
     EXPECT_NE(said.find("SHA-256: "), std::string::npos) << said;
     EXPECT_NE(said.find("Autogen fehlgeschlagen"), std::string::npos) << "there are no schemas in it";

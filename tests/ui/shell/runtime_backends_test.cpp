@@ -10,6 +10,10 @@
 
 #include <gtest/gtest.h>
 
+#ifndef _WIN32
+#include <sys/stat.h>
+#endif
+
 using namespace orvedo;
 using namespace orvedo::ui;
 
@@ -61,6 +65,24 @@ TEST_F(RuntimeBackendsTest, EnterTheDocumentsAndFilesOfAWorkingCopyInItsJournal)
     ASSERT_TRUE(open);
     EXPECT_EQ(open->by_domain.at("documents"), 1);
     EXPECT_EQ(open->files_by_kind.at("artifact"), 1);
+}
+
+// Opening a pipe that nobody writes to waits for ever, as a dead share does.
+TEST_F(RuntimeBackendsTest, AShareThatHangsDoesNotHoldUpTheStart)
+{
+#ifdef _WIN32
+    GTEST_SKIP();
+#else
+    const auto path = data_.scratch() / "team.db";
+    ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+    const auto start = std::chrono::steady_clock::now();
+    backends_.load_mode({.enabled = true, .db_path = from_path(path), .mode = SHARED_SINGLE_WRITER});
+    backends_.reconnect();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(9));
+    EXPECT_TRUE(is_startup_blocked(*backends_.mode()));
+    EXPECT_TRUE(backends_.database().read_only);
+    EXPECT_NE(backends_.database().db_path, path);
+#endif
 }
 
 TEST_F(RuntimeBackendsTest, RightsFollowTheLogin)

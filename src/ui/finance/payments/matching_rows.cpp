@@ -116,7 +116,7 @@ std::vector<ColumnDef> invoice_candidate_columns()
         return text_at(row, "status") == invoice_status_text(DocumentStatus::FINAL) ? Tone::success
                                                                                     : Tone::warning;
     };
-    return {{.id = "number", .label = "Rechnungsnr.", .width = 130, .min_width = 100},
+    return {{.id = "number", .label = "Rechnungsnr.", .width = 150, .min_width = 100},
         {.id = "customer", .label = "Kunde", .width = 150, .min_width = 120, .stretch = true},
         amount_column("Betrag", 110), std::move(status)};
 }
