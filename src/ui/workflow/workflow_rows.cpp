@@ -21,6 +21,7 @@ using sales::DocumentType;
 const Logger LOG("workflow");
 
 constexpr const char* NOTHING = "—";
+constexpr size_t ROW_MEMBERS = 36;
 constexpr int DUE_SERIES_COUNTED = 50;
 // These have no entry among the editor's labels.
 constexpr std::pair<const char*, const char*> ANSWERS[] = {
@@ -90,7 +91,10 @@ void add_dunning(Json& row, const ArchiveRow& document, const finance::InvoiceMa
 Json build_row(const ArchiveRow& document, const sales::DocumentMarks& marks)
 {
     const auto status = sales::normalize_status(document.status);
-    Json row = {
+    // Room for all members at once: a hundred thousand rows are built at a time.
+    Json row = Json::object();
+    row.get_ref<Json::object_t&>().reserve(ROW_MEMBERS);
+    row.update({
         {"id", document.id},
         {"snapshot_id", document.snapshot_id},
         {"doc_type", document.doc_type},
@@ -103,7 +107,7 @@ Json build_row(const ArchiveRow& document, const sales::DocumentMarks& marks)
         {"amount_raw", document.amount},
         {"status", status_label(status)},
         {"status_raw", status},
-    };
+    });
     add_marks(row, marks);
     return row;
 }
