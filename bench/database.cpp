@@ -93,18 +93,21 @@ void find_customer(benchmark::State& state)
 
 void write_bare(benchmark::State& state)
 {
+    Fixture::db_path();
+    int value = 0; // another one each time, or nothing is written
     for (auto _ : state)
-        run_bare(SET, [](sqlite3_stmt* row) {
+        run_bare(SET, [text = std::to_string(++value)](sqlite3_stmt* row) {
             sqlite3_bind_text(row, 1, "language", -1, SQLITE_STATIC);
-            sqlite3_bind_text(row, 2, "de", -1, SQLITE_STATIC);
+            sqlite3_bind_text(row, 2, text.c_str(), -1, SQLITE_TRANSIENT);
         });
 }
 
 void write_setting(benchmark::State& state)
 {
     SQLiteStore store(Fixture::db_path());
+    int value = 0;
     for (auto _ : state)
-        store.set_setting("language", "de");
+        store.set_setting("language", std::to_string(--value));
 }
 
 void list_bare(benchmark::State& state)

@@ -1,3 +1,4 @@
+#include "../src/tabs.h"
 #include "database/bootstrap.h"
 #include "database/connection.h"
 #include "foundation/paths.h"
@@ -93,7 +94,7 @@ void main_window(benchmark::State& state)
 {
     prepare_program();
     for (auto _ : state) {
-        auto window = std::make_unique<ui::App>(ui::TabFactories());
+        auto window = std::make_unique<ui::App>(tabs());
         wait_until_painted(*window);
         state.PauseTiming();
         window.reset();
