@@ -15,6 +15,20 @@ bool changed_later(const ArchiveRow& a, const ArchiveRow& b)
     return last_change(a) > last_change(b);
 }
 
+bool pointee_changed_later(const ArchiveRow* a, const ArchiveRow* b)
+{
+    return changed_later(*a, *b);
+}
+
+auto addresses(auto& rows)
+{
+    std::vector<decltype(&rows.front())> found;
+    found.reserve(rows.size());
+    for (auto& row : rows)
+        found.push_back(&row);
+    return found;
+}
+
 }
 
 bool is_refund(const ArchiveRow& row)
@@ -24,17 +38,23 @@ bool is_refund(const ArchiveRow& row)
 
 void sort_by_last_change(std::vector<ArchiveRow>& rows)
 {
-    std::ranges::stable_sort(rows, changed_later);
+    if (std::ranges::is_sorted(rows, changed_later))
+        return;
+    // Rows are large: each is moved once.
+    auto order = addresses(rows);
+    std::ranges::stable_sort(order, pointee_changed_later);
+    std::vector<ArchiveRow> sorted;
+    sorted.reserve(rows.size());
+    for (auto* row : order)
+        sorted.push_back(std::move(*row));
+    rows = std::move(sorted);
 }
 
 std::vector<ArchiveRow> last_changed(std::span<const ArchiveRow> rows, size_t count)
 {
-    std::vector<const ArchiveRow*> order;
-    order.reserve(rows.size());
-    for (const auto& row : rows)
-        order.push_back(&row);
+    auto order = addresses(rows);
     const auto end = order.begin() + static_cast<std::ptrdiff_t>(std::min(count, order.size()));
-    std::ranges::partial_sort(order, end, [](const auto* a, const auto* b) { return changed_later(*a, *b); });
+    std::ranges::partial_sort(order, end, pointee_changed_later);
     std::vector<ArchiveRow> found;
     std::transform(order.begin(), end, std::back_inserter(found), [](const auto* row) { return *row; });
     return found;

@@ -58,58 +58,60 @@ bool is_within(const ArchiveRow& row, const WorkflowFilter& filter)
         && (!filter.amount_to || row.amount <= *filter.amount_to);
 }
 
-void add_mark(Json& row, const std::string& column, const char* mark, int count)
+// Members are only appended, none is looked for: a hundred thousand rows are built at a time.
+using Members = Json::object_t;
+
+void add_mark(Members& row, const char* column, const char* sort_column, std::string_view mark, int count)
 {
-    row[column] = count > 0 ? mark : NOTHING;
-    row[column + "_sort"] = count;
+    row.emplace_back(column, count > 0 ? mark : NOTHING);
+    row.emplace_back(sort_column, count);
 }
 
-void add_marks(Json& row, const sales::DocumentMarks& marks)
+void add_marks(Members& row, const sales::DocumentMarks& marks)
 {
-    add_mark(row, "link", "🔗", marks.has_links);
-    add_mark(row, "attachments", "📎", marks.attachments);
-    if (marks.attachments > 0)
-        row["attachments"] = fmt::format("📎 {}", marks.attachments);
-    add_mark(row, "pdf", "✓", marks.files.pdf);
-    add_mark(row, "xrxml", "✓", marks.files.xml);
-    add_mark(row, "zugpdf", "✓", marks.files.zugferd_hybrid_pdf);
-    add_mark(row, "zugxml", "✓", marks.files.zugferd_xml);
-    add_mark(row, "series", "Ja", marks.has_series);
+    add_mark(row, "link", "link_sort", "🔗", marks.has_links);
+    add_mark(row, "attachments", "attachments_sort",
+        marks.attachments > 0 ? fmt::format("📎 {}", marks.attachments) : "", marks.attachments);
+    add_mark(row, "pdf", "pdf_sort", "✓", marks.files.pdf);
+    add_mark(row, "xrxml", "xrxml_sort", "✓", marks.files.xml);
+    add_mark(row, "zugpdf", "zugpdf_sort", "✓", marks.files.zugferd_hybrid_pdf);
+    add_mark(row, "zugxml", "zugxml_sort", "✓", marks.files.zugferd_xml);
+    add_mark(row, "series", "series_sort", "Ja", marks.has_series);
 }
 
-void add_dunning(Json& row, const ArchiveRow& document, const finance::InvoiceMarks& invoices)
+void add_dunning(Members& row, const ArchiveRow& document, const finance::InvoiceMarks& invoices)
 {
     static const finance::InvoiceMark NO_MARK;
     const bool is_invoice = document.doc_type == DocumentType::INVOICE;
     const auto found = is_invoice ? invoices.find(document.id) : invoices.end();
     const auto& mark = found == invoices.end() ? NO_MARK : found->second;
-    row["dunning"] = mark.dunning_code();
-    row["dunning_sort"] = is_invoice ? mark.dunning_order() : -1;
-    row["dunning_date"] = mark.dunning.last_date;
+    row.emplace_back("dunning", mark.dunning_code());
+    row.emplace_back("dunning_sort", is_invoice ? mark.dunning_order() : -1);
+    row.emplace_back("dunning_date", mark.dunning.last_date);
 }
 
-Json build_row(const ArchiveRow& document, const sales::DocumentMarks& marks)
+Json build_row(
+    const ArchiveRow& document, const sales::DocumentMarks& marks, const finance::InvoiceMarks& invoices)
 {
     const auto status = sales::normalize_status(document.status);
-    // Room for all members at once: a hundred thousand rows are built at a time.
-    Json row = Json::object();
-    row.get_ref<Json::object_t&>().reserve(ROW_MEMBERS);
-    row.update({
-        {"id", document.id},
-        {"snapshot_id", document.snapshot_id},
-        {"doc_type", document.doc_type},
-        {"type", sales::get_doc_type_label(document.doc_type)},
-        {"number", document.number.empty() ? document.id : document.number},
-        {"customer", document.customer.empty() ? "Unbekannt" : document.customer},
-        {"customer_number", document.customer_number},
-        {"date", document.date},
-        {"amount", fmt::format("{:.2f} {}", document.amount, document.currency)},
-        {"amount_raw", document.amount},
-        {"status", status_label(status)},
-        {"status_raw", status},
-    });
+    Json record = Json::object();
+    auto& row = record.get_ref<Members&>();
+    row.reserve(ROW_MEMBERS);
+    row.emplace_back("id", document.id);
+    row.emplace_back("snapshot_id", document.snapshot_id);
+    row.emplace_back("doc_type", document.doc_type);
+    row.emplace_back("type", sales::get_doc_type_label(document.doc_type));
+    row.emplace_back("number", document.number.empty() ? document.id : document.number);
+    row.emplace_back("customer", document.customer.empty() ? "Unbekannt" : document.customer);
+    row.emplace_back("customer_number", document.customer_number);
+    row.emplace_back("date", document.date);
+    row.emplace_back("amount", fmt::format("{:.2f} {}", document.amount, document.currency));
+    row.emplace_back("amount_raw", document.amount);
+    row.emplace_back("status", status_label(status));
+    row.emplace_back("status_raw", status);
     add_marks(row, marks);
-    return row;
+    add_dunning(row, document, invoices);
+    return record;
 }
 
 }
@@ -150,8 +152,7 @@ std::vector<Json> build_rows(const std::vector<ArchiveRow>& documents, const sal
     rows.reserve(documents.size());
     for (const auto& document : documents) {
         const auto found = marks.find({document.doc_type, document.id});
-        rows.push_back(build_row(document, found == marks.end() ? NO_MARKS : found->second));
-        add_dunning(rows.back(), document, invoices);
+        rows.push_back(build_row(document, found == marks.end() ? NO_MARKS : found->second, invoices));
     }
     return rows;
 }
