@@ -73,7 +73,10 @@ protected:
     {
         QTimer::singleShot(20, &window_, [this, steps]() mutable {
             auto* dialog = QApplication::activeModalWidget();
-            if (!dialog || dialog->objectName() == "progress")
+            // What only shows progress has nothing to answer and goes by itself.
+            if (!dialog
+                || (!qobject_cast<QFileDialog*>(dialog)
+                    && !dialog->findChild<QPushButton*>(steps.front().button.c_str())))
                 return answer(steps);
             const auto step = steps.front();
             steps.erase(steps.begin());
