@@ -89,7 +89,12 @@ fs::path acquire_meta_lock(
     const auto deadline = Clock::now() + std::max(timeout, std::chrono::milliseconds(100));
     auto lock = expand_path(from_path(db_path));
     lock += ".meta.lock";
-    fs::create_directories(lock.parent_path());
+    // What the system says of a disconnected drive is no help to anybody.
+    std::error_code error;
+    fs::create_directories(lock.parent_path(), error);
+    if (!fs::is_directory(lock.parent_path(), error))
+        throw std::runtime_error("Der Ordner " + from_path(lock.parent_path())
+            + " ist nicht erreichbar. Ist das Laufwerk verbunden?");
 
     for (int attempt = 1; !try_create(lock); ++attempt) {
         if (Clock::now() >= deadline)

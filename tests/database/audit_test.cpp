@@ -43,6 +43,17 @@ TEST_F(MetaLocks, ExcludeEachOther)
     release_meta_lock(acquire_meta_lock(db_path_, 0ms));
 }
 
+TEST_F(MetaLocks, SayThatTheDriveCannotBeReached)
+{
+    test::write_text(data_.scratch() / "drive", "no folder");
+    try {
+        acquire_meta_lock(data_.scratch() / "drive" / "orvedo.db", 200ms);
+        FAIL();
+    } catch (const std::runtime_error& error) {
+        EXPECT_NE(std::string(error.what()).find("nicht erreichbar"), std::string::npos) << error.what();
+    }
+}
+
 TEST_F(MetaLocks, AreTakenOverOnlyFromTheDead)
 {
     constexpr const char* NO_PROCESS = "999999999";

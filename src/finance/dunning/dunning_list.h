@@ -26,4 +26,8 @@ std::vector<DunningItem> list_dunning_items(const database::SQLiteStore& store,
     const sales::SalesRepository& repository, const DunningDays& days, const DunningFilter& filter = {},
     Date today = orvedo::today());
 
+// The candidates among all stored invoices, where these have been read already.
+std::vector<DunningItem> list_dunning_items(const database::SQLiteStore& store,
+    std::vector<sales::ArchiveRow> invoices, const DunningDays& days, Date today);
+
 }

@@ -150,15 +150,10 @@ InvoicePayments read_invoice_payments(
     return payments;
 }
 
-std::vector<OpenItem> OpenItems::list(const OpenItemFilter& filter, Date today) const
+std::vector<OpenItem> list_open_items(const database::SQLiteStore& store,
+    std::vector<sales::ArchiveRow> invoices, const OpenItemFilter& filter, Date today)
 {
-    std::vector<sales::ArchiveRow> invoices;
-    try {
-        invoices = repository_.list_invoices_for_archive_strict();
-    } catch (const std::exception& error) {
-        throw OpenItemsError(fmt::format("Open Items cannot be computed: {}", error.what()));
-    }
-    auto payments = payments_of(store_, invoices, today);
+    auto payments = payments_of(store, invoices, today);
     const auto search = to_lower(filter.search);
     const auto customer_number = trimmed(filter.customer_number);
     std::vector<OpenItem> items;
@@ -178,6 +173,17 @@ std::vector<OpenItem> OpenItems::list(const OpenItemFilter& filter, Date today) 
             std::move(row.currency), std::move(payments[place])});
     }
     return items;
+}
+
+std::vector<OpenItem> OpenItems::list(const OpenItemFilter& filter, Date today) const
+{
+    std::vector<sales::ArchiveRow> invoices;
+    try {
+        invoices = repository_.list_invoices_for_archive_strict();
+    } catch (const std::exception& error) {
+        throw OpenItemsError(fmt::format("Open Items cannot be computed: {}", error.what()));
+    }
+    return list_open_items(store_, std::move(invoices), filter, today);
 }
 
 std::optional<OpenItem> OpenItems::find(const std::string& id, Date today) const

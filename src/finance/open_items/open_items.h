@@ -52,6 +52,10 @@ struct OpenItemFilter {
     std::string customer_number;
 };
 
+// Among all invoices that are stored; they are used up.
+std::vector<OpenItem> list_open_items(const database::SQLiteStore& store,
+    std::vector<sales::ArchiveRow> invoices, const OpenItemFilter& filter, Date today);
+
 struct OpenItemsError : std::runtime_error {
     using std::runtime_error::runtime_error;
 };

@@ -2,6 +2,8 @@
 
 #include "sales/document/archive_row.h"
 
+#include <span>
+
 // What lists of stored documents have in common.
 namespace orvedo::sales {
 
@@ -10,5 +12,7 @@ bool is_refund(const ArchiveRow& row);
 
 // The document that was touched last comes first.
 void sort_by_last_change(std::vector<ArchiveRow>& rows);
+// The first of them, without sorting the others.
+std::vector<ArchiveRow> last_changed(std::span<const ArchiveRow> rows, size_t count);
 
 }

@@ -213,7 +213,7 @@ void LegacyInvoices::save_current_invoice(Invoice invoice)
 std::string LegacyInvoices::snapshot_invoice(const Invoice& invoice) const
 {
     const auto path = store_.snapshots_dir()
-        / fmt::format("{}_{}.json", safe_segment(invoice.invoice_number), file_stamp());
+        / to_path(fmt::format("{}_{}.json", safe_segment(invoice.invoice_number), file_stamp()));
     write_json_file(path, to_json(invoice));
     return from_path(path);
 }

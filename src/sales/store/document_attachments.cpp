@@ -28,7 +28,8 @@ std::string stored_extension(const std::filesystem::path& source)
     return to_code_points(extension).size() > LONGEST ? "" : extension;
 }
 
-// What a person recognises of the file's name, safe for every file system.
+// What a person recognises of the file's name, safe for every file system. Windows allows 260 characters for
+// the whole path, and a team checkout's folders take most of them.
 std::string stored_stem(const std::filesystem::path& source)
 {
     std::u32string stem;
@@ -42,7 +43,7 @@ std::string stored_stem(const std::filesystem::path& source)
     if (begin == collapsed.npos)
         return "attachment";
     const auto end = collapsed.find_last_not_of(U" .");
-    return first_characters(from_code_points(collapsed.substr(begin, end + 1 - begin)), 120);
+    return first_characters(from_code_points(collapsed.substr(begin, end + 1 - begin)), 60);
 }
 
 DocumentAttachment attachment_from(const Json& record, const std::filesystem::path& root)

@@ -54,10 +54,13 @@ std::optional<Json> read_record(const std::filesystem::path& path)
 }
 
 DocumentFiles::DocumentFiles(const std::filesystem::path& db_path)
-    : root_(get_sales_root()), local_(db_path == get_db_path())
+    : root_(get_sales_root())
 {
+    // "z:\\team" and "Z:\\Team" are one database.
+    const auto path = expand_path(from_path(db_path));
+    local_ = path == expand_path(from_path(get_db_path()));
     if (!local_)
-        root_ /= to_path("databases/" + short_hash(from_path(db_path)));
+        root_ /= to_path("databases/" + short_hash(from_path(path)));
 }
 
 std::filesystem::path DocumentFiles::folder(const std::string& doc_type) const

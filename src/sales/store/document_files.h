@@ -52,7 +52,7 @@ private:
     std::filesystem::path file(const std::string& doc_type, const std::string& doc_id) const;
 
     std::filesystem::path root_;
-    bool local_;
+    bool local_ = false;
 };
 
 }

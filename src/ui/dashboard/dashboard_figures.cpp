@@ -45,10 +45,11 @@ Decimal revenue_of(const ArchiveRow& invoice)
     return sales::is_refund(invoice) && !due.is_negative() ? -due : due;
 }
 
+// Invoices first.
 std::vector<ArchiveRow> read_documents(const sales::SalesRepository& repository)
 {
-    std::vector<ArchiveRow> documents;
-    for (const char* type : {DocumentType::INVOICE, DocumentType::OFFER, DocumentType::OC})
+    auto documents = repository.list_documents_strict(DocumentType::INVOICE);
+    for (const char* type : {DocumentType::OFFER, DocumentType::OC})
         std::ranges::move(repository.list_documents_strict(type), std::back_inserter(documents));
     return documents;
 }
@@ -105,7 +106,7 @@ std::pair<bool, std::string> judge_backup(const upkeep::BackupState& backup)
 
 }
 
-DocumentFigures count_documents(std::vector<ArchiveRow> documents, Date today)
+DocumentFigures count_documents(std::span<const ArchiveRow> documents, Date today)
 {
     DocumentFigures figures;
     for (const auto& row : documents) {
@@ -123,9 +124,7 @@ DocumentFigures count_documents(std::vector<ArchiveRow> documents, Date today)
                 figures.revenue += revenue_of(row);
         }
     }
-    sales::sort_by_last_change(documents);
-    documents.resize(std::min(documents.size(), RECENT_DOCUMENTS));
-    figures.recent = std::move(documents);
+    figures.recent = sales::last_changed(documents, RECENT_DOCUMENTS);
     return figures;
 }
 
@@ -140,9 +139,11 @@ DashboardFigures read_dashboard_figures(const sales::SalesRepository* repository
 {
     DashboardFigures figures;
     figures.backup = upkeep::backup_state(backup.folder, backup.confirmed, std::chrono::system_clock::now());
+    std::optional<std::vector<ArchiveRow>> documents;
     if (repository)
-        figures.documents
-            = try_read("Dokumente", [&] { return count_documents(read_documents(*repository), today); });
+        documents = try_read("Dokumente", [&] { return read_documents(*repository); });
+    if (documents)
+        figures.documents = count_documents(*documents, today);
     if (!store)
         return figures;
     figures.customers = try_read(
@@ -153,11 +154,12 @@ DashboardFigures read_dashboard_figures(const sales::SalesRepository* repository
         figures.pending_einvoices = received->pending;
         figures.einvoices_without_xml = received->without_xml;
     }
-    if (repository)
+    if (documents)
         figures.dunning_candidates = try_read("Mahnliste", [&] {
+            documents->resize(static_cast<size_t>(figures.documents->invoices));
+            const auto days = finance::read_dunning_settings().days();
             return static_cast<int>(
-                finance::list_dunning_items(*store, *repository, finance::read_dunning_settings().days())
-                    .size());
+                finance::list_dunning_items(*store, std::move(*documents), days, today).size());
         });
     figures.due_series = try_read("Serien", [&] {
         return sales::Series(*store).list_due_series_templates(SERIES_SHOWN);

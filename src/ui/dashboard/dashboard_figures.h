@@ -7,6 +7,7 @@
 #include "upkeep/backup_state.h"
 
 #include <optional>
+#include <span>
 #include <vector>
 
 // What the dashboard shows, each figure by the rule of the list that its link opens.
@@ -21,7 +22,7 @@ struct DocumentFigures {
     Decimal revenue; // of this month, in euros
     std::vector<sales::ArchiveRow> recent; // the six touched last
 };
-DocumentFigures count_documents(std::vector<sales::ArchiveRow> documents, Date today);
+DocumentFigures count_documents(std::span<const sales::ArchiveRow> documents, Date today);
 
 // Whatever could not be read has no value: it must not look like nothing to do.
 struct DashboardFigures {

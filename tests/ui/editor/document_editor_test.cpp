@@ -270,12 +270,17 @@ TEST_F(DocumentEditorTest, AnotherDocumentIsNeverReplacedUnasked)
 
     // "No" keeps it and takes another number.
     answer({"message_no"});
-    QTimer::singleShot(50, &editor_, [] {
+    QTimer prompt_opens;
+    QObject::connect(&prompt_opens, &QTimer::timeout, [&] {
         auto* prompt = QApplication::activeModalWidget();
-        ASSERT_TRUE(prompt);
-        child<QLineEdit>(*prompt, "answer")->setText("RE-2");
+        auto* number = prompt ? prompt->findChild<QLineEdit*>("answer") : nullptr;
+        if (!number)
+            return;
+        prompt_opens.stop();
+        number->setText("RE-2");
         child<QAbstractButton>(*prompt, "ok")->click();
     });
+    prompt_opens.start(10);
     EXPECT_TRUE(editor_.save(*repository_));
     EXPECT_EQ(editor_.form().current_doc_id, "RE-2");
     const auto stored = repository_->load_document("INVOICE", "RE-2");
