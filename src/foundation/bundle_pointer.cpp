@@ -5,6 +5,7 @@
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "foundation/wildcard.h"
 #include "platform/file.h"
 #include "platform/identity.h"
 #include "platform/registry.h"
@@ -53,28 +54,13 @@ std::optional<fs::path> resolve_registry_pointer(const std::string& text)
     return in_store ? find_bundle(store, from_path(path.filename())) : std::nullopt;
 }
 
-// A name in which "*" stands for any characters.
-bool matches(std::string_view name, std::string_view pattern)
-{
-    const auto star = pattern.find('*');
-    if (star == std::string_view::npos)
-        return name == pattern;
-    if (!name.starts_with(pattern.substr(0, star)))
-        return false;
-    const auto rest = pattern.substr(star + 1);
-    for (size_t begin = star; begin <= name.size(); ++begin)
-        if (matches(name.substr(begin), rest))
-            return true;
-    return false;
-}
-
 template <class Iterator>
 std::vector<fs::path> find_matching(const fs::path& folder, std::string_view pattern)
 {
     std::vector<fs::path> found;
     std::error_code error;
     for (auto entry = Iterator(folder, error); !error && entry != Iterator(); entry.increment(error))
-        if (matches(from_path(entry->path().filename()), pattern))
+        if (matches_wildcard(from_path(entry->path().filename()), pattern))
             found.push_back(entry->path());
     std::sort(found.begin(), found.end());
     return found;

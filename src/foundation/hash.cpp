@@ -1,36 +1,11 @@
 #include "foundation/hash.h"
 
-#include <fstream>
-#include <memory>
-#include <openssl/evp.h>
+#include "foundation/digest.h"
+
 #include <openssl/rand.h>
 #include <stdexcept>
 
 namespace orvedo {
-
-namespace {
-
-class Digest {
-public:
-    explicit Digest(const EVP_MD* kind) : context_(EVP_MD_CTX_new(), EVP_MD_CTX_free)
-    {
-        EVP_DigestInit_ex(context_.get(), kind, nullptr);
-    }
-    void add(std::string_view data) { EVP_DigestUpdate(context_.get(), data.data(), data.size()); }
-    std::string hex()
-    {
-        std::string result(EVP_MAX_MD_SIZE, '\0');
-        unsigned size = 0;
-        EVP_DigestFinal_ex(context_.get(), reinterpret_cast<unsigned char*>(result.data()), &size);
-        result.resize(size);
-        return to_hex(result);
-    }
-
-private:
-    std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context_;
-};
-
-}
 
 std::string sha256_hex(std::string_view data)
 {
@@ -48,14 +23,8 @@ std::string sha1_hex(std::string_view data)
 
 std::optional<std::string> sha256_file(const std::filesystem::path& path)
 {
-    std::ifstream file(path, std::ios::binary);
-    if (!file)
-        return std::nullopt;
     Digest digest(EVP_sha256());
-    std::string buffer(1 << 20, '\0');
-    while (file.read(buffer.data(), static_cast<std::streamsize>(buffer.size())) || file.gcount() > 0)
-        digest.add({buffer.data(), static_cast<size_t>(file.gcount())});
-    return file.bad() ? std::nullopt : std::optional(digest.hex());
+    return digest.add_file(path) ? std::optional(digest.hex()) : std::nullopt;
 }
 
 std::string random_bytes(size_t count)

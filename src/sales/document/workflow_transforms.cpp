@@ -13,7 +13,14 @@ namespace {
 
 constexpr int PAYMENT_DAYS = 14;
 
-// The next document of the same job, dated today.
+void set_if_unset(Json& record, const char* key, const std::string& value)
+{
+    if (is_unset(get(record, key)))
+        record[key] = value;
+}
+
+}
+
 Json next_of_job(const Json& source, const char* doc_type)
 {
     const auto date = to_iso(today());
@@ -29,14 +36,6 @@ Json next_of_job(const Json& source, const char* doc_type)
     snapshot["dates"] = {{"issue", date}};
     ensure_object(snapshot, type_block_key(doc_type))["date"] = date;
     return snapshot;
-}
-
-void set_if_unset(Json& record, const char* key, const std::string& value)
-{
-    if (is_unset(get(record, key)))
-        record[key] = value;
-}
-
 }
 
 Json transform_offer_to_oc(const Json& offer_snapshot)

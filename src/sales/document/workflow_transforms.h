@@ -10,6 +10,9 @@ namespace orvedo::sales {
 Json transform_offer_to_oc(const Json& offer_snapshot);
 Json transform_oc_to_invoice(const Json& oc_snapshot);
 
+// The next document of the same job, still without due date and terms of payment.
+Json next_of_job(const Json& source, const char* doc_type);
+
 // Dates the payment by the document's own terms, else two weeks later, and answers the days.
 int set_due_by_terms(Json& invoice, Date issued);
 

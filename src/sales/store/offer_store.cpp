@@ -5,6 +5,7 @@
 #include "foundation/time.h"
 #include "sales/document/archive_row.h"
 #include "sales/store/document_list.h"
+#include "sales/store/offer_lines.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -172,8 +173,11 @@ void write_offer_row(
 {
     const auto table = table_of(type);
     const auto row = columns(type, snapshot);
-    if (!update_row(db, table, id, row))
-        insert_row(db, table, id, row);
+    if (update_row(db, table, id, row))
+        return;
+    insert_row(db, table, id, row);
+    if (type == "OFFER")
+        write_offer_lines(db, db.getLastInsertRowid(), snapshot);
 }
 
 bool mark_offer_deleted(SQLite::Database& db, const std::string& type, const std::string& id)
