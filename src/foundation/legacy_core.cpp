@@ -35,18 +35,6 @@ std::vector<Json> read_list(const fs::path& path, std::initializer_list<const ch
     return {};
 }
 
-// Answers what the file holds now, so that nothing unreadable is replaced.
-Json prepare_rewrite(const fs::path& path)
-{
-    auto file = read_json_file(path);
-    if (file.status == JsonFile::Status::unreadable)
-        throw std::system_error(
-            std::make_error_code(std::errc::io_error), from_path(path) + ": " + file.error);
-    if (file.status == JsonFile::Status::damaged)
-        LOG.warning("Beschädigte Datei aufbewahrt: {}", from_path(keep_damaged_aside(path)));
-    return std::move(file.value);
-}
-
 fs::path preset_folder(PresetKind kind)
 {
     return get_data_dir() / "presets" / PRESET_FOLDERS[static_cast<int>(kind)];
@@ -112,6 +100,17 @@ fs::path get_suppliers_path()
 fs::path get_counters_path()
 {
     return get_data_dir() / "counters.json";
+}
+
+Json prepare_rewrite(const fs::path& path)
+{
+    auto file = read_json_file(path);
+    if (file.status == JsonFile::Status::unreadable)
+        throw std::system_error(
+            std::make_error_code(std::errc::io_error), from_path(path) + ": " + file.error);
+    if (file.status == JsonFile::Status::damaged)
+        LOG.warning("Beschädigte Datei aufbewahrt: {}", from_path(keep_damaged_aside(path)));
+    return std::move(file.value);
 }
 
 std::vector<Json> read_customers(const fs::path& path)

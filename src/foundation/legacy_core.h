@@ -31,6 +31,10 @@ std::vector<Json> read_suppliers(const std::filesystem::path& path = get_supplie
 void write_suppliers(
     const std::vector<Json>& suppliers, const std::filesystem::path& path = get_suppliers_path());
 
+// What the file holds now, asked before it is written anew: a damaged one is kept aside. Throws when it
+// cannot be read.
+Json prepare_rewrite(const std::filesystem::path& path);
+
 Json read_counters();
 void write_counters(const Json& counters);
 

@@ -23,7 +23,9 @@ const Logger LOG("rc1_startup");
 
 }
 
-Application::Application(int& argc, char** argv) : QApplication(argc, argv)
+Application::Application(int& argc, char** argv) : Application(argc, argv, DisplayScaling()) { }
+
+Application::Application(int& argc, char** argv, const DisplayScaling&) : QApplication(argc, argv)
 {
     // Qt takes over the user's locale; numbers in files need the point.
     std::setlocale(LC_NUMERIC, "C");

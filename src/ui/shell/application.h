@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ui/shell/display_scaling.h"
 #include "ui/shell/tab_host.h"
 
 #include <QApplication>
@@ -17,6 +18,8 @@ public:
     bool notify(QObject* receiver, QEvent* event) override;
 
 private:
+    Application(int& argc, char** argv, const DisplayScaling& while_qt_starts);
+
     QTranslator german_;
 };
 

@@ -1,3 +1,4 @@
+#include "platform/display_scale.h"
 #include "platform/file.h"
 #include "platform/identity.h"
 #include "platform/open_document.h"
@@ -160,6 +161,11 @@ TEST_F(WindowsTest, RunsOnce)
     EXPECT_EQ(another(), "refused\n");
     release_single_instance_guard();
     EXPECT_EQ(another(), "runs\n");
+}
+
+TEST_F(WindowsTest, KnowsTheScaleOfTheDisplay)
+{
+    EXPECT_EQ(display_scale(), 1.0);
 }
 
 TEST_F(WindowsTest, KnowsWhenAProcessBegan)
