@@ -3,9 +3,11 @@
 #include "database/change_journal.h"
 #include "database/connection.h"
 #include "database/schema_gate.h"
+#include "database/write_permit.h"
 #include "foundation/hash.h"
 #include "platform/identity.h"
 #include "shared_db/read_cache.h"
+#include "shared_db/writer_lock.h"
 
 #include <benchmark/benchmark.h>
 
@@ -107,6 +109,39 @@ void look_for_changes(benchmark::State& state)
         cache.ensure_ready();
 }
 
+void save(benchmark::State& state, bool ask)
+{
+    SharedDbLockManager writer(Fixture::db_path());
+    if (!writer.acquire().acquired)
+        state.SkipWithError("somebody else writes");
+    database::set_write_permit([&](const std::filesystem::path&) { return writer.held() == Held::yes; });
+    int number = 0;
+    for (auto _ : state) {
+        auto db = database::open_connection(Fixture::db_path(), database::Access::write_shared);
+        if (ask)
+            database::require_write_permit(db);
+        SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
+        database::execute(db,
+            "UPDATE snapshots SET customer_name = ?, updated_at = ? WHERE doc_id = 'R-4711'",
+            {"Kunde " + std::to_string(++number), "2026-02-01T10:00:00"});
+        transaction.commit();
+    }
+    database::set_write_permit({});
+    writer.release();
+}
+
+// Asking whether the lock is still held may make a save a tenth slower.
+void save_unasked(benchmark::State& state)
+{
+    save(state, false);
+}
+void save_with_permit(benchmark::State& state)
+{
+    save(state, true);
+}
+
+BENCHMARK(save_unasked)->Unit(benchmark::kMicrosecond);
+BENCHMARK(save_with_permit)->Unit(benchmark::kMicrosecond);
 BENCHMARK(read_without_cache)->Unit(benchmark::kMillisecond);
 BENCHMARK(fill)->Unit(benchmark::kMillisecond);
 BENCHMARK(replay_changes)->Unit(benchmark::kMillisecond);

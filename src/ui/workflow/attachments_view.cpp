@@ -131,7 +131,7 @@ QWidget* AttachmentsView::build_preview()
 }
 
 void AttachmentsView::show_attachments(
-    const Json& document, std::vector<sales::DocumentAttachment> attachments)
+    const Json& document, std::vector<sales::DocumentAttachment> attachments, const std::string& error)
 {
     const auto* before = selected();
     const auto wanted = wanted_.empty() && before ? before->attachment_id : std::exchange(wanted_, {});
@@ -149,6 +149,8 @@ void AttachmentsView::show_attachments(
     }
     add_->setEnabled(!document_.is_null());
     show_selected();
+    if (!error.empty())
+        details_->setText(to_qt("Anhänge konnten nicht geladen werden: " + error));
 }
 
 const sales::DocumentAttachment* AttachmentsView::selected() const

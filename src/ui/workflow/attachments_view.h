@@ -28,7 +28,8 @@ public:
     AttachmentsView(AppContext& app, std::function<void()> on_changed, QWidget* parent = nullptr);
 
     // The document's row in the list, or null. The selected file stays selected while it is there.
-    void show_attachments(const Json& document, std::vector<sales::DocumentAttachment> attachments);
+    void show_attachments(const Json& document, std::vector<sales::DocumentAttachment> attachments,
+        const std::string& error = {});
 
 private:
     QWidget* build_toolbar();

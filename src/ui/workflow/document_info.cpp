@@ -104,7 +104,11 @@ DocumentInfo read_document_info(
         {"Serie:", read_series(store, type, id)},
     };
     info.links = repository.list_document_links(type, id);
-    info.attachments = repository.list_document_attachments(type, id);
+    try {
+        info.attachments = repository.list_document_attachments(type, id);
+    } catch (const std::exception& error) {
+        info.attachments_error = error.what();
+    }
     info.papers = sales::find_papers(repository, type, id, text_at(document, "meta.snapshot_id"));
     return info;
 }

@@ -20,6 +20,7 @@ struct DocumentInfo {
     std::vector<InfoLine> lines;
     std::vector<sales::LinkedDocument> links;
     std::vector<sales::DocumentAttachment> attachments;
+    std::string attachments_error; // why they could not be read
     sales::DocumentPapers papers;
 };
 

@@ -81,7 +81,7 @@ void DocumentPanel::show_info(DocumentInfo info)
     details_->show_lines(info_.lines);
     linked_->show_links(info_.links);
     links_->show_links(info_.links);
-    attachments_->show_attachments(info_.row, info_.attachments);
+    attachments_->show_attachments(info_.row, info_.attachments, info_.attachments_error);
     load_visible();
 }
 
