@@ -38,6 +38,18 @@ Record record_from_json(const Json& json, std::span<const TextField<Record>> fie
     return record;
 }
 
+// What was typed since `loaded` was read, on the record as it is stored now.
+template <class Record>
+Record changes_on(const Record& stored, const Record& loaded, const Record& typed,
+    std::span<const TextField<Record>> fields)
+{
+    auto record = typed;
+    for (const auto& field : fields)
+        if (typed.*field.member == loaded.*field.member)
+            record.*field.member = stored.*field.member;
+    return record;
+}
+
 template <class Record>
 Json columns_of(const Record& record, std::span<const TextField<Record>> fields)
 {

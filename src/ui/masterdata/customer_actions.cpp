@@ -118,6 +118,14 @@ void CustomerActions::fill_form(const sales::BuyerForm& buyer, const std::string
         forms.buyer = buyer;
         forms.selected_customer = choice;
     });
+    loaded_.reset();
+}
+
+void CustomerActions::fill_form_from(const parties::Customer& customer)
+{
+    const auto buyer = sales::form_from_customer(customer);
+    fill_form(buyer, trimmed(customer.name));
+    loaded_ = sales::customer_from_form(buyer);
 }
 
 void CustomerActions::clear_form()
@@ -134,7 +142,7 @@ void CustomerActions::select(const QString& name)
     const auto wanted = from_qt(name);
     try {
         if (const auto customer = Customers(*tab_.store()).find_customer_by_name(wanted)) {
-            fill_form(sales::form_from_customer(*customer), trimmed(customer->name));
+            fill_form_from(*customer);
             return;
         }
     } catch (const std::exception& error) {
@@ -185,7 +193,7 @@ void CustomerActions::load_from_database()
     }
     tab_.attempt("Fehler beim Laden: ", [&] {
         if (const auto customer = Customers(*tab_.store()).find_customer_by_name(from_qt(name)))
-            fill_form(sales::form_from_customer(*customer), trimmed(customer->name));
+            fill_form_from(*customer);
         else
             notify_error("Fehler", "Kunde '" + name + "' nicht gefunden.", &tab_);
     });
@@ -206,16 +214,31 @@ void CustomerActions::save_to_database()
         const auto name = from_qt(choice->name);
         auto buyer = forms_.buyer;
         buyer.name = name;
-        const auto customer = sales::customer_from_form(buyer);
+        const auto typed_customer = sales::customer_from_form(buyer);
         Customers customers(*store);
+        const auto customer = keep_changes_of_others(customers, typed_customer);
         customers.upsert_customer(customer);
         if (!customer.customer_number.empty())
             customers.restore_customer(customer); // the number may be that of a deleted one
         fill_form(buyer, name);
+        loaded_ = typed_customer;
         refresh_database_list(choice->name);
         tab_.tell_lists_changed();
         notify_info("In DB gespeichert", "Kunde '" + choice->name + "' in Datenbank gespeichert.", &tab_);
     });
+}
+
+// A colleague may have stored the same customer since the form was filled: only what was typed here replaces
+// his data.
+parties::Customer CustomerActions::keep_changes_of_others(
+    const Customers& customers, const parties::Customer& typed) const
+{
+    const auto& number = typed.customer_number;
+    if (!loaded_ || loaded_->customer_number != number || (number.empty() && loaded_->name != typed.name))
+        return typed;
+    const auto stored
+        = number.empty() ? customers.find_customer_by_name(typed.name) : customers.find_customer(number);
+    return stored ? parties::changes_on(*stored, *loaded_, typed, parties::customer_fields()) : typed;
 }
 
 // The number decides which customer is replaced, whatever name was chosen.

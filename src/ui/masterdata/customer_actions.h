@@ -1,10 +1,12 @@
 #pragma once
 
+#include "parties/customers.h"
 #include "sales/form/party_forms.h"
 #include "ui/masterdata/party_presets.h"
 
 #include <QStringList>
 #include <functional>
+#include <optional>
 
 class QComboBox;
 
@@ -37,6 +39,7 @@ public:
 private:
     void show_preset_list();
     void fill_form(const sales::BuyerForm& buyer, const std::string& choice);
+    void fill_form_from(const parties::Customer& customer);
     void clear_form();
 
     void select_preset(const QString& name);
@@ -44,6 +47,8 @@ private:
     void delete_preset();
     void load_from_database();
     void save_to_database();
+    parties::Customer keep_changes_of_others(
+        const parties::Customers& customers, const parties::Customer& typed) const;
     bool may_take_number(const database::SQLiteStore& store, const QString& name);
     void delete_from_database();
     void restore_in_database();
@@ -54,6 +59,7 @@ private:
     PartyPanel* panel_;
     QComboBox* preset_list_;
     QComboBox* database_list_;
+    std::optional<parties::Customer> loaded_; // what the form showed when it was filled from the database
 };
 
 }

@@ -201,6 +201,22 @@ TEST_F(MasterData, KeepsACustomerThroughSaveDeleteAndRestore)
     EXPECT_EQ(parties::Customers(*app_.store).list_customers().size(), 1u);
 }
 
+TEST_F(MasterData, KeepsWhatAColleagueHasChangedMeanwhile)
+{
+    parties::Customers customers(*app_.store);
+    parties::Customer customer{.customer_number = "K-7", .name = "Müller", .city = "Ulm", .phone = "1"};
+    customers.upsert_customer(customer);
+    tab_->select_customer("Müller");
+    customer.phone = "2";
+    customers.upsert_customer(customer);
+
+    type("buyer_city", "Bonn");
+    press("save_customer", {{"save"}, {"message_ok"}});
+    const auto saved = customers.find_customer("K-7");
+    EXPECT_EQ(saved->city, "Bonn");
+    EXPECT_EQ(saved->phone, "2");
+}
+
 TEST_F(MasterData, ReplacesAPresetOfTheSameName)
 {
     write_customers({{{"name", "Maier"}, {"city", "Ulm"}}, {{"name", "Müller"}}});
