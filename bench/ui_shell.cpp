@@ -16,7 +16,7 @@ namespace {
 
 using namespace orvedo;
 
-constexpr int DOCUMENTS = 10'000;
+constexpr int DOCUMENTS = 100'000;
 
 void fill_database()
 {

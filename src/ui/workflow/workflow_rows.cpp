@@ -21,7 +21,7 @@ using sales::DocumentType;
 const Logger LOG("workflow");
 
 constexpr const char* NOTHING = "—";
-constexpr size_t ROW_MEMBERS = 36;
+constexpr size_t ROW_MEMBERS = 29;
 constexpr int DUE_SERIES_COUNTED = 50;
 // These have no entry among the editor's labels.
 constexpr std::pair<const char*, const char*> ANSWERS[] = {
