@@ -25,4 +25,9 @@ public:
 
 using FinancePageFactory = std::function<FinancePage*(AppContext& app)>;
 
+// What a page says beside its title while it shows one contact only; nothing without a number.
+QString contact_filter_text(const std::string& number, const std::string& name);
+
+void notify_unreadable_invoices(const QString& title, const std::exception& error, QWidget* parent);
+
 }

@@ -76,9 +76,7 @@ QWidget* DunningView::build_panel()
     options.extra_pdf_tabs = {{LETTER, "Noch keine Mahnung vorhanden"}};
     options.extra_custom_tabs = {HISTORY};
     panel_ = named(new ArtifactPreviewPanel(options), "preview");
-    auto* card = new Card;
-    card->body()->addWidget(panel_);
-    card->body()->setContentsMargins(GAP_CARD, GAP_SMALL, GAP_CARD, GAP_CARD);
+    auto* card = make_preview_card(panel_);
 
     auto* details = panel_->get_details_frame();
     details->setSpacing(GAP);
@@ -128,9 +126,7 @@ QWidget* DunningView::make_tools()
 void DunningView::enter_at(const FinanceTarget& target)
 {
     target_ = target;
-    filter_->setText(target.customer_number.empty()
-            ? QString()
-            : to_qt("Nur " + text_or(target.contact_name, "Kunde") + " (" + target.customer_number + ")"));
+    filter_->setText(contact_filter_text(target.customer_number, text_or(target.contact_name, "Kunde")));
     // The invoice that is asked for need not be a candidate.
     const bool wants_invoice = !target.invoice_id.empty() || !target.invoice_number.empty();
     if (wants_invoice || target.filter == FinanceFilter::waiting) {
@@ -153,11 +149,7 @@ void DunningView::reload()
         },
         [this](std::vector<finance::DunningItem>& items) { show_items(std::move(items)); },
         [this](const std::exception& error) {
-            notify_error("Fehler beim Laden der Mahnvorschläge",
-                QString(
-                    "Rechnungsdaten nicht verfügbar. Bitte prüfen: Snapshot-Datenbank/Schema.\n\nDetails: ")
-                    + error.what(),
-                this);
+            notify_unreadable_invoices("Fehler beim Laden der Mahnvorschläge", error, this);
         });
 }
 

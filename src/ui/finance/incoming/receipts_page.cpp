@@ -136,9 +136,7 @@ QWidget* ReceiptsPage::build_tools()
 QWidget* ReceiptsPage::build_panel()
 {
     panel_ = named(new ArtifactPreviewPanel, "preview");
-    auto* card = new Card;
-    card->body()->addWidget(panel_);
-    card->body()->setContentsMargins(GAP_CARD, GAP_SMALL, GAP_CARD, GAP_CARD);
+    auto* card = make_preview_card(panel_);
     auto* details = panel_->get_details_frame();
     details->setSpacing(GAP);
     auto* head = new QHBoxLayout;
@@ -217,9 +215,8 @@ void ReceiptsPage::enter_at(const FinanceTarget& target)
     target_ = target;
     if (target.filter == FinanceFilter::waiting)
         list_->set_filter(mode_ == ReceiptsMode::inbox ? "review" : "unlinked", true);
-    vendor_filter_->setText(target.vendor_number.empty()
-            ? QString()
-            : to_qt("Nur " + text_or(target.contact_name, "Lieferant") + " (" + target.vendor_number + ")"));
+    vendor_filter_->setText(
+        contact_filter_text(target.vendor_number, text_or(target.contact_name, "Lieferant")));
     reload();
 }
 

@@ -70,9 +70,7 @@ FeedView::FeedView(AppContext& app, QWidget* parent)
 QWidget* FeedView::build_panel()
 {
     panel_ = named(new ArtifactPreviewPanel, "preview");
-    auto* card = new Card;
-    card->body()->addWidget(panel_);
-    card->body()->setContentsMargins(GAP_CARD, GAP_SMALL, GAP_CARD, GAP_CARD);
+    auto* card = make_preview_card(panel_);
     auto* details = panel_->get_details_frame();
     details->setSpacing(GAP);
     details->addWidget(make_label("Details & Aktionen", TextRole::card_title));

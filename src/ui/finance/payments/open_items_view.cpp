@@ -67,9 +67,7 @@ OpenItemsView::OpenItemsView(AppContext& app, QWidget* parent)
 QWidget* OpenItemsView::build_panel()
 {
     panel_ = named(new ArtifactPreviewPanel, "preview");
-    auto* card = new Card;
-    card->body()->addWidget(panel_);
-    card->body()->setContentsMargins(GAP_CARD, GAP_SMALL, GAP_CARD, GAP_CARD);
+    auto* card = make_preview_card(panel_);
     auto* details = panel_->get_details_frame();
     details->setSpacing(GAP);
     details->addWidget(make_label("Details & Aktionen", TextRole::card_title));
@@ -110,9 +108,7 @@ QWidget* OpenItemsView::make_tools()
 void OpenItemsView::enter_at(const FinanceTarget& target)
 {
     target_ = target;
-    filter_->setText(target.customer_number.empty()
-            ? QString()
-            : to_qt("Nur " + text_or(target.contact_name, "Kunde") + " (" + target.customer_number + ")"));
+    filter_->setText(contact_filter_text(target.customer_number, text_or(target.contact_name, "Kunde")));
     reload();
 }
 
@@ -129,11 +125,7 @@ void OpenItemsView::reload()
         },
         [this](std::vector<Json>& rows) { show_rows(std::move(rows)); },
         [this](const std::exception& error) {
-            notify_error("Fehler beim Laden der offenen Posten",
-                QString(
-                    "Rechnungsdaten nicht verfügbar. Bitte prüfen: Snapshot-Datenbank/Schema.\n\nDetails: ")
-                    + error.what(),
-                this);
+            notify_unreadable_invoices("Fehler beim Laden der offenen Posten", error, this);
         });
 }
 

@@ -269,4 +269,12 @@ Thumbnail build_image_preview(const QString& image_path, int max_width, int max_
     return {QPixmap::fromImage(image), {}};
 }
 
+Card* make_preview_card(ArtifactPreviewPanel* panel)
+{
+    auto* card = new Card;
+    card->body()->addWidget(panel);
+    card->body()->setContentsMargins(GAP_CARD, GAP_SMALL, GAP_CARD, GAP_CARD);
+    return card;
+}
+
 }

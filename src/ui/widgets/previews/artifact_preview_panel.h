@@ -14,6 +14,7 @@ class QVBoxLayout;
 
 namespace orvedo::ui {
 
+class Card;
 class ImagePreviewCanvas;
 class PdfPreviewCanvas;
 
@@ -91,5 +92,8 @@ struct Thumbnail {
     QString message;
 };
 Thumbnail build_image_preview(const QString& image_path, int max_width, int max_height);
+
+// The card in which the panel stands beside a list.
+Card* make_preview_card(ArtifactPreviewPanel* panel);
 
 }
