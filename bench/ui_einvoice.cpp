@@ -1,16 +1,12 @@
-#include "foundation/paths.h"
-#include "platform/identity.h"
+#include "program.h"
 #include "support/sample_documents.h"
 #include "ui/editor/document_editor.h"
 #include "ui/einvoice/einvoice_tab.h"
-#include "ui/shell/application.h"
 #include "ui/shell/eula_store.h"
 #include "ui/shell/main_window.h"
-#include "ui/widgets/look/theme_style.h"
 #include "ui/widgets/positions/positions_table.h"
 
 #include <benchmark/benchmark.h>
-#include <fmt/format.h>
 
 // The e-invoice form is a second view of the editor's document: it may take half as long again to show 200
 // positions, and a key press in one of them must not be felt.
@@ -23,21 +19,8 @@ constexpr int POSITIONS = 200;
 ui::App& window()
 {
     static ui::App* window = [] {
-        const auto folder
-            = std::filesystem::temp_directory_path() / fmt::format("orvedo-bench-{}", platform::process_id());
-        platform::set_environment(APPDATA_ENV, folder.string());
-        if (platform::environment("DISPLAY").empty())
-            platform::set_environment("QT_QPA_PLATFORM", "offscreen");
-        static int argc = 1;
-        static char name[] = "bench";
-        static char* argv[] = {name, nullptr};
-        new ui::Application(argc, argv);
-        ui::apply_theme("default");
+        start_program();
         ui::mark_accepted();
-        std::atexit([] {
-            std::error_code error;
-            std::filesystem::remove_all(get_appdata_root().parent_path(), error);
-        });
         auto* app = new ui::App({{"Dokumenteditor",
                                      [](ui::AppContext& context, QWidget* parent) {
                                          return new ui::DocumentEditor(context, parent);

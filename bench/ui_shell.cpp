@@ -1,15 +1,11 @@
 #include "../src/tabs.h"
 #include "database/bootstrap.h"
 #include "database/connection.h"
-#include "foundation/paths.h"
-#include "platform/identity.h"
+#include "program.h"
 #include "sales/store/sales_repository.h"
-#include "ui/shell/application.h"
 #include "ui/shell/main_window.h"
-#include "ui/widgets/look/theme_style.h"
 
 #include <benchmark/benchmark.h>
-#include <fmt/format.h>
 
 // From nothing to a painted window: the main window may take a second more than an empty one.
 namespace {
@@ -38,21 +34,8 @@ void fill_database()
 void prepare_program()
 {
     static const bool prepared = [] {
-        const auto folder
-            = std::filesystem::temp_directory_path() / fmt::format("orvedo-bench-{}", platform::process_id());
-        platform::set_environment(APPDATA_ENV, folder.string());
-        if (platform::environment("DISPLAY").empty())
-            platform::set_environment("QT_QPA_PLATFORM", "offscreen");
-        static int argc = 1;
-        static char name[] = "bench";
-        static char* argv[] = {name, nullptr};
-        new ui::Application(argc, argv);
-        ui::apply_theme("default");
+        start_program();
         fill_database();
-        std::atexit([] {
-            std::error_code error;
-            std::filesystem::remove_all(get_appdata_root().parent_path(), error);
-        });
         return true;
     }();
     (void)prepared;
