@@ -5,6 +5,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "team_checkout/commit.h"
+#include "team_checkout/kept_files.h"
 
 #include <algorithm>
 
@@ -17,13 +18,14 @@ struct DocumentTable {
     std::string_view table;
     const char* doc_type; // empty: in the column `doc_type`
     std::string_view id_column;
+    std::string_view document_column = {};
 };
 
 constexpr DocumentTable DOCUMENTS[] = {
-    {"snapshots", "", "doc_id"},
+    {"snapshots", "", "doc_id", "payload_json"},
     {"invoices", "INVOICE", "invoice_id"},
-    {"offers", "OFFER", "offer_id"},
-    {"order_confirmations", "OC", "oc_id"},
+    {"offers", "OFFER", "offer_id", "snapshot_json"},
+    {"order_confirmations", "OC", "oc_id", "snapshot_json"},
     {"document_allowances", "", "doc_id"},
     {"document_charges", "", "doc_id"},
 };
@@ -52,7 +54,7 @@ const Json& content_of(const RowChange& change)
 DirtyEntity entity_for(const RowChange& change)
 {
     const Json& row = content_of(change);
-    for (const auto& [table, doc_type, id_column] : DOCUMENTS)
+    for (const auto& [table, doc_type, id_column, document_column] : DOCUMENTS)
         if (const auto id
             = text_at(row, id_column).empty() ? text_at(change.key, id_column) : text_at(row, id_column);
             table == change.table && !id.empty())
@@ -89,10 +91,29 @@ std::vector<DirtyEntity> entities_for(const std::vector<RowChange>& changes)
     return result;
 }
 
-std::vector<DirtyFileEntry> files_for(const std::vector<RowChange>& changes)
+// Only what lies here can be carried home; the rest is with the team already.
+void add_kept_files(
+    std::map<std::string, DirtyFileEntry>& files, const RowChange& change, const std::filesystem::path& root)
+{
+    for (const auto& table : DOCUMENTS) {
+        if (table.table != change.table || table.document_column.empty())
+            continue;
+        const auto document = parse_json(text_at(change.after, table.document_column));
+        for (const auto& [rel_path, sha256] : kept_files(document.value_or(Json())))
+            if (const auto path = resolve_inside(root / "document_attachments", rel_path);
+                path && is_file(*path))
+                files.insert_or_assign("attachment" + rel_path,
+                    DirtyFileEntry{"document_attachments", "attachment", rel_path, rel_path, rel_path,
+                        "update", sha256, {}});
+    }
+}
+
+std::vector<DirtyFileEntry> files_for(
+    const std::vector<RowChange>& changes, const std::filesystem::path& root)
 {
     std::map<std::string, DirtyFileEntry> files;
-    for (const auto& change : changes)
+    for (const auto& change : changes) {
+        add_kept_files(files, change, root);
         for (const auto& [table, kind, id_columns] : FILES) {
             const Json& row = content_of(change);
             const auto rel_path = text_at(row, "rel_path");
@@ -109,6 +130,7 @@ std::vector<DirtyFileEntry> files_for(const std::vector<RowChange>& changes)
             if (!is_new && change.kind != RowChange::Kind::remove)
                 known->second = file; // the same place has got another file
         }
+    }
     std::vector<DirtyFileEntry> result;
     for (auto& [key, file] : files)
         result.push_back(std::move(file));
@@ -179,7 +201,8 @@ void journal_changes(const TeamCheckoutContext& context, const std::vector<RowCh
     const auto checkout_id = checkout_id_of(context);
     const auto actor = text_at(context.state, "user");
     auto result = journal.write_change_set(checkout_id, entities_for(changes), actor);
-    if (const auto files = files_for(changes); result.ok() && !files.empty())
+    if (const auto files = files_for(changes, context.workspace().paths().root);
+        result.ok() && !files.empty())
         result = journal.journal_files(checkout_id, files, actor);
     if (!result.ok())
         throw CheckoutError("journal_write_failed", result.error);

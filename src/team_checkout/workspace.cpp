@@ -13,6 +13,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
+#include "team_checkout/kept_files.h"
 #include "team_checkout/open_changes.h"
 
 #include <fmt/format.h>
@@ -295,6 +296,7 @@ void TeamCheckoutWorkspaceService::bring_files(const fs::path& fresh_db, uintmax
     constexpr std::pair<const char*, const char*> FOLDERS[] = {
         {"artifacts", "SELECT rel_path, sha256 FROM artifacts"},
         {"document_attachments", "SELECT rel_path, sha256 FROM document_attachments WHERE is_active = 1"},
+        {"document_attachments", KEPT_FILES},
     };
     for (const auto& [folder, sql] : FOLDERS) {
         const auto known = files_in(paths_.pristine_db, sql);
