@@ -8,10 +8,13 @@
 #include "team_checkout/kept_files.h"
 
 #include <algorithm>
+#include <sqlite3.h>
 
 namespace orvedo::team_checkout {
 
 namespace {
+
+constexpr uintmax_t ALMOST_NOTHING = 64 << 10;
 
 // Several rows make one document. The journal counts it once, as saving it does.
 struct DocumentTable {
@@ -169,6 +172,24 @@ Json note_workspace(const TeamCheckoutContext& context, Json fields, const Dirty
 
 }
 
+std::string reason_of(const std::exception& error, const TeamCheckoutContext& context)
+{
+    const auto* own = dynamic_cast<const CheckoutError*>(&error);
+    if (own && own->code() != "state_update_failed" && own->code() != "journal_write_failed")
+        return error.what();
+    // What has failed for want of space may have given some back.
+    const auto* sqlite = dynamic_cast<const SQLite::Exception*>(&error);
+    const auto* system = dynamic_cast<const std::system_error*>(&error);
+    const bool is_full = (sqlite && sqlite->getErrorCode() == SQLITE_FULL)
+        || (system && system->code() == std::errc::no_space_on_device);
+    const auto here = free_space(context.state_path.parent_path());
+    const auto there = free_space(context.db_path.parent_path());
+    if (!is_full && std::min(here, there) > ALMOST_NOTHING)
+        return error.what();
+    return std::string(here < there ? "Auf diesem PC" : "Auf dem Laufwerk der Team-Datenbank")
+        + " ist kein Platz mehr. Bitte schaffen Sie Platz und versuchen Sie es erneut.";
+}
+
 std::string checkout_id_of(const TeamCheckoutContext& context)
 {
     if (const auto id = trimmed_at(context.state, "checkout_id"); !id.empty())
@@ -251,13 +272,13 @@ Json open_workspace(const TeamCheckoutContext& context, FormerCopy former)
 
 Json take_fresh_copy(const TeamCheckoutContext& context)
 {
-    const auto [time, basis] = context.workspace().prepare_workspace();
+    const auto [time, basis, missing_files] = context.workspace().prepare_workspace();
     const auto open = context.journal().get_open_status(checkout_id_of(context));
     auto fields = note_workspace(context,
         {{"workspace_last_sync_at", time}, {"workspace_base_db_mtime", basis.workspace_base_db_mtime},
             {"workspace_base_db_size", basis.workspace_base_db_size}, {"base_db_hash", basis.base_db_hash},
             {"workspace_base_fingerprint", basis.workspace_base_fingerprint},
-            {"base_revision", basis.base_revision}},
+            {"base_revision", basis.base_revision}, {"missing_files", missing_files}},
         open.value_or(DirtyJournalStatus()));
     fields["kept"] = false;
     return fields;
