@@ -12,8 +12,6 @@ namespace orvedo::test {
 
 namespace {
 
-constexpr int FORBIDDEN = 77;
-
 bool write_line(const char* path, const std::string& line)
 {
     std::ofstream file(path);
@@ -33,23 +31,35 @@ bool mount_disk(const std::filesystem::path& folder, int megabytes)
         && mount("tmpfs", folder.c_str(), "tmpfs", 0, size.c_str()) == 0;
 }
 
+int run_apart(const std::function<void()>& work)
+{
+    const pid_t child = fork();
+    if (child == 0)
+        work();
+    int status = 0;
+    waitpid(child, &status, 0);
+    return status;
+}
+
+}
+
+bool has_small_disks()
+{
+    const auto folder = std::filesystem::temp_directory_path();
+    return run_apart([&] { _exit(!mount_disk(folder, 1)); }) == 0;
 }
 
 void on_small_disk(const std::filesystem::path& folder, int megabytes, const std::function<void()>& work)
 {
+    if (!has_small_disks())
+        GTEST_SKIP() << "no disks of one's own here";
     std::filesystem::create_directories(folder);
-    const pid_t child = fork();
-    if (child == 0) {
-        if (!mount_disk(folder, megabytes))
-            _exit(FORBIDDEN);
-        work();
+    const int status = run_apart([&] {
+        if (mount_disk(folder, megabytes))
+            work();
         std::fflush(stdout);
         _exit(testing::Test::HasFailure());
-    }
-    int status = 0;
-    waitpid(child, &status, 0);
-    if (WIFEXITED(status) && WEXITSTATUS(status) == FORBIDDEN)
-        GTEST_SKIP() << "no disks of one's own here";
+    });
     EXPECT_EQ(status, 0) << "see the failures above";
 }
 

@@ -21,7 +21,7 @@ bool replaces_working_copy(CheckoutAction action)
 
 std::string about_missing_files(const Json& result)
 {
-    const int count = as_int(get(result, "workspace.missing_files"));
+    const int count = as_int(get_path(result, "workspace.missing_files"));
     return count == 0
         ? std::string()
         : fmt::format(
