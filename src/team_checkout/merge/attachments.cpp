@@ -9,7 +9,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
-#include "team_checkout/kept_files.h"
+#include "team_checkout/merge/kept_files.h"
 
 #include <algorithm>
 #include <fmt/format.h>

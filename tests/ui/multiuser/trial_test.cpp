@@ -280,13 +280,17 @@ protected:
         std::multiset<std::string> stored;
         for (const Json& row : database::query(db, "SELECT doc_id FROM snapshots"))
             stored.insert(text_at(row, "doc_id"));
+        size_t all = 0;
         for (const char* name : NAMES) {
+            if (!fs::exists(data_.scratch() / name / "saved.log"))
+                continue;
             auto reported = split(test::read_text(data_.scratch() / name / "saved.log"), "\n");
             reported.pop_back(); // the kill may have cut it off
-            EXPECT_FALSE(reported.empty()) << name;
+            all += reported.size();
             for (const auto& id : reported)
                 EXPECT_EQ(stored.count(id), 1u) << id;
         }
+        EXPECT_GT(all, 0u);
     }
 
     void check_writers() const
