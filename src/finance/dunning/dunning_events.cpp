@@ -4,8 +4,8 @@
 #include "foundation/numbers.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "sales/files/dunning_files.h"
 #include "sales/store/document_table.h"
-#include "sales/store/dunning_files.h"
 
 #include <fmt/format.h>
 
