@@ -3,13 +3,13 @@
 #include "foundation/settings/ui_texts.h"
 #include "sales/form/editor_state.h"
 #include "ui/editor/advanced_tabs.h"
+#include "ui/editor/dialogs/numbering_dialog.h"
+#include "ui/editor/dialogs/spec_dialog.h"
 #include "ui/editor/document_bar.h"
 #include "ui/editor/document_data_card.h"
 #include "ui/editor/document_editor.h"
-#include "ui/editor/numbering_dialog.h"
 #include "ui/editor/output.h"
 #include "ui/editor/positions_card.h"
-#include "ui/editor/spec_dialog.h"
 #include "ui/editor/texts_card.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/scroll_page.h"
@@ -163,8 +163,10 @@ void EditorView::show_more_menu()
     menu.addAction(
         "Dokument schließen", this, guarded("editor.close", [&editor] { editor.close_open_document(); }));
     menu.addSeparator();
-    menu.addAction("Excel-Spec", this, guarded("editor.spec", [&editor] { show_spec_dialog(editor); }));
-    menu.addAction("Nr-Cfg", this, guarded("editor.numbering", [&editor] { open_numbering_config(editor); }));
+    menu.addAction("Excel-Spec", this,
+        guarded("editor.spec", [&editor] { SpecDialog(editor, editor.window()).exec(); }));
+    menu.addAction("Nr-Cfg", this,
+        guarded("editor.numbering", [&editor] { open_numbering_config(editor, editor.window()); }));
     menu.exec(more_->mapToGlobal(QPoint(0, more_->height() + GAP_SMALL)));
 }
 
