@@ -2,6 +2,7 @@
 
 #include "foundation/settings/ui_texts.h"
 #include "sales/form/editor_state.h"
+#include "ui/contracts/workflow_access.h"
 #include "ui/editor/advanced_tabs.h"
 #include "ui/editor/dialogs/numbering_dialog.h"
 #include "ui/editor/dialogs/spec_dialog.h"
@@ -59,7 +60,7 @@ QWidget* EditorView::build_title_row()
     save_ = add_command(row, "save_document", "Speichern", [&editor] { editor.save_document(); });
     row->addSpacing(GAP);
     new_ = add_command(row, "new_document", "Neu", [&editor] { editor.start_new_document(); });
-    add_command(row, "open_document", "Laden", [&editor] { editor.app().select_tab("Workflow"); });
+    add_command(row, "open_document", "Laden", [&editor] { editor.app().show_neighbour<WorkflowAccess>(); });
     close_ = add_command(row, "close_document", "Schließen", [&editor] { editor.close_open_document(); });
     more_ = add_command(row, "more_commands", "Mehr…", [this] { show_more_menu(); });
     spec_mark_ = named(make_label("✅ Spec", TextRole::caption), "excel_spec_status");
