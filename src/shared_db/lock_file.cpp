@@ -1,5 +1,6 @@
 #include "shared_db/lock_file.h"
 
+#include "database/failure_text.h"
 #include "database/meta_lock.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
@@ -68,7 +69,7 @@ LockAttempt create_now(const std::filesystem::path& path, const Json& record)
     case platform::Created::failed:
         break;
     }
-    return {false, failure(fmt::format("Lock-Datei kann nicht angelegt werden: {}", from_path(path)))};
+    return {false, failure(database::describe_refused_file(path))};
 }
 
 }

@@ -2,6 +2,7 @@
 
 #include "database/audit.h"
 #include "database/change_journal.h"
+#include "database/failure_text.h"
 #include "database/write_permit.h"
 #include "foundation/event_log.h"
 #include "foundation/json_access.h"
@@ -187,9 +188,8 @@ std::optional<StoredDocument> SalesRepository::store(
             throw PermissionError(RIGHT_LOST);
         note_db_error("save_document_db", error.what());
         const auto copy = files_.keep_recovery_copy(type, id, as_typed(snapshot, options));
-        throw StorageError(
-            fmt::format(
-                "Das Dokument '{}' konnte nicht in der Datenbank gespeichert werden: {}", id, error.what()),
+        throw StorageError(fmt::format("Das Dokument '{}' wurde nicht gespeichert: {}", id,
+                               database::describe_failure(error)),
             copy);
     }
 }
@@ -337,7 +337,8 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
         if (database::is_permit_refusal(error))
             throw PermissionError(RIGHT_LOST);
         note_db_error("delete_document_db", error.what());
-        throw StorageError(fmt::format("'{}' konnte nicht gelöscht werden: {}", requested, error.what()));
+        throw StorageError(
+            fmt::format("'{}' wurde nicht gelöscht: {}", requested, database::describe_failure(error)));
     }
     end_mirrored_links(type, id);
     journal({{"documents", type, id, "delete"}});

@@ -198,6 +198,8 @@ TeamSession::Answer TeamSession::request_write()
         become_writer(attempt.record, "lock_acquire", {{"source", "ui_request"}}, {});
         return {true, "Schreibrecht wurde übernommen."};
     }
+    if (const auto problem = text_at(attempt.record, "error"); !problem.empty())
+        return {false, problem};
     const bool stale = writer->is_stale(attempt.record);
     audit("writer_denied", "system", from_path(db_path()), {{"source", "ui_request"}, {"stale", stale}});
     const auto text = format_reader_text(attempt.record, stale);
