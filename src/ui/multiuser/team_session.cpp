@@ -91,10 +91,8 @@ TeamSession::Answer TeamSession::log_in(const std::string& username, const std::
         audit("login_failed", "auth", trimmed(username));
         return {false, "Benutzername oder Passwort ist ungültig."};
     }
-    const auto writer = lock();
-    const auto session = sessions_->create_session(user->id,
-        {platform::host_name(), platform::user_name(),
-            writer ? writer->actor.uuid : backends_.mode()->app_instance_id});
+    const auto session = sessions_->create_session(
+        user->id, {platform::host_name(), platform::user_name(), backends_.mode()->app_instance_id});
     backends_.change([&](RuntimeMode& mode) {
         mode.auth.user_id = std::to_string(user->id);
         mode.auth.user_name = user->username;
