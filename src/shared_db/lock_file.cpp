@@ -218,6 +218,13 @@ bool is_heartbeat_expired(const Json& record, int stale_minutes)
     return heartbeat && std::chrono::system_clock::now() - *heartbeat > std::chrono::minutes(stale_minutes);
 }
 
+std::string holder_name(const Json& record)
+{
+    const auto user = text_or(text_at(record, "actor.os_user"), "Ein Kollege");
+    const auto host = text_at(record, "actor.host");
+    return host.empty() ? user : user + " an " + host;
+}
+
 std::string format_lock_owner(const Json& record)
 {
     const Json& actor = get(record, "actor");

@@ -22,17 +22,12 @@ bool is_same_file(const fs::path& a, const fs::path& b)
     return fs::equivalent(a, b, error) && !error;
 }
 
-std::string holder_of(const Json& lock)
-{
-    return text_at(lock, "actor.os_user") + " an " + text_at(lock, "actor.host");
-}
-
 void refuse_busy(const fs::path& path)
 {
     const shared_db::SharedDbLockManager lock(path);
     const auto holder = lock.read_lock_info();
     if (!holder.empty() && !lock.is_stale(holder))
-        throw TeamDatabaseError("In dieser Datenbank schreibt gerade " + holder_of(holder)
+        throw TeamDatabaseError("In dieser Datenbank schreibt gerade " + shared_db::holder_name(holder)
             + ". Bitte warten Sie, bis das Schreibrecht freigegeben ist.");
 }
 
@@ -46,7 +41,7 @@ void refuse_used(const fs::path& path)
             "Mit dieser Datenbank arbeitet der PC gerade. Bitte wählen Sie einen anderen Ort.");
     const auto checkout = team_checkout::TeamCheckoutLockManager(path).read_lock_info();
     if (!checkout.empty())
-        throw TeamDatabaseError("Den Checkout dieser Datenbank hat gerade " + holder_of(checkout)
+        throw TeamDatabaseError("Den Checkout dieser Datenbank hat gerade " + shared_db::holder_name(checkout)
             + ". Bitte warten Sie, bis er freigegeben ist.");
 }
 

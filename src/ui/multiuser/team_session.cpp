@@ -1,6 +1,7 @@
 #include "ui/multiuser/team_session.h"
 
 #include "database/audit.h"
+#include "database/meta_lock.h"
 #include "database/schema_gate.h"
 #include "database/write_permit.h"
 #include "foundation/json_access.h"
@@ -91,8 +92,15 @@ TeamSession::Answer TeamSession::log_in(const std::string& username, const std::
         audit("login_failed", "auth", trimmed(username));
         return {false, "Benutzername oder Passwort ist ungültig."};
     }
-    const auto session = sessions_->create_session(
-        user->id, {platform::host_name(), platform::user_name(), backends_.mode()->app_instance_id});
+    shared_db::LoginSession session;
+    try {
+        session = sessions_->create_session(
+            user->id, {platform::host_name(), platform::user_name(), backends_.mode()->app_instance_id});
+    } catch (const database::MetaLockTimeoutError&) { // somebody's program has ended in the middle
+        return {false,
+            "Die Team-Datenbank nimmt gerade keine Anmeldung an. Bitte versuchen Sie es in zwei Minuten noch "
+            "einmal."};
+    }
     backends_.change([&](RuntimeMode& mode) {
         mode.auth.user_id = std::to_string(user->id);
         mode.auth.user_name = user->username;
