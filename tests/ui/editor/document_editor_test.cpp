@@ -241,11 +241,15 @@ TEST_F(DocumentEditorTest, AMissingNumberIsGeneratedWhenTheUserWants)
 
 TEST_F(DocumentEditorTest, AFailedSaveIsOfferedAtTheNextStartAndLogin)
 {
-    const auto start = [&] { editor_.on_started(); };
+    const auto start = [&] {
+        answer({"message_ok"});
+        editor_.on_started();
+    };
     const auto log_in = [&] {
         app_.team.auth.user_id = "1";
         app_.team.auth.role = "editor";
         editor_.on_team_changed();
+        answer({"message_ok"});
         QCoreApplication::processEvents();
     };
     for (const auto& [number, come_back] :
@@ -260,7 +264,6 @@ TEST_F(DocumentEditorTest, AFailedSaveIsOfferedAtTheNextStartAndLogin)
             db.exec("DROP TRIGGER full");
         }
         editor_.new_document("INVOICE");
-        answer({"message_ok"});
         come_back();
         EXPECT_EQ(editor_.form().doc_number, number);
         EXPECT_TRUE(editor_.has_unsaved_changes());
