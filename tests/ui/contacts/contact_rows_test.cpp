@@ -149,6 +149,20 @@ TEST_F(ContactStoreTest, NeverGivesANumberTwice)
     EXPECT_THAT(save_contact(store_, nullptr, vendor), HasSubstr("„Holz & Co“"));
 }
 
+TEST_F(ContactStoreTest, KeepsWhatColleaguesHaveChangedOfAContact)
+{
+    parties::Customers customers(store_);
+    const Customer before{.customer_number = "K1", .name = "Müller", .email = "a@x"};
+    customers.upsert_customer({.customer_number = "K1", .name = "Müller", .email = "b@x", .phone = "0351"});
+    auto typed = before;
+    typed.name = "Müller GmbH";
+    EXPECT_EQ(save_contact(store_, &before, typed), "");
+    const auto stored = customers.find_customer("K1").value();
+    EXPECT_EQ(stored.name, "Müller GmbH");
+    EXPECT_EQ(stored.phone, "0351");
+    EXPECT_EQ(stored.email, "b@x");
+}
+
 TEST_F(ContactStoreTest, KeepsTheViewsOfColleagues)
 {
     auto mine = ContactsSavedViews::read(&store_);
