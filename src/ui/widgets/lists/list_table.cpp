@@ -143,7 +143,8 @@ void ListDelegate::paint(
     const ColumnDef& column = *rows_.visible_columns()[index.column()];
     const Json& row = rows_.shown_row(index.row());
     const QString text = index.data().toString();
-    const QRect cell = option.rect.adjusted(index.column() == 0 ? GAP_CARD : GAP, 0, -GAP, 0);
+    const int gap = column.anchor == Anchor::center ? GAP_SMALL : GAP;
+    const QRect cell = option.rect.adjusted(index.column() == 0 ? GAP_CARD : gap, 0, -gap, 0);
 
     painter->save();
     paint_ground(painter, option, index);
