@@ -102,7 +102,7 @@ TEST_F(ContactFiguresTest, FiltersAndSortsContacts)
     parties::Customers(store_).upsert_customer({.customer_number = "K-8", .name = "Adler"});
     parties::Vendors(store_).upsert_vendor({.vendor_number = "L1", .name = "Holz", .city = "Ulm"});
     save(invoice("1", 100.0));
-    const auto contacts = read_contacts(store_, "Aktiv");
+    const auto contacts = read_contacts(store_, "Aktiv").contacts;
     const auto known = figures();
     const auto shown = [&](const ContactsSavedView& view, const ContactFigures* figures) {
         std::vector<std::string> names;
