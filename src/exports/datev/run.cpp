@@ -337,13 +337,15 @@ const ExportResult& DatevExport::complete(const Written& written)
     return result_;
 }
 
-std::vector<std::string> problems_after_export(const std::vector<DatevIssue>& warnings)
+std::vector<std::string> warnings_for_user(const std::vector<DatevIssue>& warnings)
 {
-    std::vector<std::string> problems;
+    constexpr const char* CODES[] = {"DATEV_EXPORT_REGISTRY_UNAVAILABLE", "DATEV_EXPORT_LOG_UNAVAILABLE",
+        "DATEV_PREPAYMENT_WITHOUT_INVOICE", "DATEV_CORRECTION_INVOICE"};
+    std::vector<std::string> messages;
     for (const auto& issue : warnings)
-        if (issue.code == "DATEV_EXPORT_REGISTRY_UNAVAILABLE" || issue.code == "DATEV_EXPORT_LOG_UNAVAILABLE")
-            problems.push_back(issue.message);
-    return problems;
+        if (std::ranges::count(CODES, issue.code) > 0)
+            messages.push_back(issue.message);
+    return messages;
 }
 
 DatevFileNames datev_file_names(const fs::path& target, bool enforce_buchungen_suffix)
