@@ -2,6 +2,7 @@
 
 #include "database/change_journal.h"
 #include "database/connection.h"
+#include "database/full_disk.h"
 #include "database/schema_gate.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
@@ -12,8 +13,6 @@
 #include "platform/file.h"
 #include "team_checkout/merge/attachments.h"
 #include "team_checkout/open_changes.h"
-
-#include <sqlite3.h>
 
 namespace orvedo::team_checkout {
 
@@ -39,14 +38,10 @@ void write_mark(SQLite::Database& db, const std::string& name, const std::string
     database::execute(db, "INSERT OR REPLACE INTO app_meta (key, value) VALUES (?, ?)", {name, value});
 }
 
-// A full disk is the one failure that the user can mend himself, if he knows which disk.
+// Of a full disk the user must know which one it is.
 std::string failure_text(const std::exception& error, const fs::path& team_db, const fs::path& local)
 {
-    const auto* sqlite = dynamic_cast<const SQLite::Exception*>(&error);
-    const auto* system = dynamic_cast<const std::system_error*>(&error);
-    const bool is_full = (sqlite && sqlite->getErrorCode() == SQLITE_FULL)
-        || (system && system->code() == std::errc::no_space_on_device);
-    if (!is_full)
+    if (!database::is_full_disk(error))
         return error.what();
     std::error_code failed;
     const bool is_local
