@@ -12,6 +12,7 @@
 #include "foundation/safe_path.h"
 #include "platform/identity.h"
 #include "sales/store/artifact_store.h"
+#include "sales/store/interrupted_saves.h"
 #include "sales/store/sales_repository.h"
 #include "sales/store/team_checkout_journal.h"
 #include "shared_db/writer_lock.h"
@@ -195,6 +196,10 @@ void RuntimeBackends::open_stores(const RuntimeDatabase& database)
         .auth = mode->auth,
         .checkout_journal = journal,
     });
+    if (!database.read_only) {
+        sales::settle_artifacts();
+        sales::settle_copies(*sales_repo);
+    }
     const auto problem = storage_problem(*sales_repo);
     change([&](RuntimeMode& changed) { changed.repository_problem = problem; });
     {
