@@ -119,8 +119,9 @@ TEST_F(BundlePointerTest, FindsTheValidatorOfTheBundle)
     const auto generated = get_active_autogen_dir() / "validator";
     test::write_text(generated / "bin/tool.jar", "x");
     test::write_text(generated / "scenarios/scenarios.xml", "x");
-    EXPECT_EQ(get_kosit_jar_path(), generated / "bin/tool.jar");
-    EXPECT_EQ(get_kosit_scenarios_path(), generated / "scenarios/scenarios.xml");
+    const auto [jar, scenarios] = ensure_kosit_artifacts();
+    EXPECT_EQ(jar, generated / "bin/tool.jar");
+    EXPECT_EQ(scenarios, generated / "scenarios/scenarios.xml");
 }
 
 TEST_F(BundlePointerTest, MappingArtefactsMustBeComplete)
