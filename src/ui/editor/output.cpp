@@ -4,7 +4,6 @@
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "foundation/time.h"
 #include "pdf/export/pdf_bridge.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/artifact_store.h"
@@ -126,13 +125,6 @@ bool confirm_missing_rates(DocumentEditor& editor)
             "Ohne Steuersatz: Position " + numbers.join(", ")
                 + ".\n\nAuf dem Dokument steht dafür keine Mehrwertsteuer. Trotzdem fortfahren?",
             &editor, {.loses_data = true});
-}
-
-// The paper names today where the document has no date. A later print must not name another day.
-void complete_date(DocumentEditor& editor)
-{
-    if (trimmed(editor.form().doc_date).empty())
-        editor.change_form([](sales::EditorForm& form) { form.doc_date = to_iso(today()); });
 }
 
 void write_pdf(DocumentEditor& editor)

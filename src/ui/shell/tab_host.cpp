@@ -126,6 +126,11 @@ bool TabHost::select(const QString& label)
     return true;
 }
 
+void TabHost::select_neighbour(int step)
+{
+    bar_->setCurrentIndex((bar_->currentIndex() + step + bar_->count()) % bar_->count());
+}
+
 QWidget* TabHost::widget(const QString& label) const
 {
     const auto found = widgets_.find(to_qt(normalize_main_tab_name(from_qt(label))));
