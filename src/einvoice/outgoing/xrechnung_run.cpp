@@ -1,20 +1,20 @@
 #include "einvoice/outgoing/xrechnung_run.h"
 
 #include "einvoice/bundles/reference.h"
-#include "einvoice/model/document_mapping.h"
+#include "einvoice/mapping/document_mapping.h"
 #include "einvoice/outgoing/export_log.h"
 #include "einvoice/outgoing/file_names.h"
 #include "einvoice/xrechnung/generator.h"
 #include "einvoice/xrechnung/kosit.h"
+#include "foundation/files/file_copy.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "pdf/render/pdf_merge.h"
 #include "platform/file.h"
 #include "sales/document/invoice_kind.h"
+#include "sales/files/artifact_store.h"
 #include "sales/form/form_load.h"
-#include "sales/store/artifact_store.h"
-#include "sales/store/stored_file.h"
 
 #include <fmt/format.h>
 

@@ -1,16 +1,16 @@
 #include "pdf/export/attachment_store.h"
 
+#include "foundation/files/file_copy.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
-#include "foundation/mode_paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "pdf/files/verapdf.h"
 #include "pdf/letter/specification.h"
 #include "pdf/render/attachment_files.h"
 #include "sales/form/form_load.h"
-#include "sales/store/stored_file.h"
 
 namespace orvedo::pdf {
 

@@ -6,8 +6,8 @@
 #include "foundation/paths.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
+#include "sales/store/document_copies.h"
 #include "sales/store/document_table.h"
-#include "sales/store/interrupted_saves.h"
 #include "sales/store/sales_repository.h"
 
 #include <algorithm>

@@ -9,8 +9,8 @@
 #include "foundation/paths.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/store/document_copies.h"
 #include "sales/store/document_table.h"
-#include "sales/store/interrupted_saves.h"
 #include "shared_db/roles.h"
 
 #include <algorithm>

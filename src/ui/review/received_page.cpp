@@ -2,11 +2,11 @@
 
 #include "einvoice/incoming/intake.h"
 #include "einvoice/xrechnung/report_text.h"
+#include "foundation/files/file_copy.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "sales/store/stored_file.h"
 #include "ui/review/latest_list.h"
 #include "ui/review/received_actions.h"
 #include "ui/review/received_preview.h"

@@ -4,10 +4,10 @@
 #include "foundation/hash.h"
 #include "foundation/paths.h"
 #include "repository_fixture.h"
+#include "sales/files/artifact_store.h"
 #include "sales/form/form_export.h"
 #include "sales/form/snapshot_builder.h"
-#include "sales/store/artifact_store.h"
-#include "sales/store/interrupted_saves.h"
+#include "sales/store/document_copies.h"
 #include "sales/store/lost_database.h"
 
 #include <fmt/format.h>

@@ -1,9 +1,10 @@
 #include "repository_fixture.h"
 
 #include "foundation/hash.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
+#include "sales/files/unfinished_artifacts.h"
+#include "sales/store/document_copies.h"
 #include "sales/store/document_table.h"
-#include "sales/store/interrupted_saves.h"
 
 #include <csignal>
 #include <fmt/format.h>

@@ -2,7 +2,7 @@
 
 #include "foundation/text.h"
 #include "sales/document/document_ids.h"
-#include "sales/store/interrupted_saves.h"
+#include "sales/store/document_copies.h"
 #include "sales/store/lost_database.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"

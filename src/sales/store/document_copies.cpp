@@ -1,0 +1,112 @@
+#include "sales/store/document_copies.h"
+
+#include "database/connection.h"
+#include "foundation/event_log.h"
+#include "foundation/json_access.h"
+#include "foundation/json_file.h"
+#include "foundation/log.h"
+#include "foundation/paths.h"
+#include "sales/document/document_ids.h"
+#include "sales/document/lifecycle.h"
+#include "sales/store/document_table.h"
+#include "sales/store/sales_repository.h"
+
+namespace orvedo::sales {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+const Logger LOG("document_copies");
+
+// Names the last change that all copies have: its number alone could belong to another database.
+fs::path mark_file()
+{
+    return get_sales_root() / "copied_until.json";
+}
+
+// Before the mark was kept, only the last changes can lack a copy.
+constexpr int CHANGES_WITHOUT_MARK = 500;
+
+Json change(SQLite::Database& db, const std::string& condition, const database::Values& values = {})
+{
+    return database::query_row(
+        db, "SELECT seq, entity_id, changed_at_utc FROM change_journal WHERE " + condition, values);
+}
+
+Json last_change(SQLite::Database& db)
+{
+    return change(db, "seq = (SELECT max(seq) FROM change_journal)");
+}
+
+bool is_known(SQLite::Database& db, const Json& mark)
+{
+    return mark.is_null() || change(db, "seq = ?", {get(mark, "seq")}) == mark;
+}
+
+Json changed_since(SQLite::Database& db, const Json& mark)
+{
+    return database::query(db,
+        "SELECT DISTINCT entity_id FROM (SELECT entity_id FROM change_journal"
+        " WHERE domain = 'snapshots' AND seq > ? ORDER BY seq DESC LIMIT ?)",
+        {mark.is_null() ? Json(0) : get(mark, "seq"), mark.is_null() ? CHANGES_WITHOUT_MARK : -1});
+}
+
+void settle_copy(
+    SQLite::Database& db, const DocumentFiles& files, const std::string& type, const std::string& id)
+{
+    const auto stored = read_document(db, type, id);
+    const bool has_copy = type == DocumentType::INVOICE || files.exists(type, id);
+    if (!stored || stored->snapshot.is_null() || !has_copy || files.read(type, id) == stored->snapshot)
+        return;
+    files.write(type, id, stored->snapshot);
+    LOG.info("Copy of {} written anew", short_document_id(id));
+}
+
+}
+
+void settle_copies(const SalesRepository& repository)
+{
+    const DocumentFiles files(repository.db_path());
+    if (!repository.use_db() || !files.can_stand_in())
+        return;
+    try {
+        auto db = database::open_connection(repository.db_path(), database::Access::read);
+        const auto mark = read_json_file(mark_file()).value;
+        const auto last = last_change(db);
+        if (last == mark || !is_known(db, mark))
+            return;
+        for (const Json& row : changed_since(db, mark))
+            for (const auto* type : {DocumentType::INVOICE, DocumentType::OFFER, DocumentType::OC})
+                settle_copy(db, files, type, text_at(row, "entity_id"));
+        write_json_file(mark_file(), last);
+    } catch (const std::exception& error) {
+        LOG.warning("Copies of documents not compared: {}", error.what());
+    }
+}
+
+void take_back_copy(const fs::path& database, const std::string& type, const std::string& id)
+{
+    try {
+        const DocumentFiles files(database);
+        files.remove(type, id);
+        auto db = database::open_connection(database, database::Access::read);
+        settle_copy(db, files, type, id);
+    } catch (const std::exception& error) {
+        LOG.warning("Copy of {} not written: {}", short_document_id(id), error.what());
+    }
+}
+
+bool belongs_to_copies(const SalesRepository& repository)
+{
+    auto db = database::open_connection(repository.db_path(), database::Access::read);
+    return is_known(db, read_json_file(mark_file()).value);
+}
+
+void bind_to_copies(const SalesRepository& repository)
+{
+    auto db = database::open_connection(repository.db_path(), database::Access::read);
+    write_json_file(mark_file(), last_change(db));
+}
+
+}
