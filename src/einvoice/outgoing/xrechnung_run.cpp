@@ -87,7 +87,7 @@ public:
             return std::move(result_);
         }
         try {
-            sales::copy_file_atomic(result_.file, target);
+            copy_file_atomic(result_.file, target);
             log_.info("TARGET_WRITE_OK target={}", from_path(target));
             result_.file = target;
             copy_attachments(result_, job_.snapshot, target);

@@ -143,7 +143,7 @@ public:
         if (!is_file(source))
             throw unreadable(source);
         const auto copy = place(path);
-        sales::copy_file_atomic(source, copy);
+        copy_file_atomic(source, copy);
         files_.push_back(measure(path, copy));
     }
 

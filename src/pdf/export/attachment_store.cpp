@@ -46,7 +46,7 @@ Json keep_attachment(const fs::path& picked)
 {
     const auto relative = fs::path(KEPT_FOLDER) / random_uuid() / picked.filename();
     const auto target = get_document_attachments_root() / relative;
-    sales::copy_file_atomic(picked, target);
+    copy_file_atomic(picked, target);
     auto entry = sales::normalize_attachment_item(from_path(relative));
     entry["hash"] = sha256_file(target).value_or("");
     entry["rel_path"] = relative.generic_string();

@@ -6,6 +6,7 @@
 #include "foundation/json_file.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
+#include "foundation/time.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/document_table.h"
@@ -25,8 +26,9 @@ fs::path mark_file()
     return get_sales_root() / "copied_until.json";
 }
 
-// Before the mark was kept, only the last changes can lack a copy.
-constexpr int CHANGES_WITHOUT_MARK = 500;
+// Each copy follows its document at once: only the last ones can be missing.
+constexpr int LAST_CHANGES = 200;
+constexpr std::chrono::seconds A_MOMENT(5);
 
 Json change(SQLite::Database& db, const std::string& condition, const database::Values& values = {})
 {
@@ -39,9 +41,24 @@ Json last_change(SQLite::Database& db)
     return change(db, "seq = (SELECT max(seq) FROM change_journal)");
 }
 
-bool is_known(SQLite::Database& db, const Json& mark)
+// Copies were written or removed after the last change that the database knows.
+bool is_behind(const Json& last, const fs::path& copies)
 {
-    return mark.is_null() || change(db, "seq = ?", {get(mark, "seq")}) == mark;
+    std::error_code missing;
+    const auto written = fs::last_write_time(copies, missing);
+    if (missing)
+        return false;
+    if (const auto settled = fs::last_write_time(mark_file(), missing); !missing && written <= settled)
+        return false;
+    const auto known = parse_utc_iso(text_at(last, "changed_at_utc"));
+    return !known || std::chrono::file_clock::to_sys(written) > *known + A_MOMENT;
+}
+
+// Not the database to which the copies belong: its file was deleted, or replaced by an older one.
+bool is_another(SQLite::Database& db, const DocumentFiles& files, const Json& mark, const Json& last)
+{
+    return (!mark.is_null() && change(db, "seq = ?", {get(mark, "seq")}) != mark)
+        || is_behind(last, files.folder(DocumentType::INVOICE));
 }
 
 Json changed_since(SQLite::Database& db, const Json& mark)
@@ -49,7 +66,7 @@ Json changed_since(SQLite::Database& db, const Json& mark)
     return database::query(db,
         "SELECT DISTINCT entity_id FROM (SELECT entity_id FROM change_journal"
         " WHERE domain = 'snapshots' AND seq > ? ORDER BY seq DESC LIMIT ?)",
-        {mark.is_null() ? Json(0) : get(mark, "seq"), mark.is_null() ? CHANGES_WITHOUT_MARK : -1});
+        {as_int(get(mark, "seq")), LAST_CHANGES});
 }
 
 void settle_copy(
@@ -74,7 +91,7 @@ void settle_copies(const SalesRepository& repository)
         auto db = database::open_connection(repository.db_path(), database::Access::read);
         const auto mark = read_json_file(mark_file()).value;
         const auto last = last_change(db);
-        if (last == mark || !is_known(db, mark))
+        if (last == mark || is_another(db, files, mark, last))
             return;
         for (const Json& row : changed_since(db, mark))
             for (const auto* type : {DocumentType::INVOICE, DocumentType::OFFER, DocumentType::OC})
@@ -100,7 +117,8 @@ void take_back_copy(const fs::path& database, const std::string& type, const std
 bool belongs_to_copies(const SalesRepository& repository)
 {
     auto db = database::open_connection(repository.db_path(), database::Access::read);
-    return is_known(db, read_json_file(mark_file()).value);
+    const DocumentFiles files(repository.db_path());
+    return !is_another(db, files, read_json_file(mark_file()).value, last_change(db));
 }
 
 void bind_to_copies(const SalesRepository& repository)

@@ -215,7 +215,7 @@ private:
         if (target.empty())
             return;
         try {
-            sales::copy_file_atomic(result.file, target);
+            copy_file_atomic(result.file, target);
         } catch (const std::exception& error) {
             return notify_error(
                 "Fehler", "Datei konnte nicht gespeichert werden:\n" + to_qt(error.what()), window_);

@@ -373,7 +373,7 @@ void ReceivedInvoicePage::save_page()
     if (target.isEmpty())
         return;
     try {
-        sales::copy_file_atomic(preview_->page(), path_from_qt(target));
+        copy_file_atomic(preview_->page(), path_from_qt(target));
         set_status("Status: ✅ PDF gespeichert (" + QFileInfo(target).fileName() + ")");
     } catch (const std::exception& error) {
         notify_error("PDF-Fehler", "PDF konnte nicht gespeichert werden:\n" + to_qt(error.what()), this);

@@ -284,11 +284,14 @@ TEST_F(DocumentSave, ARestoredBackupDoesNotSilentlyTakeBackWhatCameAfterIt)
     };
     save("RE-1", "DRAFT", "2026-03-01T08:00:00");
     save("RE-2", "DRAFT", "2026-03-01T08:00:00");
-    const auto backup = database::create_backup().backup_path;
-    save("RE-2", "FINAL", "2026-03-02T08:00:00");
-    save("RE-3", "FINAL", "2026-03-02T08:00:00");
-    settle_copies(repository_);
+    settle_copies(repository_); // the start of the day
     EXPECT_FALSE(may_have_newer_copies(repository_));
+    const auto backup = database::create_backup().backup_path;
+    save("RE-2", "FINAL", "2026-03-01T17:00:00");
+    save("RE-3", "FINAL", "2026-03-01T17:00:00");
+    const auto copies = DocumentFiles(repository_.db_path()).folder("INVOICE");
+    std::filesystem::last_write_time(
+        copies, std::filesystem::last_write_time(copies) + std::chrono::hours(9)); // so long has the day been
 
     ASSERT_TRUE(database::restore_db(backup).ok);
     SalesRepository later;
@@ -297,6 +300,7 @@ TEST_F(DocumentSave, ARestoredBackupDoesNotSilentlyTakeBackWhatCameAfterIt)
     EXPECT_THAT(take_over_copies(later, find_newer_copies(later)), IsEmpty());
     EXPECT_EQ(text_at(*later.load_document("INVOICE", "RE-2"), "meta.status"), "FINAL");
     EXPECT_THAT(later.list_invoices_for_archive_strict(), SizeIs(3));
+    std::filesystem::last_write_time(copies, std::filesystem::file_time_type::clock::now());
     bind_to_copies(later);
     EXPECT_FALSE(may_have_newer_copies(later));
 }

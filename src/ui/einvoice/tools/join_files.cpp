@@ -48,7 +48,7 @@ void join_chosen_files(AppContext& app, QWidget* window)
     if (!result.ok)
         return notify_error("Hybrid-PDF fehlgeschlagen", to_qt(result.message), window);
     try {
-        sales::copy_file_atomic(result.file, target);
+        copy_file_atomic(result.file, target);
     } catch (const std::exception& error) {
         return notify_error("Hybrid-PDF fehlgeschlagen",
             "Die Datei konnte nicht gespeichert werden:\n" + to_qt(error.what()), window);
