@@ -1,8 +1,8 @@
-#include "database/bootstrap.h"
+#include "database/upkeep/bootstrap.h"
 
 #include "database/connection.h"
-#include "database/legacy_merge.h"
 #include "database/schema_gate.h"
+#include "database/upkeep/legacy_merge.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/log.h"
@@ -93,7 +93,12 @@ public:
             auto done = marker;
             done += ".done";
             platform::replace_file(marker, done);
-            replace_database(staged, db_path_);
+            try {
+                replace_database(staged, db_path_);
+            } catch (...) {
+                platform::replace_file(done, marker);
+                throw;
+            }
             note("pending_restore_applied", staged_path);
             std::error_code ignored;
             fs::remove(staged, ignored);
