@@ -8,6 +8,8 @@
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::ui {
 
 namespace {
@@ -20,7 +22,8 @@ std::string numbers_of(const std::vector<Json>& copies)
     for (const auto& copy : copies)
         if (numbers.size() < NAMED)
             numbers.push_back(sales::snapshot_primary_id(copy));
-    return join(numbers, ", ") + (copies.size() > NAMED ? " …" : "");
+    const auto others = copies.size() - numbers.size();
+    return join(numbers, ", ") + (others > 0 ? fmt::format(" und {} weitere", others) : std::string());
 }
 
 void take_over(QWidget* window, sales::SalesRepository& repository, std::vector<Json> copies)
@@ -30,7 +33,7 @@ void take_over(QWidget* window, sales::SalesRepository& repository, std::vector<
     run_with_progress(window, "Dokumente werden übernommen …",
         [&] { refused = sales::take_over_copies(repository, std::move(copies)); });
     if (refused.empty())
-        notify_info("Dokumente übernommen", QString("%1 Dokumente wurden übernommen.").arg(count), window);
+        notify_info("Dokumente übernommen", "Die Datenbank ist wieder auf dem neuesten Stand.", window);
     else
         notify_warning("Dokumente übernommen",
             QString("%1 von %2 Dokumenten wurden übernommen, diese nicht:\n\n%3")
@@ -52,12 +55,9 @@ bool offer_newer_copies(QWidget* window, sales::SalesRepository& repository)
     const auto answer = copies.empty()
         ? Answer::no
         : notify_question("Neuere Dokumente gefunden",
-            QString(
-                "Die Datenbank ist nicht die vom letzten Start, etwa weil eine Datensicherung "
-                "wiederhergestellt wurde. Von %1 Dokumenten gibt es neuere Fassungen im Datenordner:\n%2\n\n"
-                "Sollen sie in die Datenbank übernommen werden?")
-                .arg(copies.size())
-                .arg(to_qt(numbers_of(copies))),
+            "Die Datenbank ist nicht die vom letzten Start, etwa weil eine Datensicherung wiederhergestellt "
+            "wurde. Im Datenordner liegen Dokumente in einer neueren Fassung:\n\n"
+                + to_qt(numbers_of(copies)) + "\n\nSollen sie in die Datenbank übernommen werden?",
             window, {.yes = "Übernehmen", .no = "Datenbank so lassen", .cancel = "Später"});
     if (answer == Answer::cancel)
         return false;
