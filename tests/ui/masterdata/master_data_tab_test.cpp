@@ -209,7 +209,7 @@ TEST_F(MasterData, TakesACustomerByKeyboardAlone)
     auto* heading = child<QPushButton>(*tab_, "arrow"); // the customer's comes first
     heading->setFocus();
     QTest::keyClick(heading, Qt::Key_Space);
-    auto* first = child<QLineEdit>(*tab_, "buyer_customer_number");
+    auto* first = child<QLineEdit>(*tab_, "customer_number");
     EXPECT_EQ(QApplication::focusWidget(), first);
     QTest::keyClicks(first, "K-7");
     answers_ = {{"save", "Holtmoor"}, {"message_ok"}};

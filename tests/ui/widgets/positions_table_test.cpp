@@ -168,6 +168,10 @@ TEST_F(Positions, TabComesInAndGoesOnToWhatFollows)
     EXPECT_TRUE(table.isAncestorOf(QApplication::focusWidget()));
     press(Qt::Key_Backtab, 2 * 7);
     EXPECT_EQ(QApplication::focusWidget(), &before);
+
+    auto* description = child<QPlainTextEdit>(table, "description");
+    QTest::mouseClick(description->viewport(), Qt::LeftButton);
+    EXPECT_EQ(QApplication::focusWidget(), description);
 }
 
 TEST_F(Positions, TabWalksThroughTheRowsInTheirOrder)

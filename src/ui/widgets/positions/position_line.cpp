@@ -86,7 +86,7 @@ QPushButton* make_small_button(const char* name, const char* symbol, const char*
 void leave_tab_order(const QWidget* parent)
 {
     for (auto* child : parent->findChildren<QWidget*>())
-        if (child->window() == parent->window())
+        if (child->window() == parent->window() && !child->focusProxy()) // else it would be set for the proxy
             child->setFocusPolicy(child->focusPolicy() & Qt::ClickFocus ? Qt::ClickFocus : Qt::NoFocus);
 }
 
