@@ -131,11 +131,9 @@ TEST_F(EInvoiceTabTest, AWrongFieldIsMarkedUntilItIsMended)
     enter_form();
     auto* phone = field("supplier_contact_phone");
     phone->setText("");
-    QTest::qWait(500);
-    EXPECT_TRUE(is_invalid(phone));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return is_invalid(phone); }));
     phone->setText("02999 4410");
-    QTest::qWait(500);
-    EXPECT_FALSE(is_invalid(phone));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !is_invalid(phone); }));
 }
 
 TEST_F(EInvoiceTabTest, AnInvoiceIsHandedOverWithItsWayBack)
