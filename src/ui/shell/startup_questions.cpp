@@ -42,6 +42,21 @@ void tell_damaged_database(QWidget* window, const RuntimeBackends& backends)
             window);
 }
 
+// Until it is applied or given up, nothing can be saved.
+void tell_failed_restore(QWidget* window)
+{
+    if (database::restore_is_pending()
+        && notify_confirm("Wiederherstellung fehlgeschlagen",
+            "Die vorgemerkte Datensicherung konnte nicht übernommen werden. Ihre Datenbank ist "
+            "unverändert.\n\n"
+            "Vielleicht fehlt die Sicherung, ist beschädigt, oder der Platz auf dem Datenträger reicht "
+            "nicht. "
+            "Solange die Wiederherstellung aussteht, kann nichts gespeichert werden.",
+            window,
+            {NoticeKind::warning, "Aufgeben und weiterarbeiten", "Beim nächsten Start erneut versuchen"}))
+        database::abandon_restore();
+}
+
 // An empty database looks like a first start, and the first new invoice would hide the old ones.
 void offer_lost_data(QWidget* window, ModeControl& mode)
 {
@@ -117,6 +132,7 @@ bool ask_startup_questions(QWidget* window, ModeControl& mode, const std::string
                           "Datenbank.",
                     window);
         },
+        [&] { tell_failed_restore(window); },
         [&] { tell_damaged_database(window, mode.backends()); },
         [&] { offer_lost_data(window, mode); },
         [&] { tell_conflicts(window, mode.backends()); },
