@@ -38,7 +38,7 @@ std::vector<ColumnDef> payment_columns()
 {
     return {{.id = "date", .label = "Datum", .width = 100, .sortable = false},
         {.id = "purpose", .label = "Verwendungszweck", .width = 150, .sortable = false, .stretch = true},
-        {.id = "amount", .label = "Zugeordnet", .width = 110, .anchor = Anchor::right, .sortable = false}};
+        {.id = "amount", .label = "Zugeordnet", .width = 120, .anchor = Anchor::right, .sortable = false}};
 }
 
 Json payment_row(const Json& link, const Json& document)
