@@ -273,6 +273,10 @@ TEST_F(MainWindow, KeysBelongToTheFieldThatIsTypedIn)
     EXPECT_EQ(window_->current_tab(), "Dokumenteditor");
     QTest::keyClick(field, Qt::Key_P, Qt::ControlModifier);
     EXPECT_EQ(editor().pdfs, 1) << "no field has a use for it";
+    QTest::keyClick(field, Qt::Key_Tab, Qt::ControlModifier);
+    EXPECT_EQ(window_->current_tab(), "Kontakte");
+    QTest::keyClick(window_.get(), Qt::Key_Backtab, Qt::ControlModifier | Qt::ShiftModifier);
+    EXPECT_EQ(window_->current_tab(), "Dokumenteditor");
     button->setFocus();
 
     int replaced = 0;
