@@ -295,12 +295,12 @@ void add_checkout_state(Json& record, const BindingContext& context)
 std::string reason_against_writing(const BindingContext& context, const Json& record)
 {
     if (!context.lock_owned)
-        return "TEAM_CHECKOUT_MODE ist nicht schreibbereit: der Checkout-Lock gehoert nicht dem aktuellen "
+        return "TEAM_CHECKOUT_MODE ist nicht schreibbereit: der Checkout-Lock gehört nicht dem aktuellen "
                "Prozess.";
     if (context.write_blocked)
         return "TEAM_CHECKOUT_MODE ist blockiert: Dirty-/Recovery-Status ist inkonsistent und muss vor "
                "weiteren "
-               "Schreibvorgaengen geklaert werden.";
+               "Schreibvorgängen geklärt werden.";
     if (!context.workspace_ready)
         return "TEAM_CHECKOUT_MODE ist nicht schreibbereit: workspace_ready ist nicht gesetzt oder die "
                "lokale "

@@ -1,6 +1,7 @@
 #include "sales/store/sales_repository.h"
 
 #include "database/audit.h"
+#include "foundation/files/file_copy.h"
 #include "foundation/files/mime.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
@@ -12,7 +13,6 @@
 #include "platform/open_document.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
-#include "sales/files/stored_file.h"
 #include "sales/store/document_reader.h"
 
 #include <fmt/format.h>

@@ -321,8 +321,11 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
     }
     try {
         auto db = connect(database::Access::write);
-        SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
         id = find_document_id(db, type, requested);
+        // Should the program die before the document is gone, the next start gives it back its copy.
+        if (!id.empty() && files_.can_stand_in())
+            database::append_change_journal_entry(db, "snapshots", id, "UPSERT");
+        SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
         const auto stored = id.empty() ? std::nullopt : read_document(db, type, id);
         if (!stored)
             return files_.can_stand_in() && files_.remove(type, requested);
