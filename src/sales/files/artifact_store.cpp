@@ -409,15 +409,8 @@ std::optional<std::filesystem::path> resolve_artifact_path(
     const auto usual = record ? path_in(active_artifacts_root(), record->rel_path) : std::nullopt;
     if (!usual || is_file(*usual))
         return usual;
-    // A team checkout may still have its files beside one of its databases.
-    const auto binding = get_active_context();
-    if (binding.operating_mode == TEAM_CHECKOUT_MODE)
-        for (const auto& database : {binding.working_db_path, binding.db_path})
-            if (!database.empty())
-                if (const auto path = path_in(database.parent_path() / "artifacts", record->rel_path);
-                    path && is_file(*path))
-                    return path;
-    return usual;
+    const auto other = find_checkout_file("artifacts", record->rel_path);
+    return other ? other : usual;
 }
 
 std::optional<std::filesystem::path> resolve_first_existing_artifact_path(

@@ -63,8 +63,11 @@ DocumentAttachment attachment_from(const Json& record, const std::filesystem::pa
     attachment.updated_at = text_at(record, "updated_at");
     const auto relative = replace_all(trimmed(attachment.rel_path), "\\", "/");
     if (const auto path = resolve_inside(root, relative)) {
-        attachment.abs_path = *path;
-        attachment.exists = std::filesystem::is_regular_file(*path);
+        attachment.exists = is_file(*path);
+        const auto other
+            = attachment.exists ? std::nullopt : find_checkout_file("document_attachments", relative);
+        attachment.exists = attachment.exists || other;
+        attachment.abs_path = other.value_or(*path);
     }
     return attachment;
 }

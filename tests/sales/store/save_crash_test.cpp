@@ -1,4 +1,6 @@
+#include "database/schema_gate.h"
 #include "repository_fixture.h"
+#include "support/small_disk.h"
 
 #include <csignal>
 #include <sys/resource.h>
@@ -70,6 +72,31 @@ TEST_F(SaveCrash, AFullDiskIsReportedAndLeavesTheStoredVersion)
 
     EXPECT_FALSE(repository_.load_document("INVOICE", "RE-1")->contains("note"));
     EXPECT_EQ(repository_.save_document_snapshot(snapshot).saved_to, "DB");
+}
+
+TEST_F(SaveCrash, AFullShareLeavesTheTextOnThisPc)
+{
+    const auto share = data_.scratch() / "share";
+    test::on_small_disk(share, 8, [&] {
+        SalesBinding binding;
+        binding.db_path = share / "team.db";
+        binding.shared_mode = true;
+        binding.auth.emplace().role = "editor";
+        database::create_shared_database(binding.db_path);
+        SalesRepository team(binding);
+        auto snapshot = invoice("RE-1");
+        snapshot["note"] = std::string(100'000, 'x');
+        const auto filler = test::fill_disk(share);
+        try {
+            team.save_document_snapshot(snapshot);
+            ADD_FAILURE() << "acknowledged a save that is not stored";
+        } catch (const StorageError& error) {
+            EXPECT_TRUE(std::filesystem::exists(error.recovery_copy()));
+        }
+        EXPECT_FALSE(team.document_exists("INVOICE", "RE-1"));
+        std::filesystem::remove(filler);
+        EXPECT_EQ(team.save_document_snapshot(snapshot).saved_to, "DB");
+    });
 }
 
 TEST_F(SaveCrash, ALockedDatabaseIsReported)
