@@ -1,12 +1,12 @@
 #include "einvoice/incoming/incoming_documents.h"
 
 #include "database/store_sql.h"
-#include "foundation/archive.h"
+#include "foundation/files/archive.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
-#include "foundation/mode_paths.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "platform/file.h"
 

@@ -27,13 +27,17 @@ void tell_outcome(const QString& name, const exports::ExportOutcome& outcome, QW
 {
     const auto headline = from_qt(name) + " erfolgreich erstellt:\n" + from_path(outcome.path);
     const auto details = outcome.lines.empty() ? "" : "\n\n" + join(outcome.lines, "\n");
-    if (outcome.missing.empty())
+    if (outcome.missing.empty() && outcome.warnings.empty())
         return notify_info("Erfolg", to_qt(headline + details), parent);
     FindingsReport report{.tone = Tone::warning,
         .title = from_qt(name),
-        .verdict = "Erstellt, aber nicht vollständig",
-        .figures = {{"Fehlende Belege", outcome.missing.size(), Tone::warning}},
-        .groups = {{.heading = "Es fehlt", .tone = Tone::warning, .lines = outcome.missing}}};
+        .verdict = outcome.missing.empty() ? "Erstellt, mit Warnungen" : "Erstellt, aber nicht vollständig",
+        .figures = {{"Es fehlen", outcome.missing.size(), Tone::warning},
+            {"Warnungen", outcome.warnings.size(), Tone::warning}}};
+    for (const auto& [heading, lines] :
+        {std::pair("Es fehlt", &outcome.missing), {"Warnungen", &outcome.warnings}})
+        if (!lines->empty())
+            report.groups.push_back({.heading = heading, .tone = Tone::warning, .lines = *lines});
     auto result = outcome.lines;
     result.insert(result.begin(), from_path(outcome.path));
     report.groups.push_back({.heading = "Ergebnis", .tone = Tone::accent, .lines = std::move(result)});

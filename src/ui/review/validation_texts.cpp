@@ -1,9 +1,9 @@
 #include "ui/review/validation_texts.h"
 
 #include "einvoice/xrechnung/report_text.h"
+#include "foundation/files/xml.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "foundation/xml.h"
 #include "platform/file.h"
 
 #include <algorithm>

@@ -1,11 +1,11 @@
 #include "ui/settings/maintenance_card.h"
 
-#include "foundation/bundle_pointer.h"
 #include "foundation/numbers.h"
 #include "foundation/paths.h"
+#include "foundation/program/bundle_pointer.h"
 #include "foundation/text.h"
 #include "ui/contracts/app_context.h"
-#include "ui/contracts/mode_access.h"
+#include "ui/contracts/mode/mode_access.h"
 #include "ui/settings/system_cards.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
@@ -202,10 +202,18 @@ void MaintenanceCard::create_backup()
 {
     database::DbAdminResult result;
     run_with_progress(this, "Backup wird erstellt …", [&] { result = database::create_backup(); });
-    if (result.ok)
+    if (result.ok && result.warnings.empty())
         notify_info("Backup erstellt", "Backup erstellt:\n" + to_qt(result.backup_path), this);
+    else if (result.ok)
+        notify_warning("Datenbank beschädigt",
+            "Die Datenbank ist beschädigt und ihre Kopie ebenso:\n" + to_qt(result.backup_path)
+                + "\n\nBitte stellen Sie eine ältere Sicherung wieder her, bevor Sie "
+                  "weiterarbeiten.\n\nBefund: "
+                + to_qt(result.warnings.front()),
+            this);
     else
         notify_error("Fehler", "Backup fehlgeschlagen:\n" + to_qt(result.error), this);
+    refresh();
 }
 
 void MaintenanceCard::restore()

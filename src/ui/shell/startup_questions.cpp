@@ -1,13 +1,13 @@
 #include "ui/shell/startup_questions.h"
 
-#include "database/admin.h"
+#include "database/upkeep/admin.h"
 #include "foundation/safe_path.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/store/lost_database.h"
 #include "sales/store/sales_repository.h"
-#include "ui/shell/eula_store.h"
-#include "ui/shell/first_run_prompt.h"
 #include "ui/shell/mode_control.h"
+#include "ui/shell/start/eula_store.h"
+#include "ui/shell/start/first_run_prompt.h"
 #include "ui/widgets/dialogs/eula_dialog.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
@@ -40,6 +40,21 @@ void tell_damaged_database(QWidget* window, const RuntimeBackends& backends)
                 + to_qt(backends.database().db_path) + "\nGrund: " + to_qt(mode->repository_problem)
                 + "\n\nBitte stellen Sie eine Datensicherung wieder her, bevor Sie weiterarbeiten.",
             window);
+}
+
+// Until it is applied or given up, nothing can be saved.
+void tell_failed_restore(QWidget* window)
+{
+    if (database::restore_is_pending()
+        && notify_confirm("Wiederherstellung fehlgeschlagen",
+            "Die vorgemerkte Datensicherung konnte nicht übernommen werden. Ihre Datenbank ist "
+            "unverändert.\n\n"
+            "Vielleicht fehlt die Sicherung, ist beschädigt, oder der Platz auf dem Datenträger reicht "
+            "nicht. "
+            "Solange die Wiederherstellung aussteht, kann nichts gespeichert werden.",
+            window,
+            {NoticeKind::warning, "Aufgeben und weiterarbeiten", "Beim nächsten Start erneut versuchen"}))
+        database::abandon_restore();
 }
 
 // An empty database looks like a first start, and the first new invoice would hide the old ones.
@@ -117,6 +132,7 @@ bool ask_startup_questions(QWidget* window, ModeControl& mode, const std::string
                           "Datenbank.",
                     window);
         },
+        [&] { tell_failed_restore(window); },
         [&] { tell_damaged_database(window, mode.backends()); },
         [&] { offer_lost_data(window, mode); },
         [&] { tell_conflicts(window, mode.backends()); },

@@ -4,10 +4,10 @@
 #include "einvoice/bundles/validator_set.h"
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/stored_checks.h"
-#include "foundation/archive.h"
-#include "foundation/bundle_pointer.h"
+#include "foundation/files/archive.h"
+#include "foundation/program/bundle_pointer.h"
 #include "platform/identity.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 #include "sales/store/sales_repository.h"
 #include "support/verapdf_stub.h"
 

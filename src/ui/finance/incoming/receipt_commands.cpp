@@ -9,7 +9,7 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "parties/vendor_proposal.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 #include "ui/contracts/contacts_access.h"
 #include "ui/contracts/einvoice_access.h"
 #include "ui/contracts/finance_access.h"
@@ -164,7 +164,7 @@ void ReceiptCommands::open_in_einvoices(const Receipt& receipt)
     if (!einvoices)
         return;
     push_way_back(app_, receipt);
-    app_.select_tab("E-Rechnung");
+    app_.show_neighbour<EInvoiceAccess>();
     if (!einvoices->open_received(receipt.id()))
         notify_warning(HINT, "E-Rechnungs-Eingang konnte nicht geöffnet werden.", parent_);
 }
