@@ -169,7 +169,9 @@ void FindingsList::show_findings(const einvoice::Findings& findings, const QStri
         setItem(row, 1,
             make_cell(to_qt(finding.rule.empty() ? finding.term : finding.rule), color, QFont::Medium));
         setItem(row, 2, where);
-        setItem(row, 3, make_cell(to_qt(finding.message), theme.color("text")));
+        auto* what = make_cell(to_qt(finding.message), theme.color("text"));
+        what->setToolTip(to_qt(finding.official));
+        setItem(row, 3, what);
     }
     resizeRowsToContents();
     viewport()->update();
