@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "platform/file.h"
 #include "sales/document/document_identity.h"
 
 #include <fmt/format.h>
@@ -27,7 +28,7 @@ std::filesystem::path source_of(const Json& item, const std::filesystem::path& d
     auto named = first_text(item, {"rel_path", "file_path", "path", "uri", "external_uri"});
     for (const auto& text : {named, name}) {
         const auto path = without_scheme(text);
-        const auto source = path.is_absolute() ? path : default_folder / path;
+        const auto source = platform::is_absolute_path(path) ? path : default_folder / path;
         if (!text.empty() && std::filesystem::is_regular_file(source))
             return source;
     }
