@@ -2,12 +2,12 @@
 
 #include "exports/runs/file_names.h"
 #include "foundation/files/archive.h"
+#include "foundation/files/file_copy.h"
 #include "foundation/files/zip_writer.h"
 #include "foundation/hash.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "platform/file.h"
-#include "sales/files/stored_file.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -144,7 +144,7 @@ public:
         if (!is_file(source))
             throw unreadable(source);
         const auto copy = place(path);
-        sales::copy_file_atomic(source, copy);
+        copy_file_atomic(source, copy);
         files_.push_back(measure(path, copy));
     }
 

@@ -7,6 +7,7 @@
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/mode/mode_access.h"
 #include "ui/settings/system_cards.h"
+#include "ui/widgets/dialogs/newer_copies.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/flow_layout.h"
@@ -257,6 +258,10 @@ void MaintenanceCard::restore()
                         ? QString()
                         : "\n\nDer vorherige Stand liegt hier:\n" + to_qt(result.backup_path)),
             this);
+        const auto repository = app_.repositories().sales_repo();
+        if (repository && offer_newer_copies(this, *repository))
+            if (auto* mode = app_.mode_access())
+                mode->reconnect();
     } else {
         notify_error("Fehler", "Restore fehlgeschlagen:\n" + to_qt(result.error), this);
     }

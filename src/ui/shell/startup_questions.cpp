@@ -9,6 +9,7 @@
 #include "ui/shell/start/eula_store.h"
 #include "ui/shell/start/first_run_prompt.h"
 #include "ui/widgets/dialogs/eula_dialog.h"
+#include "ui/widgets/dialogs/newer_copies.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -61,30 +62,21 @@ void tell_failed_restore(QWidget* window)
 void offer_lost_data(QWidget* window, ModeControl& mode)
 {
     const auto repository = mode.backends().repositories().sales_repo();
-    const auto lost = repository && !repository->read_only() ? sales::find_lost_database(*repository)
-                                                             : sales::LostDatabase();
-    if (!lost.is_lost())
+    if (!repository || repository->read_only())
         return;
-    if (!lost.backup.empty()
+    const auto backup = sales::find_backup_of_lost_database(*repository);
+    if (!backup.empty()
         && notify_confirm("Datenbank leer",
             "Die Datenbank enthält keine Dokumente und Kunden mehr. Ihre Datei wurde wahrscheinlich gelöscht "
             "oder ersetzt.\n\nDie neueste Datensicherung ist: "
-                + to_qt(lost.backup.filename()) + "\n\nSoll sie wiederhergestellt werden?",
+                + to_qt(backup.filename()) + "\n\nSoll sie wiederhergestellt werden?",
             window, {NoticeKind::warning, "Wiederherstellen", "Nicht jetzt"})) {
-        if (const auto restored = database::restore_db(lost.backup); !restored.ok)
+        if (const auto restored = database::restore_db(backup); !restored.ok)
             notify_error("Datensicherung", to_qt(restored.error), window);
         mode.reconnect();
     }
-    if (lost.copies > 0
-        && notify_confirm("Datenbank leer",
-            QString("Von %1 Dokumenten gibt es Kopien im Datenordner.\n\nSollen die Dokumente, die in der "
-                    "Datenbank fehlen, daraus übernommen werden?")
-                .arg(lost.copies),
-            window, {NoticeKind::warning, "Übernehmen", "Nicht jetzt"})) {
-        const auto taken = sales::take_over_copies(*mode.backends().repositories().sales_repo());
-        notify_info("Dokumente übernommen", QString("%1 Dokumente wurden übernommen.").arg(taken), window);
+    if (offer_newer_copies(window, *mode.backends().repositories().sales_repo()))
         mode.reconnect();
-    }
 }
 
 void tell_conflicts(QWidget* window, RuntimeBackends& backends)

@@ -350,13 +350,18 @@ TEST_F(DocumentEditorTest, AnUnreadablePriceComesOnNoDocument)
     EXPECT_FALSE(repository_->document_exists("INVOICE", "RE-1"));
 }
 
-TEST_F(DocumentEditorTest, APdfLeavesItsDateInTheDocument)
+TEST_F(DocumentEditorTest, ADocumentWithoutADateIsOfTodayAndSaysSo)
 {
     start_invoice("RE-1");
     type("doc_date", "");
     answer({"message_cancel"}); // the question whether to save it
     editor_.generate_pdf();
     EXPECT_EQ(editor_.form().doc_date, to_iso(today()));
+
+    type("doc_date", "");
+    ASSERT_TRUE(editor_.save(*repository_));
+    EXPECT_EQ(editor_.form().doc_date, to_iso(today())) << "once it is final, nothing can complete it";
+    EXPECT_FALSE(editor_.has_unsaved_changes());
 }
 
 TEST_F(DocumentEditorTest, DownPaymentsAreSettledInTheTotals)

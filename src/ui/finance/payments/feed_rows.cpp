@@ -47,7 +47,7 @@ Tone link_state_tone(const std::string& state)
 std::vector<ColumnDef> feed_columns()
 {
     ColumnDef amount{
-        .id = "amount", .label = "Betrag", .width = 109, .min_width = 80, .anchor = Anchor::right};
+        .id = "amount", .label = "Betrag", .width = 120, .min_width = 80, .anchor = Anchor::right};
     amount.sort_accessor = [](const Json& row) { return get(row, "amount_raw"); };
     ColumnDef allocated{
         .id = "allocated", .label = "Zugeordnet", .width = 88, .min_width = 80, .anchor = Anchor::right};

@@ -83,7 +83,7 @@ std::vector<ColumnDef> queue_columns()
     queue.mark = [](const Json& row) {
         return tone_of(text_at(row, "queue"), QUEUES, QUEUE_TONES, finance::queue_label);
     };
-    return {{.id = "date", .label = "Datum", .width = 100, .min_width = 90}, amount_column("Betrag", 116),
+    return {{.id = "date", .label = "Datum", .width = 100, .min_width = 90}, amount_column("Betrag", 120),
         {.id = "purpose", .label = "Gegenpartei / Zweck", .width = 250, .min_width = 160, .stretch = true},
         std::move(status), std::move(queue)};
 }
@@ -118,7 +118,7 @@ std::vector<ColumnDef> invoice_candidate_columns()
     };
     return {{.id = "number", .label = "Rechnungsnr.", .width = 150, .min_width = 100},
         {.id = "customer", .label = "Kunde", .width = 150, .min_width = 120, .stretch = true},
-        amount_column("Betrag", 110), std::move(status)};
+        amount_column("Betrag", 120), std::move(status)};
 }
 
 std::vector<ColumnDef> receipt_candidate_columns()
@@ -135,7 +135,7 @@ std::vector<ColumnDef> receipt_candidate_columns()
     return {{.id = "number", .label = "Beleg-Nr.", .width = 134, .min_width = 100},
         {.id = "file_name", .label = "Dateiname", .width = 226, .min_width = 120},
         {.id = "vendor", .label = "Lieferant", .width = 150, .min_width = 120, .stretch = true},
-        amount_column("Brutto", 106), std::move(metadata), std::move(status)};
+        amount_column("Brutto", 120), std::move(metadata), std::move(status)};
 }
 
 std::vector<Json> invoice_candidates(

@@ -410,7 +410,16 @@ void MatchingView::link(double amount, const QString& success)
         return;
     if (link_payment(
             app_, {selected_, text_at(document_, "type"), text_at(document_, "id"), amount}, success, this))
-        reload();
+        reload_linked();
+}
+
+// Until the new state is shown, a second click finds nothing to link.
+void MatchingView::reload_linked()
+{
+    booking_ = {};
+    refresh_commands();
+    panel_->proposals().show_text({});
+    reload();
 }
 
 void MatchingView::link_part()
@@ -432,7 +441,7 @@ void MatchingView::link_proposal(const finance::MatchingProposal& proposal)
             {proposal.transaction_id, proposal.target_type, proposal.invoice_id,
                 proposal.suggested_allocation_amount},
             "Zuordnung erfolgreich gespeichert.", this))
-        reload();
+        reload_linked();
 }
 
 void MatchingView::look_at(const finance::MatchingProposal& proposal)

@@ -62,6 +62,7 @@ private:
     void select_best_payment();
 
     void link(double amount, const QString& success);
+    void reload_linked();
     void link_part();
     void link_proposal(const finance::MatchingProposal& proposal);
     void look_at(const finance::MatchingProposal& proposal);

@@ -25,7 +25,7 @@ namespace {
 std::vector<ColumnDef> payment_columns()
 {
     return {{.id = "date", .label = "Datum", .width = 104, .sortable = false},
-        {.id = "amount", .label = "Betrag", .width = 100, .anchor = Anchor::right, .sortable = false},
+        {.id = "amount", .label = "Betrag", .width = 120, .anchor = Anchor::right, .sortable = false},
         {.id = "purpose", .label = "Zweck (kurz)", .width = 150, .sortable = false, .stretch = true}};
 }
 

@@ -12,6 +12,7 @@
 #include <QDialog>
 #include <QLineEdit>
 #include <QPushButton>
+#include <cmath>
 #include <fmt/format.h>
 #include <sqlite3.h>
 
@@ -119,8 +120,12 @@ bool link_payment(AppContext& app, const PaymentLink& link, const QString& succe
         && write_or_explain(
             app, "Zahlung zuordnen", "Zuordnung konnte nicht gespeichert werden: ",
             [&] {
-                finance::BankLinks(*store).create_bank_tx_link(
-                    link.transaction_id, link.target_id, link.amount, link.target_type);
+                finance::BankLinks links(*store);
+                // The list may be older than what a colleague has linked.
+                if (links.open_cents_of_bank_tx(link.transaction_id) < std::llround(link.amount * 100))
+                    throw database::StoreError("Die Buchung ist inzwischen anders zugeordnet. Bitte "
+                                               "aktualisieren Sie die Liste.");
+                links.create_bank_tx_link(link.transaction_id, link.target_id, link.amount, link.target_type);
             },
             parent);
     if (linked)

@@ -1,10 +1,10 @@
-#include "sales/files/stored_file.h"
+#include "foundation/files/file_copy.h"
 
 #include "foundation/hash.h"
 #include "platform/file.h"
 #include "platform/sync_file.h"
 
-namespace orvedo::sales {
+namespace orvedo {
 
 void copy_file_atomic(const std::filesystem::path& source, const std::filesystem::path& target)
 {
