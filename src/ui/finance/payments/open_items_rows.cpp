@@ -1,7 +1,7 @@
 #include "ui/finance/payments/open_items_rows.h"
 
 #include "foundation/json_access.h"
-#include "ui/finance/payments/feed_rows.h"
+#include "ui/finance/payments/feed/feed_rows.h"
 
 namespace orvedo::ui {
 

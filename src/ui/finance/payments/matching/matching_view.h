@@ -4,9 +4,9 @@
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/finance_page.h"
 #include "ui/contracts/latest_read.h"
-#include "ui/finance/payments/bank_accounts.h"
-#include "ui/finance/payments/matching_rows.h"
-#include "ui/finance/payments/transaction_details.h"
+#include "ui/finance/payments/feed/bank_accounts.h"
+#include "ui/finance/payments/feed/transaction_details.h"
+#include "ui/finance/payments/matching/matching_rows.h"
 
 namespace orvedo::ui {
 

@@ -1,4 +1,4 @@
-#include "ui/finance/payments/document_preview.h"
+#include "ui/finance/payments/feed/document_preview.h"
 
 #include "finance/bank/bank_terms.h"
 #include "sales/files/artifact_store.h"

@@ -1,6 +1,6 @@
-#include "ui/finance/payments/matching_panel.h"
+#include "ui/finance/payments/matching/matching_panel.h"
 
-#include "ui/finance/payments/proposal_cards.h"
+#include "ui/finance/payments/matching/proposal_cards.h"
 #include "ui/widgets/look/flow_layout.h"
 #include "ui/widgets/look/info_grid.h"
 #include "ui/widgets/look/slots.h"

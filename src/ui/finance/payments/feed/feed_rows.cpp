@@ -1,4 +1,4 @@
-#include "ui/finance/payments/feed_rows.h"
+#include "ui/finance/payments/feed/feed_rows.h"
 
 #include "foundation/json_access.h"
 

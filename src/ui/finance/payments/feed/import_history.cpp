@@ -1,4 +1,4 @@
-#include "ui/finance/payments/import_history.h"
+#include "ui/finance/payments/feed/import_history.h"
 
 #include "finance/bank/bank_imports.h"
 #include "foundation/json_access.h"

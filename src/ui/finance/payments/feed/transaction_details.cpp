@@ -1,4 +1,4 @@
-#include "ui/finance/payments/transaction_details.h"
+#include "ui/finance/payments/feed/transaction_details.h"
 
 #include "einvoice/incoming/incoming_documents.h"
 #include "finance/bank/bank_links.h"
@@ -8,7 +8,7 @@
 #include "foundation/text.h"
 #include "sales/document/archive_row.h"
 #include "sales/document/lifecycle.h"
-#include "ui/finance/payments/feed_rows.h"
+#include "ui/finance/payments/feed/feed_rows.h"
 
 #include <fmt/format.h>
 

@@ -1,6 +1,6 @@
 #include "foundation/json_access.h"
-#include "ui/finance/payments/import_texts.h"
-#include "ui/finance/payments/transaction_details.h"
+#include "ui/finance/payments/feed/import_texts.h"
+#include "ui/finance/payments/feed/transaction_details.h"
 
 #include "finance/statements/statement.h"
 

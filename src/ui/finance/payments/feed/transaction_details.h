@@ -1,7 +1,7 @@
 #pragma once
 
 #include "database/store.h"
-#include "ui/finance/payments/document_preview.h"
+#include "ui/finance/payments/feed/document_preview.h"
 #include "ui/widgets/look/info_line.h"
 
 namespace orvedo::ui {

@@ -1,4 +1,4 @@
-#include "ui/finance/payments/import_texts.h"
+#include "ui/finance/payments/feed/import_texts.h"
 
 #include "foundation/files/csv.h"
 #include "foundation/text.h"

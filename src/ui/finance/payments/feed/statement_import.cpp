@@ -1,8 +1,8 @@
-#include "ui/finance/payments/statement_import.h"
+#include "ui/finance/payments/feed/statement_import.h"
 
 #include "platform/file.h"
 #include "ui/contracts/app_context.h"
-#include "ui/finance/payments/import_texts.h"
+#include "ui/finance/payments/feed/import_texts.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/finance/payments/matching_rows.h"
+#include "ui/finance/payments/matching/matching_rows.h"
 
 #include <QStackedWidget>
 

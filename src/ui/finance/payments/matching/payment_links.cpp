@@ -1,4 +1,4 @@
-#include "ui/finance/payments/payment_links.h"
+#include "ui/finance/payments/matching/payment_links.h"
 
 #include "finance/bank/bank_links.h"
 #include "foundation/json_access.h"

@@ -3,7 +3,7 @@
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/finance_page.h"
 #include "ui/contracts/latest_read.h"
-#include "ui/finance/payments/transaction_details.h"
+#include "ui/finance/payments/feed/transaction_details.h"
 
 class QLabel;
 

@@ -1,4 +1,4 @@
-#include "ui/finance/payments/matching_rows.h"
+#include "ui/finance/payments/matching/matching_rows.h"
 
 #include "einvoice/incoming/incoming_documents.h"
 #include "finance/bank/allocations.h"
@@ -9,7 +9,7 @@
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_list.h"
 #include "sales/document/lifecycle.h"
-#include "ui/finance/payments/feed_rows.h"
+#include "ui/finance/payments/feed/feed_rows.h"
 
 #include <algorithm>
 #include <cmath>

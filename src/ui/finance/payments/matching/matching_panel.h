@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/finance/payments/document_preview.h"
+#include "ui/finance/payments/feed/document_preview.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/info_line.h"
 

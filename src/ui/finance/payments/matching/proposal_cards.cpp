@@ -1,7 +1,7 @@
-#include "ui/finance/payments/proposal_cards.h"
+#include "ui/finance/payments/matching/proposal_cards.h"
 
 #include "foundation/text.h"
-#include "ui/finance/payments/feed_rows.h"
+#include "ui/finance/payments/feed/feed_rows.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/flow_layout.h"
 #include "ui/widgets/look/qt_text.h"

@@ -1,4 +1,4 @@
-#include "ui/finance/payments/bank_accounts.h"
+#include "ui/finance/payments/feed/bank_accounts.h"
 
 #include "finance/bank/bank_imports.h"
 #include "foundation/json_access.h"

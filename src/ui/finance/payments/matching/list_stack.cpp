@@ -1,4 +1,4 @@
-#include "ui/finance/payments/list_stack.h"
+#include "ui/finance/payments/matching/list_stack.h"
 
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/widgets/look/controls.h"

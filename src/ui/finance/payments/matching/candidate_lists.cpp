@@ -1,4 +1,4 @@
-#include "ui/finance/payments/candidate_lists.h"
+#include "ui/finance/payments/matching/candidate_lists.h"
 
 #include "finance/bank/bank_terms.h"
 #include "foundation/json_access.h"

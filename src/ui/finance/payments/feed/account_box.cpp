@@ -1,4 +1,4 @@
-#include "ui/finance/payments/account_box.h"
+#include "ui/finance/payments/feed/account_box.h"
 
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"

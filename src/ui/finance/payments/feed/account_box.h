@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/finance/payments/bank_accounts.h"
+#include "ui/finance/payments/feed/bank_accounts.h"
 
 #include <QComboBox>
 
