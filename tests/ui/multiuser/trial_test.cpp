@@ -229,17 +229,17 @@ protected:
             while (!ended) {
                 unplug_share();
                 fill_share();
+                forget_left_locks(std::chrono::seconds(2));
             }
         });
         for (auto& workstation : workstations)
             workstation.join();
         ended = true;
         trouble.join();
-        // The short lock of a killed process holds everybody up for two minutes.
-        for (const std::string name : NAMES)
-            if (name.starts_with(LAPTOP))
-                EXPECT_EQ(start(name, std::chrono::minutes(5), "1").exit_code, 0)
-                    << "its changes do not come home";
+        forget_left_locks({});
+        for (const char* name : LAPTOPS)
+            EXPECT_EQ(start(name, std::chrono::minutes(1), "1").exit_code, 0)
+                << name << " brings nothing home";
         check_documents();
         check_writers();
     }
@@ -279,6 +279,16 @@ protected:
         fs::remove(filler);
     }
 
+    // The short lock of a killed process holds everybody up for two minutes. Here time runs faster.
+    void forget_left_locks(std::chrono::seconds age) const
+    {
+        std::error_code ignored;
+        for (const auto& file : fs::directory_iterator(share_, ignored))
+            if (file.path().string().ends_with(".meta.lock")
+                && fs::file_time_type::clock::now() - fs::last_write_time(file, ignored) >= age)
+                fs::remove(file, ignored);
+    }
+
     void check_documents() const
     {
         auto db = database::open_connection(db_path_, database::Access::write_shared);
@@ -314,7 +324,8 @@ protected:
         }
     }
 
-    static constexpr const char* NAMES[] = {"anna", "bernd", "laptop1", "laptop2"};
+    static constexpr const char* LAPTOPS[] = {"laptop1", "laptop2"};
+    static constexpr const char* NAMES[] = {"anna", "bernd", LAPTOPS[0], LAPTOPS[1]};
     const int kills_
         = static_cast<int>(parse_integer(platform::environment("ORVEDO_TEST_KILLS")).value_or(2));
     const test::TemporaryAppData data_;
