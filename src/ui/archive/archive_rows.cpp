@@ -130,16 +130,24 @@ std::vector<ColumnDef> archive_columns()
         return column;
     };
     auto status = centred("status", "Status", 88);
+    status.essential = true;
     status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_raw"))); };
     auto payment = centred("pay", "Zahlung", 62);
     payment.mark = [](const Json& row) { return payment_tone(text_at(row, "pay")); };
     auto dunning = centred("dun", "Mahn", 60);
     dunning.mark = [](const Json& row) { return dunning_tone(text_at(row, "dun")); };
     return {
-        {.id = "number", .label = "Nummer", .width = 150, .min_width = 70},
+        {.id = "number", .label = "Nummer", .width = 150, .min_width = 70, .essential = true},
         {.id = "date", .label = "Datum", .width = 100},
-        {.id = "customer", .label = "Kunde", .width = 160, .min_width = 80, .stretch = true},
-        sorted_by({.id = "amount", .label = "Betrag", .width = 106, .anchor = Anchor::right}, "amount_raw"),
+        {.id = "customer",
+            .label = "Kunde",
+            .width = 160,
+            .min_width = 80,
+            .stretch = true,
+            .essential = true},
+        sorted_by(
+            {.id = "amount", .label = "Betrag", .width = 106, .anchor = Anchor::right, .essential = true},
+            "amount_raw"),
         sorted_by(std::move(status), "status_raw"),
         std::move(payment),
         sorted_by(std::move(dunning), "dun_sort"),

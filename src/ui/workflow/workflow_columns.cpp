@@ -52,15 +52,26 @@ std::vector<std::string> clean(const Json& names)
 
 std::vector<ColumnDef> workflow_columns()
 {
-    ColumnDef status{
-        .id = "status", .label = "Status", .width = 104, .anchor = Anchor::center, .hideable = false};
+    ColumnDef status{.id = "status",
+        .label = "Status",
+        .width = 104,
+        .anchor = Anchor::center,
+        .hideable = false,
+        .essential = true};
     status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_raw"))); };
     return {
         sorted_by({.id = "type", .label = "Typ", .width = 148, .hideable = false}, "doc_type"),
-        {.id = "number", .label = "Nummer", .width = 150, .hideable = false},
-        {.id = "customer", .label = "Kunde", .width = 140, .hideable = false, .stretch = true},
+        {.id = "number", .label = "Nummer", .width = 150, .hideable = false, .essential = true},
+        {.id = "customer",
+            .label = "Kunde",
+            .width = 140,
+            .hideable = false,
+            .stretch = true,
+            .essential = true},
         {.id = "date", .label = "Datum", .width = 96},
-        sorted_by({.id = "amount", .label = "Betrag", .width = 108, .anchor = Anchor::right}, "amount_raw"),
+        sorted_by(
+            {.id = "amount", .label = "Betrag", .width = 108, .anchor = Anchor::right, .essential = true},
+            "amount_raw"),
         sorted_by(std::move(status), "status_raw"),
         mark_column("link", "Link", 60),
         mark_column("attachments", "Anhänge", 82),

@@ -12,6 +12,7 @@
 #include <QScrollBar>
 #include <QToolTip>
 #include <algorithm>
+#include <numeric>
 
 namespace orvedo::ui {
 
@@ -120,9 +121,14 @@ void ListDelegate::paint_ground(
         selected      ? colors.selected
             : hovered ? colors.hovered
                       : (index.row() % 2 ? colors.odd : colors.even));
-    if (selected && index.column() == 0)
+    if (selected && is_first(index))
         painter->fillRect(
             QRect(option.rect.topLeft(), QSize(SELECTION_BAR, option.rect.height())), colors.bar);
+}
+
+bool ListDelegate::is_first(const QModelIndex& index) const
+{
+    return table_->horizontalHeader()->visualIndex(index.column()) == 0;
 }
 
 void ListDelegate::paint_chip(QPainter* painter, const QRect& cell, const QString& text, Tone tone) const
@@ -145,7 +151,7 @@ void ListDelegate::paint(
     const ColumnDef& column = *rows_.visible_columns()[index.column()];
     const Json& row = rows_.shown_row(index.row());
     const QString text = index.data().toString();
-    const QRect cell = option.rect.adjusted(index.column() == 0 ? GAP_CARD : GAP, 0, -GAP, 0);
+    const QRect cell = option.rect.adjusted(is_first(index) ? GAP_CARD : GAP, 0, -GAP, 0);
 
     painter->save();
     paint_ground(painter, option, index);
@@ -209,30 +215,58 @@ ListTable::ListTable(ListRows& rows, ListModel* model, bool multi_select, QWidge
 }
 
 // Columns that stretch share what is left of the width; without one, the widest do.
-void ListTable::fit_columns()
+std::vector<int> ListTable::share_width(const std::vector<int>& sections) const
 {
     const auto& columns = rows_.visible_columns();
     int left = viewport()->width();
     int widest = 0;
     bool any_stretches = false;
-    for (const ColumnDef* column : columns) {
-        left -= column->width;
-        widest = std::max(widest, column->width);
-        any_stretches |= column->stretch;
+    for (const int section : sections) {
+        left -= columns[section]->width;
+        widest = std::max(widest, columns[section]->width);
+        any_stretches |= columns[section]->stretch;
     }
-    std::vector<int> stretching;
-    for (int i = 0; i < static_cast<int>(columns.size()); ++i) {
-        if (any_stretches ? columns[i]->stretch : columns[i]->width == widest)
-            stretching.push_back(i);
-    }
+    const auto stretches = [&](int section) {
+        return any_stretches ? columns[section]->stretch : columns[section]->width == widest;
+    };
+    const auto sharing = std::max<std::ptrdiff_t>(1, std::ranges::count_if(sections, stretches));
     // Where a little is missing, the same columns give way before the list scrolls sideways.
-    const int share = manual_widths_ ? 0 : left / static_cast<int>(std::max<size_t>(1, stretching.size()));
+    const int share = manual_widths_ ? 0 : left / static_cast<int>(sharing);
+    std::vector<int> widths;
+    for (const int section : sections) {
+        const int narrowest = std::max(columns[section]->min_width, columns[section]->width * 2 / 3);
+        widths.push_back(std::max(narrowest, columns[section]->width + (stretches(section) ? share : 0)));
+    }
+    return widths;
+}
 
+// What a row is about stays in sight: where there is no room for all columns, it comes first and fills the
+// width.
+void ListTable::fit_columns()
+{
+    const auto& columns = rows_.visible_columns();
+    std::vector<int> order(columns.size());
+    std::iota(order.begin(), order.end(), 0);
+    auto widths = share_width(order);
+    int end = 0;
+    int end_of_essential = 0;
+    for (const int section : order) {
+        end += widths[section];
+        if (columns[section]->essential)
+            end_of_essential = end;
+    }
+    if (!manual_widths_ && end_of_essential > viewport()->width()) {
+        const auto others
+            = std::ranges::stable_partition(order, [&](int section) { return columns[section]->essential; });
+        const std::vector<int> essential(order.begin(), others.begin());
+        const auto filling = share_width(essential);
+        for (size_t i = 0; i < essential.size(); ++i)
+            widths[essential[i]] = filling[i];
+    }
     fitting_ = true;
-    for (int i = 0; i < static_cast<int>(columns.size()); ++i) {
-        const bool stretches = std::find(stretching.begin(), stretching.end(), i) != stretching.end();
-        const int narrowest = std::max(columns[i]->min_width, columns[i]->width * 2 / 3);
-        setColumnWidth(i, std::max(narrowest, columns[i]->width + (stretches ? share : 0)));
+    for (int place = 0; place < static_cast<int>(order.size()); ++place) {
+        horizontalHeader()->moveSection(horizontalHeader()->visualIndex(order[place]), place);
+        setColumnWidth(order[place], widths[order[place]]);
     }
     fitting_ = false;
 }

@@ -48,6 +48,7 @@ public:
 
 private:
     void paint_ground(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const;
+    bool is_first(const QModelIndex& index) const;
     void paint_chip(QPainter* painter, const QRect& cell, const QString& text, Tone tone) const;
 
     const ListRows& rows_;
@@ -72,6 +73,7 @@ protected:
     void leaveEvent(QEvent* event) override;
 
 private:
+    std::vector<int> share_width(const std::vector<int>& sections) const;
     void keep_dragged_width(int section, int width);
     void hover(int row);
 
