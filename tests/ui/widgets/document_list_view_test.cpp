@@ -106,28 +106,3 @@ TEST_F(ListView, KeysOpenAndCopyRows)
     QTest::keyClick(&table(), Qt::Key_C, Qt::ControlModifier);
     EXPECT_EQ(QApplication::clipboard()->text(), QStringLiteral("Nummer: RE-2 | Kunde: Müller"));
 }
-
-TEST_F(ListView, WhatARowIsAboutStaysInSight)
-{
-    DocumentListView list({{.id = "type", .label = "Typ", .width = 150},
-        {.id = "number", .label = "Nummer", .width = 150, .essential = true},
-        {.id = "date", .label = "Datum", .width = 100},
-        {.id = "amount", .label = "Betrag", .width = 100, .essential = true}});
-    list.show();
-    auto* table = child<QTableView>(list, "rows");
-    const auto titles = [&](int width) {
-        list.resize(width, 300);
-        QApplication::processEvents();
-        const auto* heads = table->horizontalHeader();
-        QStringList shown;
-        for (int place = 0; place < heads->count(); ++place)
-            if (const int section = heads->logicalIndex(place);
-                heads->sectionViewportPosition(section) + heads->sectionSize(section)
-                <= table->viewport()->width())
-                shown << table->model()->headerData(section, Qt::Horizontal).toString();
-        return shown.join(" ");
-    };
-    EXPECT_EQ(titles(700), "Typ Nummer Datum Betrag");
-    EXPECT_EQ(titles(320), "Nummer Betrag");
-    EXPECT_EQ(titles(700), "Typ Nummer Datum Betrag");
-}

@@ -33,6 +33,11 @@ QColor color(const std::string& text)
     return QColor(to_qt(text));
 }
 
+int narrowest(const ColumnDef& column)
+{
+    return std::max(column.min_width, column.width * 2 / 3);
+}
+
 struct RowColors {
     QColor even;
     QColor odd;
@@ -111,6 +116,11 @@ ListDelegate::ListDelegate(const ListRows& rows, QTableView* table)
 {
 }
 
+bool ListDelegate::is_first(const QModelIndex& index) const
+{
+    return table_->horizontalHeader()->visualIndex(index.column()) == 0;
+}
+
 void ListDelegate::paint_ground(
     QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const
 {
@@ -124,11 +134,6 @@ void ListDelegate::paint_ground(
     if (selected && is_first(index))
         painter->fillRect(
             QRect(option.rect.topLeft(), QSize(SELECTION_BAR, option.rect.height())), colors.bar);
-}
-
-bool ListDelegate::is_first(const QModelIndex& index) const
-{
-    return table_->horizontalHeader()->visualIndex(index.column()) == 0;
 }
 
 void ListDelegate::paint_chip(QPainter* painter, const QRect& cell, const QString& text, Tone tone) const
@@ -151,7 +156,8 @@ void ListDelegate::paint(
     const ColumnDef& column = *rows_.visible_columns()[index.column()];
     const Json& row = rows_.shown_row(index.row());
     const QString text = index.data().toString();
-    const QRect cell = option.rect.adjusted(is_first(index) ? GAP_CARD : GAP, 0, -GAP, 0);
+    const int gap = column.anchor == Anchor::center ? GAP_SMALL : GAP;
+    const QRect cell = option.rect.adjusted(is_first(index) ? GAP_CARD : gap, 0, -gap, 0);
 
     painter->save();
     paint_ground(painter, option, index);
@@ -214,59 +220,56 @@ ListTable::ListTable(ListRows& rows, ListModel* model, bool multi_select, QWidge
         [this](int section, int, int width) { keep_dragged_width(section, width); });
 }
 
-// Columns that stretch share what is left of the width; without one, the widest do.
-std::vector<int> ListTable::share_width(const std::vector<int>& sections) const
+bool ListTable::hides_main_column() const
 {
-    const auto& columns = rows_.visible_columns();
-    int left = viewport()->width();
-    int widest = 0;
-    bool any_stretches = false;
-    for (const int section : sections) {
-        left -= columns[section]->width;
-        widest = std::max(widest, columns[section]->width);
-        any_stretches |= columns[section]->stretch;
+    int needed = 0;
+    bool hides = false;
+    for (const ColumnDef* column : rows_.visible_columns()) {
+        needed += column->stretch ? narrowest(*column) : column->width;
+        hides |= column->is_main && needed > viewport()->width();
     }
-    const auto stretches = [&](int section) {
-        return any_stretches ? columns[section]->stretch : columns[section]->width == widest;
-    };
-    const auto sharing = std::max<std::ptrdiff_t>(1, std::ranges::count_if(sections, stretches));
-    // Where a little is missing, the same columns give way before the list scrolls sideways.
-    const int share = manual_widths_ ? 0 : left / static_cast<int>(sharing);
-    std::vector<int> widths;
-    for (const int section : sections) {
-        const int narrowest = std::max(columns[section]->min_width, columns[section]->width * 2 / 3);
-        widths.push_back(std::max(narrowest, columns[section]->width + (stretches(section) ? share : 0)));
-    }
-    return widths;
+    return hides;
 }
 
-// What a row is about stays in sight: where there is no room for all columns, it comes first and fills the
-// width.
-void ListTable::fit_columns()
+void ListTable::order_columns(bool main_ones_first)
 {
     const auto& columns = rows_.visible_columns();
     std::vector<int> order(columns.size());
     std::iota(order.begin(), order.end(), 0);
-    auto widths = share_width(order);
-    int end = 0;
-    int end_of_essential = 0;
-    for (const int section : order) {
-        end += widths[section];
-        if (columns[section]->essential)
-            end_of_essential = end;
-    }
-    if (!manual_widths_ && end_of_essential > viewport()->width()) {
-        const auto others
-            = std::ranges::stable_partition(order, [&](int section) { return columns[section]->essential; });
-        const std::vector<int> essential(order.begin(), others.begin());
-        const auto filling = share_width(essential);
-        for (size_t i = 0; i < essential.size(); ++i)
-            widths[essential[i]] = filling[i];
-    }
-    fitting_ = true;
-    for (int place = 0; place < static_cast<int>(order.size()); ++place) {
+    if (main_ones_first)
+        std::ranges::stable_partition(order, [&](int column) { return columns[column]->is_main; });
+    for (int place = 0; place < static_cast<int>(order.size()); ++place)
         horizontalHeader()->moveSection(horizontalHeader()->visualIndex(order[place]), place);
-        setColumnWidth(order[place], widths[order[place]]);
+}
+
+// Columns that stretch share what is left of the width; without one, the widest do. In a narrow list the main
+// columns have the width to themselves, and the others are scrolled to.
+void ListTable::fit_columns()
+{
+    const auto& columns = rows_.visible_columns();
+    const bool is_narrow = hides_main_column();
+    order_columns(is_narrow);
+    int left = viewport()->width();
+    int widest = 0;
+    bool any_stretches = false;
+    for (const ColumnDef* column : columns) {
+        if (column->is_main || !is_narrow)
+            left -= column->width;
+        widest = std::max(widest, column->width);
+        any_stretches |= column->stretch;
+    }
+    std::vector<int> stretching;
+    for (int i = 0; i < static_cast<int>(columns.size()); ++i) {
+        if (any_stretches ? columns[i]->stretch : columns[i]->width == widest)
+            stretching.push_back(i);
+    }
+    // Where a little is missing, the same columns give way before the list scrolls sideways.
+    const int share = manual_widths_ ? 0 : left / static_cast<int>(std::max<size_t>(1, stretching.size()));
+
+    fitting_ = true;
+    for (int i = 0; i < static_cast<int>(columns.size()); ++i) {
+        const bool stretches = std::find(stretching.begin(), stretching.end(), i) != stretching.end();
+        setColumnWidth(i, std::max(narrowest(*columns[i]), columns[i]->width + (stretches ? share : 0)));
     }
     fitting_ = false;
 }
