@@ -79,7 +79,7 @@ std::vector<InfoLine> describe_document(const Json& document)
             {"Fälliger Betrag:", text_at(document, "amount")}, {"Metadaten:", text_at(document, "metadata")}};
     return {{"Nummer:", text_at(document, "number")},
         {"Kunde:", text_or(text_at(document, "customer"), "Unbekannt")},
-        {"Bruttobetrag:", text_at(document, "amount")}};
+        {"Bruttobetrag:", text_at(document, "gross")}, {"Noch offen:", text_at(document, "open_amount")}};
 }
 
 QString describe_links(const finance::TransactionRow& booking, const TransactionDetails& details)
