@@ -106,7 +106,7 @@ std::string MetadataEditor::document_id() const
 
 void MetadataEditor::reject()
 {
-    if (input_ == finance::receipt_input(document_)
+    if (!finance::is_changed(document_, input_)
         || notify_confirm("Schließen", "Änderungen verwerfen?", this, {.loses_data = true}))
         QDialog::reject();
 }
