@@ -169,7 +169,6 @@ TEST_F(DocumentEditorTest, EveryFieldSurvivesSavingAndLoading)
     EXPECT_EQ(typed["due_date"], typed["payment_due_date"]);
     typed.erase("valid_until");
 
-    answer({"message_ok"}); // replace the stored document
     ASSERT_TRUE(editor_.save(*repository_));
     const auto saved = editor_.form();
     ASSERT_TRUE(editor_.close_open_document());
@@ -264,12 +263,14 @@ TEST_F(DocumentEditorTest, AnotherDocumentIsNeverReplacedUnasked)
 {
     start_invoice("RE-1");
     ASSERT_TRUE(editor_.save(*repository_));
+    editor_.change_form([](sales::EditorForm& form) { form.invoice_note = "Schlüssel beim Nachbarn"; });
+    ASSERT_TRUE(editor_.save(*repository_)) << "it is the same document";
     start_invoice("RE-1");
     answer({"message_cancel"});
     EXPECT_FALSE(editor_.save(*repository_));
 
-    // "No" keeps it and takes another number.
-    answer({"message_no"});
+    // The first answer keeps it and takes another number.
+    answer({"message_ok"});
     QTimer prompt_opens;
     QObject::connect(&prompt_opens, &QTimer::timeout, [&] {
         auto* prompt = QApplication::activeModalWidget();
