@@ -3,6 +3,7 @@
 #include "einvoice/model/code_lists.h"
 #include "einvoice/model/document_values.h"
 #include "einvoice/model/field_checks.h"
+#include "einvoice/model/terms.h"
 #include "foundation/doc_texts.h"
 #include "foundation/json_access.h"
 #include "foundation/mime.h"
@@ -18,6 +19,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <regex>
 
 namespace orvedo::einvoice {
 
@@ -140,6 +142,15 @@ void map_preceding_invoices(EInvoice& invoice, const Json& document)
             invoice, trimmed(first_text(row, {"invoice_reference", "reference"})), first_date(row, {"date"}));
 }
 
+// "#SKONTO#TAGE=14#PROZENT=2.00#" is read by programs: the official rules want it in a line of its own, with
+// a break at the end. The editor's field has a single line.
+std::string with_discount_lines(const std::string& terms)
+{
+    static const std::regex DISCOUNT(R"(\s*(#SKONTO#))");
+    const auto lines = trimmed(std::regex_replace(terms, DISCOUNT, "\n$1"));
+    return lines.find("#SKONTO#") != std::string::npos && lines.ends_with('#') ? lines + "\n" : lines;
+}
+
 void map_header(EInvoice& invoice, const Json& document)
 {
     const auto text
@@ -151,7 +162,7 @@ void map_header(EInvoice& invoice, const Json& document)
         = text_or(text({"invoice.currency", "doc.currency", "amounts.currency", "currency"}), "EUR");
     invoice.buyer_reference = buyer_reference(document, invoice.buyer);
     invoice.due_date = first_date(document, {"invoice.due_date", "payment.due_date"});
-    invoice.payment_terms = text({"payment.terms_text"});
+    invoice.payment_terms = with_discount_lines(text({"payment.terms_text"}));
     invoice.note = text({"invoice.note"});
     invoice.project = text({"invoice.project_reference", "reference.project_reference"});
     invoice.contract = text({"invoice.contract_reference", "reference.contract_reference"});
@@ -393,13 +404,15 @@ void explain_exemption(VatRow& row, const EInvoice& invoice, const Json& documen
 {
     if (row.category == "S" || row.category == "Z")
         return;
+    std::vector<std::string> reasons;
     for (const auto& line : invoice.lines)
         if (line.vat_category == row.category) {
-            row.exemption_reason = text_or(row.exemption_reason, line.exemption_reason);
+            if (!line.exemption_reason.empty() && std::ranges::count(reasons, line.exemption_reason) == 0)
+                reasons.push_back(line.exemption_reason);
             row.exemption_code = text_or(row.exemption_code, line.exemption_code);
         }
     row.exemption_reason
-        = text_or(row.exemption_reason, exemption_note(document, row.category, small_business));
+        = text_or(join(reasons, "; "), exemption_note(document, row.category, small_business));
     row.exemption_code = text_or(row.exemption_code, exemption_code(row.category));
 }
 
@@ -549,6 +562,19 @@ EInvoice map_document(const Json& document, const AttachmentFinder& find_file)
     settle(invoice, document);
     invoice.documents = map_attachments(document, find_file);
     return invoice;
+}
+
+Findings compare_with_letter(const EInvoice& invoice, const Json& document)
+{
+    const auto without_sign = [](const Decimal& amount) { return amount.is_negative() ? -amount : amount; };
+    const auto printed = first_number(document, {"amounts.total_gross"});
+    const auto stated = without_sign(invoice.totals.gross.value_or(Decimal()));
+    if (!printed || without_sign(printed->rounded()) == stated)
+        return {};
+    return {{.term = "BT-112",
+        .field = term_name("BT-112"),
+        .message = fmt::format("Die gedruckte Rechnung lautet auf {}, die E-Rechnung ergäbe {}.",
+            without_sign(*printed).to_fixed(2), stated.to_fixed(2))}};
 }
 
 }

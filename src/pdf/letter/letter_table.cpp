@@ -242,7 +242,9 @@ void add_prepayments(Totals& totals, const LetterSource& source)
     // A cancelled final invoice gives back the down payments that it had taken off.
     const Decimal sign(source.cancels() ? 1 : -1);
     const auto total = source.amount(source.document, "amounts.total_gross");
-    const auto due = source.cancels() ? total + settlement.paid.gross : settlement.amount_due().rounded();
+    const auto due = source.cancels() ? total + settlement.paid.gross
+        : source.turns_sign           ? total - settlement.paid.gross
+                                      : settlement.amount_due().rounded();
 
     for (const auto& row : settlement.prepayments) {
         const auto date = language.date(row.date);
@@ -259,7 +261,7 @@ void add_prepayments(Totals& totals, const LetterSource& source)
         totals.add_strong("SUM_BALANCE", due);
     else if (!settlement.prepayments.empty() || due != total)
         totals.add_strong(
-            settlement.is_refund() ? "SUM_REFUND" : "SUM_DUE", settlement.is_refund() ? -due : due);
+            due.is_negative() || source.credits() ? "SUM_REFUND" : "SUM_DUE", due.is_negative() ? -due : due);
 }
 
 std::string_view total_label(const LetterSource& source)

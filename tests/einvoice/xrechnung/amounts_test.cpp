@@ -90,6 +90,7 @@ TEST(AmountsOfEInvoices, AreThoseOfThePrintedLetter)
         const auto snapshot = test::snapshot_of(kind);
         const auto invoice = map_document(snapshot);
         expect_sums_fit(invoice);
+        EXPECT_TRUE(compare_with_letter(invoice, snapshot).empty());
         auto letter = printed(snapshot);
         if (invoice.type_code == "381") // its type says that the amounts are given back
             std::ranges::transform(letter, letter.begin(), without_sign);
@@ -100,6 +101,16 @@ TEST(AmountsOfEInvoices, AreThoseOfThePrintedLetter)
         }
         EXPECT_THAT(letter, testing::ElementsAreArray(amounts));
     }
+}
+
+TEST(AmountsOfEInvoices, ThatDifferFromTheLetterAreRefused)
+{
+    const test::TemporaryAppData data;
+    auto snapshot = test::snapshot_of(test::invoice_kinds().front());
+    const auto invoice = map_document(snapshot);
+    EXPECT_TRUE(compare_with_letter(invoice, snapshot).empty());
+    snapshot["amounts"]["total_gross"] = number_at(snapshot, "amounts.total_gross") + 0.01;
+    EXPECT_TRUE(has_errors(compare_with_letter(invoice, snapshot)));
 }
 
 TEST(AmountsOfEInvoices, FitInAnyInvoice)
