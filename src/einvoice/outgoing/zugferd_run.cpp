@@ -1,6 +1,6 @@
 #include "einvoice/outgoing/zugferd_run.h"
 
-#include "einvoice/model/document_mapping.h"
+#include "einvoice/mapping/document_mapping.h"
 #include "einvoice/outgoing/file_names.h"
 #include "einvoice/xrechnung/generator.h"
 #include "einvoice/xrechnung/kosit.h"
@@ -17,7 +17,7 @@
 #include "pdf/files/verapdf.h"
 #include "platform/file.h"
 #include "platform/identity.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 
 #include <fmt/format.h>
 
