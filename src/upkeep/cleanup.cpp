@@ -1,6 +1,6 @@
 #include "upkeep/cleanup.h"
 
-#include "database/bootstrap.h"
+#include "database/upkeep/bootstrap.h"
 #include "foundation/files/archive.h"
 #include "foundation/paths.h"
 #include "foundation/program/bundle_pointer.h"

@@ -441,18 +441,18 @@ void ContactsTab::list_contact(const ContactKey& key)
 void ContactsTab::show_contact(ContactType type, const std::string& number)
 {
     list_contact({type, number, {}});
-    app_.select_tab("Kontakte");
+    app_.show_tab(*this);
 }
 
 void ContactsTab::create_vendor(const parties::Vendor& prefill, const std::string& incoming_id)
 {
-    app_.select_tab("Kontakte");
+    app_.show_tab(*this);
     show_saved(editing_.create_vendor(prefill, incoming_id), "Lieferant gespeichert: ");
 }
 
 void ContactsTab::complete_vendor(const std::string& number, const parties::Vendor& prefill)
 {
-    app_.select_tab("Kontakte");
+    app_.show_tab(*this);
     if (const auto vendor = editing_.complete_vendor(number, prefill))
         list_contact(*vendor);
 }

@@ -10,7 +10,7 @@
 #include "sales/files/artifact_store.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/invoice_hand_over.h"
-#include "ui/editor/attachments.h"
+#include "ui/editor/dialogs/attachments.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/document_settings.h"
 #include "ui/editor/save.h"
@@ -153,7 +153,7 @@ void write_pdf(DocumentEditor& editor)
             &editor);
         return;
     }
-    if (!confirm_attachments(editor))
+    if (!confirm_attachments(editor, &editor))
         return;
     const auto file = choose_pdf_file(editor, *document);
     if (file.empty())

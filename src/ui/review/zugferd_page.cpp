@@ -162,7 +162,7 @@ void ZugferdPage::jump_to_editor()
 {
     if (file().empty())
         return notify_warning("Kein XML", "Bitte zuerst ein Dokument XML oder Hybrid-PDF validieren.", this);
-    if (!app_.select_tab("Dokumenteditor"))
+    if (!app_.show_neighbour<DocumentEditorAccess>())
         return notify_warning("Fehler", "Der Dokumenteditor ist nicht verfügbar.", this);
     notify_info("Editor Link", "Bitte lade " + to_qt(file()) + " manuell im Editor.", this);
 }

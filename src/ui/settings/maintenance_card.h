@@ -1,6 +1,6 @@
 #pragma once
 
-#include "database/admin.h"
+#include "database/upkeep/admin.h"
 #include "ui/contracts/latest_read.h"
 #include "ui/widgets/look/controls.h"
 

@@ -299,6 +299,11 @@ bool App::confirm_discard_if_needed(const QString& action_name)
     return parts_->documents.confirm_discard(action_name);
 }
 
+bool App::show_tab(const QWidget& tab)
+{
+    return parts_->tabs->select(tab);
+}
+
 bool App::select_tab(const QString& label)
 {
     return parts_->tabs->select(label);
@@ -342,7 +347,7 @@ void App::open_zugferd_validator_with_artifacts(const einvoice::ZugferdFindings&
 // The tab comes first and its view second: entering the tab shows the open document in its form.
 EInvoiceAccess* App::show_einvoice(EInvoiceView view)
 {
-    select_tab("E-Rechnung");
+    show_neighbour<EInvoiceAccess>();
     auto* tab = ask_neighbour<EInvoiceAccess>();
     if (tab)
         tab->open_view(view);

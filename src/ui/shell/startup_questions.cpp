@@ -1,6 +1,6 @@
 #include "ui/shell/startup_questions.h"
 
-#include "database/admin.h"
+#include "database/upkeep/admin.h"
 #include "foundation/safe_path.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/store/lost_database.h"

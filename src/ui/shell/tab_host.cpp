@@ -126,6 +126,12 @@ bool TabHost::select(const QString& label)
     return true;
 }
 
+bool TabHost::select(const QWidget& tab)
+{
+    const auto found = std::ranges::find(widgets_, &tab, [](const auto& entry) { return entry.second; });
+    return found != widgets_.end() && select(found->first);
+}
+
 QWidget* TabHost::widget(const QString& label) const
 {
     const auto found = widgets_.find(to_qt(normalize_main_tab_name(from_qt(label))));

@@ -40,6 +40,7 @@ public:
     QString current() const;
     // False when no tab carries that label, which may be one of the former names.
     bool select(const QString& label);
+    bool select(const QWidget& tab);
     QWidget* widget(const QString& label) const;
     std::vector<QWidget*> all() const;
 

@@ -1,5 +1,5 @@
-#include "database/admin.h"
 #include "database/schema_gate.h"
+#include "database/upkeep/admin.h"
 #include "database/write_permit.h"
 #include "foundation/hash.h"
 #include "foundation/paths.h"

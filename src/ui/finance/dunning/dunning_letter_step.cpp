@@ -48,8 +48,9 @@ bool produce(
     const auto figure = [&](const char* key) { return Decimal::from_double(number_at(context, key)); };
     events.log_letter(
         {invoice_id, terms.stage, figure("dunning.fee_amount"), figure("dunning.interest_amount"),
-            figure("dunning.total_due"), terms.deadline, *pdf},
+            figure("dunning.total_due"), terms.deadline, pdf->copy},
         finance::read_dunning_settings().days());
+    offer_to_open(app, parent, *pdf);
     return true;
 }
 

@@ -58,7 +58,7 @@ std::vector<ColumnDef> dunning_columns()
             .anchor = Anchor::center},
         sorted_by({.id = "open_amount",
                       .label = "Offen (€)",
-                      .width = 78,
+                      .width = 96,
                       .min_width = 78,
                       .anchor = Anchor::right},
             "open_raw"),

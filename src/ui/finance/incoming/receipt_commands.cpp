@@ -164,7 +164,7 @@ void ReceiptCommands::open_in_einvoices(const Receipt& receipt)
     if (!einvoices)
         return;
     push_way_back(app_, receipt);
-    app_.select_tab("E-Rechnung");
+    app_.show_neighbour<EInvoiceAccess>();
     if (!einvoices->open_received(receipt.id()))
         notify_warning(HINT, "E-Rechnungs-Eingang konnte nicht geöffnet werden.", parent_);
 }

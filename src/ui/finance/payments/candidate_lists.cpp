@@ -35,16 +35,26 @@ CandidateLists::CandidateLists(QWidget* parent)
     bar_->setElideMode(Qt::ElideRight);
     bar_->addTab("Rechnungen");
     bar_->addTab("Eingangsbelege");
-    connect(bar_, &QTabBar::currentChanged, this, [this](int list) { show_list(list); });
+    // A document on the page behind would be linked unseen.
+    connect(bar_, &QTabBar::currentChanged, this, [this](int list) {
+        show_list(list);
+        report(lists_[list]->get_selected());
+    });
     for (auto* list : lists_) {
         addWidget(list);
         list->set_filter_fn([this](const Json& document) { return is_candidate(document, booking_); });
         list->on_select = [this, list](const std::vector<Json>& rows) {
-            if (list == currentWidget() && on_select)
-                on_select(rows.empty() ? Json() : rows.front());
+            if (list == currentWidget())
+                report(rows);
         };
     }
     show_list(INVOICES);
+}
+
+void CandidateLists::report(const std::vector<Json>& rows)
+{
+    if (on_select)
+        on_select(rows.empty() ? Json() : rows.front());
 }
 
 // Both lists have the same title line; the bar moves along.

@@ -32,6 +32,7 @@ public:
 private:
     enum List { INVOICES, RECEIPTS };
     void show_list(int list);
+    void report(const std::vector<Json>& rows);
 
     QTabBar* bar_;
     DocumentListView* lists_[2];

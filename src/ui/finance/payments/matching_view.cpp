@@ -297,7 +297,7 @@ void MatchingView::select_booking(const std::vector<Json>& rows)
     booking_reader_.ask(
         [store, repository, id = selected_] {
             const auto transaction = finance::BankTransactions(*store).get_bank_transaction(id);
-            return Booking{read_transaction_details(*store, *repository, id),
+            return Booking{id, read_transaction_details(*store, *repository, id),
                 transaction ? finance::suggest_vendor(*store, *transaction) : std::nullopt};
         },
         [this](Booking& found) { show_booking(std::move(found)); });
@@ -318,9 +318,10 @@ void MatchingView::show_booking(Booking found)
     if (!booking_.details.links.empty()) {
         const auto& oldest = booking_.details.links.front();
         linked_document_ = text_at(oldest, "target_id");
-        candidates_->select(text_at(oldest, "type"), linked_document_);
+        if (!candidates_->select(text_at(oldest, "type"), linked_document_))
+            drop_document();
     } else if (document_.is_null() || text_at(document_, "id") == linked_document_) {
-        candidates_->clear_selection();
+        drop_document();
         candidates_->show_list(
             selected->amount > 0 ? finance::TARGET_TYPE_OUTGOING_INVOICE : finance::TARGET_TYPE_INCOMING_DOC);
     }
@@ -347,6 +348,13 @@ void MatchingView::select_document(const Json& document)
         select_best_payment();
 }
 
+// At once: the next click may link it.
+void MatchingView::drop_document()
+{
+    candidates_->clear_selection();
+    select_document({});
+}
+
 void MatchingView::show_document()
 {
     if (!document_.is_null())
@@ -364,11 +372,13 @@ void MatchingView::refresh_commands()
     const auto* selected = booking();
     const bool is_linked = std::ranges::any_of(booking_.details.links,
         [&](const Json& link) { return get(link, "target_id") == get(document_, "id"); });
-    panel_->allow({.link = selected && selected->open_cents() > 0 && !document_.is_null() && !is_linked,
-        .unlink = selected && !booking_.details.links.empty(),
-        .receipt = is_receipt(document_),
-        .create_vendor = booking_.vendor && !booking_.vendor->prefill.name.empty(),
-        .complete_vendor = booking_.vendor && !booking_.vendor->candidates.empty()});
+    const bool is_known = booking_.id == selected_; // with its links
+    panel_->allow(
+        {.link = selected && is_known && selected->open_cents() > 0 && !document_.is_null() && !is_linked,
+            .unlink = selected && !booking_.details.links.empty(),
+            .receipt = is_receipt(document_),
+            .create_vendor = booking_.vendor && !booking_.vendor->prefill.name.empty(),
+            .complete_vendor = booking_.vendor && !booking_.vendor->candidates.empty()});
 }
 
 QString MatchingView::reverse_matches() const

@@ -37,6 +37,7 @@ public:
     };
     // What is known of the selected booking.
     struct Booking {
+        long long id = 0;
         TransactionDetails details;
         std::optional<finance::VendorSuggestion> vendor;
     };
@@ -51,6 +52,7 @@ private:
     void select_booking(const std::vector<Json>& rows);
     void show_booking(Booking booking);
     void select_document(const Json& document);
+    void drop_document();
     void show_document();
     void refresh_commands();
 

@@ -3,6 +3,7 @@
 #include "foundation/text.h"
 #include "ui/finance/payments/feed_rows.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/flow_layout.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
@@ -82,17 +83,18 @@ void ProposalCards::show_proposals(
             if (on_look)
                 on_look(proposal);
         });
-        auto* row = new QHBoxLayout(card);
-        row->setContentsMargins(GAP_CARD, GAP, GAP_CARD, GAP);
-        auto* texts = new QVBoxLayout;
-        texts->setSpacing(GAP_SMALL);
-        auto* head = new QHBoxLayout;
-        head->setSpacing(GAP_CARD);
+        auto* column = new QVBoxLayout(card);
+        column->setContentsMargins(GAP_CARD, GAP, GAP_CARD, GAP);
+        column->setSpacing(GAP_SMALL);
+        auto* head = new FlowLayout(nullptr, GAP_CARD);
         head->addWidget(make_score(proposal.confidence));
         head->addWidget(make_label(to_qt("Typ: " + proposal.target_type), TextRole::muted));
         head->addWidget(make_label(to_qt("Ref: " + proposal.invoice_number), TextRole::section_title));
-        head->addStretch();
-        texts->addLayout(head);
+        column->addLayout(head);
+        auto* row = new QHBoxLayout;
+        column->addLayout(row);
+        auto* texts = new QVBoxLayout;
+        texts->setSpacing(GAP_SMALL);
         texts->addWidget(make_label(to_qt("Betrag: " + money_text(proposal.invoice_amount, currency))));
         auto* reason = make_label(to_qt("Grund: " + join(proposal.reason_codes, ", ")), TextRole::caption);
         reason->setWordWrap(true);

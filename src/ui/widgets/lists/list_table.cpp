@@ -6,9 +6,11 @@
 #include "ui/widgets/look/theme_style.h"
 
 #include <QHeaderView>
+#include <QHelpEvent>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QScrollBar>
+#include <QToolTip>
 #include <algorithm>
 
 namespace orvedo::ui {
@@ -162,6 +164,19 @@ void ListDelegate::paint(
             painter->fontMetrics().elidedText(text, Qt::ElideRight, cell.width()));
     }
     painter->restore();
+}
+
+bool ListDelegate::helpEvent(
+    QHelpEvent* event, QAbstractItemView* view, const QStyleOptionViewItem& option, const QModelIndex& index)
+{
+    if (event->type() != QEvent::ToolTip)
+        return QStyledItemDelegate::helpEvent(event, view, option, index);
+    const auto text = index.data().toString();
+    const bool is_cut = view->fontMetrics().horizontalAdvance(text) > option.rect.width() - 2 * GAP;
+    // Marked-up text breaks into lines.
+    QToolTip::showText(
+        event->globalPos(), is_cut ? "<span>" + text.toHtmlEscaped() + "</span>" : QString(), view);
+    return true;
 }
 
 ListTable::ListTable(ListRows& rows, ListModel* model, bool multi_select, QWidget* parent)

@@ -42,6 +42,9 @@ public:
     ListDelegate(const ListRows& rows, QTableView* table);
     void paint(
         QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override;
+    // Texts that are cut show whole.
+    bool helpEvent(QHelpEvent* event, QAbstractItemView* view, const QStyleOptionViewItem& option,
+        const QModelIndex& index) override;
 
 private:
     void paint_ground(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const;

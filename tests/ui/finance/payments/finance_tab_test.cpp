@@ -108,12 +108,16 @@ TEST_F(Finance, LinksTheChosenPaymentToTheChosenInvoice)
     EXPECT_EQ(text_at(links[0], "target_id"), "RE-2");
     EXPECT_EQ(number_at(links[0], "mapped_amount"), 150);
 
+    auto* unlink = child<QPushButton>(tab_, "unlink");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return unlink->isEnabled(); }));
+
     // A returned payment is sought among the invoices that were paid.
     book(-150);
     finance_.open({.view = FinanceView::matching});
     ASSERT_TRUE(shows(list("queue"), 2));
     list("queue").select_by_index(0);
     EXPECT_TRUE(shows(list("invoice_candidates"), 1));
+    EXPECT_FALSE(link_all->isEnabled()) << "the other payment's invoice is not chosen for it";
 }
 
 TEST_F(Finance, ListsTheBookingsOfTheFirstAccount)

@@ -1,8 +1,8 @@
-#include "answers.h"
+#include "ui/editor/answers.h"
 
 #include "foundation/paths.h"
 #include "support/app_data.h"
-#include "ui/editor/numbering_dialog.h"
+#include "ui/editor/dialogs/numbering_dialog.h"
 
 #include <QComboBox>
 #include <QLineEdit>

@@ -1,4 +1,4 @@
-#include "ui/editor/spec_image.h"
+#include "ui/editor/dialogs/spec_image.h"
 
 #include "foundation/files/xlsx_reader.h"
 #include "foundation/log.h"

@@ -1,8 +1,8 @@
-#include "ui/editor/attachments.h"
+#include "ui/editor/dialogs/attachments.h"
 
 #include "foundation/log.h"
 #include "pdf/export/attachment_store.h"
-#include "ui/editor/document_editor.h"
+#include "ui/contracts/open_document.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/controls.h"
@@ -37,8 +37,8 @@ QString lines(const std::vector<std::string>& paths)
 
 }
 
-AttachmentsTab::AttachmentsTab(DocumentEditor& editor)
-    : editor_(editor), mode_(named(new QComboBox, "attachments_mode")),
+AttachmentsTab::AttachmentsTab(OpenDocument& document)
+    : document_(document), mode_(named(new QComboBox, "attachments_mode")),
       list_(named(new QListWidget, "attachments_box")),
       last_folder_(QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation))
 {
@@ -114,7 +114,7 @@ void AttachmentsTab::add_attachment()
     last_folder_ = QFileInfo(path).path();
     try {
         const auto entry = pdf::keep_attachment(path_from_qt(path));
-        editor_.change_form([&](sales::EditorForm& form) { form.attachments_list.push_back(entry); });
+        document_.change_form([&](sales::EditorForm& form) { form.attachments_list.push_back(entry); });
         list_->setCurrentRow(list_->count() - 1);
         warn_before_merge(entry);
     } catch (const std::exception& error) {
@@ -126,7 +126,7 @@ void AttachmentsTab::add_attachment()
 void AttachmentsTab::remove_attachment()
 {
     const auto row = list_->currentRow();
-    editor_.change_form([row](sales::EditorForm& form) {
+    document_.change_form([row](sales::EditorForm& form) {
         if (row >= 0 && size_t(row) < form.attachments_list.size())
             form.attachments_list.erase(size_t(row));
     });
@@ -136,14 +136,14 @@ void AttachmentsTab::clear_attachments()
 {
     if (notify_confirm("Bestätigung", QString("Wirklich alle %1 Anhänge löschen?").arg(list_->count()), this,
             {.loses_data = true}))
-        editor_.change_form([](sales::EditorForm& form) { form.attachments_list = Json::array(); });
+        document_.change_form([](sales::EditorForm& form) { form.attachments_list = Json::array(); });
 }
 
 void AttachmentsTab::change_mode()
 {
-    editor_.change_form(
+    document_.change_form(
         [mode = from_qt(mode_->currentText())](sales::EditorForm& form) { form.attachments_mode = mode; });
-    for (const auto& entry : editor_.form().attachments_list) {
+    for (const auto& entry : document_.form().attachments_list) {
         if (!pdf::attachment_path(entry).empty()) {
             warn_before_merge(entry);
             return;
@@ -153,7 +153,7 @@ void AttachmentsTab::change_mode()
 
 void AttachmentsTab::warn_before_merge(const Json& entry)
 {
-    if (editor_.form().attachments_mode != "MERGE")
+    if (document_.form().attachments_mode != "MERGE")
         return;
     std::string warning;
     run_with_progress(this, "Anhang wird auf PDF/A geprüft …",
@@ -162,20 +162,20 @@ void AttachmentsTab::warn_before_merge(const Json& entry)
         notify_warning("Hinweis (PDF/A + Anhang MERGE)", to_qt(warning), this);
 }
 
-bool confirm_attachments(DocumentEditor& editor)
+bool confirm_attachments(const OpenDocument& document, QWidget* parent)
 {
-    const auto concerns = pdf::attachment_concerns(editor.form());
+    const auto concerns = pdf::attachment_concerns(document.form());
     if (!concerns.missing.empty()
         && !notify_confirm("Anhänge",
             "Diese Dateien fehlen und kommen nicht in die Ausgabe:\n\n" + lines(concerns.missing)
                 + "\n\nTrotzdem fortfahren?",
-            &editor, {.loses_data = true}))
+            parent, {.loses_data = true}))
         return false;
     return concerns.foreign.empty()
         || notify_confirm("Anhänge",
             "Diese Dateien liegen außerhalb der Dokumentablage:\n\n" + lines(concerns.foreign)
                 + "\n\nSollen sie mit dem Dokument ausgegeben werden?",
-            &editor);
+            parent);
 }
 
 }

@@ -1,8 +1,8 @@
-#include "database/admin.h"
+#include "database/upkeep/admin.h"
 
-#include "database/bootstrap.h"
 #include "database/connection.h"
 #include "database/schema_gate.h"
+#include "database/upkeep/bootstrap.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"

@@ -1,7 +1,7 @@
 #include "ui/widgets/application.h"
 
 #include "foundation/files/xlsx_writer.h"
-#include "ui/editor/spec_image.h"
+#include "ui/editor/dialogs/spec_image.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <QImage>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "sales/rules/numbering.h"
-#include "ui/editor/numbering_preview.h"
+#include "ui/editor/dialogs/numbering_preview.h"
 
 #include <QDialog>
 #include <map>
@@ -15,7 +15,7 @@ class QTabBar;
 
 namespace orvedo::ui {
 
-class DocumentEditor;
+class OpenDocument;
 
 // How document numbers are made up: a template for each type of document, with examples as one types.
 class NumberingConfigDialog final : public QDialog {
@@ -67,6 +67,6 @@ private:
 };
 
 // Shows the dialog with the open document's data as samples.
-void open_numbering_config(DocumentEditor& editor);
+void open_numbering_config(const OpenDocument& document, QWidget* parent);
 
 }

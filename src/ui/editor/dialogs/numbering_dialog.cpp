@@ -1,11 +1,11 @@
-#include "ui/editor/numbering_dialog.h"
+#include "ui/editor/dialogs/numbering_dialog.h"
 
 #include "foundation/log.h"
 #include "foundation/settings/ui_texts.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
-#include "ui/editor/document_editor.h"
+#include "ui/contracts/open_document.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
@@ -486,12 +486,12 @@ void NumberingConfigDialog::closeEvent(QCloseEvent* event)
     event->accept();
 }
 
-void open_numbering_config(DocumentEditor& editor)
+void open_numbering_config(const OpenDocument& document, QWidget* parent)
 {
-    const auto& form = editor.form();
-    NumberingConfigDialog({"", editor.parties().buyer.customer_number, form.tool_number, form.project_ref,
+    const auto& form = document.form();
+    NumberingConfigDialog({"", document.parties().buyer.customer_number, form.tool_number, form.project_ref,
                               form.doc_date, "01", {}},
-        editor.window())
+        parent)
         .exec();
     sales::reset_numbering_cache();
 }

@@ -10,12 +10,12 @@ class QPushButton;
 
 namespace orvedo::ui {
 
-class DocumentEditor;
+class OpenDocument;
 
 // The tab "Anhänge": files that go with the document, and what its PDF does with them.
 class AttachmentsTab final : public QWidget {
 public:
-    explicit AttachmentsTab(DocumentEditor& editor);
+    explicit AttachmentsTab(OpenDocument& document);
 
     // After a change of the record.
     void show_record(const sales::EditorForm& form);
@@ -32,7 +32,7 @@ private:
     void warn_before_merge(const Json& entry);
     void refresh_buttons();
 
-    DocumentEditor& editor_;
+    OpenDocument& document_;
     QComboBox* mode_;
     QListWidget* list_;
     QPushButton* remove_;
@@ -42,6 +42,6 @@ private:
 
 // Before a PDF is written: tells of missing files and asks about files from outside the program's folders.
 // False when the user wants to look at them first.
-bool confirm_attachments(DocumentEditor& editor);
+bool confirm_attachments(const OpenDocument& document, QWidget* parent);
 
 }

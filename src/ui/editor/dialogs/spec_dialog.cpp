@@ -1,9 +1,9 @@
-#include "ui/editor/spec_dialog.h"
+#include "ui/editor/dialogs/spec_dialog.h"
 
 #include "foundation/log.h"
 #include "pdf/export/attachment_store.h"
 #include "platform/file.h"
-#include "ui/editor/document_editor.h"
+#include "ui/contracts/open_document.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
@@ -36,8 +36,8 @@ QPushButton* wide_button(const char* name, const QString& text)
 
 }
 
-SpecDialog::SpecDialog(DocumentEditor& editor)
-    : QDialog(editor.window()), editor_(editor), badge_(named(new StatusChip, "badge")),
+SpecDialog::SpecDialog(OpenDocument& document, QWidget* parent)
+    : QDialog(parent), document_(document), badge_(named(new StatusChip, "badge")),
       title_(named(new QLineEdit, "spec_title")), status_(named(make_label({}), "status")),
       file_(named(make_label({}, TextRole::caption), "file")),
       remove_(make_button("remove_spec", "🗑️ Entfernen", Tone::danger, Emphasis::soft, Place::dialog))
@@ -52,8 +52,8 @@ SpecDialog::SpecDialog(DocumentEditor& editor)
     head->addWidget(badge_);
 
     auto* heading = new Card("✏️ Überschrift im PDF");
-    const auto stored = QFileInfo(to_qt(editor.form().excel_spec_path)).completeBaseName();
-    title_->setText(editor.form().has_excel_spec && !stored.isEmpty() ? stored : DEFAULT_TITLE);
+    const auto stored = QFileInfo(to_qt(document.form().excel_spec_path)).completeBaseName();
+    title_->setText(document.form().has_excel_spec && !stored.isEmpty() ? stored : DEFAULT_TITLE);
     title_->setPlaceholderText("z. B. Technische Zeichnung, Preisliste …");
     title_->setAccessibleName("Überschrift im PDF");
     heading->body()->addWidget(title_);
@@ -97,7 +97,7 @@ SpecDialog::SpecDialog(DocumentEditor& editor)
 
 void SpecDialog::show_status()
 {
-    const auto& form = editor_.form();
+    const auto& form = document_.form();
     const bool active = form.has_excel_spec && !form.excel_spec_path.empty();
     badge_->set(active ? "✅ Aktiv" : "⚪ Nicht konfiguriert", active ? Tone::success : Tone::quiet);
     status_->setText(active ? "✅ Spezifikation vorhanden — wird als letzte PDF-Seite eingebettet"
@@ -137,7 +137,7 @@ void SpecDialog::import_file()
 void SpecDialog::take_over(const QImage& image, const QString& done)
 {
     const auto title = title_->text().trimmed().isEmpty() ? DEFAULT_TITLE : title_->text().trimmed();
-    const auto target = pdf::spec_image_path(editor_.form().current_doc_id, from_qt(title));
+    const auto target = pdf::spec_image_path(document_.form().current_doc_id, from_qt(title));
     try {
         QByteArray png;
         QBuffer buffer(&png);
@@ -149,7 +149,7 @@ void SpecDialog::take_over(const QImage& image, const QString& done)
         notify_error("Fehler", QString("Bild-Import fehlgeschlagen:\n") + error.what(), this);
         return;
     }
-    editor_.change_form([&](sales::EditorForm& form) {
+    document_.change_form([&](sales::EditorForm& form) {
         form.has_excel_spec = true;
         form.excel_spec_path = from_path(target);
     });
@@ -161,16 +161,11 @@ void SpecDialog::remove_spec()
 {
     if (!notify_confirm("Bestätigung", "Excel-Spezifikation wirklich entfernen?", this, {.loses_data = true}))
         return;
-    editor_.change_form([](sales::EditorForm& form) {
+    document_.change_form([](sales::EditorForm& form) {
         form.has_excel_spec = false;
         form.excel_spec_path.clear();
     });
     show_status();
-}
-
-void show_spec_dialog(DocumentEditor& editor)
-{
-    SpecDialog(editor).exec();
 }
 
 }

@@ -1,8 +1,8 @@
-#include "database/bootstrap.h"
+#include "database/upkeep/bootstrap.h"
 
 #include "database/connection.h"
-#include "database/legacy_merge.h"
 #include "database/schema_gate.h"
+#include "database/upkeep/legacy_merge.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/log.h"

@@ -1,4 +1,4 @@
-#include "database/legacy_merge.h"
+#include "database/upkeep/legacy_merge.h"
 
 #include "database/connection.h"
 #include "database/schema_gate.h"

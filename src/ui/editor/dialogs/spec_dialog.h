@@ -9,14 +9,14 @@ class QPushButton;
 
 namespace orvedo::ui {
 
-class DocumentEditor;
+class OpenDocument;
 class StatusChip;
 
 // Takes in the picture of a specification, such as a range of cells copied in a spreadsheet. Every change
 // takes effect on the open document at once.
 class SpecDialog final : public QDialog {
 public:
-    explicit SpecDialog(DocumentEditor& editor);
+    SpecDialog(OpenDocument& document, QWidget* parent);
 
 private:
     void import_clipboard();
@@ -26,14 +26,12 @@ private:
     void remove_spec();
     void show_status();
 
-    DocumentEditor& editor_;
+    OpenDocument& document_;
     StatusChip* badge_;
     QLineEdit* title_;
     QLabel* status_;
     QLabel* file_;
     QPushButton* remove_;
 };
-
-void show_spec_dialog(DocumentEditor& editor);
 
 }

@@ -1,4 +1,4 @@
-#include "ui/editor/numbering_preview.h"
+#include "ui/editor/dialogs/numbering_preview.h"
 
 #include "foundation/settings/ui_texts.h"
 
