@@ -14,6 +14,7 @@
 #include "sales/document/position_row.h"
 #include "sales/document/settlement.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/document/tax_hints.h"
 #include "sales/form/form_load.h"
 #include "sales/form/party_forms.h"
 
@@ -370,23 +371,24 @@ Line map_line(const Json& entry, size_t position, const VatCategories& vat)
 
 // --- sums
 
-// What the letter says about the exemption, else the usual sentence.
+// What the letter says about the exemption.
 std::string exemption_note(const Json& document, const std::string& category, bool small_business)
 {
-    struct Note {
-        std::string_view category;
-        const char* path;
-        const char* key; // of the usual sentence
-    };
-    constexpr Note NOTES[] = {{"AE", "texts.reverse_charge_note", "HINT_REVERSE_CHARGE_DEFAULT"},
-        {"G", "texts.export_note", "HINT_EXPORT_DEFAULT"},
-        {"K", "texts.export_note", "HINT_INTRA_COMMUNITY"}};
     static const DocTexts texts("de");
-    for (const auto& note : NOTES)
-        if (category == note.category)
-            return text_or(trimmed_at(document, note.path), texts.t(note.key));
+    const auto note_or = [&](const char* path, std::string_view usual) {
+        return text_or(trimmed_at(document, path), texts.t(usual));
+    };
+    if (category == "AE") {
+        const auto hint = sales::reverse_charge_hint(text_at(document, "buyer.country_code"));
+        const auto note = note_or("texts.reverse_charge_note", hint);
+        return note == texts.t("HINT_REVERSE_CHARGE_DEFAULT") ? texts.t(hint) : note;
+    }
+    if (category == "G")
+        return note_or("texts.export_note", "HINT_EXPORT_DEFAULT");
+    if (category == "K")
+        return note_or("texts.export_note", "HINT_INTRA_COMMUNITY");
     if (category == "E" && small_business)
-        return text_or(trimmed_at(document, "texts.small_business_note"), texts.t("HINT_SMALL_BUSINESS"));
+        return note_or("texts.small_business_note", "HINT_SMALL_BUSINESS");
     return category == "O" ? "Nicht steuerbar" : "Steuerfrei";
 }
 

@@ -231,6 +231,8 @@ bool DocumentEditor::close_open_document()
 {
     if (!parts_->state.active)
         return true;
+    if (!confirm_leaving_tabs(parts_->app, "Dokument schließen"))
+        return false;
     if (has_unsaved_changes()) {
         const auto answer
             = ask_to_save("Dokument schließen", "Das Dokument hat ungespeicherte Änderungen.", this);

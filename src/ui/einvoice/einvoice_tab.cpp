@@ -14,6 +14,7 @@
 
 #include <QBoxLayout>
 #include <QComboBox>
+#include <QDialog>
 #include <QPushButton>
 #include <QSignalBlocker>
 #include <QStackedWidget>
@@ -262,14 +263,23 @@ bool EInvoiceTab::open_received(const std::string& id)
     return false;
 }
 
+// The form offers what the active bundle and the active pack have.
+void EInvoiceTab::refresh_after(QDialog* window)
+{
+    connect(window, &QObject::destroyed, this, guarded("einvoice.refresh_choices", [this] {
+        if (form_)
+            form_->choices_changed();
+    }));
+}
+
 void EInvoiceTab::open_bundle_window()
 {
-    open_bundles_updates_window(this);
+    refresh_after(open_bundles_updates_window(this));
 }
 
 void EInvoiceTab::open_pack_window()
 {
-    open_zugferd_pack_manager_window(this, app_);
+    refresh_after(open_zugferd_pack_manager_window(this, app_));
 }
 
 void EInvoiceTab::apply_navigation_payload(const NavigationPayload& payload)
@@ -288,6 +298,11 @@ void EInvoiceTab::on_open_document_changed()
 {
     if (form_)
         form_->document_changed();
+}
+
+bool EInvoiceTab::confirm_leaving(const QString& action_name)
+{
+    return !form_ || form_->confirm_leaving(action_name);
 }
 
 void EInvoiceTab::on_party_lists_changed()

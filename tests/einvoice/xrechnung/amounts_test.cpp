@@ -19,13 +19,17 @@ const pdf::LetterLanguage& german()
     return GERMAN;
 }
 
+Json letter_of(const Json& snapshot)
+{
+    return pdf::build_letter(
+        pdf::prepare_for_rendering(snapshot, "INVOICE"), pdf::LetterKind::invoice, german());
+}
+
 // The sums below the positions of the printed letter, from top to bottom.
 std::vector<std::string> printed(const Json& snapshot)
 {
-    const auto letter = pdf::build_letter(
-        pdf::prepare_for_rendering(snapshot, "INVOICE"), pdf::LetterKind::invoice, german());
     std::vector<std::string> amounts;
-    for (const auto& row : letter["totals"])
+    for (const auto& row : letter_of(snapshot)["totals"])
         amounts.push_back(text_at(row, "amount"));
     return amounts;
 }
@@ -100,6 +104,21 @@ TEST(AmountsOfEInvoices, AreThoseOfThePrintedLetter)
             letter.resize(amounts.size());
         }
         EXPECT_THAT(letter, testing::ElementsAreArray(amounts));
+    }
+}
+
+// The sentence on the letter is the one that the law asks for.
+TEST(ExemptionsOfEInvoices, AreExplainedAsInTheLetter)
+{
+    const test::TemporaryAppData data;
+    for (const auto& kind : test::invoice_kinds()) {
+        SCOPED_TRACE(kind.name);
+        const auto snapshot = test::snapshot_of(kind);
+        const auto notes = letter_of(snapshot)["tax_notes"].get<std::vector<std::string>>();
+        for (const auto& row : map_document(snapshot).vat_rows)
+            if (!notes.empty() && !row.exemption_reason.empty()) {
+                EXPECT_THAT(notes, testing::Contains(row.exemption_reason));
+            }
     }
 }
 
