@@ -11,6 +11,7 @@
 #include "sales/form/form_rules.h"
 #include "sales/form/form_texts.h"
 #include "sales/store/sales_repository.h"
+#include "ui/contracts/unsaved_work.h"
 #include "ui/editor/autosave.h"
 #include "ui/editor/document_settings.h"
 #include "ui/editor/editor_view.h"

@@ -28,8 +28,9 @@ Json letter_of(const Json& snapshot)
 // The sums below the positions of the printed letter, from top to bottom.
 std::vector<std::string> printed(const Json& snapshot)
 {
+    const auto letter = letter_of(snapshot);
     std::vector<std::string> amounts;
-    for (const auto& row : letter_of(snapshot)["totals"])
+    for (const auto& row : letter["totals"])
         amounts.push_back(text_at(row, "amount"));
     return amounts;
 }
