@@ -98,7 +98,7 @@ fs::path acquire_meta_lock(
 
     for (int attempt = 1; !try_create(lock); ++attempt) {
         if (Clock::now() >= deadline)
-            throw MetaLockTimeoutError("Meta-Lock Timeout fuer " + from_path(lock.filename()));
+            throw MetaLockTimeoutError("Meta-Lock Timeout für " + from_path(lock.filename()));
         // A busy lock is free again at the next look; only one that stays is worth examining.
         if (attempt % 10 == 2)
             remove_if_abandoned(lock);

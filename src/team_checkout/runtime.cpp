@@ -94,9 +94,9 @@ TeamCheckoutActionResult TeamCheckoutRuntimeService::run(
         try {
             payload = work(context);
         } catch (const CheckoutError& error) {
-            payload = failed(error.code(), error.what());
+            payload = failed(error.code(), reason_of(error, context));
         } catch (const std::exception& error) {
-            payload = failed(std::string(action) + "_failed", error.what());
+            payload = failed(std::string(action) + "_failed", reason_of(error, context));
         }
         set_operation_state(context, OperationState::idle);
     }
@@ -268,10 +268,10 @@ Json TeamCheckoutRuntimeService::acquire(const TeamCheckoutContext& context)
             [&] { return open_workspace(context, FormerCopy::keep_when_changed); });
         return payload;
     } catch (const CheckoutError& error) {
-        return roll_back(error.code(), error.what());
+        return roll_back(error.code(), reason_of(error, context));
     } catch (const std::exception& error) {
         return roll_back("workspace_prepare_failed",
-            std::string("Arbeitskopie konnte nicht aufgebaut werden: ") + error.what());
+            "Arbeitskopie konnte nicht aufgebaut werden: " + reason_of(error, context));
     }
 }
 
@@ -306,7 +306,7 @@ Json TeamCheckoutRuntimeService::sync(const TeamCheckoutContext& context)
     } catch (const CheckoutError&) {
         throw;
     } catch (const std::exception& error) {
-        return failed("workspace_sync_failed", error.what());
+        return failed("workspace_sync_failed", reason_of(error, context));
     }
 }
 

@@ -1,6 +1,7 @@
 #include "database/upkeep/admin.h"
 
 #include "database/connection.h"
+#include "database/full_disk.h"
 #include "database/schema_gate.h"
 #include "database/upkeep/bootstrap.h"
 #include "foundation/hash.h"
@@ -30,6 +31,13 @@ constexpr const char* CORE_TABLES[] = {"offers", "order_confirmations", "snapsho
 DbAdminResult failure(std::string error)
 {
     return {.error = std::move(error)};
+}
+
+std::string text_of(const std::exception& error)
+{
+    return is_full_disk(error)
+        ? "Auf dem Datenträger ist kein Platz mehr. Bitte schaffen Sie Platz und versuchen Sie es erneut."
+        : error.what();
 }
 
 std::string health_of(SQLite::Database& db)
@@ -133,6 +141,22 @@ void queue_restore(const PreparedCopy& copy, const fs::path& source, DbAdminResu
     result.restart_required = true;
 }
 
+DbAdminResult copy_to_backups(const std::string& label, const fs::path& folder)
+{
+    const auto db_path = get_db_path();
+    if (!fs::exists(db_path))
+        return failure("DB nicht gefunden: " + from_path(db_path));
+    try {
+        const auto ending = label.empty() ? std::string() : "_" + safe_segment(label);
+        const auto name = "orvedo_backup_" + file_stamp() + ending + ".db";
+        const auto target = (folder.empty() ? get_db_backup_dir() : folder) / to_path(name);
+        back_up_database(db_path, target);
+        return {.ok = true, .backup_path = target};
+    } catch (const std::exception& error) {
+        return failure(text_of(error));
+    }
+}
+
 // Others may hold the database for a moment: a list that is being read.
 bool is_free(const fs::path& db_path)
 {
@@ -166,18 +190,11 @@ DbStatus get_db_status()
 
 DbAdminResult create_backup(const std::string& label, const fs::path& folder)
 {
-    const auto db_path = get_db_path();
-    if (!fs::exists(db_path))
-        return failure("DB nicht gefunden: " + from_path(db_path));
-    try {
-        const auto ending = label.empty() ? std::string() : "_" + safe_segment(label);
-        const auto name = "orvedo_backup_" + file_stamp() + ending + ".db";
-        const auto target = (folder.empty() ? get_db_backup_dir() : folder) / to_path(name);
-        back_up_database(db_path, target);
-        return {.ok = true, .backup_path = target};
-    } catch (const std::exception& error) {
-        return failure(error.what());
-    }
+    auto result = copy_to_backups(label, folder);
+    if (result.ok)
+        if (const auto damage = find_damage(result.backup_path); !damage.empty())
+            result.warnings.push_back(damage);
+    return result;
 }
 
 DbAdminResult validate_db_file(const fs::path& path)
@@ -220,7 +237,7 @@ DbAdminResult restore_db(const fs::path& source, DamagedCopy damaged)
     if (!fs::exists(source))
         return failure("Quelle nicht gefunden: " + from_path(source));
     const auto db_path = get_db_path();
-    const auto backup = create_backup("pre_restore");
+    const auto backup = copy_to_backups("pre_restore", {});
     if (!backup.ok && fs::exists(db_path))
         return failure("Die vorhandene Datenbank konnte nicht gesichert werden: " + backup.error);
 
@@ -251,7 +268,7 @@ DbAdminResult restore_db(const fs::path& source, DamagedCopy damaged)
     } catch (const std::exception& error) {
         LOG.warning("Restore failed: {}", error.what());
         result.ok = false;
-        result.error = error.what();
+        result.error = text_of(error);
     }
     return result;
 }
@@ -259,6 +276,16 @@ DbAdminResult restore_db(const fs::path& source, DamagedCopy damaged)
 bool restore_is_pending()
 {
     return fs::exists(get_migrations_dir() / PENDING_RESTORE_MARKER);
+}
+
+void abandon_restore()
+{
+    const auto marker = get_migrations_dir() / PENDING_RESTORE_MARKER;
+    const auto staged = to_path(text_at(read_json_file(marker).value, "staged_path"));
+    fs::remove(marker);
+    std::error_code ignored;
+    if (is_inside(staged, get_migrations_dir()))
+        fs::remove(staged, ignored);
 }
 
 }

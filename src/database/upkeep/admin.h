@@ -34,7 +34,8 @@ struct DbAdminResult {
 // Reads the whole file to check it.
 DbStatus get_db_status();
 
-// Into the backup folder unless another is given; the label becomes part of the name.
+// Into the backup folder unless another is given; the label becomes part of the name. Reads the copy to warn
+// of damage, which it shares with the database.
 DbAdminResult create_backup(const std::string& label = {}, const std::filesystem::path& folder = {});
 
 DbAdminResult validate_db_file(const std::filesystem::path& path);
@@ -51,5 +52,7 @@ DbAdminResult restore_db(const std::filesystem::path& source, DamagedCopy damage
 
 // True while a restore waits for the next start: what is written until then would be lost.
 bool restore_is_pending();
+// Gives it up; the present database stays in use.
+void abandon_restore();
 
 }

@@ -93,7 +93,12 @@ public:
             auto done = marker;
             done += ".done";
             platform::replace_file(marker, done);
-            replace_database(staged, db_path_);
+            try {
+                replace_database(staged, db_path_);
+            } catch (...) {
+                platform::replace_file(done, marker);
+                throw;
+            }
             note("pending_restore_applied", staged_path);
             std::error_code ignored;
             fs::remove(staged, ignored);

@@ -80,8 +80,8 @@ private:
     std::string seller_;
 };
 
-// What went wrong when the files stood already, among all warnings: the user of a package must hear of it.
-std::vector<std::string> problems_after_export(const std::vector<DatevIssue>& warnings);
+// Those that may cost money, among the many that the report keeps: who makes a package must hear of them.
+std::vector<std::string> warnings_for_user(const std::vector<DatevIssue>& warnings);
 
 // Where the two files go that belong to a chosen name: "April.csv" gives "EXTF_April_Buchungen.csv" and
 // "April_Stammdaten.csv". Ask about replacing these.

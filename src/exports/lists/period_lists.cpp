@@ -66,6 +66,11 @@ ListTable dunning_overview_table(const ExportJob& job)
     return table;
 }
 
+bool is_in_euros(const std::string& currency)
+{
+    return currency.empty() || equals_ignoring_case(currency, "EUR");
+}
+
 // A sum over nothing is a plain 0.
 XlsxCell sum_cell(const Decimal& sum, size_t rows)
 {
@@ -134,8 +139,13 @@ ExportOutcome export_period_overview(const ExportJob& job, bool)
     size_t final_count = 0;
     for (const auto& row : invoices) {
         final_count += row.status == "FINAL";
-        if (is_issued(row.status))
+        if (!is_issued(row.status))
+            continue;
+        if (is_in_euros(row.currency))
             issued.push_back(row.id);
+        else
+            outcome.missing.push_back(
+                "In den Summen fehlt die Rechnung " + row.number + ": Sie lautet auf " + row.currency + ".");
     }
     RateAmount total;
     BookedInvoices(job, all).read(issued, [&](const std::string& id, const Json&, BookedInvoice& booked) {
@@ -156,7 +166,7 @@ ExportOutcome export_period_overview(const ExportJob& job, bool)
     Decimal open;
     Decimal overdue;
     for (const auto& item : items)
-        if (!drafts.contains(item.id)) {
+        if (!drafts.contains(item.id) && is_in_euros(item.currency)) {
             open += item.payment.open();
             if (item.is_overdue())
                 overdue += item.payment.open();

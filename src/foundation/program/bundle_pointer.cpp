@@ -348,4 +348,9 @@ std::optional<fs::path> get_kosit_scenarios_path()
     return first_existing({*bundle / NAME, *bundle / "validator" / NAME});
 }
 
+KositArtifacts ensure_kosit_artifacts()
+{
+    return {get_kosit_jar_path(), get_kosit_scenarios_path()};
+}
+
 }

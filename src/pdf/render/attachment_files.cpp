@@ -19,6 +19,8 @@ std::filesystem::path resolve(const std::string& text, const std::string& defaul
     // Files that the program keeps itself lie beside the database, which has another path on each computer.
     if (auto kept = resolve_inside(get_document_attachments_root(), text); kept && exists(*kept, error))
         return *kept;
+    if (auto other = find_checkout_file("document_attachments", text))
+        return *other;
     return default_dir.empty() ? path : to_path(default_dir) / path;
 }
 

@@ -1,6 +1,7 @@
 #include "sales/files/artifact_migration.h"
 
 #include "database/connection.h"
+#include "foundation/files/file_copy.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
@@ -8,7 +9,6 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
-#include "sales/files/stored_file.h"
 
 #include <algorithm>
 

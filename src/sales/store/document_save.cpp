@@ -21,7 +21,6 @@
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <set>
 
 namespace orvedo::sales {
 
@@ -82,31 +81,6 @@ bool is_of_the_program(const std::string& snapshot_id, const char* kind, const s
 {
     const auto record = get_artifact(snapshot_id, kind);
     return record && (to_path(record->rel_path).is_relative() || is_inside(file, get_artifacts_root()));
-}
-
-// The document with the attachments that were added on this PC, now or earlier. Any other came with the
-// stored document: it is on the share already, or names a file here that nobody has given away.
-Json with_own_attachments(const DocumentIdentity& identity, const Json& snapshot, const Json& previous,
-    const std::filesystem::path& checkout)
-{
-    const auto file_of = [](const Json& item) {
-        return first_text(item, {"rel_path", "file_path", "path", "uri", "external_uri", "filename"});
-    };
-    const auto was_staged = [&](const Json& item) {
-        const auto name = text_or(
-            first_text(item, {"filename", "file_name"}), from_path(to_path(file_of(item)).filename()));
-        return is_file(
-            checkout / "attachments" / to_path(team_checkout::build_target_rel_path(identity.doc_id, name)));
-    };
-    std::set<std::string> known;
-    for (const Json& item : list_at(previous, "attachments.items"))
-        known.insert(file_of(item));
-    auto attachments = object_at(snapshot, "attachments");
-    attachments["items"] = Json::array();
-    for (const Json& item : list_at(snapshot, "attachments.items"))
-        if (!known.contains(file_of(item)) || was_staged(item))
-            attachments["items"].push_back(item);
-    return {{"attachments", std::move(attachments)}};
 }
 
 // The version that was changed stands in it, not the one that never came to be: a later save then asks the
@@ -178,10 +152,7 @@ SnapshotSaveReceipt SalesRepository::save(Json& snapshot, const SaveOptions& opt
     receipt.journal_error = journal({{"documents", identity.doc_type, identity.doc_id, op},
         {"snapshots", identity.doc_type, identity.snapshot_id, op}});
     if (receipt.journal_error.empty())
-        receipt.journal_error = journal_attachments(identity,
-            with_own_attachments(
-                identity, snapshot, previous ? previous->snapshot : Json(), binding_.db_path.parent_path()),
-            op);
+        receipt.journal_error = journal_attachments(identity, snapshot, op);
     return receipt;
 }
 
@@ -343,8 +314,11 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
     }
     try {
         auto db = connect(database::Access::write);
-        SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
         id = find_document_id(db, type, requested);
+        // Should the program die before the document is gone, the next start gives it back its copy.
+        if (!id.empty() && files_.can_stand_in())
+            database::append_change_journal_entry(db, "snapshots", id, "UPSERT");
+        SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
         const auto stored = id.empty() ? std::nullopt : read_document(db, type, id);
         if (!stored)
             return files_.can_stand_in() && files_.remove(type, requested);

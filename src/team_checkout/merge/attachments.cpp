@@ -9,6 +9,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
+#include "team_checkout/merge/kept_files.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -129,18 +130,21 @@ void migrate_external(SQLite::Database& db, const fs::path& target_dir, Attachme
     transaction.commit();
 }
 
+// Both kinds lie in the same folder: those that the documents name themselves, and those with a row.
 void migrate_document_attachments(SQLite::Database& db, const fs::path& source_root,
     const fs::path& target_dir, AttachmentMigrationReport& report)
 {
-    if (!database::table_exists(db, "document_attachments"))
-        return;
-    const auto rows = database::query(db,
-        "SELECT attachment_id, owner_doc_id, original_filename, rel_path FROM document_attachments"
-        " WHERE is_active = 1 ORDER BY created_at, attachment_id");
-    for (const Json& row : rows) {
-        const auto id = text_at(row, "attachment_id");
-        const auto name = text_at(row, "original_filename");
-        const auto rel_path = replace_all(trimmed_at(row, "rel_path"), "\\", "/");
+    std::vector<Json> files;
+    if (database::table_exists(db, "document_attachments"))
+        files = database::query(db,
+            "SELECT attachment_id, owner_doc_id, original_filename, rel_path FROM document_attachments"
+            " WHERE is_active = 1 ORDER BY created_at, attachment_id");
+    for (Json& kept : database::query(db, KEPT_FILES))
+        files.push_back(std::move(kept));
+    for (const Json& file : files) {
+        const auto rel_path = replace_all(trimmed_at(file, "rel_path"), "\\", "/");
+        const auto id = text_at(file, "attachment_id", rel_path);
+        const auto name = text_at(file, "original_filename", rel_path);
         ++report.total_found;
         noting_errors(report, id, name, [&] {
             const auto source = resolve_inside(source_root, rel_path);
@@ -148,7 +152,7 @@ void migrate_document_attachments(SQLite::Database& db, const fs::path& source_r
                 migrate_file(*source, target_dir / "document_attachments", rel_path, report);
             else
                 report.missing.push_back(
-                    {id, text_at(row, "owner_doc_id"), name, source ? from_path(*source) : ""});
+                    {id, text_at(file, "owner_doc_id"), name, source ? from_path(*source) : rel_path});
         });
     }
 }

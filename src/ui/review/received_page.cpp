@@ -2,11 +2,11 @@
 
 #include "einvoice/incoming/intake.h"
 #include "einvoice/xrechnung/report_text.h"
+#include "foundation/files/file_copy.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "sales/files/stored_file.h"
 #include "ui/review/latest_list.h"
 #include "ui/review/received_actions.h"
 #include "ui/review/received_preview.h"
@@ -373,7 +373,7 @@ void ReceivedInvoicePage::save_page()
     if (target.isEmpty())
         return;
     try {
-        sales::copy_file_atomic(preview_->page(), path_from_qt(target));
+        copy_file_atomic(preview_->page(), path_from_qt(target));
         set_status("Status: ✅ PDF gespeichert (" + QFileInfo(target).fileName() + ")");
     } catch (const std::exception& error) {
         notify_error("PDF-Fehler", "PDF konnte nicht gespeichert werden:\n" + to_qt(error.what()), this);

@@ -199,6 +199,9 @@ void App::bind_shortcuts()
     for (const auto& [letter, when, action] : table)
         for (const char* modifiers : {"Ctrl+", "Ctrl+Shift+"})
             parts_->shortcuts.bind(QKeySequence(QString(modifiers) + letter), action, when);
+    for (const auto& [keys, step] : {std::pair("Ctrl+Tab", 1), {"Ctrl+Shift+Tab", -1}})
+        parts_->shortcuts.bind(
+            QKeySequence(keys), [this, step] { parts_->tabs->select_neighbour(step); }, While::always);
     parts_->shortcuts.bind(
         QKeySequence(Qt::Key_F1), [this] { show_help(); }, While::always);
 }

@@ -13,6 +13,8 @@
 #include "platform/identity.h"
 #include "sales/files/artifact_store.h"
 #include "sales/files/team_checkout_journal.h"
+#include "sales/files/unfinished_artifacts.h"
+#include "sales/store/document_copies.h"
 #include "sales/store/sales_repository.h"
 #include "shared_db/writer_lock.h"
 
@@ -195,6 +197,10 @@ void RuntimeBackends::open_stores(const RuntimeDatabase& database)
         .auth = mode->auth,
         .checkout_journal = journal,
     });
+    if (!database.read_only) {
+        sales::settle_artifacts();
+        sales::settle_copies(*sales_repo);
+    }
     const auto problem = storage_problem(*sales_repo);
     change([&](RuntimeMode& changed) { changed.repository_problem = problem; });
     {

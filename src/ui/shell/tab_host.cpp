@@ -126,6 +126,11 @@ bool TabHost::select(const QString& label)
     return true;
 }
 
+void TabHost::select_neighbour(int step)
+{
+    bar_->setCurrentIndex((bar_->currentIndex() + step + bar_->count()) % bar_->count());
+}
+
 bool TabHost::select(const QWidget& tab)
 {
     const auto found = std::ranges::find(widgets_, &tab, [](const auto& entry) { return entry.second; });

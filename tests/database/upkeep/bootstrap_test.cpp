@@ -157,6 +157,29 @@ TEST_F(Administration, QueuesARestoreWhileTheDatabaseIsInUse)
         steps(bootstrap_appdata(options_)), testing::Not(testing::Contains("pending_restore_applied")));
 }
 
+TEST_F(Administration, TriesAFailedRestoreAgainUntilItIsGivenUp)
+{
+    const auto staged = new_database("backup.db", "restored");
+    test::write_text(
+        get_migrations_dir() / PENDING_RESTORE_MARKER, to_json_line({{"staged_path", from_path(staged)}}));
+    auto obstacle = get_db_path();
+    test::write_text(obstacle.replace_extension(".restore.tmp") / "full", "x");
+    EXPECT_THAT(steps(bootstrap_appdata(options_)), testing::Contains("pending_restore_error"));
+    EXPECT_THAT(offers_in(get_db_path()), ElementsAre("current"));
+    EXPECT_TRUE(restore_is_pending());
+
+    abandon_restore();
+    EXPECT_FALSE(restore_is_pending());
+    EXPECT_TRUE(std::filesystem::exists(staged)) << "only copies of its own are deleted";
+}
+
+TEST_F(Administration, WarnsThatTheBackupOfADamagedDatabaseIsDamaged)
+{
+    EXPECT_TRUE(create_backup().warnings.empty());
+    test::write_text(get_db_path(), std::string(5000, 'x'));
+    EXPECT_EQ(create_backup("broken").warnings.size(), 1U);
+}
+
 TEST_F(Administration, KeepsTheQueuedRestoreWhoseCopyIsGone)
 {
     const auto marker = get_migrations_dir() / PENDING_RESTORE_MARKER;

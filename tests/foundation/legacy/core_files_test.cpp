@@ -8,6 +8,7 @@
 #include "support/app_data.h"
 
 #include <gtest/gtest.h>
+#include <sstream>
 
 namespace orvedo {
 namespace {
@@ -37,6 +38,15 @@ TEST_F(LegacyCoreTest, TheProfileFileHoldsExactlyWhatIsWritten)
         {{"profile_name", " ALT "}, {"name", "neu"}}});
     EXPECT_EQ(read_json_file(get_suppliers_path()).value.dump(),
         R"({"suppliers":[{"profile_name":" ALT ","name":"neu"},{"name":"ohne 1"},{"name":"ohne 2"}]})");
+}
+
+TEST_F(LegacyCoreTest, PrintsWhereThingsAre)
+{
+    std::ostringstream out;
+    print_structure_info(out);
+    EXPECT_TRUE(out.str().starts_with("=== Orvedo Ordnerstruktur ===\n"));
+    EXPECT_NE(
+        out.str().find("Kunden:            " + get_customers_path().string() + "\n"), std::string::npos);
 }
 
 TEST_F(LegacyCoreTest, DamagedProfilesAreKeptAsideBeforeTheNextWrite)

@@ -169,7 +169,6 @@ TEST_F(DocumentEditorTest, EveryFieldSurvivesSavingAndLoading)
     EXPECT_EQ(typed["due_date"], typed["payment_due_date"]);
     typed.erase("valid_until");
 
-    answer({"message_ok"}); // replace the stored document
     ASSERT_TRUE(editor_.save(*repository_));
     const auto saved = editor_.form();
     ASSERT_TRUE(editor_.close_open_document());
@@ -264,12 +263,14 @@ TEST_F(DocumentEditorTest, AnotherDocumentIsNeverReplacedUnasked)
 {
     start_invoice("RE-1");
     ASSERT_TRUE(editor_.save(*repository_));
+    editor_.change_form([](sales::EditorForm& form) { form.invoice_note = "Schlüssel beim Nachbarn"; });
+    ASSERT_TRUE(editor_.save(*repository_)) << "it is the same document";
     start_invoice("RE-1");
     answer({"message_cancel"});
     EXPECT_FALSE(editor_.save(*repository_));
 
-    // "No" keeps it and takes another number.
-    answer({"message_no"});
+    // The first answer keeps it and takes another number.
+    answer({"message_ok"});
     QTimer prompt_opens;
     QObject::connect(&prompt_opens, &QTimer::timeout, [&] {
         auto* prompt = QApplication::activeModalWidget();
@@ -350,13 +351,18 @@ TEST_F(DocumentEditorTest, AnUnreadablePriceComesOnNoDocument)
     EXPECT_FALSE(repository_->document_exists("INVOICE", "RE-1"));
 }
 
-TEST_F(DocumentEditorTest, APdfLeavesItsDateInTheDocument)
+TEST_F(DocumentEditorTest, ADocumentWithoutADateIsOfTodayAndSaysSo)
 {
     start_invoice("RE-1");
     type("doc_date", "");
     answer({"message_cancel"}); // the question whether to save it
     editor_.generate_pdf();
     EXPECT_EQ(editor_.form().doc_date, to_iso(today()));
+
+    type("doc_date", "");
+    ASSERT_TRUE(editor_.save(*repository_));
+    EXPECT_EQ(editor_.form().doc_date, to_iso(today())) << "once it is final, nothing can complete it";
+    EXPECT_FALSE(editor_.has_unsaved_changes());
 }
 
 TEST_F(DocumentEditorTest, DownPaymentsAreSettledInTheTotals)

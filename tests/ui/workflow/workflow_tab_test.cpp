@@ -6,7 +6,7 @@
 #include "sales/store/sales_repository.h"
 #include "support/sample_documents.h"
 #include "ui/shell/main_window.h"
-#include "ui/shell/start/eula_store.h"
+#include "ui/shell/window_test.h"
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/workflow/workflow_tab.h"
 
@@ -50,11 +50,10 @@ public:
     Json opened;
 };
 
-class Workflow : public ui::test::WidgetTest {
+class Workflow : public ui::test::WindowTest {
 protected:
     Workflow()
     {
-        mark_accepted();
         save("INVOICE", "RE-1", "DRAFT");
         save("OFFER", "AN-1", "FINAL");
         window_.resize(1280, 720);

@@ -2,8 +2,8 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
-#include "ui/finance/payments/document_preview.h"
-#include "ui/finance/payments/feed_rows.h"
+#include "ui/finance/payments/feed/document_preview.h"
+#include "ui/finance/payments/feed/feed_rows.h"
 #include "ui/finance/payments/open_items_rows.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/document_list_view.h"
@@ -25,7 +25,7 @@ namespace {
 std::vector<ColumnDef> payment_columns()
 {
     return {{.id = "date", .label = "Datum", .width = 104, .sortable = false},
-        {.id = "amount", .label = "Betrag", .width = 100, .anchor = Anchor::right, .sortable = false},
+        {.id = "amount", .label = "Betrag", .width = 120, .anchor = Anchor::right, .sortable = false},
         {.id = "purpose", .label = "Zweck (kurz)", .width = 150, .sortable = false, .stretch = true}};
 }
 

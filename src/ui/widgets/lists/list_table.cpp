@@ -173,9 +173,12 @@ bool ListDelegate::helpEvent(
         return QStyledItemDelegate::helpEvent(event, view, option, index);
     const auto text = index.data().toString();
     const bool is_cut = view->fontMetrics().horizontalAdvance(text) > option.rect.width() - 2 * GAP;
-    // Marked-up text breaks into lines.
-    QToolTip::showText(
-        event->globalPos(), is_cut ? "<span>" + text.toHtmlEscaped() + "</span>" : QString(), view);
+    constexpr int ONE_LINE = 90;
+    QToolTip::showText(event->globalPos(),
+        is_cut ? QString("<p style='white-space:%1'>%2</p>")
+                     .arg(text.size() > ONE_LINE ? "normal" : "pre", text.toHtmlEscaped())
+               : QString(),
+        view);
     return true;
 }
 
