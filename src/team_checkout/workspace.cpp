@@ -147,8 +147,10 @@ void bring_file(const fs::path& source, const fs::path& target, uintmax_t reserv
         error = std::make_error_code(std::errc::no_space_on_device);
     else
         fs::copy_file(source, part, fs::copy_options::overwrite_existing, error);
-    if (!error)
+    if (!error) {
+        platform::make_writable(part);
         return platform::replace_file(part, target);
+    }
     LOG.warning("Not brought into the checkout: {} ({})", from_path(source), error.message());
     fs::remove(part, error);
 }

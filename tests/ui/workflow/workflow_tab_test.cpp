@@ -8,6 +8,7 @@
 #include "ui/shell/main_window.h"
 #include "ui/shell/window_test.h"
 #include "ui/widgets/lists/document_list_view.h"
+#include "ui/workflow/document_filter.h"
 #include "ui/workflow/workflow_tab.h"
 
 #include <QComboBox>
@@ -251,6 +252,11 @@ TEST_F(Workflow, ShowsTheInvoicesOfOneCustomerAndTheWayBack)
     target.apply_navigation_payload({{"action", "contacts_customer_invoices"}});
     EXPECT_FALSE(QTest::qWaitFor([&] { return list().shown_count() != 2; }, 100));
     target.apply_navigation_payload({{"action", "contacts_customer_invoices"}, {"customer_number", "K-1"}});
+    EXPECT_TRUE(shows(0));
+    const auto way_back = tab_.findChild<DocumentFilter*>()->state();
+    target.apply_navigation_payload({{"filter_type", "Rechnungen"}, {"filter_status", "all"}});
+    EXPECT_TRUE(shows(1));
+    target.apply_navigation_payload(way_back);
     EXPECT_TRUE(shows(0));
     target.apply_navigation_payload(
         {{"filter_type", "Angebote"}, {"filter_status", "all"}, {"invoice_number", "AN-1"}});
