@@ -163,7 +163,8 @@ void map_header(EInvoice& invoice, const Json& document)
         = text_or(text({"invoice.currency", "doc.currency", "amounts.currency", "currency"}), "EUR");
     invoice.buyer_reference = buyer_reference(document, invoice.buyer);
     invoice.due_date = first_date(document, {"invoice.due_date", "payment.due_date"});
-    invoice.payment_terms = with_discount_lines(text({"payment.terms_text"}));
+    invoice.payment_terms = with_discount_lines(text(
+        {"payment.terms_text", "invoice.payment_terms", "payment.payment_terms", "terms.payment.method"}));
     invoice.note = text({"invoice.note"});
     invoice.project = text({"invoice.project_reference", "reference.project_reference"});
     invoice.contract = text({"invoice.contract_reference", "reference.contract_reference"});

@@ -59,6 +59,7 @@ private:
     void choose_area(int index);
     void choose_view(int index);
     void choose_syntax();
+    void check_cii();
     void refresh_after(QDialog* window);
     QWidget* page(EInvoiceView view);
     QWidget* build_page(EInvoiceView view);
