@@ -61,6 +61,7 @@ private:
     void checked(const std::string& id, const std::string& problem);
     void decide(bool (*decision)(AppContext&, QWidget*, const ReceivedDocument&));
     void save_page();
+    void show_view_menu();
     void show_open_menu();
     void open_in_validator();
 
@@ -79,6 +80,7 @@ private:
     QLabel* status_;
     QPushButton* choose_;
     QPushButton* check_;
+    QPushButton* view_; // only of XML files
     QPushButton* open_;
     VerdictCard* verdict_;
     QBoxLayout* columns_;
