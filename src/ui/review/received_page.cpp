@@ -6,6 +6,7 @@
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "ui/review/cut_label.h"
 #include "ui/review/latest_list.h"
 #include "ui/review/received_actions.h"
 #include "ui/review/received_preview.h"
@@ -118,8 +119,7 @@ QWidget* ReceivedInvoicePage::build_title_row()
     row->addWidget(make_label(
         is_xml ? "Eingehende XRechnung prüfen" : "Eingehende ZUGFeRD-Rechnung prüfen", TextRole::page_title));
     row->addSpacing(GAP_CARD);
-    status_ = named(make_label({}, TextRole::muted), "received_status");
-    status_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    status_ = named(new CutLabel("muted"), "received_status");
     row->addWidget(status_, 1);
     choose_ = add_command(
         row, "choose_file", is_xml ? "XML auswählen" : "PDF auswählen", [this] { choose_file(); });
@@ -412,8 +412,7 @@ void ReceivedInvoicePage::show_open_menu()
 
 void ReceivedInvoicePage::set_status(const QString& text)
 {
-    status_->setText(text);
-    status_->setToolTip(text);
+    status_->show_text(text);
 }
 
 // What does not change while the document is checked and decided on.

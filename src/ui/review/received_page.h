@@ -20,6 +20,7 @@ class QTabWidget;
 
 namespace orvedo::ui {
 
+class CutLabel;
 class FindingsList;
 class InfoGrid;
 class LatestList;
@@ -77,7 +78,7 @@ private:
     std::set<std::string> running_; // documents that are being checked
     std::string problem_; // of the last check of this document
 
-    QLabel* status_;
+    CutLabel* status_;
     QPushButton* choose_;
     QPushButton* check_;
     QPushButton* view_; // only of XML files
