@@ -372,9 +372,8 @@ bool EInvoiceForm::confirm_leaving(const QString& action_name)
 
 void EInvoiceForm::show_editable()
 {
-    constexpr const char* NOTICES[] = {"Bitte zuerst im Dokumenteditor ein Dokument öffnen oder neu anlegen.",
-        "XML-Erzeugung nur für Rechnungen.",
-        "Finale Rechnung: Nur die Angaben für die E-Rechnung können ergänzt werden.", ""};
+    constexpr const char* NOTICES[] = {"Bitte zuerst ein Dokument öffnen.",
+        "XML-Erzeugung nur für Rechnungen.", "Final: Nur Ergänzungen sind möglich.", ""};
     notice_->setText(QString::fromUtf8(NOTICES[size_t(open_)]));
     const bool editable = open_ == Open::invoice;
     const bool has_invoice = editable || open_ == Open::final_invoice;
