@@ -248,25 +248,6 @@ fs::path write_steuerberater_zip(
     return package.finish();
 }
 
-std::string format_datev_issues(
-    const std::vector<DatevIssue>& blockers, const std::vector<DatevIssue>& warnings)
-{
-    std::vector<std::string> lines;
-    const auto add = [&](const char* title, const std::vector<DatevIssue>& issues) {
-        if (issues.empty())
-            return;
-        if (!lines.empty())
-            lines.emplace_back();
-        lines.emplace_back(title);
-        for (const auto& issue : issues)
-            lines.push_back(fmt::format(
-                "- [{}] {} ({})", text_or(issue.code, "?"), issue.message, text_or(issue.field_path, "-")));
-    };
-    add("Blocker:", blockers);
-    add("Warnungen:", warnings);
-    return lines.empty() ? "Keine Probleme gemeldet." : join(lines, "\n");
-}
-
 fs::path zip_path(const fs::path& target)
 {
     auto path = target;
