@@ -113,7 +113,7 @@ private:
         const auto target = target_root_ / to_path(entry.target_rel);
         const auto digest = sha256_file(source);
         if (!digest)
-            throw std::runtime_error("Datei nicht lesbar: " + from_path(source));
+            return fail(entry, "source_unreadable", {{"target_rel", entry.target_rel}});
         entry.hash = *digest;
         if (std::filesystem::is_regular_file(target)) {
             if (sha256_file(target) != digest)

@@ -136,12 +136,6 @@ std::optional<std::filesystem::path> path_in(const std::filesystem::path& root, 
     return platform::is_absolute_path(path) ? std::optional(path) : resolve_inside(root, rel_path);
 }
 
-bool is_file(const std::filesystem::path& path)
-{
-    std::error_code error;
-    return std::filesystem::is_regular_file(path, error);
-}
-
 // The document's status, wherever its type is stored.
 std::string snapshot_status(const std::string& snapshot_id)
 {
