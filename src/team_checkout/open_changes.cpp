@@ -6,7 +6,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "team_checkout/commit.h"
-#include "team_checkout/merge/kept_files.h"
+#include "team_checkout/merge/named_files.h"
 
 #include <algorithm>
 

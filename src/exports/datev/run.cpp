@@ -135,6 +135,11 @@ void DatevExport::read_invoices()
             auto invoice = read_datev_invoice(id, snapshot, std::move(booked), *files_);
             accept(invoice);
         });
+    if (options_.books && sellers_.size() > 1)
+        warn("DATEV_SEVERAL_COMPANIES",
+            "Der Stapel enthält Rechnungen mehrerer Firmen (" + join(sellers_, ", ")
+                + "). Wenn jede eigene Bücher führt, bitte im DATEV-Bereich eine Firma wählen.",
+            "mandant_id");
     const auto again = std::ranges::count_if(
         documents_, [&](const ExportedDocument& document) { return exported.contains(document.doc_id); });
     if (again > 0)
@@ -182,8 +187,8 @@ void DatevExport::accept(DatevInvoiceData& invoice)
         debtors_->add_master_data(invoice, account);
     }
     ++result_.invoice_count;
-    if (seller_.empty())
-        seller_ = invoice.mandant_label;
+    if (!invoice.mandant_label.empty() && std::ranges::count(sellers_, invoice.mandant_label) == 0)
+        sellers_.push_back(invoice.mandant_label);
     documents_.push_back({invoice.doc_id, number, invoice.snapshot_id, invoice.invoice_date});
 }
 
@@ -349,7 +354,8 @@ const ExportResult& DatevExport::complete(const Written& written)
 std::vector<std::string> warnings_for_user(const std::vector<DatevIssue>& warnings)
 {
     constexpr const char* CODES[] = {"DATEV_EXPORT_REGISTRY_UNAVAILABLE", "DATEV_EXPORT_LOG_UNAVAILABLE",
-        "DATEV_PREPAYMENT_WITHOUT_INVOICE", "DATEV_CORRECTION_INVOICE", "DATEV_EXPORTED_AGAIN"};
+        "DATEV_PREPAYMENT_WITHOUT_INVOICE", "DATEV_CORRECTION_INVOICE", "DATEV_EXPORTED_AGAIN",
+        "DATEV_SEVERAL_COMPANIES"};
     std::vector<std::string> messages;
     for (const auto& issue : warnings)
         if (std::ranges::count(CODES, issue.code) > 0)

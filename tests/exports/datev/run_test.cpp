@@ -196,7 +196,8 @@ TEST_F(DatevRunTest, NeedsNoRightToWriteOnceAllCustomersHaveAccounts)
 TEST_F(DatevRunTest, KeepsCompaniesApart)
 {
     save(with(invoice("A-1", {{19, 100}}), {{"doc.mandant_id", "a"}}));
-    save(with(invoice("B-1", {{19, 100}}), {{"doc.mandant_id", "b"}}));
+    save(with(invoice("B-1", {{19, 100}}), {{"doc.mandant_id", "b"}, {"seller.name", "B GmbH"}}));
+    EXPECT_THAT(codes(DatevExport(job()).result().warnings), ElementsAre("DATEV_SEVERAL_COMPANIES"));
     auto work = job();
     work.company_id = "b";
     work.target = data_.scratch() / "B.csv";
