@@ -161,8 +161,11 @@ void copy_database(const std::filesystem::path& source, const std::filesystem::p
         std::filesystem::last_write_time(part, std::filesystem::last_write_time(source));
         platform::replace_file(part, target);
     } catch (...) {
-        std::error_code ignored;
-        std::filesystem::remove(part, ignored);
+        for (const char* ending : {"", "-journal"}) {
+            std::error_code ignored;
+            auto file = part;
+            std::filesystem::remove(file += ending, ignored);
+        }
         throw;
     }
 }

@@ -1,14 +1,14 @@
 #include "team_checkout/open_changes.h"
 
+#include "database/full_disk.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "team_checkout/commit.h"
-#include "team_checkout/merge/kept_files.h"
+#include "team_checkout/merge/named_files.h"
 
 #include <algorithm>
-#include <sqlite3.h>
 
 namespace orvedo::team_checkout {
 
@@ -178,13 +178,9 @@ std::string reason_of(const std::exception& error, const TeamCheckoutContext& co
     if (own && own->code() != "state_update_failed" && own->code() != "journal_write_failed")
         return error.what();
     // What has failed for want of space may have given some back.
-    const auto* sqlite = dynamic_cast<const SQLite::Exception*>(&error);
-    const auto* system = dynamic_cast<const std::system_error*>(&error);
-    const bool is_full = (sqlite && sqlite->getErrorCode() == SQLITE_FULL)
-        || (system && system->code() == std::errc::no_space_on_device);
     const auto here = free_space(context.state_path.parent_path());
     const auto there = free_space(context.db_path.parent_path());
-    if (!is_full && std::min(here, there) > ALMOST_NOTHING)
+    if (!database::is_full_disk(error) && std::min(here, there) > ALMOST_NOTHING)
         return error.what();
     return std::string(here < there ? "Auf diesem PC" : "Auf dem Laufwerk der Team-Datenbank")
         + " ist kein Platz mehr. Bitte schaffen Sie Platz und versuchen Sie es erneut.";

@@ -31,11 +31,10 @@ bool is_access_denied(const std::exception& error)
         || text.find("access is denied") != text.npos || text.find("zugriff verweigert") != text.npos;
 }
 
-// The checks that every action needs; their texts are those of the context.
 // Buttons may be disabled; what counts is who asks.
 Json refused(const database::AuthContext& auth, OperationState operation)
 {
-    if (!auth.logged_in() && auth.role.empty())
+    if (!auth.logged_in())
         return failed("not_logged_in", "Bitte zuerst anmelden.");
     const char* needed = operation == OperationState::takeover_in_progress ? "admin" : "editor";
     if (!shared_db::meets_role(auth.role, needed))

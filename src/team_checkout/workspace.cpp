@@ -13,7 +13,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
-#include "team_checkout/merge/kept_files.h"
+#include "team_checkout/merge/named_files.h"
 #include "team_checkout/open_changes.h"
 
 #include <fmt/format.h>
@@ -147,8 +147,10 @@ void bring_file(const fs::path& source, const fs::path& target, uintmax_t reserv
         error = std::make_error_code(std::errc::no_space_on_device);
     else
         fs::copy_file(source, part, fs::copy_options::overwrite_existing, error);
-    if (!error)
+    if (!error) {
+        platform::make_writable(part);
         return platform::replace_file(part, target);
+    }
     LOG.warning("Not brought into the checkout: {} ({})", from_path(source), error.message());
     fs::remove(part, error);
 }
@@ -293,13 +295,8 @@ BasisState TeamCheckoutWorkspaceService::copy_team_database(const fs::path& targ
 // Only those that are new or have changed since the last checkout.
 int TeamCheckoutWorkspaceService::bring_files(const fs::path& fresh_db, uintmax_t reserve) const
 {
-    constexpr std::pair<const char*, const char*> FOLDERS[] = {
-        {"artifacts", "SELECT rel_path, sha256 FROM artifacts"},
-        {"document_attachments", "SELECT rel_path, sha256 FROM document_attachments WHERE is_active = 1"},
-        {"document_attachments", KEPT_FILES},
-    };
     int missing = 0;
-    for (const auto& [folder, sql] : FOLDERS) {
+    for (const auto& [folder, sql] : NAMED_FILES) {
         const auto known = files_in(paths_.pristine_db, sql);
         for (const auto& file : files_in(fresh_db, sql)) {
             const auto source = resolve_inside(team_db_path_.parent_path() / folder, file.rel_path);

@@ -81,9 +81,12 @@ void move_all(const fs::path& root, const fs::path& kept_in)
                 fs::rename(root / folder, kept_in / folder);
                 moved.emplace_back(folder);
             }
-    } catch (const fs::filesystem_error&) {
+    } catch (const fs::filesystem_error& error) {
         move_back(root, kept_in, moved);
-        throw;
+        throw std::runtime_error(
+            "Es wurde nichts verändert, weil sich dieser Ordner nicht verschieben lässt:\n"
+            + from_path(error.path1()) + "\n\nBitte schließen Sie Programme, die Dateien daraus benutzen ("
+            + error.code().message() + ").");
     }
 }
 

@@ -1,6 +1,7 @@
 #include "database/upkeep/admin.h"
 
 #include "database/connection.h"
+#include "database/full_disk.h"
 #include "database/schema_gate.h"
 #include "database/upkeep/bootstrap.h"
 #include "foundation/hash.h"
@@ -30,6 +31,13 @@ constexpr const char* CORE_TABLES[] = {"offers", "order_confirmations", "snapsho
 DbAdminResult failure(std::string error)
 {
     return {.error = std::move(error)};
+}
+
+std::string text_of(const std::exception& error)
+{
+    return is_full_disk(error)
+        ? "Auf dem Datenträger ist kein Platz mehr. Bitte schaffen Sie Platz und versuchen Sie es erneut."
+        : error.what();
 }
 
 std::string health_of(SQLite::Database& db)
@@ -145,7 +153,7 @@ DbAdminResult copy_to_backups(const std::string& label, const fs::path& folder)
         back_up_database(db_path, target);
         return {.ok = true, .backup_path = target};
     } catch (const std::exception& error) {
-        return failure(error.what());
+        return failure(text_of(error));
     }
 }
 
@@ -260,7 +268,7 @@ DbAdminResult restore_db(const fs::path& source, DamagedCopy damaged)
     } catch (const std::exception& error) {
         LOG.warning("Restore failed: {}", error.what());
         result.ok = false;
-        result.error = error.what();
+        result.error = text_of(error);
     }
     return result;
 }

@@ -221,7 +221,7 @@ private:
             for (const auto& entry : fs::recursive_directory_iterator(folder))
                 if (entry.is_regular_file())
                     copied |= seed_file(
-                        entry.path(), data_folder() / "presets" / fs::relative(entry.path(), folder));
+                        entry.path(), data_folder() / "presets" / entry.path().lexically_relative(folder));
         return copied;
     }
 

@@ -220,7 +220,7 @@ DatevPackageResult export_package(
     }
     (kind.has_bookings ? written.zip : written.belegpaket_zip) = result.outcome.path;
     result.run = run.complete(written);
-    result.outcome.warnings = problems_after_export(result.run.warnings);
+    result.outcome.warnings = warnings_for_user(result.run.warnings);
     result.outcome.lines.push_back("Report: " + from_path(result.run.report_path));
     return result;
 }

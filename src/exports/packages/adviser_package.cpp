@@ -196,7 +196,7 @@ ExportOutcome export_steuerberater_komplettpaket(const ExportJob& job)
         .lines = {fmt::format("DATEV-Unterordner: {}", datev.is_included() ? "enthalten" : "nicht enthalten"),
             fmt::format("DATEV-Blocker: {}", datev.blockers().size())},
         .missing = documents.missing(),
-        .warnings = problems_after_export(datev.warnings())};
+        .warnings = warnings_for_user(datev.warnings())};
     for (const auto& issue : datev.blockers())
         outcome.lines.push_back(fmt::format("- [{}] {}", text_or(issue.code, "?"), issue.message));
     // Who has entered no numbers for it expects no bookings.

@@ -125,8 +125,8 @@ class Package::FolderPackage final : public Package::Writer {
 public:
     FolderPackage(const fs::path& target, const ExportJob& job)
         : Writer(job), target_(target),
-          temporary_(
-              target.parent_path() / ("." + from_path(target.filename()) + "." + to_hex(random_bytes(4))))
+          temporary_(target.parent_path()
+              / to_path("." + from_path(target.filename()) + "." + to_hex(random_bytes(4))))
     {
         fs::create_directories(temporary_);
     }

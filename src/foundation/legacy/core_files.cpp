@@ -155,7 +155,9 @@ void write_counters(const Json& counters)
 fs::path normalize_logo_path(std::string_view path)
 {
     const auto logo = to_path(path);
-    return logo.empty() || logo.is_absolute() ? logo : platform::executable_path().parent_path() / logo;
+    return logo.empty() || platform::is_absolute_path(logo)
+        ? logo
+        : platform::executable_path().parent_path() / logo;
 }
 
 int migrate_older_layout()

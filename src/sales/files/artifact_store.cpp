@@ -12,6 +12,7 @@
 #include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "platform/file.h"
 #include "platform/open_document.h"
 #include "sales/files/artifact_journal.h"
 #include "sales/files/unfinished_artifacts.h"
@@ -132,13 +133,7 @@ std::optional<std::filesystem::path> path_in(const std::filesystem::path& root, 
     const bool climbs = std::ranges::find(path, std::filesystem::path("..")) != path.end();
     if (rel_path.empty() || climbs)
         return std::nullopt;
-    return path.is_absolute() ? std::optional(path) : resolve_inside(root, rel_path);
-}
-
-bool is_file(const std::filesystem::path& path)
-{
-    std::error_code error;
-    return std::filesystem::is_regular_file(path, error);
+    return platform::is_absolute_path(path) ? std::optional(path) : resolve_inside(root, rel_path);
 }
 
 // The document's status, wherever its type is stored.

@@ -2,6 +2,7 @@
 
 #include "database/audit.h"
 #include "database/change_journal.h"
+#include "database/failure_text.h"
 #include "database/write_permit.h"
 #include "foundation/event_log.h"
 #include "foundation/json_access.h"
@@ -18,6 +19,7 @@
 #include "sales/rules/invoice_audit.h"
 #include "sales/rules/same_contents.h"
 #include "sales/store/document_table.h"
+#include "shared_db/writer_lock.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -28,8 +30,14 @@ namespace {
 
 const Logger LOG("sales_repository");
 
-constexpr const char* RIGHT_LOST
-    = "Das Schreibrecht hat inzwischen ein anderer Arbeitsplatz. Ihre Eingaben sind noch da.";
+std::string right_lost(const std::filesystem::path& db_path)
+{
+    const auto lock = shared_db::SharedDbLockManager(db_path).read_lock_info();
+    const bool is_taken = !lock.empty() && !shared_db::is_writer(db_path);
+    return (is_taken ? shared_db::holder_name(lock) + " hat das Schreibrecht übernommen."
+                     : "Sie haben das Schreibrecht nicht mehr. Bitte fordern Sie es erneut an.")
+        + " Ihre Eingaben sind noch da.";
+}
 
 // A refusal that belongs into the audit trail.
 class RefusedChange : public PermissionError {
@@ -184,12 +192,11 @@ std::optional<StoredDocument> SalesRepository::store(
         throw PermissionError(refusal.what());
     } catch (const SQLite::Exception& error) {
         if (database::is_permit_refusal(error))
-            throw PermissionError(RIGHT_LOST);
+            throw PermissionError(right_lost(binding_.db_path));
         note_db_error("save_document_db", error.what());
         const auto copy = files_.keep_recovery_copy(type, id, as_typed(snapshot, options));
-        throw StorageError(
-            fmt::format(
-                "Das Dokument '{}' konnte nicht in der Datenbank gespeichert werden: {}", id, error.what()),
+        throw StorageError(fmt::format("Das Dokument '{}' wurde nicht gespeichert: {}", id,
+                               database::describe_failure(error)),
             copy);
     }
 }
@@ -338,9 +345,10 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
         throw PermissionError(refusal.what());
     } catch (const SQLite::Exception& error) {
         if (database::is_permit_refusal(error))
-            throw PermissionError(RIGHT_LOST);
+            throw PermissionError(right_lost(binding_.db_path));
         note_db_error("delete_document_db", error.what());
-        throw StorageError(fmt::format("'{}' konnte nicht gelöscht werden: {}", requested, error.what()));
+        throw StorageError(
+            fmt::format("'{}' wurde nicht gelöscht: {}", requested, database::describe_failure(error)));
     }
     end_mirrored_links(type, id);
     journal({{"documents", type, id, "delete"}});

@@ -1,6 +1,7 @@
 #include "sales/store/sales_repository.h"
 
 #include "database/change_journal.h"
+#include "database/failure_text.h"
 #include "database/schema_gate.h"
 #include "database/write_permit.h"
 #include "foundation/json_access.h"
@@ -69,8 +70,10 @@ bool SalesRepository::open_database()
             if (database::table_exists(db, table))
                 return true;
         note_db_error("ensure_schema", "Die Datenbank enthält keine Tabellen für Verkaufsdokumente.");
+    } catch (const SQLite::Exception& error) {
+        note_db_error("ensure_schema", database::describe_failure(error));
     } catch (const std::exception& error) {
-        note_db_error("ensure_schema", fmt::format("ensure_schema failed: {}", error.what()));
+        note_db_error("ensure_schema", error.what());
     }
     return false;
 }

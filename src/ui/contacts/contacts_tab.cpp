@@ -213,8 +213,10 @@ void ContactsTab::reload()
         return;
     }
     list_reader_.ask([store, status = view_.status] { return read_contacts(*store, status); },
-        [this](std::vector<Contact>& contacts) {
-            contacts_ = std::make_shared<const std::vector<Contact>>(std::move(contacts));
+        [this](StoredContacts& read) {
+            contacts_ = std::make_shared<const std::vector<Contact>>(std::move(read.contacts));
+            if (!read.problem.empty())
+                say(to_qt(read.problem));
             show_rows();
             const auto wanted = std::exchange(wanted_, std::nullopt);
             if (wanted && !select(*wanted) && view_ != view_showing(*wanted))

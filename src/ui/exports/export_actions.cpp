@@ -31,16 +31,17 @@ void tell_outcome(const QString& name, const exports::ExportOutcome& outcome, QW
         return notify_info("Erfolg", to_qt(headline + details), parent);
     FindingsReport report{.tone = Tone::warning,
         .title = from_qt(name),
-        .verdict = outcome.missing.empty() ? "Erstellt, mit Warnungen" : "Erstellt, aber nicht vollständig",
-        .figures = {{"Es fehlen", outcome.missing.size(), Tone::warning},
-            {"Warnungen", outcome.warnings.size(), Tone::warning}}};
-    for (const auto& [heading, lines] :
-        {std::pair("Es fehlt", &outcome.missing), {"Warnungen", &outcome.warnings}})
-        if (!lines->empty())
-            report.groups.push_back({.heading = heading, .tone = Tone::warning, .lines = *lines});
+        .verdict = outcome.missing.empty() ? "Erstellt, mit Warnungen" : "Erstellt, aber nicht vollständig"};
     auto result = outcome.lines;
     result.insert(result.begin(), from_path(outcome.path));
+    // First, since hundreds of documents may be missing.
     report.groups.push_back({.heading = "Ergebnis", .tone = Tone::accent, .lines = std::move(result)});
+    for (const auto& [heading, lines] :
+        {std::pair("Warnungen", &outcome.warnings), {"Es fehlt", &outcome.missing}})
+        if (!lines->empty()) {
+            report.figures.push_back({heading, lines->size(), Tone::warning});
+            report.groups.push_back({.heading = heading, .tone = Tone::warning, .lines = *lines});
+        }
     show_findings_dialog(parent, report);
 }
 

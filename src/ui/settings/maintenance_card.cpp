@@ -150,7 +150,11 @@ void MaintenanceCard::refresh()
 {
     no_bundle_->setVisible(!get_active_bundle_dir_optional());
     shared_hint_->setVisible(app_.multi_user_state()->shared_db_enabled);
-    reader_.ask([] { return database::get_db_status(); },
+    reader_.ask(
+        [reading = reading_] {
+            const std::lock_guard lock(*reading);
+            return database::get_db_status();
+        },
         [this](const database::DbStatus& status) { show_status(status); });
 }
 
@@ -232,8 +236,10 @@ void MaintenanceCard::restore()
     const auto source = path_from_qt(chosen);
     database::DbAdminResult result;
     const auto run = [&](database::DamagedCopy damaged) {
-        run_with_progress(this, "Datenbank wird wiederhergestellt …",
-            [&] { result = database::restore_db(source, damaged); });
+        run_with_progress(this, "Datenbank wird wiederhergestellt …", [&] {
+            const std::lock_guard lock(*reading_);
+            result = database::restore_db(source, damaged);
+        });
     };
     run(database::DamagedCopy::refuse);
     if (!result.ok && result.damage_may_be_accepted

@@ -4,13 +4,13 @@
 #include "database/connection.h"
 #include "database/schema_gate.h"
 #include "database/store.h"
+#include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/numbers.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/settings/mode_paths.h"
-#include "platform/identity.h"
 #include "sales/files/artifact_store.h"
 #include "sales/files/team_checkout_journal.h"
 #include "sales/files/unfinished_artifacts.h"
@@ -63,7 +63,7 @@ BindingContext blocked_binding(const RuntimeMode& mode, const std::filesystem::p
 std::shared_ptr<const RuntimeMode> initial_mode()
 {
     RuntimeMode mode;
-    mode.app_instance_id = fmt::format("app-{}", platform::process_id());
+    mode.app_instance_id = random_uuid(); // process ids are the same on several machines
     return std::make_shared<const RuntimeMode>(std::move(mode));
 }
 

@@ -128,7 +128,9 @@ void DocumentCommands::convert(const char* source_type, const char* target_type,
         notify_warning("Auswahl erforderlich", advice, window_);
         return;
     }
-    integration_.create_from_template_with_status_validation(source_type, to_qt(at("id")), target_type);
+    // A refused source may have another status than the list says.
+    if (!integration_.create_from_template_with_status_validation(source_type, to_qt(at("id")), target_type))
+        view_.reload();
 }
 
 void DocumentCommands::edit()

@@ -132,7 +132,8 @@ QWidget* WorkflowTab::build_title_row()
         &DocumentCommands::convert_confirmation));
     row->addSpacing(GAP);
     status_ = named(new QComboBox, "status_menu");
-    status_->setAccessibleName("Status des ausgewählten Dokuments");
+    status_->setAccessibleName("Status ändern");
+    status_->setToolTip("Status ändern");
     status_->setMinimumWidth(130);
     open_before_choosing(status_);
     set_place(status_, Place::bar);

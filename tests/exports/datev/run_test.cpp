@@ -130,7 +130,8 @@ TEST_F(DatevRunTest, BooksEachInvoiceOnceWhenOnlyTheNewIsAskedFor)
     const auto delta = run_datev({.only_new = true});
     EXPECT_TRUE(delta.success);
     EXPECT_EQ(delta.booking_row_count, 1);
-    EXPECT_EQ(ExportHistoryService(store_.db_path()).list_export_runs().size(), 3U);
+    EXPECT_THAT(codes(run_datev().warnings), ElementsAre("DATEV_EXPORTED_AGAIN"));
+    EXPECT_EQ(ExportHistoryService(store_.db_path()).list_export_runs().size(), 4U);
 }
 
 TEST_F(DatevRunTest, LeavesEverythingToBeBookedWhenItIsBlocked)
@@ -195,7 +196,8 @@ TEST_F(DatevRunTest, NeedsNoRightToWriteOnceAllCustomersHaveAccounts)
 TEST_F(DatevRunTest, KeepsCompaniesApart)
 {
     save(with(invoice("A-1", {{19, 100}}), {{"doc.mandant_id", "a"}}));
-    save(with(invoice("B-1", {{19, 100}}), {{"doc.mandant_id", "b"}}));
+    save(with(invoice("B-1", {{19, 100}}), {{"doc.mandant_id", "b"}, {"seller.name", "B GmbH"}}));
+    EXPECT_THAT(codes(DatevExport(job()).result().warnings), ElementsAre("DATEV_SEVERAL_COMPANIES"));
     auto work = job();
     work.company_id = "b";
     work.target = data_.scratch() / "B.csv";

@@ -176,4 +176,11 @@ TEST_F(PackagesTest, GiveAuditorsEachPart)
         HasSubstr("- Audit-Export ZIP: enthalten (audit_zip/"));
 }
 
+TEST_F(PackagesTest, RecordNoPartOfAnAuditPackageThatCouldNotBeWritten)
+{
+    test::write_text(data_.scratch() / "Pruefung.zip" / "in the way", "x");
+    EXPECT_ANY_THROW(export_pruefungs_komplettpaket(into("Pruefung.zip")));
+    EXPECT_THAT(select("SELECT 1 FROM export_runs"), IsEmpty());
+}
+
 }

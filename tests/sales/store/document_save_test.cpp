@@ -339,7 +339,14 @@ TEST_F(DocumentSave, WhoHasLostTheRightToWriteStoresNothing)
         EXPECT_EQ(path, binding.db_path);
         return allowed;
     });
-    EXPECT_THROW(team.save_document_snapshot(snapshot), PermissionError);
+    test::write_text(
+        binding.db_path.string() + ".lock", R"({"actor": {"os_user": "jonas", "host": "buero-2"}})");
+    try {
+        team.save_document_snapshot(snapshot);
+        FAIL() << "stored without the right to write";
+    } catch (const PermissionError& refusal) {
+        EXPECT_THAT(refusal.what(), HasSubstr("jonas an buero-2 hat das Schreibrecht übernommen"));
+    }
     EXPECT_FALSE(team.load_document("INVOICE", "RE-1"));
     allowed = true;
     team.save_document_snapshot(snapshot);

@@ -150,6 +150,7 @@ TEST_F(SaveCrash, AFullShareLeavesTheTextOnThisPc)
             ADD_FAILURE() << "acknowledged a save that is not stored";
         } catch (const StorageError& error) {
             EXPECT_TRUE(std::filesystem::exists(error.recovery_copy()));
+            EXPECT_THAT(error.what(), testing::HasSubstr("kein Platz mehr"));
         }
         EXPECT_FALSE(team.document_exists("INVOICE", "RE-1"));
         std::filesystem::remove(filler);

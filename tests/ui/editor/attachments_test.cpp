@@ -9,6 +9,7 @@
 #include "ui/editor/dialogs/spec_dialog.h"
 #include "ui/editor/document_editor.h"
 #include "ui/shell/main_window.h"
+#include "ui/shell/window_test.h"
 
 #include <QClipboard>
 #include <QComboBox>
@@ -26,7 +27,7 @@ using testing::HasSubstr;
 
 namespace {
 
-class Attachments : public ui::test::WidgetTest {
+class Attachments : public ui::test::WindowTest {
 protected:
     std::filesystem::path file(const char* name) const
     {

@@ -233,7 +233,8 @@ protected:
             workstation.join();
         ended = true;
         trouble.join();
-        EXPECT_EQ(start(LAPTOP, std::chrono::minutes(1), "1").exit_code, 0) << "its changes do not come home";
+        // The short lock of a killed process holds everybody up for two minutes.
+        EXPECT_EQ(start(LAPTOP, std::chrono::minutes(5), "1").exit_code, 0) << "its changes do not come home";
         check_documents();
         check_writers();
     }

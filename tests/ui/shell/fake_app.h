@@ -25,7 +25,7 @@ public:
     bool may_write() const override { return writable; }
     std::shared_ptr<const database::MultiUserState> multi_user_state() const override
     {
-        return std::make_shared<const database::MultiUserState>();
+        return std::make_shared<const database::MultiUserState>(team);
     }
     database::Repositories& repositories() override { return repositories_; }
     UiDispatcher& dispatcher() override { return dispatcher_; }
@@ -67,6 +67,7 @@ public:
 
     std::shared_ptr<database::SQLiteStore> store;
     std::map<QString, QWidget*> tabs;
+    database::MultiUserState team;
     bool writable = true;
     QStringList notices;
     QString shown_tab;

@@ -6,7 +6,7 @@
 #include "ui/shell/keys.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/mode_control.h"
-#include "ui/shell/start/eula_store.h"
+#include "ui/shell/window_test.h"
 
 #include <QLabel>
 #include <QLineEdit>
@@ -76,10 +76,8 @@ private:
     AppContext& app_;
 };
 
-class MainWindow : public ui::test::WidgetTest {
+class MainWindow : public ui::test::WindowTest {
 protected:
-    MainWindow() { mark_accepted(); }
-
     void open()
     {
         window_ = std::make_unique<App>(factories_);

@@ -1,3 +1,4 @@
+#include "ui/shell/window_test.h"
 #include "ui/widgets/application.h"
 
 #include "foundation/json_access.h"
@@ -42,7 +43,7 @@ public:
     Json draft;
 };
 
-class EditorIntegration : public ui::test::WidgetTest {
+class EditorIntegration : public ui::test::WindowTest {
 protected:
     void save_offer(const char* status)
     {

@@ -134,7 +134,7 @@ std::optional<std::filesystem::path> import_spec_from_excel(const std::filesyste
     if (excel_path.empty())
         return {};
     if (output_image_path.empty())
-        output_image_path = std::filesystem::absolute(excel_path).parent_path() / "excel_spec.png";
+        output_image_path = platform::absolute_path(excel_path).parent_path() / "excel_spec.png";
     try {
         return extract_excel_range_to_image(excel_path, output_image_path, sheet_name, cell_range);
     } catch (const std::exception& error) {

@@ -6,7 +6,7 @@
 #include "foundation/json_access.h"
 #include "sales/store/sales_repository.h"
 #include "ui/shell/main_window.h"
-#include "ui/shell/start/eula_store.h"
+#include "ui/shell/window_test.h"
 #include "ui/widgets/application.h"
 #include "ui/widgets/lists/document_list_view.h"
 
@@ -19,11 +19,10 @@ using orvedo::ui::test::child;
 
 namespace {
 
-class Finance : public ui::test::WidgetTest {
+class Finance : public ui::test::WindowTest {
 protected:
     Finance()
     {
-        mark_accepted();
         save("RE-1", "K-1", 100);
         save("RE-2", "K-2", 200);
         window_.resize(1280, 720);

@@ -1,4 +1,4 @@
-#include "team_checkout/merge/kept_files.h"
+#include "team_checkout/merge/named_files.h"
 
 #include "foundation/json_access.h"
 
