@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "pdf/letter/letter_language.h"
+#include "pdf/letter/logo.h"
 #include "pdf/letter/payment_context.h"
 
 #include <algorithm>
@@ -111,6 +112,7 @@ Json build_dunning_context(const Json& snapshot, const DunnedInvoice& invoice, c
     context["dunning"] = dunning_record(snapshot, invoice, terms, claim, today);
     write_texts(context, snapshot, invoice, terms, claim, language);
 
+    pdf::place_logo(context);
     const auto code = pdf::build_epc_qr_context(context, "INVOICE");
     context["qr_epc_enabled"] = code.enabled;
     context["qr_epc_data_uri"] = code.data_uri;

@@ -129,6 +129,8 @@ TEST_F(Dunning, TheLetterClaimsWhatIsOwedInItsOwnLanguage)
     auto snapshot = invoice("RE-7", 1000, "2026-03-01");
     snapshot["payment"] = {{"remittance_info", "Projekt 4"},
         {"bank", {{"iban", "DE02120300000000202051"}, {"account_holder", "Wir"}}}};
+    test::write_text(data_.root() / "data/assets/logos/wir.png", "png");
+    snapshot["paths"] = {{"logo", "assets/logos/wir.png"}};
     const LetterTerms terms{.stage = 2,
         .deadline = day(4, 7),
         .fee = Decimal(5),
@@ -143,6 +145,7 @@ TEST_F(Dunning, TheLetterClaimsWhatIsOwedInItsOwnLanguage)
     EXPECT_EQ(text_at(german, "dunning.stage_label"), "1. Mahnung");
     EXPECT_THAT(text_at(german, "texts.intro_text"), HasSubstr("bis zum 07.04.2026"));
     EXPECT_TRUE(flag_at(german, "qr_epc_enabled"));
+    EXPECT_THAT(text_at(german, "paths.logo"), StartsWith("file://"));
     EXPECT_TRUE(text_at(german, "payment.remittance_info").empty());
     EXPECT_EQ(text_at(german, "payment.payment_reference"), "M2-RE-7");
 
