@@ -81,8 +81,12 @@ void write_texts(Json& context, const Json& snapshot, const DunnedInvoice& invoi
     };
     auto& texts = ensure_object(context, "texts");
     texts["intro_text"] = fill(intro_of(snapshot, terms, language));
-    if (!terms.closing_text.empty())
-        texts["footer_text"] = fill(terms.closing_text);
+    if (terms.closing_text.empty())
+        return; // that of the invoice stays
+    auto closing = fill(terms.closing_text);
+    if (terms.closing_text == default_dunning_closing(language)) // ends with a greeting
+        closing += "\n" + text_at(snapshot, "seller.name");
+    texts["footer_text"] = trimmed(closing);
 }
 
 }
