@@ -213,8 +213,8 @@ void EInvoiceForm::arrange()
             {{delivery_, 1}, {references_, 1}}, {{positions_card_, 7}, {totals_, 3}}, {{prepayments_, 1}},
             {{adjustments_, 1}}, {{attachments_, 1}}};
     else if (columns == 2)
-        rows = {{{header_, 1}, {seller_, 1}}, {{buyer_, 1}, {payment_, 1}},
-            {{delivery_, 1}, {references_, 1}}, {{positions_card_, 1}}, {{totals_, 1}}, {{prepayments_, 1}},
+        rows = {{{header_, 1}, {seller_, 1}}, {{buyer_, 1}, {payment_, 1}}, {{delivery_, 1}},
+            {{references_, 1}}, {{positions_card_, 1}}, {{totals_, 1}}, {{prepayments_, 1}},
             {{adjustments_, 1}}, {{attachments_, 1}}};
     else
         for (auto* card : cards())
@@ -236,6 +236,7 @@ void EInvoiceForm::arrange()
     }
     area_->column()->addStretch(1);
     payment_->set_wide(columns == 3);
+    prepayments_->set_wide(columns == 3);
 }
 
 OpenDocument* EInvoiceForm::document() const
