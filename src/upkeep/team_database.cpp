@@ -93,7 +93,7 @@ std::string describe(TeamDatabaseState state)
     case TeamDatabaseState::foreign:
         return "Die Datei ist keine Datenbank von Orvedo.";
     case TeamDatabaseState::unreachable:
-        return "Die Datei ist nicht erreichbar. Bitte prüfen Sie die Verbindung.";
+        return "Die Datenbank antwortet nicht. Bitte prüfen Sie die Verbindung und versuchen Sie es erneut.";
     }
     return {};
 }
