@@ -85,8 +85,10 @@ XmlDocument parse_foreign_xml(std::string_view bytes, size_t limit)
         const xmlError* error = xmlCtxtGetLastError(parser.get());
         if (!error || !error->message || trimmed(bytes).empty())
             throw ForeignXmlError(Reason::damaged, "Die Datei enthält kein XML.");
+        const bool is_cut_off = error->code == XML_ERR_TAG_NOT_FINISHED;
         throw ForeignXmlError(Reason::damaged,
-            fmt::format("Die XML-Datei ist beschädigt (Zeile {}): {}", error->line, trimmed(error->message)),
+            fmt::format("Die XML-Datei ist {} (Zeile {}).", is_cut_off ? "unvollständig" : "beschädigt",
+                error->line),
             error->line);
     }
     return document;
@@ -132,6 +134,12 @@ std::string xml_own_text(const xmlNode* element)
             text += view(child->content);
     }
     return trimmed(text);
+}
+
+std::string xml_whole_text(const xmlNode* node)
+{
+    const std::unique_ptr<xmlChar, decltype(xmlFree)> text(xmlNodeGetContent(node), xmlFree);
+    return text ? collapse_blanks(reinterpret_cast<const char*>(text.get())) : std::string();
 }
 
 const xmlNode* xml_next(const xmlNode* element, const xmlNode* root)

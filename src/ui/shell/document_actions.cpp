@@ -4,6 +4,7 @@
 #include "foundation/log.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/store/sales_repository.h"
+#include "ui/contracts/unsaved_work.h"
 #include "ui/shell/header_status.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
@@ -26,6 +27,8 @@ bool DocumentActions::has_unsaved_changes() const
 
 bool DocumentActions::confirm_discard(const QString& action_name) const
 {
+    if (!confirm_leaving_tabs(app_, action_name))
+        return false;
     if (!has_unsaved_changes())
         return true;
     const auto answer

@@ -248,7 +248,7 @@ bool notify_confirm(const QString& title, const QString& msg, QWidget* parent, c
 Answer notify_question(const QString& title, const QString& msg, QWidget* parent, const QuestionTexts& texts)
 {
     const QStringList buttons{texts.yes, texts.no, texts.cancel};
-    return static_cast<Answer>(show_message({NoticeKind::warning, title, msg, buttons}, parent));
+    return static_cast<Answer>(show_message({NoticeKind::warning, title, msg, buttons, int(texts.enter)}, parent));
 }
 
 Answer ask_to_save(const QString& title, const QString& msg, QWidget* parent)

@@ -327,7 +327,7 @@ void MatchingView::show_booking(Booking found)
         candidates_->show_list(
             selected->amount > 0 ? finance::TARGET_TYPE_OUTGOING_INVOICE : finance::TARGET_TYPE_INCOMING_DOC);
     }
-    panel_->show_details();
+    panel_->show_booking_page(!proposals().empty());
     show_document();
 }
 
