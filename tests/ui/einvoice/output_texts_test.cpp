@@ -26,7 +26,7 @@ TEST(OutputTexts, WhatWasNotCheckedIsNeverShownAsPassed)
     const test::TemporaryAppData data;
     const einvoice::OutputResult result{
         .notes = {"Ein Hinweis."}, .file = "/tmp/a.xml", .profile = "XRECHNUNG"};
-    EXPECT_THAT(success_text(result),
+    EXPECT_THAT(zugferd_success(result, "XRECHNUNG"),
         testing::AllOf(testing::HasSubstr("XSD: nicht geprüft"), testing::HasSubstr("Ein Hinweis.")));
     EXPECT_THAT(diagnosis_text(result), testing::EndsWith("source_version=-"));
 }
