@@ -267,6 +267,7 @@ private:
             return std::move(base.file);
         result_.findings.clear();
         result_.first_violation = text_at(base.issue.details, "first_violation");
+        result_.attachment = text_at(base.issue.details, "attachment_name");
         result_.report_xml = to_path(text_at(base.issue.details, "report_path"));
         throw Stopped{base.issue.code, base.issue.message};
     }

@@ -251,7 +251,7 @@ private:
             = result.error_code == "bundle_missing" || result.error_code == "xrechnung_not_checked";
         const bool of_pack = result.error_code == "pack_not_active"
             || result.error_code == "pack_verify_failed" || result.error_code == "profile_not_found";
-        const auto [title, text] = failure_message(result);
+        const auto [title, text, says_all] = failure_message(result);
         if (of_bundle || of_pack) {
             auto* tab = app_.neighbour<EInvoiceAccess>();
             if (notify_confirm(to_qt(title), to_qt(text), window_,
@@ -261,7 +261,7 @@ private:
                 of_pack ? tab->open_pack_window() : tab->open_bundle_window();
             return;
         }
-        if (result.findings.empty() && result.report_xml.empty())
+        if (says_all || (result.findings.empty() && result.report_xml.empty()))
             return notify_error(to_qt(title), to_qt(text), window_);
         offer_validator(result);
     }

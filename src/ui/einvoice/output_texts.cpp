@@ -53,6 +53,47 @@ constexpr Advice ADVICE[] = {
     {"profile_not_found", "Profil nicht gefunden", "Auswahl prüfen oder anderes aktives Pack verwenden."},
 };
 
+struct PdfFailure {
+    std::string_view code;
+    const char* title;
+    const char* text; // with the attachment's name
+};
+
+constexpr PdfFailure PDF_FAILURES[] = {
+    {"merged_attachment_not_pdfa", "PDF/A-Gate: MERGE-Anhang nicht konform",
+        "Der gewählte MERGE-PDF-Anhang ist nicht PDF/A-konform:\n{}\n\nBitte wählen Sie im Dokumenteditor "
+        "als "
+        "Anhangmethode 'SEPARATE' oder verwenden Sie einen PDF/A-konformen PDF-Anhang."},
+    {"merge_attachment_non_pdf", "PDF/A-Gate: MERGE-Anhang nicht geeignet",
+        "Im Modus MERGE ist dieser Anhang für ZUGFeRD/PDF-A nicht geeignet:\n{}\n\nBitte wählen Sie im "
+        "Dokumenteditor als Anhangmethode 'SEPARATE' oder entfernen Sie den Anhang aus MERGE."},
+    {"base_pdf_not_registered", "Basis-PDF nicht registriert",
+        "Die Basis-PDF wurde erzeugt, konnte aber intern nicht registriert werden.\nBitte Vorgang erneut "
+        "starten. Wenn der Fehler bleibt, Support-Bundle erstellen.\nFehlercode: base_pdf_not_registered"},
+    {"base_pdf_not_resolved", "Basis-PDF nicht auflösbar",
+        "Die Basis-PDF ist intern nicht auflösbar.\nBitte Vorgang erneut starten. Wenn der Fehler bleibt, "
+        "Support-Bundle erstellen.\nFehlercode: base_pdf_not_resolved"},
+    {"pdfa_generation_failed", "PDF/A-Erzeugung fehlgeschlagen",
+        "Die automatische Erstellung der PDF/A-Basisdatei ist fehlgeschlagen.\nBitte PDF/A-Voraussetzungen "
+        "prüfen und erneut starten.\nFehlercode: pdfa_generation_failed"},
+    {"pdfa_validation_failed", "PDF/A-Validierung fehlgeschlagen",
+        "Die erzeugte Basis-PDF hat die PDF/A-Prüfung nicht bestanden.\nBitte Eingabedaten/Anhänge prüfen "
+        "und "
+        "erneut starten.\nFehlercode: pdfa_validation_failed"},
+    {"pdfa_failed", "PDF/A-Prüfung fehlgeschlagen",
+        "Die PDF/A-Pflichtprüfung ist nicht grün.\nDas Hybrid-PDF wurde nicht abgelegt."},
+};
+
+FailureMessage describe(const PdfFailure& failure, const OutputResult& result)
+{
+    auto text = fmt::format(fmt::runtime(failure.text), result.attachment);
+    if (!result.first_violation.empty())
+        text += "\nKurzursache: " + result.first_violation;
+    if (!result.report_xml.empty())
+        text += "\nReport: " + from_path(result.report_xml);
+    return {failure.title, text, true};
+}
+
 std::string with_notes(std::string text, const OutputResult& result)
 {
     for (const auto& note : result.notes)
@@ -105,6 +146,9 @@ FailureMessage failure_message(const OutputResult& result)
         return {advice->title,
             fmt::format("ZUGFeRD-Preflight fehlgeschlagen.\nFehlercode: {}\n\nNächste Aktion: {}", code,
                 advice->next_step)};
+    if (const auto failure = std::ranges::find(PDF_FAILURES, code, &PdfFailure::code);
+        failure != std::end(PDF_FAILURES))
+        return describe(*failure, result);
     if (!result.profile.empty())
         return {"ZUGFeRD-Fehler", result.message};
     if (code == "bundle_missing")

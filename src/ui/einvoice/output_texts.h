@@ -12,6 +12,7 @@ FindingsReport build_failure_report(const einvoice::OutputResult& result);
 struct FailureMessage {
     std::string title;
     std::string text;
+    bool says_all = false; // also beside findings
 };
 FailureMessage failure_message(const einvoice::OutputResult& result);
 // The lines of the message after success.
