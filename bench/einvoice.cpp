@@ -1,6 +1,6 @@
 #include "einvoice/bundles/schema_tree.h"
 #include "einvoice/incoming/reader.h"
-#include "einvoice/model/document_mapping.h"
+#include "einvoice/mapping/document_mapping.h"
 #include "einvoice/xrechnung/generator.h"
 #include "einvoice/zugferd/profiles.h"
 #include "support/invoice_kinds.h"

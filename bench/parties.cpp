@@ -1,5 +1,5 @@
 #include "database/store_sql.h"
-#include "foundation/csv.h"
+#include "foundation/files/csv.h"
 #include "foundation/paths.h"
 #include "parties/contact_import.h"
 #include "platform/file.h"

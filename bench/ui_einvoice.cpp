@@ -2,8 +2,8 @@
 #include "support/sample_documents.h"
 #include "ui/editor/document_editor.h"
 #include "ui/einvoice/einvoice_tab.h"
-#include "ui/shell/eula_store.h"
 #include "ui/shell/main_window.h"
+#include "ui/shell/start/eula_store.h"
 #include "ui/widgets/positions/positions_table.h"
 
 #include <benchmark/benchmark.h>

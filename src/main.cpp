@@ -1,9 +1,9 @@
-#include "foundation/startup.h"
+#include "foundation/program/startup.h"
 #include "pdf/export/render_job.h"
 #include "tabs.h"
 #include "ui/multiuser/team_desk.h"
 #include "ui/shell/application.h"
-#include "ui/shell/error_capture.h"
+#include "ui/shell/start/error_capture.h"
 
 using namespace orvedo;
 

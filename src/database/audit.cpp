@@ -2,9 +2,9 @@
 
 #include "database/connection.h"
 #include "database/meta_lock.h"
-#include "foundation/binding_context.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "foundation/settings/binding_context.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/identity.h"

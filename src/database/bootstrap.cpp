@@ -7,6 +7,7 @@
 #include "foundation/json_file.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
+#include "foundation/program/startup.h"
 #include "foundation/safe_path.h"
 #include "foundation/time.h"
 #include "platform/file.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/binding_context.h"
+#include "foundation/settings/binding_context.h"
 
 #include <memory>
 

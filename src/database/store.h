@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/json.h"
-#include "foundation/setting.h"
+#include "foundation/settings/setting.h"
 
 #include <SQLiteCpp/Database.h>
 #include <filesystem>

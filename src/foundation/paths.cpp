@@ -1,15 +1,11 @@
 #include "foundation/paths.h"
 
-#include "foundation/bundle_pointer.h"
 #include "foundation/event_log.h"
 #include "foundation/json_file.h"
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "platform/identity.h"
-
-#include <cstdio>
-#include <fmt/format.h>
 
 namespace orvedo {
 
@@ -85,19 +81,6 @@ void ensure_app_dirs()
     const auto root = get_appdata_root();
     for (const char* folder : START_FOLDERS)
         fs::create_directories(root / folder);
-}
-
-bool init_paths()
-{
-    try {
-        ensure_app_dirs();
-    } catch (const std::exception& error) {
-        // Without a console, fmt::print would throw.
-        std::fputs(fmt::format("FEHLER beim Initialisieren der Pfade: {}\n", error.what()).c_str(), stderr);
-        return false;
-    }
-    validate_or_clear_active_bundle();
-    return true;
 }
 
 fs::path get_data_dir()

@@ -22,8 +22,6 @@ bool is_packaged();
 
 // Creates the folders of a fresh user; throws when one cannot be made.
 void ensure_app_dirs();
-// The same without throwing, and repairs the pointer to the active XRechnung bundle.
-bool init_paths();
 
 // The local database, whatever the operating mode: which one is in use says the binding context.
 std::filesystem::path get_db_path();

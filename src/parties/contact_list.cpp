@@ -1,9 +1,9 @@
 #include "parties/contact_list.h"
 
-#include "foundation/csv.h"
+#include "foundation/files/csv.h"
+#include "foundation/files/text_encoding.h"
+#include "foundation/files/xlsx_reader.h"
 #include "foundation/text.h"
-#include "foundation/text_encoding.h"
-#include "foundation/xlsx_reader.h"
 #include "platform/file.h"
 
 #include <algorithm>

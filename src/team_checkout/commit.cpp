@@ -10,7 +10,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
-#include "team_checkout/attachments.h"
+#include "team_checkout/merge/attachments.h"
 #include "team_checkout/open_changes.h"
 
 #include <sqlite3.h>

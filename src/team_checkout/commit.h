@@ -1,7 +1,7 @@
 #pragma once
 
 #include "team_checkout/context.h"
-#include "team_checkout/merge.h"
+#include "team_checkout/merge/merge.h"
 
 namespace orvedo::team_checkout {
 

@@ -4,8 +4,8 @@
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/log.h"
-#include "foundation/mode_paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "platform/identity.h"
 

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "database/multi_user_state.h"
-#include "team_checkout/checkout_lock.h"
-#include "team_checkout/checkout_state.h"
-#include "team_checkout/dirty_journal.h"
+#include "team_checkout/state/checkout_lock.h"
+#include "team_checkout/state/checkout_state.h"
+#include "team_checkout/state/dirty_journal.h"
 #include "team_checkout/workspace.h"
 
 namespace orvedo::team_checkout {

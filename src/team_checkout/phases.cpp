@@ -1,8 +1,8 @@
 #include "team_checkout/phases.h"
 
-#include "foundation/binding_context.h"
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
+#include "foundation/settings/binding_context.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/identity.h"

@@ -20,14 +20,19 @@ bool is_this_user(const Json& actor)
 Json take_lock(const TeamCheckoutLockManager& lock)
 {
     const auto info = lock.read_lock_info();
-    if (!info.empty() && !lock.is_lock_owned_by_self(info)
-        && TeamCheckoutRecoveryService::may_take_lock(lock.get_lock_diagnostics(info))) {
-        if (auto taken = lock.force_takeover("Fortsetzung nach Programmende"); taken.acquired)
-            return taken.record;
-    } else if (auto attempt = lock.acquire(); attempt.acquired) {
-        return attempt.record;
-    }
-    throw CheckoutError("lock_not_owned", "Checkout-Lock gehört nicht dem aktuellen Prozess.");
+    const bool left_behind = !info.empty() && !lock.is_lock_owned_by_self(info)
+        && TeamCheckoutRecoveryService::may_take_lock(lock.get_lock_diagnostics(info));
+    const auto [taken, record] = [&]() -> shared_db::LockAttempt {
+        if (!left_behind)
+            return lock.acquire();
+        auto takeover = lock.force_takeover("Fortsetzung nach Programmende");
+        return {takeover.acquired, std::move(takeover.record)};
+    }();
+    if (taken)
+        return record;
+    const auto reason = text_at(record, "error");
+    throw CheckoutError(
+        "lock_not_owned", reason.empty() ? "Checkout-Lock gehört nicht dem aktuellen Prozess." : reason);
 }
 
 }

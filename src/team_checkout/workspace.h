@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/json.h"
-#include "team_checkout/differences.h"
+#include "team_checkout/merge/differences.h"
 
 #include <cstdint>
 #include <filesystem>

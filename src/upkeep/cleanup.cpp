@@ -1,9 +1,9 @@
 #include "upkeep/cleanup.h"
 
 #include "database/bootstrap.h"
-#include "foundation/archive.h"
-#include "foundation/bundle_pointer.h"
+#include "foundation/files/archive.h"
 #include "foundation/paths.h"
+#include "foundation/program/bundle_pointer.h"
 #include "foundation/safe_path.h"
 
 #include <algorithm>

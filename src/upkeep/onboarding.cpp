@@ -1,7 +1,7 @@
 #include "upkeep/onboarding.h"
 
-#include "foundation/bundle_pointer.h"
 #include "foundation/log.h"
+#include "foundation/program/bundle_pointer.h"
 
 #include <algorithm>
 

@@ -2,7 +2,7 @@
 
 #include "einvoice/bundles/pipeline.h"
 #include "einvoice/bundles/store.h"
-#include "foundation/settings_store.h"
+#include "foundation/settings/settings_store.h"
 
 namespace orvedo::upkeep {
 

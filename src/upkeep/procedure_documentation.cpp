@@ -1,13 +1,13 @@
 #include "upkeep/procedure_documentation.h"
 
+#include "foundation/files/xml.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
+#include "foundation/program/version.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "foundation/version.h"
-#include "foundation/xml.h"
 #include "pdf/render/html_printer.h"
 #include "platform/file.h"
 

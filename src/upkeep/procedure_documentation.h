@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/settings_store.h"
+#include "foundation/settings/settings_store.h"
 
 #include <filesystem>
 #include <string>

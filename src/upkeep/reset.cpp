@@ -1,12 +1,12 @@
 #include "upkeep/reset.h"
 
-#include "foundation/archive.h"
+#include "foundation/files/archive.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
-#include "foundation/settings_store.h"
+#include "foundation/settings/settings_store.h"
 #include "foundation/time.h"
-#include "team_checkout/checkout_state.h"
+#include "team_checkout/state/checkout_state.h"
 
 #include <vector>
 

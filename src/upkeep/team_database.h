@@ -1,7 +1,7 @@
 #pragma once
 
-#include "sales/store/artifact_migration.h"
-#include "team_checkout/attachments.h"
+#include "sales/files/artifact_migration.h"
+#include "team_checkout/merge/attachments.h"
 
 #include <filesystem>
 #include <functional>

@@ -2,7 +2,7 @@
 #include "database/connection.h"
 #include "database/meta_lock.h"
 #include "database/schema_gate.h"
-#include "foundation/binding_context.h"
+#include "foundation/settings/binding_context.h"
 #include "platform/identity.h"
 #include "support/app_data.h"
 

@@ -1,8 +1,8 @@
 #include "foundation/event_log.h"
 
-#include "foundation/debug_log.h"
 #include "foundation/job_runner.h"
 #include "foundation/paths.h"
+#include "foundation/program/debug_log.h"
 #include "foundation/text.h"
 #include "platform/identity.h"
 #include "support/app_data.h"

@@ -1,9 +1,9 @@
 #include "parties/contact_import.h"
 
-#include "foundation/csv.h"
+#include "foundation/files/csv.h"
+#include "foundation/files/text_encoding.h"
+#include "foundation/files/xlsx_writer.h"
 #include "foundation/text.h"
-#include "foundation/text_encoding.h"
-#include "foundation/xlsx_writer.h"
 #include "parties/contact_columns.h"
 #include "platform/file.h"
 #include "support/store_fixture.h"

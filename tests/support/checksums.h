@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/archive.h"
+#include "foundation/files/archive.h"
 #include "foundation/hash.h"
 #include "foundation/text.h"
 #include "support/app_data.h"

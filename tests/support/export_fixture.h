@@ -3,9 +3,9 @@
 #include "exports/runs/export_job.h"
 #include "exports/runs/export_period.h"
 #include "foundation/json_access.h"
-#include "foundation/mode_paths.h"
-#include "foundation/settings_store.h"
-#include "sales/store/artifact_store.h"
+#include "foundation/settings/mode_paths.h"
+#include "foundation/settings/settings_store.h"
+#include "sales/files/artifact_store.h"
 #include "support/store_fixture.h"
 
 namespace orvedo::exports {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/paths.h"
-#include "foundation/settings_store.h"
+#include "foundation/settings/settings_store.h"
 #include "support/app_data.h"
 
 #include <string>

@@ -30,6 +30,16 @@ bool finishes_within(std::chrono::microseconds time, const std::function<void()>
     return WIFEXITED(status);
 }
 
+// Another workstation cannot know that the holder of a short lock has died: it counts as abandoned after
+// minutes.
+void let_minutes_pass(const std::filesystem::path& share)
+{
+    for (const auto& entry : std::filesystem::directory_iterator(share))
+        if (entry.path().string().ends_with(".meta.lock"))
+            std::filesystem::last_write_time(
+                entry, std::filesystem::file_time_type::clock::now() - std::chrono::minutes(3));
+}
+
 }
 
 // The program is killed at any moment of a checkout and started again. Each customer must arrive in the team
@@ -67,6 +77,7 @@ TEST(CheckoutCrash, LosesAndDoublesNothing)
         customers = round / 3 + 1;
         const std::chrono::microseconds time(std::uniform_int_distribution(5'000, 400'000)(random));
         killed += !finishes_within(time, work);
+        let_minutes_pass(team.db_path.parent_path());
     }
     EXPECT_GT(killed, 5);
 

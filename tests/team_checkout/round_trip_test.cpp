@@ -2,8 +2,8 @@
 
 #include "database/audit.h"
 #include "database/store.h"
-#include "foundation/binding_context.h"
 #include "foundation/hash.h"
+#include "foundation/settings/binding_context.h"
 #include "parties/companies.h"
 #include "parties/customers.h"
 

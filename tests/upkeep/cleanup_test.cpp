@@ -1,9 +1,9 @@
 #include "upkeep/cleanup.h"
 
 #include "database/schema_gate.h"
-#include "foundation/bundle_pointer.h"
 #include "foundation/paths.h"
-#include "foundation/settings_store.h"
+#include "foundation/program/bundle_pointer.h"
+#include "foundation/settings/settings_store.h"
 #include "support/app_data.h"
 #include "upkeep/reset.h"
 

@@ -1,6 +1,6 @@
 #include "upkeep/gobd_status.h"
 
-#include "foundation/settings_store.h"
+#include "foundation/settings/settings_store.h"
 #include "foundation/time.h"
 #include "support/store_fixture.h"
 

@@ -2,7 +2,7 @@
 
 #include "database/connection.h"
 #include "database/schema_gate.h"
-#include "foundation/archive.h"
+#include "foundation/files/archive.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/paths.h"

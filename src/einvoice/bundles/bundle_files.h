@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/xml.h"
+#include "foundation/files/xml.h"
 
 #include <filesystem>
 #include <optional>

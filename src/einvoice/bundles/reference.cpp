@@ -1,11 +1,11 @@
 #include "einvoice/bundles/reference.h"
 
-#include "foundation/bundle_pointer.h"
+#include "foundation/files/xml.h"
 #include "foundation/paths.h"
+#include "foundation/program/bundle_pointer.h"
 #include "foundation/safe_path.h"
-#include "foundation/settings_store.h"
+#include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
-#include "foundation/xml.h"
 #include "platform/file.h"
 #include "platform/identity.h"
 

@@ -1,10 +1,10 @@
 #include "einvoice/bundles/schema_tree.h"
 
+#include "foundation/files/xml.h"
 #include "foundation/json.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "foundation/xml.h"
 #include "platform/file.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "einvoice/bundles/validator_set.h"
 
-#include "foundation/archive.h"
+#include "foundation/files/archive.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"

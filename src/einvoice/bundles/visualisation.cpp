@@ -1,11 +1,11 @@
 #include "einvoice/bundles/visualisation.h"
 
+#include "foundation/files/xml.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "foundation/xml.h"
 
 #include <fmt/format.h>
 #include <set>

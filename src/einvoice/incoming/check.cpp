@@ -1,6 +1,6 @@
 #include "einvoice/incoming/check.h"
 
-#include "einvoice/model/rule_texts.h"
+#include "einvoice/checks/rule_texts.h"
 #include "einvoice/xrechnung/kosit.h"
 #include "einvoice/xrechnung/specification.h"
 #include "einvoice/zugferd/profile_rules.h"

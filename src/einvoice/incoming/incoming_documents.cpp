@@ -3,8 +3,8 @@
 #include "database/store_sql.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
-#include "foundation/mode_paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 
 #include <algorithm>

@@ -3,7 +3,7 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/reader.h"
 #include "einvoice/incoming/stored_checks.h"
-#include "foundation/archive.h"
+#include "foundation/files/archive.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
@@ -13,7 +13,7 @@
 #include "foundation/time.h"
 #include "pdf/files/embedded_files.h"
 #include "platform/file.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 
 #include <deque>
 #include <fmt/format.h>

@@ -2,7 +2,7 @@
 
 #include "einvoice/bundles/syntax.h"
 #include "einvoice/model/einvoice.h"
-#include "foundation/xml.h"
+#include "foundation/files/xml.h"
 
 namespace orvedo::einvoice {
 

@@ -4,7 +4,7 @@
 #include "einvoice/xrechnung/report.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 
 #include <algorithm>
 

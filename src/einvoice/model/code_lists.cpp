@@ -1,11 +1,11 @@
 #include "einvoice/model/code_lists.h"
 
 #include "einvoice/model/einvoice.h"
-#include "foundation/bundle_pointer.h"
+#include "foundation/files/xml.h"
 #include "foundation/log.h"
+#include "foundation/program/bundle_pointer.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "foundation/xml.h"
 
 #include <algorithm>
 #include <array>

@@ -1,13 +1,13 @@
 #include "einvoice/outgoing/output_run.h"
 
-#include "einvoice/model/document_mapping.h"
+#include "einvoice/mapping/document_mapping.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "pdf/render/attachment_files.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 
 #include <algorithm>
 #include <fmt/format.h>

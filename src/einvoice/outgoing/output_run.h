@@ -1,6 +1,6 @@
 #pragma once
 
-#include "einvoice/model/checks.h"
+#include "einvoice/checks/checks.h"
 #include "einvoice/model/einvoice.h"
 #include "sales/store/sales_repository.h"
 

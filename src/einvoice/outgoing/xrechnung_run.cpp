@@ -1,7 +1,7 @@
 #include "einvoice/outgoing/xrechnung_run.h"
 
 #include "einvoice/bundles/reference.h"
-#include "einvoice/model/document_mapping.h"
+#include "einvoice/mapping/document_mapping.h"
 #include "einvoice/outgoing/export_log.h"
 #include "einvoice/outgoing/file_names.h"
 #include "einvoice/xrechnung/generator.h"
@@ -12,9 +12,9 @@
 #include "pdf/render/pdf_merge.h"
 #include "platform/file.h"
 #include "sales/document/invoice_kind.h"
+#include "sales/files/artifact_store.h"
+#include "sales/files/stored_file.h"
 #include "sales/form/form_load.h"
-#include "sales/store/artifact_store.h"
-#include "sales/store/stored_file.h"
 
 #include <fmt/format.h>
 

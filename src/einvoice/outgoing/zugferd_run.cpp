@@ -16,7 +16,7 @@
 #include "pdf/files/verapdf.h"
 #include "platform/file.h"
 #include "platform/identity.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 
 #include <fmt/format.h>
 

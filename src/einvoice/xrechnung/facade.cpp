@@ -1,6 +1,6 @@
 #include "einvoice/xrechnung/facade.h"
 
-#include "einvoice/model/document_mapping.h"
+#include "einvoice/mapping/document_mapping.h"
 #include "einvoice/xrechnung/generator.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"

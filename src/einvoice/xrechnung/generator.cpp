@@ -4,16 +4,16 @@
 #include "einvoice/bundles/pipeline.h"
 #include "einvoice/bundles/reference.h"
 #include "einvoice/bundles/schema_tree.h"
-#include "einvoice/model/checks.h"
+#include "einvoice/checks/checks.h"
 #include "einvoice/model/terms.h"
 #include "einvoice/xrechnung/cii_writer.h"
 #include "einvoice/xrechnung/ubl_writer.h"
+#include "foundation/files/xml_schema.h"
 #include "foundation/json.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/time.h"
-#include "foundation/xml_schema.h"
 
 #include <fmt/format.h>
 #include <fstream>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "einvoice/bundles/syntax.h"
-#include "einvoice/model/checks.h"
+#include "einvoice/checks/checks.h"
 #include "einvoice/model/einvoice.h"
 
 #include <filesystem>

@@ -1,8 +1,8 @@
 #include "einvoice/xrechnung/invoice_plan.h"
 
+#include "foundation/files/xml_writer.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
-#include "foundation/xml_writer.h"
 
 #include <algorithm>
 #include <charconv>

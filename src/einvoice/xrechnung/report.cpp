@@ -1,9 +1,9 @@
 #include "einvoice/xrechnung/report.h"
 
-#include "einvoice/model/rule_texts.h"
+#include "einvoice/checks/rule_texts.h"
+#include "foundation/files/xml.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
-#include "foundation/xml.h"
 
 #include <algorithm>
 #include <fmt/format.h>

@@ -1,13 +1,13 @@
 #include "einvoice/xrechnung/report_text.h"
 
 #include "einvoice/xrechnung/report.h"
+#include "foundation/files/xml.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/numbers.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "foundation/xml.h"
 #include "platform/file.h"
 
 #include <algorithm>

@@ -1,9 +1,9 @@
 #include "einvoice/xrechnung/schematron.h"
 
+#include "foundation/files/xml.h"
 #include "foundation/job_runner.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "foundation/xml.h"
 #include "platform/file.h"
 #include "platform/process.h"
 

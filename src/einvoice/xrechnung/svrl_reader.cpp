@@ -1,8 +1,8 @@
 #include "einvoice/xrechnung/svrl_reader.h"
 
+#include "foundation/files/xml.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "foundation/xml.h"
 #include "platform/file.h"
 
 namespace orvedo::einvoice {

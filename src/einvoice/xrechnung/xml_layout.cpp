@@ -1,7 +1,7 @@
 #include "einvoice/xrechnung/xml_layout.h"
 
+#include "foundation/files/xml_writer.h"
 #include "foundation/text.h"
-#include "foundation/xml_writer.h"
 
 #include <algorithm>
 #include <stdexcept>

@@ -1,13 +1,13 @@
 #include "einvoice/zugferd/pack_builder.h"
 
 #include "einvoice/zugferd/publication.h"
+#include "foundation/files/xml.h"
+#include "foundation/files/zip_writer.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "foundation/xml.h"
-#include "foundation/zip_writer.h"
 #include "platform/file.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "einvoice/zugferd/pack_files.h"
 
-#include "foundation/archive.h"
 #include "foundation/event_log.h"
+#include "foundation/files/archive.h"
 #include "foundation/hash.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"

@@ -5,14 +5,14 @@
 #include "einvoice/zugferd/profiles.h"
 #include "einvoice/zugferd/saxon.h"
 #include "foundation/event_log.h"
+#include "foundation/files/xml_schema.h"
+#include "foundation/files/xml_writer.h"
 #include "foundation/hash.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "foundation/xml_schema.h"
-#include "foundation/xml_writer.h"
 #include "platform/file.h"
 
 #include <algorithm>

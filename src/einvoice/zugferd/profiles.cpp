@@ -1,7 +1,7 @@
 #include "einvoice/zugferd/profiles.h"
 
 #include "einvoice/bundles/schema_tree.h"
-#include "einvoice/model/checks.h"
+#include "einvoice/checks/checks.h"
 #include "einvoice/xrechnung/cii_writer.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"

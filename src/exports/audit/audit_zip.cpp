@@ -4,7 +4,7 @@
 #include "exports/runs/export_period.h"
 #include "exports/runs/package.h"
 #include "exports/runs/protocol.h"
-#include "foundation/csv.h"
+#include "foundation/files/csv.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"

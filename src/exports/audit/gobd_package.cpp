@@ -6,14 +6,14 @@
 #include "exports/runs/file_names.h"
 #include "exports/runs/protocol.h"
 #include "exports/runs/stored_files.h"
-#include "foundation/csv.h"
+#include "foundation/files/csv.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/lifecycle.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 #include "sales/store/document_reader.h"
 
 #include <algorithm>

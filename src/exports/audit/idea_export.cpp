@@ -4,7 +4,7 @@
 #include "exports/runs/booked_amounts.h"
 #include "exports/runs/export_period.h"
 #include "exports/runs/package.h"
-#include "foundation/csv.h"
+#include "foundation/files/csv.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/numbers.h"

@@ -1,7 +1,7 @@
 #include "exports/datev/batch_writer.h"
 
+#include "foundation/files/text_encoding.h"
 #include "foundation/text.h"
-#include "foundation/text_encoding.h"
 
 #include <stdexcept>
 

@@ -2,7 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 
 namespace orvedo::exports {
 

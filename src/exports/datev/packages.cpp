@@ -6,7 +6,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/lifecycle.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 
 #include <algorithm>
 #include <fmt/format.h>

@@ -1,11 +1,11 @@
 #include "exports/lists/list_table.h"
 
-#include "foundation/csv.h"
+#include "foundation/files/csv.h"
+#include "foundation/files/text_encoding.h"
 #include "foundation/hash.h"
 #include "foundation/json.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
-#include "foundation/text_encoding.h"
 #include "foundation/time.h"
 #include "platform/file.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "exports/runs/package.h"
-#include "foundation/xlsx_writer.h"
+#include "foundation/files/xlsx_writer.h"
 
 #include <cstdint>
 #include <filesystem>

@@ -9,7 +9,7 @@
 #include "exports/packages/package_overview.h"
 #include "exports/runs/export_period.h"
 #include "exports/runs/history.h"
-#include "foundation/archive.h"
+#include "foundation/files/archive.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"

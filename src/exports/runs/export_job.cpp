@@ -1,11 +1,11 @@
 #include "exports/runs/export_job.h"
 
-#include "foundation/binding_context.h"
 #include "foundation/json_access.h"
-#include "foundation/mode_paths.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
-#include "foundation/settings_store.h"
+#include "foundation/settings/binding_context.h"
+#include "foundation/settings/mode_paths.h"
+#include "foundation/settings/settings_store.h"
 
 namespace orvedo::exports {
 

@@ -1,12 +1,12 @@
 #include "exports/runs/package.h"
 
-#include "foundation/archive.h"
+#include "foundation/files/archive.h"
+#include "foundation/files/zip_writer.h"
 #include "foundation/hash.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "foundation/zip_writer.h"
 #include "platform/file.h"
-#include "sales/store/stored_file.h"
+#include "sales/files/stored_file.h"
 
 #include <algorithm>
 #include <fmt/format.h>

@@ -5,7 +5,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 
 #include <algorithm>
 #include <fstream>

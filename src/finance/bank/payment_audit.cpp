@@ -1,7 +1,7 @@
 #include "finance/bank/payment_audit.h"
 
 #include "finance/bank/bank_terms.h"
-#include "foundation/csv.h"
+#include "foundation/files/csv.h"
 #include "foundation/json_access.h"
 #include "platform/file.h"
 

@@ -3,8 +3,8 @@
 #include "database/store_sql.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "sales/files/dunning_files.h"
 #include "sales/store/document_table.h"
-#include "sales/store/dunning_files.h"
 
 #include <fmt/format.h>
 

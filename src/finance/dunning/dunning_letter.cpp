@@ -6,7 +6,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
-#include "sales/store/dunning_files.h"
+#include "sales/files/dunning_files.h"
 
 #include <fmt/format.h>
 

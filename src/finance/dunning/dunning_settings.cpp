@@ -1,9 +1,9 @@
 #include "finance/dunning/dunning_settings.h"
 
-#include "foundation/doc_texts.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
-#include "foundation/settings_store.h"
+#include "foundation/settings/doc_texts.h"
+#include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
 
 #include <algorithm>

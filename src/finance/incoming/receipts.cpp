@@ -6,7 +6,7 @@
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 
 #include <algorithm>
 #include <fmt/format.h>

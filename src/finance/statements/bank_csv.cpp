@@ -1,6 +1,6 @@
 #include "finance/statements/readers.h"
 
-#include "foundation/csv.h"
+#include "foundation/files/csv.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 

@@ -1,8 +1,8 @@
 #include "finance/statements/readers.h"
 
+#include "foundation/files/xml.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
-#include "foundation/xml.h"
 
 #include <cmath>
 #include <fmt/format.h>

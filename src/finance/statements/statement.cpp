@@ -1,11 +1,11 @@
 #include "finance/statements/statement.h"
 
 #include "finance/statements/readers.h"
-#include "foundation/csv.h"
+#include "foundation/files/csv.h"
+#include "foundation/files/text_encoding.h"
+#include "foundation/files/xml.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
-#include "foundation/text_encoding.h"
-#include "foundation/xml.h"
 
 #include <algorithm>
 #include <cctype>

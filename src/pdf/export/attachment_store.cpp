@@ -3,14 +3,14 @@
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
-#include "foundation/mode_paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "pdf/files/verapdf.h"
 #include "pdf/letter/specification.h"
 #include "pdf/render/attachment_files.h"
+#include "sales/files/stored_file.h"
 #include "sales/form/form_load.h"
-#include "sales/store/stored_file.h"
 
 namespace orvedo::pdf {
 

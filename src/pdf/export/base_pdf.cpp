@@ -9,7 +9,7 @@
 #include "pdf/files/pdf_incremental.h"
 #include "pdf/files/verapdf.h"
 #include "pdf/render/attachment_files.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 #include "sales/store/sales_repository.h"
 
 #include <fmt/format.h>

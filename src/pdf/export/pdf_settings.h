@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/json.h"
-#include "foundation/settings_store.h"
+#include "foundation/settings/settings_store.h"
 #include "pdf/export/pdf_bridge.h"
 
 #include <filesystem>

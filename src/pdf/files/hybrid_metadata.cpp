@@ -1,8 +1,8 @@
 #include "pdf/files/hybrid_metadata.h"
 
+#include "foundation/files/xml.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
-#include "foundation/xml.h"
 
 #include <fmt/format.h>
 

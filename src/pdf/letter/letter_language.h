@@ -1,8 +1,8 @@
 #pragma once
 
 #include "foundation/decimal.h"
-#include "foundation/doc_texts.h"
 #include "foundation/json.h"
+#include "foundation/settings/doc_texts.h"
 
 #include <string>
 #include <string_view>

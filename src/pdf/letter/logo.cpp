@@ -1,12 +1,12 @@
 #include "pdf/letter/logo.h"
 
+#include "foundation/files/xml.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "foundation/xml.h"
 #include "pdf/letter/svg_picture.h"
 #include "platform/file.h"
 #include "sales/form/logo_resolver.h"

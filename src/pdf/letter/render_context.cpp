@@ -1,9 +1,9 @@
 #include "pdf/letter/render_context.h"
 
+#include "foundation/files/mime.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
-#include "foundation/mime.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "pdf/letter/logo.h"

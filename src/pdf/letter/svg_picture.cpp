@@ -1,7 +1,7 @@
 #include "pdf/letter/svg_picture.h"
 
+#include "foundation/files/xml.h"
 #include "foundation/text.h"
-#include "foundation/xml.h"
 
 #include <algorithm>
 

@@ -1,8 +1,8 @@
 #include "pdf/render/attachment_files.h"
 
 #include "foundation/json_access.h"
-#include "foundation/mode_paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "sales/form/form_load.h"
 

@@ -1,8 +1,8 @@
 #include "pdf/render/template_engine.h"
 
+#include "foundation/files/xml.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
-#include "foundation/xml.h"
 #include "pdf/render/template_expression.h"
 #include "platform/file.h"
 

@@ -1,9 +1,9 @@
 #include "pdf/render/template_expression.h"
 
+#include "foundation/files/xml.h"
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
-#include "foundation/xml.h"
 
 #include <algorithm>
 #include <cmath>

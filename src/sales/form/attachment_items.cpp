@@ -1,5 +1,5 @@
+#include "foundation/files/mime.h"
 #include "foundation/json_access.h"
-#include "foundation/mime.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "sales/form/form_load.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/doc_texts.h"
+#include "foundation/settings/doc_texts.h"
 #include "sales/form/editor_form.h"
 
 namespace orvedo::sales {

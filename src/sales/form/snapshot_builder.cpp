@@ -1,22 +1,22 @@
 #include "sales/form/snapshot_builder.h"
 
-#include "foundation/binding_context.h"
-#include "foundation/debug_log.h"
 #include "foundation/event_log.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
+#include "foundation/program/debug_log.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/binding_context.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/identity.h"
 #include "sales/document/lifecycle.h"
-#include "sales/document/snapshot_check.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/form/logo_resolver.h"
 #include "sales/form/ui_data.h"
+#include "sales/rules/snapshot_check.h"
 
 #include <fmt/format.h>
 #include <unordered_set>

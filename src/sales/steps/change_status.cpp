@@ -7,9 +7,9 @@
 #include "foundation/time.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_identity.h"
-#include "sales/document/draft.h"
-#include "sales/document/final_check.h"
 #include "sales/document/lifecycle.h"
+#include "sales/rules/draft.h"
+#include "sales/rules/final_check.h"
 #include "sales/store/sales_repository.h"
 
 #include <fmt/format.h>

@@ -4,7 +4,7 @@
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
-#include "sales/document/workflow_transforms.h"
+#include "sales/rules/workflow_transforms.h"
 
 #include <fmt/format.h>
 #include <stdexcept>

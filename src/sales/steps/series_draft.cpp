@@ -1,12 +1,11 @@
 #include "sales/steps/series_draft.h"
 
 #include "foundation/json_access.h"
-#include "foundation/legacy_core.h"
+#include "foundation/legacy/core_files.h"
 #include "foundation/log.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "sales/document/draft.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/form/form_export.h"
@@ -14,8 +13,9 @@
 #include "sales/form/form_rules.h"
 #include "sales/form/party_records.h"
 #include "sales/form/snapshot_builder.h"
+#include "sales/related/series.h"
+#include "sales/rules/draft.h"
 #include "sales/store/sales_repository.h"
-#include "sales/store/series.h"
 
 #include <algorithm>
 #include <fmt/format.h>

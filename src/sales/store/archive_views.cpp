@@ -6,9 +6,9 @@
 #include "foundation/text.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
+#include "sales/files/dunning_files.h"
 #include "sales/store/document_list.h"
 #include "sales/store/document_table.h"
-#include "sales/store/dunning_files.h"
 #include "sales/store/offer_store.h"
 
 #include <algorithm>

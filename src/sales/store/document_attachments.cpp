@@ -1,19 +1,19 @@
 #include "sales/store/sales_repository.h"
 
 #include "database/audit.h"
+#include "foundation/files/mime.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
-#include "foundation/mime.h"
-#include "foundation/mode_paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/identity.h"
 #include "platform/open_document.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
+#include "sales/files/stored_file.h"
 #include "sales/store/document_reader.h"
-#include "sales/store/stored_file.h"
 
 #include <fmt/format.h>
 

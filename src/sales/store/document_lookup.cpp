@@ -7,10 +7,10 @@
 #include "foundation/time.h"
 #include "sales/document/document_identity.h"
 #include "sales/document/document_ids.h"
-#include "sales/document/draft.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/normalized.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/rules/draft.h"
 #include "sales/store/document_table.h"
 
 #include <fmt/format.h>

@@ -6,8 +6,8 @@
 #include "sales/document/archive_row.h"
 #include "sales/document/document_records.h"
 #include "sales/document/errors.h"
-#include "sales/store/checkout_journal.h"
-#include "sales/store/document_files.h"
+#include "sales/files/checkout_journal.h"
+#include "sales/files/document_files.h"
 
 #include <atomic>
 #include <filesystem>

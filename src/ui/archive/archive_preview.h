@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/json.h"
-#include "sales/store/document_papers.h"
+#include "sales/related/document_papers.h"
 
 #include <QWidget>
 

@@ -6,7 +6,7 @@
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_list.h"
 #include "sales/document/lifecycle.h"
-#include "sales/store/document_marks.h"
+#include "sales/related/document_marks.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "finance/dunning/invoice_marks.h"
-#include "sales/store/document_lists.h"
+#include "sales/related/document_lists.h"
 #include "ui/widgets/lists/list_columns.h"
 
 #include <string>

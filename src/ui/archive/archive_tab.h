@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sales/store/document_papers.h"
+#include "sales/related/document_papers.h"
 #include "ui/archive/archive_rows.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/finance_access.h"

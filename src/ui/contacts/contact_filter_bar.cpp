@@ -1,6 +1,6 @@
 #include "ui/contacts/contact_filter_bar.h"
 
-#include "foundation/ui_texts.h"
+#include "foundation/settings/ui_texts.h"
 #include "ui/contacts/contact_rows.h"
 #include "ui/widgets/look/qt_text.h"
 

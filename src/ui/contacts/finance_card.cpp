@@ -1,7 +1,7 @@
 #include "ui/contacts/finance_card.h"
 
+#include "foundation/settings/ui_texts.h"
 #include "foundation/text.h"
-#include "foundation/ui_texts.h"
 #include "ui/contacts/contact_commands.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"

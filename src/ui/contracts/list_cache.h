@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ui/contracts/app_context.h"
-#include "ui/contracts/shared_services.h"
+#include "ui/contracts/mode/shared_services.h"
 
 namespace orvedo::ui {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sales/store/document_papers.h"
+#include "sales/related/document_papers.h"
 
 #include <QString>
 

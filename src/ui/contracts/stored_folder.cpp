@@ -2,7 +2,7 @@
 
 #include "database/store.h"
 #include "foundation/paths.h"
-#include "foundation/settings_store.h"
+#include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
 #include "ui/contracts/app_context.h"
 

@@ -7,12 +7,12 @@
 #include "foundation/log.h"
 #include "foundation/numbers.h"
 #include "foundation/paths.h"
-#include "foundation/settings_store.h"
+#include "foundation/settings/settings_store.h"
 #include "parties/customers.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_list.h"
 #include "sales/document/lifecycle.h"
-#include "sales/store/series.h"
+#include "sales/related/series.h"
 
 #include <algorithm>
 #include <array>

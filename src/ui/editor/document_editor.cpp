@@ -1,7 +1,7 @@
 #include "ui/editor/document_editor.h"
 
-#include "foundation/doc_texts.h"
 #include "foundation/json_access.h"
+#include "foundation/settings/doc_texts.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"

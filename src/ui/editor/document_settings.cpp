@@ -3,7 +3,7 @@
 #include "database/store.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
-#include "foundation/settings_store.h"
+#include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
 #include "pdf/render/custom_theme.h"
 #include "ui/contracts/app_context.h"

@@ -1,6 +1,6 @@
 #include "ui/editor/editor_view.h"
 
-#include "foundation/ui_texts.h"
+#include "foundation/settings/ui_texts.h"
 #include "sales/form/editor_state.h"
 #include "ui/editor/advanced_tabs.h"
 #include "ui/editor/document_bar.h"

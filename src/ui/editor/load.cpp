@@ -1,7 +1,7 @@
 #include "ui/editor/load.h"
 
-#include "foundation/doc_texts.h"
 #include "foundation/json_access.h"
+#include "foundation/settings/doc_texts.h"
 #include "foundation/text.h"
 #include "sales/form/form_rules.h"
 #include "sales/form/form_texts.h"

@@ -1,9 +1,9 @@
 #include "ui/editor/numbering_dialog.h"
 
 #include "foundation/log.h"
+#include "foundation/settings/ui_texts.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-#include "foundation/ui_texts.h"
 #include "platform/file.h"
 #include "ui/editor/document_editor.h"
 #include "ui/widgets/dialogs/notifications.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sales/document/numbering.h"
+#include "sales/rules/numbering.h"
 #include "ui/editor/numbering_preview.h"
 
 #include <QDialog>

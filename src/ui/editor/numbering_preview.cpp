@@ -1,6 +1,6 @@
 #include "ui/editor/numbering_preview.h"
 
-#include "foundation/ui_texts.h"
+#include "foundation/settings/ui_texts.h"
 
 #include <algorithm>
 #include <fmt/format.h>

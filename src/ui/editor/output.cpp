@@ -7,7 +7,7 @@
 #include "foundation/time.h"
 #include "pdf/export/pdf_bridge.h"
 #include "sales/document/lifecycle.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/invoice_hand_over.h"
 #include "ui/editor/attachments.h"

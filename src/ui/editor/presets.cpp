@@ -1,6 +1,6 @@
 #include "ui/editor/presets.h"
 
-#include "foundation/legacy_core.h"
+#include "foundation/legacy/core_files.h"
 #include "foundation/log.h"
 #include "sales/document/lifecycle.h"
 #include "sales/form/form_presets.h"

@@ -1,9 +1,9 @@
 #include "ui/editor/spec_image.h"
 
+#include "foundation/files/xlsx_reader.h"
 #include "foundation/log.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
-#include "foundation/xlsx_reader.h"
 #include "platform/file.h"
 #include "ui/widgets/look/qt_text.h"
 

@@ -1,6 +1,6 @@
 #include "ui/editor/texts_card.h"
 
-#include "foundation/doc_texts.h"
+#include "foundation/settings/doc_texts.h"
 #include "sales/form/form_texts.h"
 #include "ui/editor/document_editor.h"
 #include "ui/widgets/look/slots.h"

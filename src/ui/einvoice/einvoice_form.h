@@ -1,9 +1,9 @@
 #pragma once
 
 #include "ui/contracts/open_document.h"
-#include "ui/einvoice/form_choices.h"
-#include "ui/einvoice/form_record.h"
-#include "ui/einvoice/marked_fields.h"
+#include "ui/einvoice/cards/form_choices.h"
+#include "ui/einvoice/cards/form_record.h"
+#include "ui/einvoice/cards/marked_fields.h"
 
 #include <QTimer>
 #include <QWidget>

@@ -4,7 +4,7 @@
 #include "ui/contracts/einvoice_pages.h"
 #include "ui/contracts/open_document.h"
 #include "ui/contracts/party_access.h"
-#include "ui/einvoice/form_choices.h"
+#include "ui/einvoice/cards/form_choices.h"
 #include "ui/einvoice/frame_state.h"
 
 #include <QWidget>

@@ -1,6 +1,6 @@
 #include "ui/einvoice/form_checks.h"
 
-#include "einvoice/model/document_mapping.h"
+#include "einvoice/mapping/document_mapping.h"
 #include "einvoice/outgoing/xrechnung_run.h"
 #include "einvoice/zugferd/profiles.h"
 #include "foundation/numbers.h"

@@ -2,7 +2,7 @@
 
 #include "einvoice/model/finding.h"
 #include "foundation/json.h"
-#include "ui/einvoice/form_choices.h"
+#include "ui/einvoice/cards/form_choices.h"
 
 class QWidget;
 

@@ -1,7 +1,7 @@
 #include "ui/einvoice/frame_state.h"
 
 #include "foundation/json_access.h"
-#include "foundation/settings_store.h"
+#include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
 
 #include <algorithm>

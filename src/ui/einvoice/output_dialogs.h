@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/einvoice/form_choices.h"
+#include "ui/einvoice/cards/form_choices.h"
 
 #include <string>
 

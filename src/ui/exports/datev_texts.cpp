@@ -1,10 +1,10 @@
 #include "ui/exports/datev_texts.h"
 
 #include "exports/datev/packages.h"
-#include "foundation/csv.h"
+#include "foundation/files/csv.h"
+#include "foundation/files/text_encoding.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "foundation/text_encoding.h"
 #include "parties/companies.h"
 #include "platform/file.h"
 

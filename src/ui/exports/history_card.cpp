@@ -3,7 +3,7 @@
 #include "database/store.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
-#include "foundation/settings_store.h"
+#include "foundation/settings/settings_store.h"
 #include "platform/open_document.h"
 #include "ui/exports/history_files.h"
 #include "ui/widgets/dialogs/notifications.h"

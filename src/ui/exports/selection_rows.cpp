@@ -3,7 +3,7 @@
 #include "finance/dunning/stored_letters.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
-#include "sales/store/document_marks.h"
+#include "sales/related/document_marks.h"
 
 #include <algorithm>
 #include <fmt/format.h>

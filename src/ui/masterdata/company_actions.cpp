@@ -4,7 +4,7 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "sales/form/party_records.h"
-#include "ui/contracts/shared_services.h"
+#include "ui/contracts/mode/shared_services.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/masterdata/party_panel.h"
 #include "ui/masterdata/preset_actions.h"

@@ -2,7 +2,7 @@
 
 #include "database/store.h"
 #include "foundation/log.h"
-#include "foundation/ui_texts.h"
+#include "foundation/settings/ui_texts.h"
 #include "ui/masterdata/company_actions.h"
 #include "ui/masterdata/customer_actions.h"
 #include "ui/masterdata/party_panel.h"

@@ -2,7 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
-#include "foundation/legacy_core.h"
+#include "foundation/legacy/core_files.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 

@@ -1,9 +1,9 @@
 #include "ui/multiuser/setup_assistant.h"
 
-#include "foundation/binding_context.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
-#include "foundation/settings_store.h"
+#include "foundation/settings/binding_context.h"
+#include "foundation/settings/settings_store.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/controls.h"

@@ -2,7 +2,7 @@
 
 #include "foundation/worker_queue.h"
 #include "ui/contracts/dispatcher.h"
-#include "ui/contracts/team_access.h"
+#include "ui/contracts/mode/team_access.h"
 #include "ui/multiuser/checkout_session.h"
 #include "ui/multiuser/team_session.h"
 #include "ui/shell/mode_control.h"

@@ -1,7 +1,7 @@
 #include "ui/review/received_actions.h"
 
+#include "foundation/files/xml.h"
 #include "foundation/log.h"
-#include "foundation/xml.h"
 #include "platform/open_document.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/contacts_access.h"

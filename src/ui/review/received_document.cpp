@@ -10,7 +10,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "parties/vendor_proposal.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 
 #include <algorithm>
 

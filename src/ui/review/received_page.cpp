@@ -6,7 +6,7 @@
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "sales/store/stored_file.h"
+#include "sales/files/stored_file.h"
 #include "ui/review/latest_list.h"
 #include "ui/review/received_actions.h"
 #include "ui/review/received_preview.h"

@@ -1,8 +1,8 @@
 #include "ui/review/validation_texts.h"
 
+#include "foundation/files/xml.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "foundation/xml.h"
 #include "platform/file.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "ui/review/verapdf_guide.h"
 
 #include "foundation/paths.h"
-#include "foundation/settings_store.h"
+#include "foundation/settings/settings_store.h"
 #include "pdf/files/verapdf.h"
 #include "pdf/files/verapdf_command.h"
 #include "ui/widgets/dialogs/notifications.h"

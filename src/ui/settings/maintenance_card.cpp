@@ -1,11 +1,11 @@
 #include "ui/settings/maintenance_card.h"
 
-#include "foundation/bundle_pointer.h"
 #include "foundation/numbers.h"
 #include "foundation/paths.h"
+#include "foundation/program/bundle_pointer.h"
 #include "foundation/text.h"
 #include "ui/contracts/app_context.h"
-#include "ui/contracts/mode_access.h"
+#include "ui/contracts/mode/mode_access.h"
 #include "ui/settings/system_cards.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"

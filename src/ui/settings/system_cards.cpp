@@ -1,7 +1,7 @@
 #include "ui/settings/system_cards.h"
 
-#include "foundation/desktop_links.h"
 #include "foundation/paths.h"
+#include "foundation/program/desktop_links.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "pdf/files/verapdf.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/settings_store.h"
+#include "foundation/settings/settings_store.h"
 #include "foundation/worker_queue.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/dispatcher.h"

@@ -1,9 +1,9 @@
 #include "ui/settings/theme_editor.h"
 
 #include "foundation/paths.h"
-#include "foundation/settings_store.h"
+#include "foundation/settings/settings_store.h"
+#include "foundation/settings/ui_texts.h"
 #include "foundation/text.h"
-#include "foundation/ui_texts.h"
 #include "pdf/render/custom_theme.h"
 #include "ui/settings/settings_form.h"
 #include "ui/widgets/dialogs/notifications.h"

@@ -2,12 +2,12 @@
 
 #include "foundation/log.h"
 #include "foundation/paths.h"
-#include "foundation/version.h"
+#include "foundation/program/version.h"
 #include "platform/application_id.h"
 #include "ui/shell/app_icon.h"
 #include "ui/shell/main_window.h"
-#include "ui/shell/startup_check.h"
-#include "ui/shell/startup_theme.h"
+#include "ui/shell/start/startup_check.h"
+#include "ui/shell/start/startup_theme.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/slots.h"
 

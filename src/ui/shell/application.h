@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/shell/display_scaling.h"
+#include "ui/shell/start/display_scaling.h"
 #include "ui/shell/tab_host.h"
 
 #include <QApplication>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "ui/contracts/multi_user_actions.h"
-#include "ui/contracts/operating_mode.h"
+#include "ui/contracts/mode/multi_user_actions.h"
+#include "ui/contracts/mode/operating_mode.h"
 
 class QWidget;
 

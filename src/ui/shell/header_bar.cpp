@@ -1,6 +1,6 @@
 #include "ui/shell/header_bar.h"
 
-#include "foundation/version.h"
+#include "foundation/program/version.h"
 #include "ui/shell/app_icon.h"
 #include "ui/shell/popover.h"
 #include "ui/widgets/look/controls.h"

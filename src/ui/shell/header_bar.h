@@ -1,7 +1,7 @@
 #pragma once
 
-#include "ui/contracts/mode_context.h"
-#include "ui/contracts/multi_user_actions.h"
+#include "ui/contracts/mode/mode_context.h"
+#include "ui/contracts/mode/multi_user_actions.h"
 #include "ui/shell/header_status.h"
 #include "ui/widgets/look/tone.h"
 

@@ -2,25 +2,25 @@
 
 #include "database/audit.h"
 #include "database/store.h"
-#include "foundation/doc_texts.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
-#include "foundation/ui_texts.h"
+#include "foundation/settings/doc_texts.h"
+#include "foundation/settings/ui_texts.h"
 #include "platform/open_document.h"
 #include "ui/contracts/dispatcher.h"
 #include "ui/contracts/einvoice_access.h"
-#include "ui/contracts/shared_services.h"
+#include "ui/contracts/mode/shared_services.h"
+#include "ui/contracts/mode/team_access.h"
 #include "ui/contracts/startup_consumer.h"
 #include "ui/contracts/stored_folder.h"
-#include "ui/contracts/team_access.h"
 #include "ui/shell/close_questions.h"
 #include "ui/shell/document_actions.h"
 #include "ui/shell/export_folder.h"
 #include "ui/shell/header_bar.h"
 #include "ui/shell/keys.h"
 #include "ui/shell/mode_control.h"
-#include "ui/shell/splash.h"
-#include "ui/shell/startup_check.h"
+#include "ui/shell/start/splash.h"
+#include "ui/shell/start/startup_check.h"
 #include "ui/shell/startup_questions.h"
 #include "ui/shell/team_sentence.h"
 #include "ui/shell/write_rules.h"
@@ -463,8 +463,7 @@ void App::closeEvent(QCloseEvent* event)
     if (parts_->is_shutting_down)
         return event->accept();
     auto* actions = parts_->mode.actions();
-    const bool may_close = confirm_discard_if_needed("Orvedo beenden")
-        && (!actions || actions->may_close())
+    const bool may_close = confirm_discard_if_needed("Orvedo beenden") && (!actions || actions->may_close())
         && (!actions || confirm_write_release(*parts_->mode.backends().mode(), *actions, this));
     event->setAccepted(may_close);
     if (may_close)

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/contracts/mode_access.h"
+#include "ui/contracts/mode/mode_access.h"
 #include "ui/shell/runtime_backends.h"
 
 #include <QObject>

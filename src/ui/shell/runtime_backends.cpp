@@ -6,14 +6,14 @@
 #include "database/store.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
-#include "foundation/mode_paths.h"
 #include "foundation/numbers.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/mode_paths.h"
 #include "platform/identity.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
+#include "sales/files/team_checkout_journal.h"
 #include "sales/store/sales_repository.h"
-#include "sales/store/team_checkout_journal.h"
 #include "shared_db/writer_lock.h"
 
 #include <fmt/format.h>

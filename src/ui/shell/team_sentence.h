@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/contracts/operating_mode.h"
+#include "ui/contracts/mode/operating_mode.h"
 
 #include <string>
 

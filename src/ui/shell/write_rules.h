@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/contracts/operating_mode.h"
+#include "ui/contracts/mode/operating_mode.h"
 
 #include <optional>
 
@@ -12,7 +12,8 @@ struct WriteRefusal {
     std::string text;
 };
 
-// Decides from the state, and refuses while a restore waits for the next start. The label names the action: "Dokument speichern". Nothing when it may write.
+// Decides from the state, and refuses while a restore waits for the next start. The label names the action:
+// "Dokument speichern". Nothing when it may write.
 std::optional<WriteRefusal> refuse_write(const RuntimeMode& state, const std::string& action_label);
 
 }

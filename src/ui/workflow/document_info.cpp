@@ -4,8 +4,8 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
+#include "sales/related/series.h"
 #include "sales/store/sales_repository.h"
-#include "sales/store/series.h"
 
 #include <fmt/format.h>
 

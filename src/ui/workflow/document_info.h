@@ -2,7 +2,7 @@
 
 #include "foundation/json.h"
 #include "sales/document/document_records.h"
-#include "sales/store/document_papers.h"
+#include "sales/related/document_papers.h"
 #include "ui/widgets/look/info_line.h"
 
 #include <string>

@@ -1,8 +1,8 @@
 #include "ui/workflow/series_actions.h"
 
 #include "foundation/json_access.h"
+#include "sales/related/series.h"
 #include "sales/store/sales_repository.h"
-#include "sales/store/series.h"
 #include "ui/contracts/app_context.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"

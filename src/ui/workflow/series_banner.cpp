@@ -1,6 +1,6 @@
 #include "ui/workflow/series_banner.h"
 
-#include "foundation/ui_texts.h"
+#include "foundation/settings/ui_texts.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"

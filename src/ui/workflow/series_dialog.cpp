@@ -2,8 +2,8 @@
 
 #include "foundation/json_access.h"
 #include "foundation/log.h"
-#include "foundation/ui_texts.h"
-#include "sales/store/series.h"
+#include "foundation/settings/ui_texts.h"
+#include "sales/related/series.h"
 #include "ui/contracts/app_context.h"
 #include "ui/widgets/dialogs/date_field.h"
 #include "ui/widgets/dialogs/notifications.h"

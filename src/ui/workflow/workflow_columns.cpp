@@ -3,7 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
-#include "foundation/settings_store.h"
+#include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"

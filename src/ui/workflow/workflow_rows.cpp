@@ -6,7 +6,7 @@
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_list.h"
 #include "sales/document/lifecycle.h"
-#include "sales/store/series.h"
+#include "sales/related/series.h"
 
 #include <algorithm>
 #include <fmt/format.h>

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "finance/dunning/invoice_marks.h"
-#include "sales/store/document_lists.h"
-#include "sales/store/document_marks.h"
+#include "sales/related/document_lists.h"
+#include "sales/related/document_marks.h"
 
 #include <optional>
 #include <string>

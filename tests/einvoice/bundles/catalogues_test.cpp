@@ -3,10 +3,10 @@
 #include "einvoice/bundles/pipeline.h"
 #include "einvoice/bundles/plans.h"
 #include "einvoice/bundles/store.h"
-#include "foundation/archive.h"
-#include "foundation/bundle_pointer.h"
+#include "foundation/files/archive.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
+#include "foundation/program/bundle_pointer.h"
 #include "support/official_bundle.h"
 
 #include <gmock/gmock.h>

@@ -5,9 +5,9 @@
 #include "einvoice/bundles/store.h"
 #include "einvoice/bundles/validator_set.h"
 #include "einvoice/bundles/visualisation.h"
-#include "foundation/archive.h"
-#include "foundation/bundle_pointer.h"
-#include "foundation/xml_schema.h"
+#include "foundation/files/archive.h"
+#include "foundation/files/xml_schema.h"
+#include "foundation/program/bundle_pointer.h"
 #include "platform/file_lock.h"
 #include "support/app_data.h"
 

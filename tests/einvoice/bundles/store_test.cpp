@@ -1,8 +1,8 @@
 #include "einvoice/bundles/store.h"
 
-#include "foundation/archive.h"
-#include "foundation/bundle_pointer.h"
-#include "foundation/zip_writer.h"
+#include "foundation/files/archive.h"
+#include "foundation/files/zip_writer.h"
+#include "foundation/program/bundle_pointer.h"
 #include "support/app_data.h"
 
 #include <gtest/gtest.h>

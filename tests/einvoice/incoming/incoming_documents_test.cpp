@@ -1,6 +1,6 @@
 #include "einvoice/incoming/incoming_documents.h"
 
-#include "foundation/mode_paths.h"
+#include "foundation/settings/mode_paths.h"
 #include "support/store_fixture.h"
 
 namespace orvedo::einvoice {

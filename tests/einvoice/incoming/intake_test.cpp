@@ -6,7 +6,7 @@
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
 #include "parties/vendor_proposal.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 #include "support/app_data.h"
 
 #include <gmock/gmock.h>

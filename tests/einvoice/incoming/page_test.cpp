@@ -2,7 +2,7 @@
 
 #include "einvoice/incoming/intake.h"
 #include "einvoice/zugferd/saxon.h"
-#include "foundation/archive.h"
+#include "foundation/files/archive.h"
 #include "foundation/paths.h"
 #include "foundation/text.h"
 #include "platform/identity.h"

@@ -2,10 +2,10 @@
 
 #include "einvoice/bundles/bundle_files.h"
 #include "einvoice/bundles/store.h"
+#include "einvoice/checks/field_help.h"
 #include "einvoice/model/einvoice.h"
-#include "einvoice/model/field_help.h"
-#include "foundation/archive.h"
-#include "foundation/bundle_pointer.h"
+#include "foundation/files/archive.h"
+#include "foundation/program/bundle_pointer.h"
 #include "foundation/text.h"
 #include "support/app_data.h"
 

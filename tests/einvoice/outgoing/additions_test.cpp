@@ -1,6 +1,6 @@
 #include "einvoice/outgoing/additions.h"
 
-#include "einvoice/model/document_mapping.h"
+#include "einvoice/mapping/document_mapping.h"
 #include "support/store_fixture.h"
 
 namespace orvedo::einvoice {

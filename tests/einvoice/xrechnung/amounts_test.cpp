@@ -1,4 +1,4 @@
-#include "einvoice/model/document_mapping.h"
+#include "einvoice/mapping/document_mapping.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "pdf/letter/letter.h"

@@ -1,4 +1,4 @@
-#include "einvoice/model/document_mapping.h"
+#include "einvoice/mapping/document_mapping.h"
 #include "einvoice/xrechnung/facade.h"
 #include "einvoice/xrechnung/generator.h"
 #include "support/invoice_kinds.h"

@@ -2,9 +2,9 @@
 
 #include "einvoice/bundles/pipeline.h"
 #include "einvoice/bundles/validator_set.h"
-#include "foundation/archive.h"
-#include "foundation/bundle_pointer.h"
+#include "foundation/files/archive.h"
 #include "foundation/paths.h"
+#include "foundation/program/bundle_pointer.h"
 #include "platform/identity.h"
 #include "support/app_data.h"
 

@@ -1,10 +1,10 @@
 #include "einvoice/zugferd/pack_builder.h"
 #include "einvoice/zugferd/pack_store.h"
 
-#include "foundation/archive.h"
+#include "foundation/files/archive.h"
+#include "foundation/files/zip_writer.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
-#include "foundation/zip_writer.h"
 #include "support/app_data.h"
 
 #include <gtest/gtest.h>

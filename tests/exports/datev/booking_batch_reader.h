@@ -1,10 +1,10 @@
 #pragma once
 
 #include "exports/datev/layouts.h"
-#include "foundation/csv.h"
+#include "foundation/files/csv.h"
+#include "foundation/files/text_encoding.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
-#include "foundation/text_encoding.h"
 #include "foundation/time.h"
 #include "support/app_data.h"
 

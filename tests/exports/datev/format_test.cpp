@@ -2,7 +2,7 @@
 #include "exports/datev/booking_rows.h"
 #include "exports/datev/report.h"
 #include "foundation/json_access.h"
-#include "foundation/settings_store.h"
+#include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
 
 #include <gmock/gmock.h>

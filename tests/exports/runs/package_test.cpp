@@ -1,6 +1,6 @@
 #include "exports/runs/package.h"
 
-#include "foundation/archive.h"
+#include "foundation/files/archive.h"
 #include "foundation/hash.h"
 #include "foundation/text.h"
 #include "support/app_data.h"

@@ -6,7 +6,7 @@
 #include "exports/runs/stored_files.h"
 #include "foundation/json_file.h"
 #include "foundation/paths.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 #include "support/store_fixture.h"
 
 #include <gmock/gmock.h>

@@ -8,7 +8,7 @@
 #include "foundation/paths.h"
 #include "foundation/text.h"
 #include "platform/file.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 #include "support/finance_fixture.h"
 
 namespace orvedo::finance {

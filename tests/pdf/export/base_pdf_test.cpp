@@ -2,7 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "pdf/render/html_renderer.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 #include "sales/store/sales_repository.h"
 #include "support/sample_documents.h"
 #include "support/verapdf_stub.h"

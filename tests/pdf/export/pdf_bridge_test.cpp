@@ -2,7 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
-#include "foundation/settings_store.h"
+#include "foundation/settings/settings_store.h"
 #include "pdf/export/export_check.h"
 #include "pdf/export/pdf_settings.h"
 #include "pdf/letter/render_snapshot.h"

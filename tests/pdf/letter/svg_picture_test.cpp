@@ -1,6 +1,6 @@
 #include "pdf/letter/svg_picture.h"
 
-#include "foundation/xml.h"
+#include "foundation/files/xml.h"
 
 #include <gmock/gmock.h>
 

@@ -1,6 +1,6 @@
 #include "sales/form/preset_files.h"
 
-#include "foundation/doc_texts.h"
+#include "foundation/settings/doc_texts.h"
 #include "sales/form/form_rules.h"
 #include "sales/form/form_texts.h"
 #include "support/app_data.h"

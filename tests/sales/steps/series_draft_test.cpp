@@ -2,9 +2,9 @@
 
 #include "foundation/json_access.h"
 #include "foundation/time.h"
-#include "sales/document/draft.h"
+#include "sales/related/series.h"
+#include "sales/rules/draft.h"
 #include "sales/store/sales_repository.h"
-#include "sales/store/series.h"
 #include "support/app_data.h"
 #include "support/sample_documents.h"
 

@@ -4,9 +4,9 @@
 #include "foundation/hash.h"
 #include "foundation/paths.h"
 #include "repository_fixture.h"
+#include "sales/files/artifact_store.h"
 #include "sales/form/form_export.h"
 #include "sales/form/snapshot_builder.h"
-#include "sales/store/artifact_store.h"
 #include "sales/store/lost_database.h"
 
 #include <fmt/format.h>

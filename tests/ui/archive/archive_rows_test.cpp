@@ -1,7 +1,7 @@
 #include "ui/archive/archive_rows.h"
 
 #include "foundation/json_access.h"
-#include "sales/document/draft.h"
+#include "sales/rules/draft.h"
 #include "support/app_data.h"
 #include "support/sample_documents.h"
 #include "ui/archive/archive_texts.h"

@@ -1,10 +1,10 @@
 #include "ui/archive/archive_tab.h"
 
 #include "foundation/json_access.h"
-#include "sales/document/draft.h"
+#include "sales/rules/draft.h"
 #include "support/sample_documents.h"
-#include "ui/shell/eula_store.h"
 #include "ui/shell/main_window.h"
+#include "ui/shell/start/eula_store.h"
 #include "ui/widgets/application.h"
 #include "ui/widgets/lists/document_list_view.h"
 

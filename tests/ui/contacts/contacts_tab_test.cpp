@@ -3,8 +3,8 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "foundation/json_access.h"
 #include "ui/contacts/contacts_tab.h"
-#include "ui/shell/eula_store.h"
 #include "ui/shell/main_window.h"
+#include "ui/shell/start/eula_store.h"
 #include "ui/widgets/lists/document_list_view.h"
 
 #include <QComboBox>

@@ -2,7 +2,7 @@
 #include "ui/widgets/application.h"
 
 #include "database/schema_gate.h"
-#include "foundation/legacy_core.h"
+#include "foundation/legacy/core_files.h"
 #include "foundation/time.h"
 #include "parties/customers.h"
 #include "sales/form/preset_files.h"

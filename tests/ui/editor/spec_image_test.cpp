@@ -1,6 +1,6 @@
 #include "ui/widgets/application.h"
 
-#include "foundation/xlsx_writer.h"
+#include "foundation/files/xlsx_writer.h"
 #include "ui/editor/spec_image.h"
 #include "ui/widgets/look/qt_text.h"
 

@@ -4,8 +4,8 @@
 #include "ui/contracts/invoice_hand_over.h"
 #include "ui/editor/document_editor.h"
 #include "ui/einvoice/einvoice_tab.h"
-#include "ui/shell/eula_store.h"
 #include "ui/shell/main_window.h"
+#include "ui/shell/start/eula_store.h"
 #include "ui/widgets/application.h"
 #include "ui/widgets/look/controls.h"
 

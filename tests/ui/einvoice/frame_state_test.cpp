@@ -1,5 +1,5 @@
 #include "foundation/json_access.h"
-#include "foundation/settings_store.h"
+#include "foundation/settings/settings_store.h"
 #include "support/app_data.h"
 #include "ui/einvoice/frame_state.h"
 

@@ -9,8 +9,8 @@
 #include "support/verapdf_stub.h"
 #include "ui/editor/document_editor.h"
 #include "ui/einvoice/einvoice_tab.h"
-#include "ui/shell/eula_store.h"
 #include "ui/shell/main_window.h"
+#include "ui/shell/start/eula_store.h"
 #include "ui/widgets/application.h"
 
 #include <QFileDialog>
@@ -61,7 +61,8 @@ protected:
         QObject::connect(&clock, &QTimer::timeout, [&] {
             auto* dialog = QApplication::activeModalWidget();
             if (auto* files = qobject_cast<QFileDialog*>(dialog)) {
-                files->findChild<QLineEdit*>("fileNameEdit")->setText(QString::fromStdString(target.string()));
+                files->findChild<QLineEdit*>("fileNameEdit")
+                    ->setText(QString::fromStdString(target.string()));
                 QMetaObject::invokeMethod(files, "accept");
             } else if (dialog && dialog->objectName() != "progress") {
                 for (const auto* label : dialog->findChildren<QLabel*>())

@@ -1,4 +1,4 @@
-#include "einvoice/model/document_mapping.h"
+#include "einvoice/mapping/document_mapping.h"
 #include "sales/form/form_export.h"
 #include "sales/form/snapshot_builder.h"
 #include "support/sample_documents.h"

@@ -2,11 +2,11 @@
 
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
-#include "foundation/settings_store.h"
+#include "foundation/settings/settings_store.h"
 #include "sales/store/sales_repository.h"
 #include "ui/exports/package_dialogs.h"
-#include "ui/shell/eula_store.h"
 #include "ui/shell/main_window.h"
+#include "ui/shell/start/eula_store.h"
 #include "ui/widgets/application.h"
 #include "ui/widgets/lists/document_list_view.h"
 

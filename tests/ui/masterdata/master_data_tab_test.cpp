@@ -2,9 +2,9 @@
 #include "ui/widgets/application.h"
 
 #include "foundation/json_access.h"
-#include "foundation/legacy_core.h"
+#include "foundation/legacy/core_files.h"
 #include "foundation/paths.h"
-#include "foundation/settings_store.h"
+#include "foundation/settings/settings_store.h"
 #include "parties/companies.h"
 #include "parties/customers.h"
 #include "ui/masterdata/master_data_tab.h"

@@ -5,8 +5,8 @@
 #include "einvoice/incoming/stored_checks.h"
 #include "ui/review/received_actions.h"
 #include "ui/review/received_page.h"
-#include "ui/shell/eula_store.h"
 #include "ui/shell/main_window.h"
+#include "ui/shell/start/eula_store.h"
 #include "ui/widgets/application.h"
 
 #include <QLabel>

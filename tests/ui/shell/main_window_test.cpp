@@ -2,11 +2,11 @@
 
 #include "database/schema_gate.h"
 #include "database/store.h"
-#include "ui/contracts/shared_services.h"
-#include "ui/shell/eula_store.h"
+#include "ui/contracts/mode/shared_services.h"
 #include "ui/shell/keys.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/mode_control.h"
+#include "ui/shell/start/eula_store.h"
 
 #include <QLabel>
 #include <QLineEdit>

@@ -1,4 +1,4 @@
-#include "ui/contracts/mode_context.h"
+#include "ui/contracts/mode/mode_context.h"
 #include "ui/shell/runtime_database.h"
 #include "ui/shell/team_sentence.h"
 #include "ui/shell/write_rules.h"

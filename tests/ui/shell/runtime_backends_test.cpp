@@ -2,11 +2,11 @@
 
 #include "database/schema_gate.h"
 #include "foundation/safe_path.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
-#include "team_checkout/checkout_state.h"
-#include "team_checkout/dirty_journal.h"
+#include "team_checkout/state/checkout_state.h"
+#include "team_checkout/state/dirty_journal.h"
 
 #include <gtest/gtest.h>
 

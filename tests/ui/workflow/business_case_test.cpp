@@ -4,13 +4,13 @@
 #include "pdf/letter/letter.h"
 #include "pdf/letter/render_snapshot.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/files/artifact_store.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_load.h"
 #include "sales/form/snapshot_builder.h"
+#include "sales/related/series.h"
 #include "sales/steps/follow_up.h"
-#include "sales/store/artifact_store.h"
 #include "sales/store/sales_repository.h"
-#include "sales/store/series.h"
 #include "support/app_data.h"
 
 #include <gmock/gmock.h>

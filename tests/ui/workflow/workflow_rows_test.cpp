@@ -1,7 +1,7 @@
 #include "ui/workflow/workflow_rows.h"
 
-#include "foundation/binding_context.h"
 #include "foundation/json_access.h"
+#include "foundation/settings/binding_context.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
 

@@ -1,12 +1,12 @@
 #include "ui/widgets/application.h"
 
 #include "foundation/json_access.h"
-#include "sales/document/draft.h"
+#include "sales/related/series.h"
+#include "sales/rules/draft.h"
 #include "sales/store/sales_repository.h"
-#include "sales/store/series.h"
 #include "support/sample_documents.h"
-#include "ui/shell/eula_store.h"
 #include "ui/shell/main_window.h"
+#include "ui/shell/start/eula_store.h"
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/workflow/workflow_tab.h"
 

@@ -3,7 +3,7 @@
 #include "finance/dunning/dunning_settings.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
-#include "sales/store/artifact_store.h"
+#include "sales/related/invoice_files.h"
 #include "ui/finance/dunning/dunning_dialog.h"
 #include "ui/finance/dunning/dunning_letter_step.h"
 #include "ui/widgets/dialogs/notifications.h"

@@ -9,7 +9,7 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "parties/vendor_proposal.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 #include "ui/contracts/contacts_access.h"
 #include "ui/contracts/einvoice_access.h"
 #include "ui/contracts/finance_access.h"

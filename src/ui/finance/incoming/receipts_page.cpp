@@ -5,7 +5,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "parties/vendor_proposal.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 #include "ui/finance/incoming/einvoice_import.h"
 #include "ui/finance/incoming/metadata_editor.h"
 #include "ui/finance/incoming/missing_report.h"

@@ -1,7 +1,8 @@
 #include "ui/finance/payments/document_preview.h"
 
 #include "finance/bank/bank_terms.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
+#include "sales/related/invoice_files.h"
 #include "ui/widgets/previews/artifact_preview_panel.h"
 
 namespace orvedo::ui {

@@ -1,6 +1,6 @@
 #include "ui/finance/payments/import_texts.h"
 
-#include "foundation/csv.h"
+#include "foundation/files/csv.h"
 #include "foundation/text.h"
 
 #include <array>

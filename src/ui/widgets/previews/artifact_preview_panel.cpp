@@ -5,7 +5,7 @@
 #include "foundation/text.h"
 #include "platform/file.h"
 #include "platform/open_document.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"

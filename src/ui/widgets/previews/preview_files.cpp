@@ -4,7 +4,7 @@
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "sales/store/artifact_store.h"
+#include "sales/files/artifact_store.h"
 
 namespace orvedo::ui {
 

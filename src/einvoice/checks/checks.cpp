@@ -1,0 +1,557 @@
+#include "einvoice/checks/checks.h"
+
+#include "einvoice/checks/field_checks.h"
+#include "einvoice/model/code_lists.h"
+#include "einvoice/model/terms.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+
+#include <algorithm>
+#include <chrono>
+#include <fmt/format.h>
+#include <map>
+#include <regex>
+#include <set>
+
+namespace orvedo::einvoice {
+
+namespace {
+
+constexpr int LATE_DELIVERY_DAYS = 30;
+constexpr int LONG_PAYMENT_DAYS = 90;
+constexpr int HIGH_DISCOUNT = 50;
+constexpr int EXTREME_DISCOUNT = 90;
+constexpr int HIGH_CHARGE = 25;
+
+constexpr std::string_view EMBEDDABLE[] = {"application/pdf", "image/png", "image/jpeg", "text/csv",
+    "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet",
+    "application/vnd.oasis.opendocument.spreadsheet"};
+
+// VAT categories without tax whose reason must be named; for Z none may be.
+bool needs_exemption_reason(std::string_view category)
+{
+    constexpr std::string_view REASONED[] = {"E", "AE", "K", "G", "O"};
+    return std::ranges::count(REASONED, category) > 0;
+}
+
+// Its type code stands in no list that is offered, but is accepted.
+constexpr std::string_view ACCOUNTING_INFORMATION = "751";
+
+std::optional<int> days_between(const std::string& from, const std::string& to)
+{
+    const auto begin = parse_date(from);
+    const auto end = parse_date(to);
+    if (!begin || !end)
+        return std::nullopt;
+    return static_cast<int>((std::chrono::sys_days(*end) - std::chrono::sys_days(*begin)).count());
+}
+
+Decimal value(const Number& number)
+{
+    return number.value_or(Decimal());
+}
+
+template <class Items>
+Decimal sum_of_amounts(const Items& items)
+{
+    Decimal sum;
+    for (const auto& item : items)
+        sum += value(item.amount);
+    return sum;
+}
+
+// The official rules name EU supplies differently than the code does: "BR-IC-05".
+std::string category_rule(const std::string& category, const char* number)
+{
+    return fmt::format("BR-{}-{}", category == "K" ? "IC" : category, number);
+}
+
+class InvoiceCheck {
+public:
+    InvoiceCheck(const EInvoice& invoice, Recipient recipient) : invoice_(invoice), recipient_(recipient) { }
+
+    Findings run()
+    {
+        check_header();
+        check_dates();
+        check_seller();
+        check_buyer();
+        check_tax_representative();
+        check_delivery();
+        check_payment();
+        check_documents();
+        check_adjustments(invoice_.allowances, "allowances", "Rabatte", "BT-97");
+        check_adjustments(invoice_.charges, "charges", "Zuschläge", "BT-104");
+        check_lines();
+        check_taxes();
+        check_totals();
+        return std::move(findings_);
+    }
+
+private:
+    // Where a finding lies: the position, counted from 0, or nothing for the head of the invoice.
+    using Position = std::optional<size_t>;
+
+    void add(Severity severity, const std::string& rule, const std::string& term, const std::string& message,
+        Position position = {}, const std::string& place = {})
+    {
+        const auto* known = find_term(term);
+        Finding finding{.severity = severity,
+            .rule = rule,
+            .term = term,
+            .field = known ? known->name : term,
+            .place = !place.empty() ? place
+                : known             ? known->key
+                                    : std::string(),
+            .message = message};
+        if (position) {
+            finding.field = fmt::format("Position {} > {}", *position + 1, finding.field);
+            finding.place = replace_all(finding.place, "[]", fmt::format("[{}]", *position));
+        }
+        const auto same = std::ranges::find_if(findings_, [&](const Finding& other) {
+            return other.term == term && other.place == finding.place && !term.empty();
+        });
+        if (same == findings_.end())
+            findings_.push_back(std::move(finding));
+        else if (severity < same->severity) // the worse one stays
+            *same = std::move(finding);
+    }
+    void error(const std::string& rule, const std::string& term, const std::string& message,
+        Position position = {}, const std::string& place = {})
+    {
+        add(Severity::error, rule, term, message, position, place);
+    }
+    void warn(const std::string& rule, const std::string& term, const std::string& message,
+        Position position = {}, const std::string& place = {})
+    {
+        add(Severity::warning, rule, term, message, position, place);
+    }
+    // Answers whether there is a value.
+    bool require(const std::string& text, const char* rule, const char* term, const std::string& message)
+    {
+        if (!trimmed(text).empty())
+            return true;
+        error(rule, term, message);
+        return false;
+    }
+    // For the messages of the field checks, which are empty for a good value.
+    void error_if(const std::string& message, const char* rule, const char* term, Position position = {})
+    {
+        if (!message.empty())
+            error(rule, term, message, position);
+    }
+
+    void check_header()
+    {
+        require(invoice_.number, "BR-02", "BT-1", "Rechnungsnummer ist ein Pflichtfeld");
+        if (require(invoice_.issue_date, "BR-03", "BT-2", "Rechnungsdatum ist ein Pflichtfeld"))
+            error_if(validate_date(invoice_.issue_date), "BR-03", "BT-2");
+        if (require(invoice_.type_code, "BR-04", "BT-3",
+                "Rechnungsart ist ein Pflichtfeld (z.B. 380 für Rechnung)")
+            && invoice_.type_code != ACCOUNTING_INFORMATION)
+            error_if(validate_invoice_type_code(invoice_.type_code), "BR-DE-17", "BT-3");
+        if (require(invoice_.currency, "BR-05", "BT-5", "Währung ist ein Pflichtfeld (z.B. EUR)"))
+            error_if(validate_currency(invoice_.currency), "BR-CL-04", "BT-5");
+        if (require(invoice_.buyer_reference, "BR-DE-15", "BT-10",
+                recipient_ == Recipient::authority
+                    ? "Leitweg-ID (BT-10) fehlt - Pflichtfeld für öffentliche Auftraggeber"
+                    : "Käuferreferenz (BT-10) fehlt. Jede XRechnung braucht eine, notfalls die Kundennummer.")
+            && recipient_ == Recipient::authority)
+            error_if(validate_leitweg_id(invoice_.buyer_reference), "BR-DE-1", "BT-10");
+        require(invoice_.specification, "BR-01", "BT-24", "Spezifikation (BT-24) fehlt");
+        require(invoice_.process, "PEPPOL-EN16931-R001", "BT-23", "Geschäftsprozess (BT-23) fehlt");
+        if (invoice_.type_code == "384" && invoice_.preceding_invoices.empty())
+            warn("BR-DE-26", "BT-25", "Eine Rechnungskorrektur soll die korrigierte Rechnung nennen.");
+        check_payment_terms();
+    }
+
+    void check_payment_terms()
+    {
+        static const std::regex DISCOUNT(
+            R"(#SKONTO#TAGE=\d+#PROZENT=\d+\.\d{2}(#BASISBETRAG=-?\d+\.\d{2})?#)");
+        for (const auto& line : split(replace_all(invoice_.payment_terms, "\r", ""), "\n"))
+            if (const auto text = trimmed(line); text.starts_with('#') && !std::regex_match(text, DISCOUNT))
+                error("BR-DE-18", "BT-20",
+                    "Zeilen der Zahlungsbedingungen, die mit \"#\" beginnen, müssen die Form "
+                    "#SKONTO#TAGE=14#PROZENT=2.00# haben: "
+                        + text);
+    }
+
+    void check_dates()
+    {
+        const auto& issue = invoice_.issue_date;
+        const auto& due = invoice_.due_date;
+        if (due.empty() && trimmed(invoice_.payment_terms).empty() && value(invoice_.totals.due) > Decimal())
+            error("BR-CO-25", "BT-9", "Fälligkeitsdatum oder Zahlungsbedingungen fehlen");
+        if (!due.empty())
+            error_if(validate_date(due), "BR-CO-25", "BT-9");
+        if (const auto days = days_between(issue, due)) {
+            if (*days < 0)
+                warn("CROSS-02", "BT-9", validate_due_date_after_issue(issue, due));
+            else if (*days == 0)
+                warn("WARN-PAY", "BT-9", "Warnung: Sofort fällig (0 Tage Zahlungsfrist)");
+            else if (*days > LONG_PAYMENT_DAYS)
+                warn("WARN-PAY", "BT-9",
+                    fmt::format("Warnung: Sehr lange Zahlungsfrist ({} Tage > 90)", *days));
+        }
+        check_period(invoice_.period_start, invoice_.period_end, "BR-29", "BT-73", "BT-74", {});
+        if (const auto days = days_between(issue, invoice_.delivery.date); days && *days > LATE_DELIVERY_DAYS)
+            warn("CROSS-03", "BT-72",
+                fmt::format("Warnung: Lieferdatum ({}) liegt {} Tage nach Rechnungsdatum. Ist das korrekt?",
+                    invoice_.delivery.date, *days));
+    }
+
+    void check_period(const std::string& start, const std::string& end, const char* rule,
+        const char* start_term, const char* end_term, Position position)
+    {
+        for (const auto& [date, term] : {std::pair(start, start_term), std::pair(end, end_term)})
+            if (!date.empty())
+                error_if(validate_date(date), rule, term, position);
+        if (const auto days = days_between(start, end); days && *days < 0)
+            error(rule, start_term,
+                fmt::format(
+                    "Leistungszeitraum: Startdatum ({}) darf nicht nach Enddatum ({}) liegen", start, end),
+                position);
+    }
+
+    void check_party_address(const Party& party, const char* street, const char* city, const char* postcode,
+        const char* country, const char* city_rule, const char* postcode_rule, const char* country_rule)
+    {
+        require(party.line1, "", street, "Fehlende Straße/Hausnummer | Pflichtfeld");
+        require(party.city, city_rule, city, "Fehlender Ort | Pflichtfeld");
+        require(party.postcode, postcode_rule, postcode, "Fehlende Postleitzahl | Pflichtfeld");
+        if (require(party.country_code, country_rule, country, "Fehlender Ländercode | Pflichtfeld"))
+            error_if(validate_country_code(party.country_code), "BR-CL-14", country);
+    }
+
+    void check_endpoint(const Party& party, const char* rule, const char* address, const char* scheme)
+    {
+        if (require(party.endpoint, rule, address,
+                "Elektronische Adresse fehlt. Möglich ist auch die E-Mail-Adresse (Schema EM)."))
+            error_if(validate_endpoint_scheme_id(party.endpoint_scheme), "BR-CL-25", scheme);
+    }
+
+    // The official rules want the country in front, "EL" for Greece.
+    void check_vat_id(const std::string& id, const std::string& country, const char* term)
+    {
+        if (id.empty())
+            return;
+        const auto prefix = compact(id).substr(0, 2);
+        if (prefix != "EL" && !is_listed(CodeList::countries, prefix))
+            error("BR-CO-09", term, "Die USt-IdNr. muss mit dem Länderkürzel beginnen: " + id);
+        else if (const auto message = validate_vat_id(id, country); !message.empty())
+            warn("BR-DE-16", term, message);
+    }
+
+    static std::string compact(const std::string& text) { return replace_all(text, " ", ""); }
+
+    void check_seller()
+    {
+        const auto& seller = invoice_.seller;
+        require(seller.name, "BR-06", "BT-27", "Lieferantenname ist ein Pflichtfeld");
+        if (trimmed(seller.vat_id).empty() && trimmed(seller.tax_registration).empty()
+            && trimmed(invoice_.tax_representative.vat_id).empty())
+            error("BR-DE-16", "BT-31", "USt-IdNr. oder Steuernummer fehlt | Eine von beiden ist Pflicht");
+        check_vat_id(seller.vat_id, seller.country_code, "BT-31");
+        check_party_address(seller, "BT-35", "BT-37", "BT-38", "BT-40", "BR-DE-3", "BR-DE-4", "BR-09");
+        check_endpoint(seller, "PEPPOL-EN16931-R020", "BT-34", "BT-34-1");
+        require(seller.contact_name, "BR-DE-5", "BT-41", "Name der Kontaktperson fehlt (BT-41).");
+        if (require(seller.phone, "BR-DE-6", "BT-42", "Telefonnummer des Verkäufers fehlt | Pflichtfeld")
+            && std::ranges::count_if(seller.phone, [](char letter) { return letter >= '0' && letter <= '9'; })
+                < 3)
+            warn(
+                "BR-DE-27", "BT-42", "Die Telefonnummer soll mindestens drei Ziffern haben: " + seller.phone);
+        if (require(seller.email, "BR-DE-7", "BT-43", "E-Mail-Adresse des Verkäufers fehlt | Pflichtfeld"))
+            if (const auto message = validate_email(seller.email); !message.empty())
+                warn("BR-DE-28", "BT-43", message);
+    }
+
+    void check_buyer()
+    {
+        const auto& buyer = invoice_.buyer;
+        require(buyer.name, "BR-07", "BT-44", "Kundenname ist ein Pflichtfeld");
+        check_vat_id(buyer.vat_id, buyer.country_code, "BT-48");
+        check_party_address(buyer, "BT-50", "BT-52", "BT-53", "BT-55", "BR-DE-8", "BR-DE-9", "BR-11");
+        check_endpoint(buyer, "PEPPOL-EN16931-R010", "BT-49", "BT-49-1");
+    }
+
+    void check_tax_representative()
+    {
+        const auto& representative = invoice_.tax_representative;
+        if (representative.name.empty())
+            return;
+        require(representative.vat_id, "BR-56", "BT-63", "Die USt-IdNr. des Steuervertreters fehlt");
+        check_vat_id(representative.vat_id, representative.country_code, "BT-63");
+        require(representative.country_code, "BR-20", "BT-69", "Das Land des Steuervertreters fehlt");
+    }
+
+    void check_delivery()
+    {
+        const auto& delivery = invoice_.delivery;
+        if (!delivery.date.empty())
+            error_if(validate_date(delivery.date), "BR-29", "BT-72");
+        const bool has_address
+            = !(delivery.line1 + delivery.city + delivery.postcode + delivery.country_code).empty();
+        if (!has_address)
+            return;
+        require(delivery.city, "BR-DE-10", "BT-77", "Der Ort der Lieferadresse fehlt");
+        require(delivery.postcode, "BR-DE-11", "BT-78", "Die Postleitzahl der Lieferadresse fehlt");
+        require(delivery.country_code, "BR-57", "BT-80", "Das Land der Lieferadresse fehlt");
+    }
+
+    void check_payment()
+    {
+        const auto& payment = invoice_.payment;
+        if (!require(payment.means_code, "BR-DE-1", "BT-81",
+                "Fehlende Zahlungsart | Pflichtfeld (z. B. '58' für SEPA)"))
+            return;
+        if (!is_listed(CodeList::payment_means, payment.means_code))
+            warn("BR-CL-16", "BT-81", "Unbekannte Zahlungsart: " + payment.means_code);
+        switch (payment_kind(payment.means_code)) {
+        case PaymentKind::credit_transfer:
+            if (require(payment.account, "BR-61", "BT-84",
+                    "Für eine Überweisung fehlt die IBAN des Zahlungsempfängers"))
+                if (const auto message = validate_iban(payment.account); !message.empty())
+                    warn("BR-DE-19", "BT-84", message);
+            break;
+        case PaymentKind::card:
+            require(
+                payment.card_number, "BR-DE-24-a", "BT-87", "Für eine Kartenzahlung fehlt die Kartennummer");
+            break;
+        case PaymentKind::direct_debit:
+            require(payment.mandate, "PEPPOL-EN16931-R061", "BT-89",
+                "Für eine Lastschrift fehlt die Mandatsreferenz");
+            require(payment.creditor_id, "BR-DE-30", "BT-90", "Für eine Lastschrift fehlt die Gläubiger-ID");
+            if (require(payment.debited_account, "BR-DE-31", "BT-91",
+                    "Für eine Lastschrift fehlt die IBAN des Zahlers"))
+                if (const auto message = validate_iban(payment.debited_account); !message.empty())
+                    warn("BR-DE-20", "BT-91", message);
+            break;
+        case PaymentKind::other:
+            break;
+        }
+    }
+
+    void check_documents()
+    {
+        std::set<std::string> names;
+        for (size_t index = 0; index < invoice_.documents.size(); ++index) {
+            const auto& document = invoice_.documents[index];
+            const auto place = fmt::format("supportingDocuments[{}]", index);
+            const auto name
+                = text_or(text_or(document.filename, document.reference), std::to_string(index + 1));
+            if (document.reference.empty())
+                error("BR-52", "BT-122", "Anhang ohne Bezeichnung: " + name, {}, place);
+            if (!document.is_embedded())
+                continue;
+            if (std::ranges::find(EMBEDDABLE, document.mime_code) == std::end(EMBEDDABLE))
+                error("BR-CL-24", "BT-125",
+                    "Diese Datei kann nicht eingebettet werden: " + name
+                        + ". Erlaubt sind PDF, PNG, JPEG, CSV, XLSX "
+                          "und ODS.",
+                    {}, place);
+            if (!names.insert(document.filename).second)
+                error("BR-DE-22", "BT-125-2", "Zwei Anhänge heißen gleich: " + name, {}, place);
+        }
+    }
+
+    void check_adjustments(const std::vector<AllowanceCharge>& items, const char* group, const char* name,
+        const std::string& reason_term)
+    {
+        const bool is_charge = reason_term == "BT-104";
+        for (size_t index = 0; index < items.size(); ++index) {
+            const auto& item = items[index];
+            const auto place = fmt::format("{}[{}]", group, index);
+            if (trimmed(item.reason).empty() && item.reason_code.empty())
+                error(is_charge ? "BR-38" : "BR-33", reason_term,
+                    fmt::format(
+                        "Ein Grund (Text) oder Code ist für {} auf Dokumentenebene erforderlich ({}).", name,
+                        reason_term),
+                    {}, place);
+            if (!item.amount)
+                error(is_charge ? "BR-36" : "BR-31", is_charge ? "BT-99" : "BT-92", "Der Betrag fehlt", {},
+                    place);
+            if (item.vat_category.empty())
+                error(is_charge ? "BR-37" : "BR-32", is_charge ? "BT-102" : "BT-95",
+                    "Die Steuerkategorie fehlt", {}, place);
+            const auto percent = value(item.percentage);
+            if (is_charge && percent > Decimal(HIGH_CHARGE))
+                warn("WARN-CHRG", "BT-101",
+                    fmt::format("Warnung: Sehr hoher Zuschlag ({}%). Bitte prüfen!", percent.to_string()), {},
+                    place);
+            else if (!is_charge && percent > Decimal(EXTREME_DISCOUNT))
+                warn("WARN-DISC", "BT-94",
+                    fmt::format(
+                        "ACHTUNG: Extrem hoher Rabatt ({}%)! Potentieller Fehler?", percent.to_string()),
+                    {}, place);
+            else if (!is_charge && percent > Decimal(HIGH_DISCOUNT))
+                warn("WARN-DISC", "BT-94",
+                    fmt::format("Warnung: Sehr hoher Rabatt ({}%). Bitte prüfen!", percent.to_string()), {},
+                    place);
+        }
+    }
+
+    void check_lines()
+    {
+        if (invoice_.lines.empty())
+            error("BR-16", "BG-25", "Mindestens eine Position ist erforderlich");
+        for (size_t index = 0; index < invoice_.lines.size(); ++index)
+            check_line(invoice_.lines[index], index);
+    }
+
+    void check_line(const Line& line, size_t index)
+    {
+        const struct {
+            bool is_missing;
+            const char* rule;
+            const char* term;
+            const char* message;
+        } required[] = {
+            {trimmed(line.id).empty(), "BR-21", "BT-126", "Positionsnummer ist ein Pflichtfeld"},
+            {!line.quantity, "BR-22", "BT-129", "Menge ist ein Pflichtfeld"},
+            {line.unit_code.empty(), "BR-23", "BT-130", "Einheit ist ein Pflichtfeld (z.B. C62 für Stück)"},
+            {!line.net_amount, "BR-24", "BT-131", "Netto-Gesamtbetrag ist ein Pflichtfeld"},
+            {!line.net_price, "BR-26", "BT-146",
+                "Preis pro Einheit ist ein Pflichtfeld in XRechnung! Bitte tragen Sie den Stückpreis ein."},
+            {trimmed(line.name).empty(), "BR-25", "BT-153", "Artikelbezeichnung ist ein Pflichtfeld"},
+            {line.vat_category.empty(), "BR-CO-04", "BT-151", "Fehlender USt.-Kategoriecode | Pflichtfeld"},
+            {!line.vat_rate && line.vat_category != "O", "BR-CO-04", "BT-152",
+                "Fehlender Steuersatz | Pflichtfeld"},
+        };
+        for (const auto& [is_missing, rule, term, message] : required)
+            if (is_missing)
+                error(rule, term, message, index);
+
+        if (!line.unit_code.empty() && !is_listed(CodeList::units, line.unit_code))
+            warn("BR-CL-23", "BT-130", "Ungültiger Einheitencode: " + line.unit_code, index);
+        if (value(line.net_amount).is_negative())
+            warn("BT-131-NEGATIVE", "BT-131",
+                "Negativer Positionsbetrag: " + line.net_amount->to_string() + " | Bitte prüfen", index);
+        if (value(line.net_price).is_negative())
+            error("BR-27", "BT-146",
+                "Negativer Preis: " + line.net_price->to_string()
+                    + " | Bitte die Menge negativ angeben, nicht den Preis",
+                index);
+        check_line_vat(line, index);
+        check_line_period(line, index);
+        for (const auto* items : {&line.allowances, &line.charges})
+            for (const auto& item : *items)
+                if (trimmed(item.reason).empty() && item.reason_code.empty())
+                    error(items == &line.charges ? "BR-44" : "BR-42",
+                        items == &line.charges ? "BT-144" : "BT-139",
+                        "Ein Grund (Text) oder Code ist erforderlich", index);
+    }
+
+    void check_line_vat(const Line& line, size_t index)
+    {
+        if (line.vat_category.empty())
+            return;
+        error_if(validate_vat_category(line.vat_category), "BR-CL-17", "BT-151", index);
+        const auto rate = value(line.vat_rate);
+        if (rate.is_negative() || rate > Decimal(100))
+            error("BT-152-VALUE", "BT-152",
+                "Ungültiger Steuersatz: " + rate.to_string() + " | Muss zwischen 0 und 100 liegen", index);
+        const bool has_rate
+            = line.vat_category == "S" || line.vat_category == "L" || line.vat_category == "M";
+        if (line.vat_category == "S" && line.vat_rate && rate.is_zero())
+            error("BR-S-05", "BT-152",
+                "Kategorie S verlangt einen Steuersatz über 0 %. Für steuerfreie Positionen wählen Sie eine "
+                "andere "
+                "Steuerkategorie.",
+                index);
+        else if (!has_rate && !rate.is_zero())
+            error(category_rule(line.vat_category, "05"), "BT-152",
+                fmt::format("Kategorie {} verlangt den Steuersatz 0 %", line.vat_category), index);
+    }
+
+    void check_line_period(const Line& line, size_t index)
+    {
+        check_period(line.period_start, line.period_end, "BR-30", "BT-134", "BT-135", index);
+        const auto outside = [&](const std::string& from, const std::string& to) {
+            const auto days = days_between(from, to);
+            return days && *days < 0;
+        };
+        if (outside(invoice_.period_start, line.period_start))
+            error("PEPPOL-EN16931-R110", "BT-134",
+                "Der Zeitraum der Position beginnt vor dem Leistungszeitraum der Rechnung", index);
+        if (outside(line.period_end, invoice_.period_end))
+            error("PEPPOL-EN16931-R111", "BT-135",
+                "Der Zeitraum der Position endet nach dem Leistungszeitraum der Rechnung", index);
+    }
+
+    bool uses_category(std::string_view category) const
+    {
+        const auto has_it = [&](const auto& item) { return item.vat_category == category; };
+        return std::ranges::any_of(invoice_.lines, has_it) || std::ranges::any_of(invoice_.allowances, has_it)
+            || std::ranges::any_of(invoice_.charges, has_it);
+    }
+
+    void check_taxes()
+    {
+        const bool is_supply = uses_category("K");
+        if (trimmed(invoice_.buyer.vat_id).empty() && (is_supply || uses_category("AE")))
+            error(is_supply ? "BR-IC-02" : "BR-AE-02", "BT-48",
+                is_supply ? "Eine innergemeinschaftliche Lieferung braucht die USt-IdNr. des Käufers"
+                          : "Bei Umkehrung der Steuerschuldnerschaft fehlt die USt-IdNr. des Käufers");
+        if (is_supply && invoice_.delivery.date.empty() && invoice_.period_start.empty()
+            && invoice_.period_end.empty())
+            error("BR-IC-11", "BT-72",
+                "Eine innergemeinschaftliche Lieferung braucht ein Lieferdatum oder einen Leistungszeitraum");
+        for (size_t index = 0; index < invoice_.vat_rows.size(); ++index) {
+            const auto& row = invoice_.vat_rows[index];
+            if (needs_exemption_reason(row.category) && row.exemption_reason.empty()
+                && row.exemption_code.empty())
+                error(category_rule(row.category, "10"), "BT-120",
+                    fmt::format("Der Grund der Steuerbefreiung fehlt (Kategorie {})", row.category), {},
+                    fmt::format("taxBreakdown[{}]", index));
+        }
+    }
+
+    void check_sum(const char* rule, const char* term, const Number& written, const Decimal& expected)
+    {
+        if (!written)
+            error(rule, term, "Der Betrag fehlt");
+        else if (written->rounded() != expected.rounded())
+            error(rule, term,
+                fmt::format("{}: Summen-Inkonsistenz! {} statt {}", rule, written->to_fixed(2),
+                    expected.to_fixed(2)));
+    }
+
+    void check_totals()
+    {
+        const auto& totals = invoice_.totals;
+        Decimal lines;
+        for (const auto& line : invoice_.lines)
+            lines += value(line.net_amount);
+        Decimal vat;
+        for (const auto& row : invoice_.vat_rows)
+            vat += value(row.tax_amount);
+        check_sum("BR-CO-10", "BT-106", totals.lines, lines);
+        if (!invoice_.allowances.empty())
+            check_sum("BR-CO-11", "BT-107", totals.allowances, sum_of_amounts(invoice_.allowances));
+        if (!invoice_.charges.empty())
+            check_sum("BR-CO-12", "BT-108", totals.charges, sum_of_amounts(invoice_.charges));
+        check_sum("BR-CO-13", "BT-109", totals.net,
+            value(totals.lines) - value(totals.allowances) + value(totals.charges));
+        if (totals.vat || !vat.is_zero())
+            check_sum("BR-CO-14", "BT-110", totals.vat, vat);
+        check_sum("BR-CO-15", "BT-112", totals.gross, value(totals.net) + value(totals.vat));
+        check_sum("BR-CO-16", "BT-115", totals.due,
+            value(totals.gross) - value(totals.paid) + value(totals.rounding));
+        if (!invoice_.lines.empty() && totals.gross && totals.gross->is_zero())
+            warn("WARN-ZERO", "BT-112", "Warnung: Rechnung mit Gesamtbetrag 0,00 EUR. Ist das korrekt?");
+    }
+
+    const EInvoice& invoice_;
+    Recipient recipient_;
+    Findings findings_;
+};
+
+}
+
+Findings check_invoice(const EInvoice& invoice, Recipient recipient)
+{
+    return InvoiceCheck(invoice, recipient).run();
+}
+
+}

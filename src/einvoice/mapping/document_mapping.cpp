@@ -1,0 +1,554 @@
+#include "einvoice/mapping/document_mapping.h"
+
+#include "einvoice/checks/field_checks.h"
+#include "einvoice/mapping/document_values.h"
+#include "einvoice/model/code_lists.h"
+#include "foundation/files/mime.h"
+#include "foundation/json_access.h"
+#include "foundation/settings/doc_texts.h"
+#include "foundation/text.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/document/invoice_calculator.h"
+#include "sales/document/invoice_kind.h"
+#include "sales/document/position_row.h"
+#include "sales/document/settlement.h"
+#include "sales/document/snapshot_model.h"
+#include "sales/form/form_load.h"
+#include "sales/form/party_forms.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace orvedo::einvoice {
+
+namespace {
+
+constexpr const char* MAIL_SCHEME = "EM";
+
+// --- parties
+
+void map_address(Address& address, const Json& block)
+{
+    address.line1 = sales::render_street_line(trimmed_at(block, "street"), trimmed_at(block, "house_no"));
+    address.line2 = trimmed_at(block, "address_addition");
+    address.city = trimmed_at(block, "city");
+    address.postcode = trimmed(first_text(block, {"postcode", "zip"}));
+    address.country_code = to_upper(trimmed_at(block, "country_code"));
+}
+
+void map_party(Party& party, const Json& block)
+{
+    map_address(party, block);
+    party.name = trimmed_at(block, "name");
+    party.trading_name = trimmed_at(block, "trading_name");
+    party.vat_id = complete_vat_id(trimmed_at(block, "vat_id"), party.country_code);
+    party.endpoint = trimmed_at(block, "endpoint_id");
+    party.endpoint_scheme = sales::code_before_dash(text_at(block, "endpoint_scheme"));
+    if (party.endpoint_scheme.empty() && party.endpoint.find('@') != std::string::npos)
+        party.endpoint_scheme = MAIL_SCHEME;
+}
+
+void use_mail_as_endpoint(Party& party, const std::string& mail)
+{
+    if (!party.endpoint.empty() || mail.empty())
+        return;
+    party.endpoint = mail;
+    party.endpoint_scheme = MAIL_SCHEME;
+}
+
+void map_seller(Seller& seller, const Json& block)
+{
+    map_party(seller, block);
+    seller.legal_registration = trimmed(first_text(block, {"legal_registration_id", "hr_no"}));
+    seller.tax_registration = trimmed(first_text(block, {"tax_no", "tax_number"}));
+    seller.contact_name = text_or(trimmed(first_text(block, {"contact_person", "contact"})), seller.name);
+    seller.phone = trimmed_at(block, "phone");
+    seller.email = trimmed_at(block, "email");
+    use_mail_as_endpoint(seller, seller.email);
+    // The buyer must be able to tell who the seller is.
+    if (seller.vat_id.empty() && seller.legal_registration.empty())
+        seller.identifier = seller.tax_registration;
+}
+
+void map_buyer(Buyer& buyer, const Json& block)
+{
+    map_party(buyer, block);
+    buyer.contact_name = trimmed(first_text(block, {"contact_name", "contact", "sprechpartner"}));
+    buyer.phone = trimmed(first_text(block, {"contact_phone", "phone"}));
+    buyer.email = trimmed(first_text(block, {"contact_email", "email"}));
+    use_mail_as_endpoint(buyer, text_or(trimmed_at(block, "email"), buyer.email));
+}
+
+void map_tax_representative(TaxRepresentative& representative, const Json& block)
+{
+    if (trimmed_at(block, "name").empty())
+        return;
+    map_address(representative, block);
+    representative.name = trimmed_at(block, "name");
+    representative.vat_id = complete_vat_id(trimmed_at(block, "vat_id"), representative.country_code);
+}
+
+// --- references
+
+std::string type_code_of(const Json& document)
+{
+    const auto doc_type = to_upper(trimmed(first_text(document, {"doc.type", "doc.doc_type", "doc_type"})));
+    if (doc_type == "CREDITNOTE" || doc_type == "GUTSCHRIFT" || doc_type == "CREDIT_NOTE")
+        return "381";
+    if (doc_type != "INVOICE" && doc_type != "RECHNUNG")
+        return {};
+    const auto stored = trimmed(first_text(document, {"invoice.type_code", "invoice.invoice_type_code"}));
+    return stored.empty() ? sales::derive_invoice_type_code(
+               text_at(document, "invoice.invoice_variant"), text_at(document, "invoice.storno_mode"))
+                          : stored;
+}
+
+// Authorities demand their Leitweg-ID; others accept whatever they can recognise.
+std::string buyer_reference(const Json& document, const Buyer& buyer)
+{
+    const auto given = trimmed(
+        first_text(document, {"invoice.buyer_reference", "buyer.reference", "reference.buyer_reference"}));
+    if (!given.empty())
+        return given;
+    const auto global_id = trimmed_at(document, "buyer.global_id");
+    const bool is_leitweg_id = sales::code_before_dash(text_at(document, "buyer.global_id_scheme")) == "0204"
+        || validate_leitweg_id(global_id).empty();
+    return is_leitweg_id && !global_id.empty() ? global_id : buyer.endpoint;
+}
+
+void add_preceding(EInvoice& invoice, const std::string& number, const std::string& date)
+{
+    const PrecedingInvoice preceding{number, date};
+    if (!number.empty()
+        && std::ranges::find(invoice.preceding_invoices, preceding) == invoice.preceding_invoices.end())
+        invoice.preceding_invoices.push_back(preceding);
+}
+
+// An invoice made from an order confirmation carries that one's number in `preceding_number`: only
+// corrections and credit notes name an invoice there.
+void map_preceding_invoices(EInvoice& invoice, const Json& document)
+{
+    if (invoice.type_code == "384" || invoice.type_code == "381") {
+        add_preceding(invoice,
+            trimmed(
+                first_text(document, {"invoice.preceding_invoice_reference", "invoice.preceding_number"})),
+            first_date(document, {"invoice.preceding_invoice_issue_date", "invoice.preceding_date"}));
+        return;
+    }
+    for (const auto& row : list_at(document, "prepayments"))
+        add_preceding(
+            invoice, trimmed(first_text(row, {"invoice_reference", "reference"})), first_date(row, {"date"}));
+}
+
+void map_header(EInvoice& invoice, const Json& document)
+{
+    const auto text
+        = [&](std::initializer_list<std::string_view> paths) { return trimmed(first_text(document, paths)); };
+    invoice.number = text({"invoice.number", "doc.document_number", "document_number"});
+    invoice.issue_date = first_date(document, {"invoice.date", "doc.document_date", "invoice.issue_date"});
+    invoice.type_code = type_code_of(document);
+    invoice.currency
+        = text_or(text({"invoice.currency", "doc.currency", "amounts.currency", "currency"}), "EUR");
+    invoice.buyer_reference = buyer_reference(document, invoice.buyer);
+    invoice.due_date = first_date(document, {"invoice.due_date", "payment.due_date"});
+    invoice.payment_terms = text({"payment.terms_text"});
+    invoice.note = text({"invoice.note"});
+    invoice.project = text({"invoice.project_reference", "reference.project_reference"});
+    invoice.contract = text({"invoice.contract_reference", "reference.contract_reference"});
+    invoice.purchase_order = text({"invoice.purchase_order_ref", "reference.purchase_order_ref"});
+    invoice.sales_order = text({"invoice.sales_order_ref", "reference.sales_order_ref"});
+    invoice.receiving_advice = text({"invoice.receiving_advice_reference"});
+    invoice.despatch_advice = text({"invoice.despatch_advice_reference"});
+    invoice.tender = text({"invoice.tender_or_lot_reference"});
+    invoice.object_identifier = text({"invoice.invoiced_object_identifier"});
+}
+
+// --- delivery and payment
+
+void map_delivery(EInvoice& invoice, const Json& document)
+{
+    const auto start = first_date(document, {"invoice.service_period_start", "invoice.service_date"});
+    const auto end = first_date(document, {"invoice.service_period_end"});
+    const auto& block = object_at(document, "delivery");
+    auto& delivery = invoice.delivery;
+    delivery.date = first_date(block, {"date"});
+    if (!end.empty()) {
+        invoice.period_start = start;
+        invoice.period_end = end;
+    } else if (delivery.date.empty()) {
+        delivery.date = start;
+    }
+    // Every document has a country here; only a city makes it an address.
+    if (!trimmed_at(block, "city").empty()) {
+        map_address(delivery, block);
+        delivery.name = trimmed_at(block, "name");
+        delivery.location = trimmed_at(block, "location_id");
+    }
+}
+
+// Supplies to other EU countries must name where they went.
+void deliver_to_buyer(EInvoice& invoice)
+{
+    const bool goes_abroad
+        = std::ranges::any_of(invoice.lines, [](const Line& line) { return line.vat_category == "K"; });
+    if (goes_abroad && invoice.delivery.country_code.empty())
+        static_cast<Address&>(invoice.delivery) = invoice.buyer;
+}
+
+void map_payment(Payment& payment, const Json& document)
+{
+    const auto text
+        = [&](std::initializer_list<std::string_view> paths) { return trimmed(first_text(document, paths)); };
+    const auto account
+        = [&](std::initializer_list<std::string_view> paths) { return replace_all(text(paths), " ", ""); };
+    payment.means_code = payment_means_code(text_at(document, "payment.means_code"));
+    payment.means_text = text({"payment.means_text"});
+    payment.remittance = text({"payment.remittance_info", "payment.reference", "payment.creditor_reference"});
+    switch (payment_kind(payment.means_code)) {
+    case PaymentKind::credit_transfer:
+        payment.account = account({"payment.bank.iban", "seller.iban"});
+        payment.account_name = text({"payment.bank.account_holder", "payment.bank.accountholder",
+            "seller.bank_account_holder", "seller.name"});
+        payment.bic = account({"payment.bank.bic", "seller.bic"});
+        break;
+    case PaymentKind::direct_debit:
+        payment.mandate = text({"payment.mandate_id"});
+        payment.creditor_id = text({"payment.creditor_id", "payment.creditor_reference"});
+        payment.debited_account = account({"payment.debit_iban"});
+        break;
+    case PaymentKind::card:
+        payment.card_number = masked_card_number(text({"payment.card_pan"}));
+        payment.card_holder = text({"payment.card_holder"});
+        break;
+    case PaymentKind::other:
+        break;
+    }
+}
+
+// --- positions, allowances and charges
+
+// Sellers without VAT have no taxed positions, whatever the position says.
+class VatCategories {
+public:
+    explicit VatCategories(const Json& document)
+        : small_business_(sales::company_from_snapshot(object_at(document, "seller")).small_business)
+    {
+    }
+
+    bool small_business() const { return small_business_; }
+
+    void settle(std::string& category, Number& rate) const
+    {
+        category = to_upper(category);
+        const bool exempt = sales::is_exempt_category(category) || category == "O";
+        if (small_business_ && !exempt)
+            category = "E";
+        if (small_business_ || exempt)
+            rate = Decimal(0);
+    }
+
+private:
+    bool small_business_;
+};
+
+struct ItemKind {
+    const char* fallback; // reason
+    CodeList codes; // others are refused by the official rules
+};
+
+constexpr ItemKind ALLOWANCE{"Rabatt", CodeList::allowance_reasons};
+constexpr ItemKind CHARGE{"Zuschlag", CodeList::charge_reasons};
+
+AllowanceCharge map_item(const Json& item, const ItemKind& kind)
+{
+    AllowanceCharge result;
+    result.amount = first_number(item, {"amount"}).value_or(Decimal()).rounded();
+    result.percentage = first_number(item, {is_missing(item, "percent") ? "percentage" : "percent"});
+    result.base_amount = first_number(item, {is_missing(item, "base_amount") ? "baseAmount" : "base_amount"});
+    const auto code = sales::code_before_dash(text_at(item, "reason_code"));
+    if (is_listed(kind.codes, code))
+        result.reason_code = code;
+    result.reason = text_or(trimmed(first_text(item, {"reason", "reason_text"})),
+        result.reason_code.empty() ? kind.fallback : get_code_name(kind.codes, code));
+    return result;
+}
+
+// A percentage may stand only together with its base, and only when the two give the amount.
+void drop_idle_percentage(AllowanceCharge& item)
+{
+    if (item.base_amount)
+        item.base_amount = item.base_amount->rounded();
+    if (item.percentage && item.base_amount && !item.percentage->is_zero()
+        && item.base_amount->percent(*item.percentage).rounded() == *item.amount)
+        return;
+    item.percentage.reset();
+    item.base_amount.reset();
+}
+
+std::vector<AllowanceCharge> map_line_items(const Json& line, const char* key, const ItemKind& kind)
+{
+    std::vector<AllowanceCharge> items;
+    for (const auto& entry : list_at(line, key)) {
+        if (!entry.is_object())
+            continue;
+        auto item = map_item(entry, kind);
+        drop_idle_percentage(item);
+        if (!item.amount->is_zero())
+            items.push_back(std::move(item));
+    }
+    return items;
+}
+
+std::vector<AllowanceCharge> map_document_items(
+    const Json& document, const char* key, const ItemKind& kind, const VatCategories& vat)
+{
+    const auto base = first_number(document, {"amounts.line_net", "amounts.subtotal_net"});
+    std::vector<AllowanceCharge> items;
+    for (const auto& entry : list_at(document, key)) {
+        if (!entry.is_object())
+            continue;
+        auto item = map_item(entry, kind);
+        if (base)
+            complete_amount(item, *base);
+        drop_idle_percentage(item);
+        item.vat_category = text_or(trimmed(first_text(entry, {"tax_category_code", "tax_category"})), "S");
+        item.vat_rate = first_number(entry, {"tax_rate", "vatrate"}).value_or(Decimal());
+        vat.settle(item.vat_category, item.vat_rate);
+        if (!item.amount->is_zero())
+            items.push_back(std::move(item));
+    }
+    return items;
+}
+
+// Prices are never below zero: what is taken back is a negative quantity.
+void turn_negative_price(Line& line)
+{
+    if (!line.net_price || !line.net_price->is_negative())
+        return;
+    line.net_price = -*line.net_price;
+    line.quantity = -line.quantity.value_or(Decimal(1));
+}
+
+Line map_line(const Json& entry, size_t position, const VatCategories& vat)
+{
+    const auto text
+        = [&](std::initializer_list<std::string_view> keys) { return trimmed(first_text(entry, keys)); };
+    Line line;
+    line.id = text_or(text({"line_no", "position"}), std::to_string(position));
+    line.note = text({"notes"});
+    line.quantity = first_number(entry, {"quantity", "invoiced_quantity"});
+    line.unit_code = text_or(text({"unit_code"}), guess_unit_code(text_at(entry, "unit")));
+    line.net_amount = first_number(entry, {"net_amount", "amount_net", "line_extension_amount"});
+    line.net_price = first_number(entry, {"unit_price", "price"});
+    line.period_start = first_date(entry, {"period_start"});
+    line.period_end = first_date(entry, {"period_end"});
+    line.name = text({"name", "description"});
+    if (const auto description = text({"description"}); description != line.name)
+        line.description = description;
+    line.seller_item_id = text({"product_code", "item_id"});
+    line.vat_category = text_or(text({"tax_category_code", "vat_category_code", "vat_category"}), "S");
+    line.vat_rate = first_number(entry, {"tax_rate", "vat_rate"}).value_or(Decimal());
+    vat.settle(line.vat_category, line.vat_rate);
+    line.exemption_code = text({"exempt_code", "vat_exempt_reason_code", "vat_exemption_code"});
+    line.exemption_reason = text({"exempt_reason", "vat_exempt_reason_text", "vat_exemption_reason"});
+    line.allowances = map_line_items(entry, "line_allowances", ALLOWANCE);
+    line.charges = map_line_items(entry, "line_charges", CHARGE);
+    turn_negative_price(line);
+    return line;
+}
+
+// --- sums
+
+// What the letter says about the exemption, else the usual sentence.
+std::string exemption_note(const Json& document, const std::string& category, bool small_business)
+{
+    struct Note {
+        std::string_view category;
+        const char* path;
+        const char* key; // of the usual sentence
+    };
+    constexpr Note NOTES[] = {{"AE", "texts.reverse_charge_note", "HINT_REVERSE_CHARGE_DEFAULT"},
+        {"G", "texts.export_note", "HINT_EXPORT_DEFAULT"},
+        {"K", "texts.export_note", "HINT_INTRA_COMMUNITY"}};
+    static const DocTexts texts("de");
+    for (const auto& note : NOTES)
+        if (category == note.category)
+            return text_or(trimmed_at(document, note.path), texts.t(note.key));
+    if (category == "E" && small_business)
+        return text_or(trimmed_at(document, "texts.small_business_note"), texts.t("HINT_SMALL_BUSINESS"));
+    return category == "O" ? "Nicht steuerbar" : "Steuerfrei";
+}
+
+std::string exemption_code(const std::string& category)
+{
+    constexpr std::pair<std::string_view, const char*> CODES[]
+        = {{"AE", "VATEX-EU-AE"}, {"K", "VATEX-EU-IC"}, {"G", "VATEX-EU-G"}};
+    for (const auto& [key, code] : CODES)
+        if (category == key)
+            return code;
+    return {};
+}
+
+void explain_exemption(VatRow& row, const EInvoice& invoice, const Json& document, bool small_business)
+{
+    if (row.category == "S" || row.category == "Z")
+        return;
+    for (const auto& line : invoice.lines)
+        if (line.vat_category == row.category) {
+            row.exemption_reason = text_or(row.exemption_reason, line.exemption_reason);
+            row.exemption_code = text_or(row.exemption_code, line.exemption_code);
+        }
+    row.exemption_reason
+        = text_or(row.exemption_reason, exemption_note(document, row.category, small_business));
+    row.exemption_code = text_or(row.exemption_code, exemption_code(row.category));
+}
+
+Json priced(const std::vector<AllowanceCharge>& items)
+{
+    auto records = Json::array();
+    for (const auto& item : items)
+        records.push_back({{"amount", item.amount->to_double()}, {"tax_category_code", item.vat_category},
+            {"tax_rate", item.vat_rate->to_double()}});
+    return records;
+}
+
+Number some_amount(double amount)
+{
+    return amount == 0.0 ? Number() : Decimal::from_double(amount);
+}
+
+void add_up(EInvoice& invoice, const Json& document, bool small_business)
+{
+    auto lines = Json::array();
+    for (const auto& line : invoice.lines)
+        lines.push_back({{"net_amount", line.net_amount.value_or(Decimal()).to_double()},
+            {"tax_category_code", line.vat_category}, {"tax_rate", line.vat_rate->to_double()}});
+    const auto sums = sales::InvoiceCalculator().calculate_totals(
+        lines, priced(invoice.allowances), priced(invoice.charges));
+
+    for (const auto& entry : sums.tax_breakdown) {
+        VatRow row{.taxable_amount = Decimal::from_double(entry.taxable_amount),
+            .tax_amount = Decimal::from_double(entry.tax_amount),
+            .category = entry.category,
+            .rate = Decimal::from_double(entry.rate)};
+        explain_exemption(row, invoice, document, small_business);
+        invoice.vat_rows.push_back(std::move(row));
+    }
+    auto& totals = invoice.totals;
+    totals.lines = Decimal::from_double(sums.line_net);
+    totals.allowances = some_amount(sums.allowance_total);
+    totals.charges = some_amount(sums.charge_total);
+    totals.net = Decimal::from_double(sums.tax_exclusive);
+    totals.vat = Decimal::from_double(sums.tax_amount);
+    totals.gross = Decimal::from_double(sums.tax_inclusive);
+}
+
+// --- signs
+
+void turn(Number& number)
+{
+    if (number)
+        number = -*number;
+}
+
+void turn(std::vector<AllowanceCharge>& items)
+{
+    for (auto& item : items) {
+        turn(item.amount);
+        turn(item.base_amount);
+    }
+}
+
+// A cancellation that leaves as a correction takes amounts back. A credit note gives them: its type alone
+// says so, and its amounts are positive. Both may be stored with either sign.
+void put_signs(EInvoice& invoice, const Json& document)
+{
+    const bool is_negative
+        = first_number(document, {"amounts.total_gross"}).value_or(Decimal()).is_negative();
+    const bool cancels = sales::resolve_invoice_kind(document).variant == "CANCELLATION_INVOICE";
+    if (invoice.type_code == "381" ? !is_negative : !cancels || is_negative)
+        return;
+    for (auto& line : invoice.lines) {
+        turn(line.quantity);
+        turn(line.net_amount);
+        turn(line.allowances);
+        turn(line.charges);
+    }
+    turn(invoice.allowances);
+    turn(invoice.charges);
+}
+
+void settle(EInvoice& invoice, const Json& document)
+{
+    auto& totals = invoice.totals;
+    const auto settlement = sales::settle(document);
+    auto paid = settlement.paid.gross;
+    if (sales::resolve_invoice_kind(document).variant == "CANCELLATION_INVOICE") {
+        if (invoice.type_code != "381")
+            paid = -paid; // given back
+    } else if (settlement.prepayments.empty() && settlement.due) {
+        paid = (settlement.total - *settlement.due).rounded();
+    }
+    if (!paid.is_zero())
+        totals.paid = paid;
+    totals.due = totals.gross.value_or(Decimal()) - paid;
+}
+
+// --- attachments
+
+std::vector<SupportingDocument> map_attachments(const Json& document, const AttachmentFinder& find_file)
+{
+    const auto& attachments = get(document, "attachments");
+    const auto& items = attachments.is_object() ? get(attachments, "items") : attachments;
+    std::vector<SupportingDocument> documents;
+    for (const auto& entry : items.is_array() ? items : list_at(document, "attachments_list")) {
+        const Json item = entry.is_string() ? Json{{"rel_path", entry}} : entry;
+        const auto path = trimmed(first_text(item, {"rel_path", "file_path", "path"}));
+        const auto name = text_or(
+            trimmed(first_text(item, {"filename", "file_name"})), path.substr(path.find_last_of("/\\") + 1));
+        SupportingDocument result;
+        result.location = trimmed_at(item, "uri");
+        result.reference = text_or(name, result.location);
+        result.description = trimmed(first_text(item, {"description", "note", "purpose_text"}));
+        if (result.reference.empty())
+            continue;
+        if (flag_at(item, sales::EMBED_IN_XML) && find_file) {
+            result.file = find_file(item);
+            result.filename = name;
+            result.mime_code = mime_type(name);
+        }
+        documents.push_back(std::move(result));
+    }
+    make_filenames_unique(documents);
+    return documents;
+}
+
+}
+
+EInvoice map_document(const Json& document, const AttachmentFinder& find_file)
+{
+    const VatCategories vat(document);
+    EInvoice invoice;
+    map_seller(invoice.seller, object_at(document, "seller"));
+    map_buyer(invoice.buyer, object_at(document, "buyer"));
+    map_tax_representative(invoice.tax_representative, object_at(document, "tax_representative"));
+    map_header(invoice, document);
+    map_preceding_invoices(invoice, document);
+    map_delivery(invoice, document);
+    map_payment(invoice.payment, document);
+
+    size_t position = 0;
+    for (const auto& line : list_at(document, "lines"))
+        if (++position; line.is_object())
+            invoice.lines.push_back(map_line(line, position, vat));
+    deliver_to_buyer(invoice);
+    invoice.allowances = map_document_items(document, "allowances", ALLOWANCE, vat);
+    invoice.charges = map_document_items(document, "charges", CHARGE, vat);
+    put_signs(invoice, document);
+    add_up(invoice, document, vat.small_business());
+    settle(invoice, document);
+    invoice.documents = map_attachments(document, find_file);
+    return invoice;
+}
+
+}

@@ -1,0 +1,114 @@
+#include "einvoice/mapping/document_values.h"
+
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/document/stored_number.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <regex>
+
+namespace orvedo::einvoice {
+
+namespace {
+
+std::string to_iso_date(const std::string& text)
+{
+    if (const auto date = parse_date(text))
+        return to_iso(*date);
+    static const std::regex DAY_FIRST(R"((\d{1,2})([./-])(\d{1,2})\2(\d{2}|\d{4}))");
+    std::smatch parts;
+    if (!std::regex_match(text, parts, DAY_FIRST))
+        return {};
+    int year = std::stoi(parts[4]);
+    if (parts[4].length() == 2)
+        year += year < 50 ? 2000 : 1900;
+    const Date date{std::chrono::year(year), std::chrono::month(std::stoi(parts[3])),
+        std::chrono::day(std::stoi(parts[1]))};
+    return date.ok() && year >= 1900 && year <= 2100 ? to_iso(date) : std::string();
+}
+
+struct Word {
+    std::string_view text;
+    const char* code;
+};
+
+constexpr Word PAYMENT_WORDS[]
+    = {{"BANK_TRANSFER", "30"}, {"SEPA_CREDIT", "58"}, {"SEPA_CREDIT_TRANSFER", "58"}, {"SEPA_DEBIT", "59"},
+        {"SEPA_DIRECT_DEBIT", "59"}, {"DIRECT_DEBIT", "49"}, {"CARD", "48"}, {"CREDIT_CARD", "54"},
+        {"DEBIT_CARD", "55"}, {"CASH", "10"}, {"CHEQUE", "20"}, {"CHECK", "20"}};
+
+constexpr Word UNIT_WORDS[]
+    = {{"stück", "C62"}, {"stk", "C62"}, {"stueck", "C62"}, {"pc", "C62"}, {"pcs", "C62"}, {"piece", "C62"},
+        {"pieces", "C62"}, {"kg", "KGM"}, {"kilogram", "KGM"}, {"kilogramm", "KGM"}, {"g", "GRM"},
+        {"gram", "GRM"}, {"gramm", "GRM"}, {"l", "LTR"}, {"liter", "LTR"}, {"m", "MTR"}, {"meter", "MTR"},
+        {"h", "HUR"}, {"std", "HUR"}, {"hour", "HUR"}, {"hours", "HUR"}, {"stunde", "HUR"}};
+
+template <size_t COUNT>
+std::string find_word(const Word (&words)[COUNT], std::string_view text)
+{
+    const auto word = std::ranges::find(words, text, &Word::text);
+    return word == std::end(words) ? std::string() : word->code;
+}
+
+}
+
+Number first_number(const Json& record, std::initializer_list<std::string_view> paths)
+{
+    for (const auto path : paths)
+        if (const auto number = sales::stored_number(get_path(record, path)))
+            return number;
+    return std::nullopt;
+}
+
+std::string first_date(const Json& record, std::initializer_list<std::string_view> paths)
+{
+    for (const auto path : paths)
+        if (const auto text = trimmed_at(record, path); !text.empty())
+            return to_iso_date(text);
+    return {};
+}
+
+std::string complete_vat_id(std::string id, std::string_view country_code)
+{
+    id = to_upper(replace_all(std::move(id), " ", ""));
+    const auto is_letter = [](char letter) { return letter >= 'A' && letter <= 'Z'; };
+    const bool has_country = id.size() > 1 && is_letter(id[0]) && is_letter(id[1]);
+    if (id.empty() || has_country || country_code.empty() || id.size() >= 15)
+        return id;
+    return (country_code == "GR" ? "EL" : std::string(country_code)) + id;
+}
+
+std::string payment_means_code(const std::string& text)
+{
+    const auto code = sales::code_before_dash(text);
+    const auto is_code = [](const std::string& word) {
+        return word == "ZZZ" || (!word.empty() && word.find_first_not_of("0123456789") == std::string::npos);
+    };
+    if (is_code(code))
+        return code;
+    if (const auto known = find_word(PAYMENT_WORDS, replace_all(to_upper(code), " ", "_")); !known.empty())
+        return known;
+    static const std::regex IN_PARENTHESES(R"(\((\d\d)\))");
+    std::smatch found;
+    return std::regex_search(text, found, IN_PARENTHESES) ? found[1].str() : code;
+}
+
+std::string masked_card_number(const std::string& number)
+{
+    std::string digits;
+    std::ranges::copy_if(
+        number, std::back_inserter(digits), [](char letter) { return letter >= '0' && letter <= '9'; });
+    if (digits.size() <= 10)
+        return digits.size() > 4 ? digits.substr(digits.size() - 4) : digits;
+    return digits.substr(0, 6) + std::string(digits.size() - 10, '*') + digits.substr(digits.size() - 4);
+}
+
+std::string guess_unit_code(std::string_view unit)
+{
+    return find_word(UNIT_WORDS, to_lower(trimmed(unit)));
+}
+
+}

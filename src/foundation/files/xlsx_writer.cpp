@@ -1,0 +1,94 @@
+#include "foundation/files/xlsx_writer.h"
+
+#include "foundation/numbers.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "platform/file.h"
+#include "platform/identity.h"
+
+#include <algorithm>
+#include <xlsxwriter.h>
+
+namespace orvedo {
+
+namespace {
+
+void check(lxw_error error)
+{
+    if (error != LXW_NO_ERROR)
+        throw XlsxWriteError(
+            std::string("XLSX-Datei konnte nicht geschrieben werden: ") + lxw_strerror(error));
+}
+
+}
+
+XlsxWriter::XlsxWriter(std::filesystem::path target, const std::string& sheet,
+    const std::vector<std::string>& headings, const XlsxLook& look)
+    : target_(std::move(target)), temporary_(target_), look_(look), workbook_(nullptr, lxw_workbook_free)
+{
+    temporary_ += "." + std::to_string(platform::process_id()) + ".tmp";
+    lxw_workbook_options options{};
+    options.constant_memory = LXW_TRUE;
+    workbook_.reset(workbook_new_opt(from_path(temporary_).c_str(), &options));
+    sheet_ = workbook_ ? workbook_add_worksheet(workbook_.get(), sheet.c_str()) : nullptr;
+    if (!sheet_)
+        throw XlsxWriteError("XLSX-Datei kann nicht angelegt werden: " + from_path(target_));
+
+    lxw_format* format = workbook_add_format(workbook_.get());
+    format_set_bold(format);
+    format_set_pattern(format, LXW_PATTERN_SOLID);
+    format_set_fg_color(format, look.header_fill);
+    format_set_font_color(format, look.header_text);
+    for (std::uint16_t column = 0; column < headings.size(); ++column)
+        write(column, headings[column], format);
+    ++row_;
+}
+
+XlsxWriter::~XlsxWriter() = default;
+
+void XlsxWriter::add_row(const std::vector<XlsxCell>& cells)
+{
+    for (std::uint16_t column = 0; column < cells.size(); ++column) {
+        if (const auto* number = std::get_if<double>(&cells[column])) {
+            check(worksheet_write_number(sheet_, row_, column, *number, nullptr));
+            measure(column, shortest_text(*number));
+        } else {
+            write(column, std::get<std::string>(cells[column]), nullptr);
+        }
+    }
+    ++row_;
+}
+
+void XlsxWriter::write(std::uint16_t column, const std::string& text, lxw_format* format)
+{
+    constexpr size_t LONGEST_CELL = 32'767; // spreadsheet programs hold no more characters
+    check(worksheet_write_string(sheet_, row_, column, first_characters(text, LONGEST_CELL).c_str(), format));
+    measure(column, text);
+}
+
+void XlsxWriter::measure(std::uint16_t column, const std::string& text)
+{
+    widths_.resize(std::max<size_t>(widths_.size(), column + 1));
+    if (text.size() > widths_[column])
+        widths_[column] = std::max(widths_[column], to_code_points(text).size());
+}
+
+void XlsxWriter::finish()
+{
+    constexpr size_t MARGIN = 2;
+    constexpr size_t WIDEST = 50;
+    for (std::uint16_t column = 0; look_.fitted_columns && column < widths_.size(); ++column)
+        worksheet_set_column(
+            sheet_, column, column, static_cast<double>(std::min(widths_[column] + MARGIN, WIDEST)), nullptr);
+    const auto error = workbook_close(workbook_.release());
+    try {
+        check(error);
+        platform::replace_file(temporary_, target_);
+    } catch (...) {
+        std::error_code ignored;
+        std::filesystem::remove(temporary_, ignored);
+        throw;
+    }
+}
+
+}

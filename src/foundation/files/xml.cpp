@@ -1,0 +1,175 @@
+#include "foundation/files/xml.h"
+
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "platform/file.h"
+
+#include <algorithm>
+#include <climits>
+#include <fmt/format.h>
+#include <libxml/parser.h>
+
+namespace orvedo {
+
+namespace {
+
+std::string_view view(const xmlChar* text)
+{
+    return text ? std::string_view(reinterpret_cast<const char*>(text)) : std::string_view();
+}
+
+struct FreeParser {
+    void operator()(xmlParserCtxt* parser) const { xmlFreeParserCtxt(parser); }
+};
+using Parser = std::unique_ptr<xmlParserCtxt, FreeParser>;
+
+Parser make_parser()
+{
+    static const bool initialised = (xmlInitParser(), true);
+    (void)initialised;
+    return Parser(xmlNewParserCtxt());
+}
+
+// Nothing when the text is no XML document.
+XmlDocument read(xmlParserCtxt* parser, std::string_view text, int options)
+{
+    XmlDocument document(xmlCtxtReadMemory(parser, text.data(), static_cast<int>(text.size()), nullptr,
+        nullptr, options | XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING));
+    return document && xmlDocGetRootElement(document.get()) ? std::move(document) : nullptr;
+}
+
+// The parser comes here before it reads any declaration of the document type.
+void stop_at_document_type(void* context, const xmlChar*, const xmlChar*, const xmlChar*)
+{
+    auto* parser = static_cast<xmlParserCtxt*>(context);
+    *static_cast<bool*>(parser->_private) = true;
+    xmlStopParser(parser);
+}
+
+ForeignXmlError too_large(size_t limit)
+{
+    return {ForeignXmlError::Reason::too_large,
+        fmt::format("Die XML-Datei ist zu groß: mehr als {} MB.", limit / (1024 * 1024))};
+}
+
+}
+
+XmlDocument parse_xml(std::string_view text)
+{
+    const auto parser = make_parser();
+    auto document = read(parser.get(), text, 0);
+    if (!document) {
+        const xmlError* error = xmlCtxtGetLastError(parser.get());
+        throw XmlError(error && error->message ? trimmed(error->message) : "no XML document");
+    }
+    return document;
+}
+
+XmlDocument parse_foreign_xml(std::string_view bytes, size_t limit)
+{
+    using Reason = ForeignXmlError::Reason;
+    if (bytes.size() > std::min<size_t>(limit, INT_MAX))
+        throw too_large(limit);
+    const auto parser = make_parser();
+    bool has_document_type = false;
+    parser->_private = &has_document_type;
+    parser->sax->internalSubset = stop_at_document_type;
+    // Invoices carry whole files as text, longer than the parser takes by default.
+    auto document = read(parser.get(), bytes, XML_PARSE_HUGE | XML_PARSE_BIG_LINES);
+    if (has_document_type)
+        throw ForeignXmlError(Reason::document_type,
+            "Die XML-Datei enthält eine Dokumenttyp-Deklaration (DOCTYPE) und wird aus Sicherheitsgründen "
+            "nicht "
+            "gelesen.");
+    if (!document) {
+        const xmlError* error = xmlCtxtGetLastError(parser.get());
+        if (!error || !error->message || trimmed(bytes).empty())
+            throw ForeignXmlError(Reason::damaged, "Die Datei enthält kein XML.");
+        throw ForeignXmlError(Reason::damaged,
+            fmt::format("Die XML-Datei ist beschädigt (Zeile {}): {}", error->line, trimmed(error->message)),
+            error->line);
+    }
+    return document;
+}
+
+XmlDocument parse_foreign_xml_file(const std::filesystem::path& path, size_t limit)
+{
+    std::error_code error;
+    const auto size = is_file(path) ? std::filesystem::file_size(path, error) : 0;
+    if (!error && size > limit)
+        throw too_large(limit);
+    const auto content = is_file(path) ? platform::read_file(path) : platform::FileContent();
+    if (!content.ok())
+        throw ForeignXmlError(ForeignXmlError::Reason::unreadable,
+            "Die XML-Datei ist nicht lesbar: " + text_or(content.error, from_path(path)));
+    return parse_foreign_xml(content.text, limit);
+}
+
+std::string_view xml_name(const xmlNode* element)
+{
+    return view(element->name);
+}
+
+std::string_view xml_namespace(const xmlNode* element)
+{
+    return element->ns ? view(element->ns->href) : std::string_view();
+}
+
+std::string xml_attribute(const xmlNode* element, const char* name)
+{
+    xmlChar* value = xmlGetNoNsProp(element, reinterpret_cast<const xmlChar*>(name));
+    std::string text = trimmed(view(value));
+    xmlFree(value);
+    return text;
+}
+
+std::string xml_own_text(const xmlNode* element)
+{
+    std::string text;
+    for (const xmlNode* child = element->children; child && child->type != XML_ELEMENT_NODE;
+         child = child->next) {
+        if (child->type == XML_TEXT_NODE || child->type == XML_CDATA_SECTION_NODE)
+            text += view(child->content);
+    }
+    return trimmed(text);
+}
+
+const xmlNode* xml_next(const xmlNode* element, const xmlNode* root)
+{
+    if (const xmlNode* child = xmlFirstElementChild(const_cast<xmlNode*>(element)))
+        return child;
+    for (const xmlNode* node = element; node && node != root; node = node->parent) {
+        if (const xmlNode* next = xmlNextElementSibling(const_cast<xmlNode*>(node)))
+            return next;
+    }
+    return nullptr;
+}
+
+std::string escape_html(std::string_view text)
+{
+    std::string result;
+    result.reserve(text.size());
+    for (const char letter : text)
+        switch (letter) {
+        case '&':
+            result += "&amp;";
+            break;
+        case '<':
+            result += "&lt;";
+            break;
+        case '>':
+            result += "&gt;";
+            break;
+        case '"':
+            result += "&#34;";
+            break;
+        case '\'':
+            result += "&#39;";
+            break;
+        default:
+            result += letter;
+        }
+    return result;
+}
+
+}

@@ -1,0 +1,78 @@
+#include "foundation/files/zip_folder.h"
+
+#include "foundation/files/zip_writer.h"
+#include "foundation/log.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "foundation/wildcard.h"
+
+#include <algorithm>
+
+namespace orvedo {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+const Logger LOG("zip_folder");
+
+bool matches_from_right(const std::string& name, const std::string& pattern)
+{
+    const auto names = split(name, "/");
+    const auto patterns = split(pattern, "/");
+    return patterns.size() <= names.size()
+        && std::equal(patterns.rbegin(), patterns.rend(), names.rbegin(),
+            [](const auto& part, const auto& own) { return matches_wildcard(own, part); });
+}
+
+bool is_wanted(const std::string& name, const std::vector<std::string>& patterns)
+{
+    return patterns.empty() || std::ranges::any_of(patterns, [&](const auto& pattern) {
+        return matches_from_right(name, pattern);
+    });
+}
+
+std::vector<std::string> names_below(const fs::path& folder)
+{
+    std::vector<std::string> names;
+    for (const auto& entry : fs::recursive_directory_iterator(folder))
+        if (fs::is_regular_file(entry.symlink_status())) {
+            const auto name = entry.path().lexically_relative(folder).generic_u8string();
+            names.emplace_back(name.begin(), name.end());
+        }
+    std::ranges::sort(names);
+    return names;
+}
+
+}
+
+bool create_zip_archive(
+    const fs::path& source, const fs::path& zip_path, const std::vector<std::string>& include_patterns)
+{
+    try {
+        if (!fs::is_directory(source)) {
+            LOG.error("Quell-Verzeichnis nicht gefunden: {}", from_path(source));
+            return false;
+        }
+        ZipWriter zip(zip_path);
+        int count = 0;
+        for (const auto& name : names_below(source)) {
+            const auto file = source / to_path(name);
+            std::error_code missing;
+            // An archive within the folder does not pack its own predecessor.
+            if (!is_wanted(name, include_patterns) || fs::equivalent(file, zip_path, missing))
+                continue;
+            zip.add_file(name, file);
+            LOG.debug("ZIP: {}", name);
+            ++count;
+        }
+        zip.write();
+        LOG.info("ZIP-Archiv erstellt: {} ({} Dateien)", from_path(zip_path), count);
+        return true;
+    } catch (const std::exception& error) {
+        LOG.error("ZIP-Erstellung fehlgeschlagen: {}", error.what());
+        return false;
+    }
+}
+
+}

@@ -1,0 +1,155 @@
+#include "foundation/settings/mode_paths.h"
+
+#include "foundation/json_access.h"
+#include "foundation/json_file.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/settings/binding_context.h"
+#include "foundation/text.h"
+
+namespace orvedo {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+struct ConfiguredMode {
+    std::string operating_mode = LOCAL_SINGLE;
+    std::string db_path;
+
+    bool shared_live() const
+    {
+        return operating_mode == SHARED_TEAM || operating_mode == SHARED_SINGLE_WRITER;
+    }
+};
+
+ConfiguredMode read_configured_mode()
+{
+    const auto block = read_shared_db_settings_raw();
+    const auto mode = to_upper(trimmed_at(block, "mode"));
+    ConfiguredMode configured{.db_path = trimmed_at(block, "db_path")};
+    if (mode == TEAM_SERVICE_MODE)
+        configured.operating_mode = mode;
+    else if (flag_at(block, "enabled") && !configured.db_path.empty())
+        configured.operating_mode
+            = mode == TEAM_CHECKOUT_MODE || mode == SHARED_TEAM ? mode : SHARED_SINGLE_WRITER;
+    return configured;
+}
+
+fs::path resolved(const fs::path& path)
+{
+    return expand_path(from_path(path));
+}
+
+bool try_create(const fs::path& folder)
+{
+    std::error_code error;
+    fs::create_directories(folder, error);
+    return !error;
+}
+
+fs::path team_checkout_base()
+{
+    return get_data_dir() / "team_checkout";
+}
+
+}
+
+Json read_shared_db_settings_raw()
+{
+    return object_at(read_json_file(get_config_path()).value, "shared_db");
+}
+
+std::string get_operating_mode()
+{
+    return read_configured_mode().operating_mode;
+}
+
+std::string get_artifact_storage_mode()
+{
+    const auto configured = read_configured_mode();
+    return configured.shared_live() ? configured.operating_mode : LOCAL_SINGLE;
+}
+
+std::optional<fs::path> get_shared_db_path_optional()
+{
+    const auto configured = read_configured_mode();
+    if (!configured.shared_live())
+        return std::nullopt;
+    return expand_path(configured.db_path);
+}
+
+fs::path get_team_checkout_root(std::string_view db_id)
+{
+    // The id comes out of somebody else's database.
+    auto root = team_checkout_base() / to_path(safe_segment(db_id));
+    try_create(root);
+    return root;
+}
+
+fs::path get_team_checkout_state_path(std::string_view db_id)
+{
+    return get_team_checkout_root(db_id) / "checkout_state.json";
+}
+
+fs::path get_team_checkout_db_path(std::string_view db_id)
+{
+    return get_team_checkout_root(db_id) / "working.db";
+}
+
+fs::path get_team_checkout_dirty_journal_path(std::string_view db_id)
+{
+    return get_team_checkout_root(db_id) / "dirty_journal.db";
+}
+
+fs::path get_team_checkout_artifacts_root(std::string_view db_id)
+{
+    auto root = get_team_checkout_root(db_id) / "artifacts";
+    try_create(root);
+    return root;
+}
+
+fs::path get_team_checkout_attachments_root(std::string_view db_id)
+{
+    auto root = get_team_checkout_root(db_id) / "attachments";
+    fs::create_directories(root);
+    return root;
+}
+
+fs::path get_failclosed_db_path(std::string_view db_id)
+{
+    return team_checkout_base() / "blocked_runtime" / to_path(safe_segment(db_id, "unbound"))
+        / "failclosed_runtime.db";
+}
+
+fs::path get_artifact_db_path()
+{
+    if (const auto bound = get_active_context().db_path; !bound.empty())
+        return resolved(bound);
+    return get_shared_db_path_optional().value_or(get_db_path());
+}
+
+fs::path get_artifacts_root()
+{
+    const auto context = get_active_context();
+    if (!context.artifacts_root.empty())
+        if (auto root = resolved(context.artifacts_root); try_create(root))
+            return root;
+    if (context.operating_mode == TEAM_CHECKOUT_MODE && !context.db_path.empty())
+        return resolved(context.db_path).parent_path() / "artifacts";
+    if (const auto shared = get_shared_db_path_optional())
+        return shared->parent_path() / "artifacts";
+    return get_data_dir() / "artifacts";
+}
+
+fs::path get_document_attachments_root()
+{
+    const auto context = get_active_context();
+    auto root = get_data_dir() / "document_attachments";
+    if (to_upper(trimmed(context.operating_mode)) != LOCAL_SINGLE)
+        root = get_artifact_db_path().parent_path() / "document_attachments";
+    try_create(root);
+    return root;
+}
+
+}

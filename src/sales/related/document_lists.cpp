@@ -1,0 +1,66 @@
+#include "sales/related/document_lists.h"
+
+#include "foundation/log.h"
+#include "sales/document/lifecycle.h"
+
+namespace orvedo::sales {
+
+namespace {
+
+const Logger LOG("document_lists");
+
+ArchiveRow row_from(shared_db::CachedDocument&& document)
+{
+    ArchiveRow row;
+    row.id = std::move(document.id);
+    row.doc_type = std::move(document.doc_type);
+    row.number = std::move(document.number);
+    row.date = std::move(document.date);
+    row.customer = std::move(document.customer);
+    row.amount = row.amount_due = document.amount;
+    row.status = std::move(document.status);
+    row.due_date = std::move(document.due_date);
+    row.currency = document.currency.empty() ? "EUR" : std::move(document.currency);
+    row.created_at = std::move(document.created_at);
+    row.updated_at = std::move(document.updated_at);
+    return row;
+}
+
+bool knows(const ArchiveFilter& filter)
+{
+    return filter.customer.empty() && filter.customer_number.empty() && filter.date_from.empty()
+        && filter.date_to.empty();
+}
+
+std::vector<ArchiveRow> read_cache(
+    shared_db::SharedCacheService& cache, const std::string& doc_type, const ArchiveFilter& filter)
+{
+    std::vector<ArchiveRow> rows;
+    try {
+        for (auto& document :
+            cache.list_cached_snapshots({doc_type, filter.status, filter.year, filter.search}))
+            rows.push_back(row_from(std::move(document)));
+    } catch (const std::exception& error) {
+        LOG.warning("Lesecache nicht gelesen, die Datenbank wird gefragt: {}", error.what());
+        rows.clear();
+    }
+    return rows;
+}
+
+}
+
+// An empty answer may come from a cache that is not filled yet. The usual list of the repository answers an
+// unreadable or locked database with no documents: that would look as if all were lost.
+std::vector<ArchiveRow> list_for_view(const SalesRepository& repository, shared_db::SharedCacheService* cache,
+    const std::string& doc_type, const ArchiveFilter& filter)
+{
+    if (cache && knows(filter))
+        if (auto rows = read_cache(*cache, doc_type, filter); !rows.empty())
+            return rows;
+    if (repository.use_db())
+        if (auto rows = repository.list_documents_strict(doc_type, filter); !rows.empty())
+            return rows;
+    return repository.list_documents(doc_type, filter);
+}
+
+}

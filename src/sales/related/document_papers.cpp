@@ -1,0 +1,42 @@
+#include "sales/related/document_papers.h"
+
+#include "sales/document/lifecycle.h"
+#include "sales/files/artifact_store.h"
+#include "sales/store/sales_repository.h"
+
+#include <algorithm>
+
+namespace orvedo::sales {
+
+namespace {
+
+std::filesystem::path existing(const std::optional<std::filesystem::path>& path)
+{
+    std::error_code error;
+    return path && std::filesystem::is_regular_file(*path, error) ? *path : std::filesystem::path();
+}
+
+}
+
+const std::filesystem::path& DocumentPapers::first() const
+{
+    const auto* found = std::ranges::find_if(files_, [](const auto& file) { return !file.empty(); });
+    return found == files_.end() ? files_.front() : *found;
+}
+
+DocumentPapers find_papers(const SalesRepository& repository, const std::string& doc_type,
+    const std::string& doc_id, const std::string& snapshot_id)
+{
+    constexpr std::pair<Paper, const char*> KINDS[]
+        = {{Paper::pdf, KIND_PDF}, {Paper::xrechnung, KIND_XR_XML}, {Paper::zugferd_xml, KIND_ZUGFERD_XML},
+            {Paper::hybrid_pdf, KIND_ZUGFERD_HYBRID_PDF}};
+    DocumentPapers papers;
+    if (!snapshot_id.empty())
+        for (const auto& [paper, kind] : KINDS)
+            papers[paper] = existing(resolve_artifact_path(snapshot_id, kind));
+    if (doc_type == DocumentType::INVOICE)
+        papers[Paper::dunning] = existing(repository.get_latest_dunning_pdf_path(doc_id));
+    return papers;
+}
+
+}

@@ -1,0 +1,114 @@
+#include "sales/rules/final_check.h"
+
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "sales/document/invoice_kind.h"
+#include "sales/document/lifecycle.h"
+#include "sales/document/normalized.h"
+#include "sales/document/snapshot_model.h"
+#include "sales/document/stored_number.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace orvedo::sales {
+
+namespace {
+
+using Paths = std::initializer_list<std::string_view>;
+
+// The letter prints a sentence for these by itself.
+constexpr std::string_view CATEGORIES_WITH_REASON[] = {"AE", "G", "K"};
+
+class FinalCheck {
+public:
+    explicit FinalCheck(const Json& document) : document_(document), kind_(resolve_invoice_kind(document)) { }
+
+    std::vector<std::string> run()
+    {
+        require("Name der eigenen Firma", {"seller.name"});
+        require_address("der eigenen Firma", "seller");
+        require("Steuernummer oder USt-IdNr. der eigenen Firma",
+            {"seller.vat_id", "seller.tax_no", "seller.tax_number"});
+        require("Kunde", {"buyer.name"});
+        require_address("des Kunden", "buyer");
+        require(
+            "Rechnungsdatum", {"doc.document_date", "doc.issue_date", "invoice.issue_date", "invoice.date"});
+        check_service_date();
+        if (kind_.variant == "CANCELLATION_INVOICE" || kind_.variant == "CORRECTION_INVOICE")
+            require(
+                "Nummer der Rechnung, die storniert oder berichtigt wird (unter „Referenzen“: „Vorl. RE-Nr“)",
+                {"invoice.preceding_number"});
+        if (list_at(document_, "lines").empty())
+            missing_.emplace_back("Positionen");
+        check_taxes();
+        return std::move(missing_);
+    }
+
+private:
+    bool has(Paths paths) const { return !trimmed(first_text(document_, paths)).empty(); }
+
+    void require(std::string name, Paths paths)
+    {
+        if (!has(paths))
+            missing_.push_back(std::move(name));
+    }
+
+    void require_address(const std::string& whose, const std::string& party)
+    {
+        const bool complete = has({party + ".street", party + ".address_line1"})
+            && has({party + ".postcode", party + ".zip"}) && has({party + ".city"});
+        if (!complete)
+            missing_.push_back("Anschrift " + whose);
+    }
+
+    // A down payment comes before the service; a correction refers to the invoice that named it.
+    void check_service_date()
+    {
+        const auto& lines = list_at(document_, "lines");
+        const bool in_every_line = !lines.empty()
+            && std::ranges::all_of(lines, [](const Json& line) { return flag_at(line, "period_start"); });
+        if ((kind_.variant == "STANDARD" || kind_.variant == "FINAL_INVOICE") && !in_every_line)
+            require("Datum oder Zeitraum der Leistung",
+                {"invoice.service_date", "invoice.service_period_start", "doc.service_date", "service_date",
+                    "dates.service", "delivery.date"});
+    }
+
+    void check_taxes()
+    {
+        const bool has_reason = flag_at(document_, "seller.small_business")
+            || has({"texts.small_business_note", "texts.reverse_charge_note", "texts.export_note"});
+        size_t position = 0;
+        for (const auto& line : list_at(document_, "lines")) {
+            ++position;
+            const auto rate = stored_number(get(line, "tax_rate"));
+            if ((rate && !rate->is_zero()) || has_reason
+                || !trimmed(first_text(line, {"vat_exempt_reason_text", "exempt_reason"})).empty())
+                continue;
+            const auto category
+                = first_text(line, {"tax_category_code", "vat_category_code", "vat_category"});
+            if (category.empty() || category == "S")
+                missing_.push_back(fmt::format("MwSt-Satz der Position {}", position));
+            else if (std::ranges::count(CATEGORIES_WITH_REASON, category) == 0)
+                missing_.push_back(fmt::format("Grund der Steuerbefreiung für Position {}", position));
+        }
+    }
+
+    const Json& document_;
+    InvoiceKind kind_;
+    std::vector<std::string> missing_;
+};
+
+}
+
+std::vector<std::string> missing_for_final(const Json& document)
+{
+    auto findings = unreadable_numbers(document);
+    if (normalize_doc_type(snapshot_doc_type(document)) != DocumentType::INVOICE)
+        return findings;
+    for (auto& name : FinalCheck(document).run())
+        findings.push_back("Es fehlt: " + name);
+    return findings;
+}
+
+}

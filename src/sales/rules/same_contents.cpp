@@ -1,0 +1,39 @@
+#include "sales/rules/same_contents.h"
+
+#include "foundation/json_access.h"
+
+#include <algorithm>
+#include <array>
+#include <string_view>
+
+namespace orvedo::sales {
+
+namespace {
+
+constexpr std::array<std::string_view, 7> NOT_SHOWN
+    = {"meta", "status", "thread_id", "created_at", "updated_at", "status_updated_at", "confirmed_at"};
+
+bool is_shown(std::string_view key)
+{
+    return std::ranges::find(NOT_SHOWN, key) == NOT_SHOWN.end();
+}
+
+}
+
+bool same_contents(const Json& a, const Json& b)
+{
+    if (a.is_array() && b.is_array())
+        return std::ranges::equal(a, b, same_contents);
+    if (!a.is_object() || !b.is_object())
+        return a == b;
+    const auto same_in_both = [&](const auto& member) {
+        return !is_shown(member.key()) || same_contents(member.value(), get(b, member.key()));
+    };
+    // What only one of them has must be null there.
+    const auto is_nothing_new = [&](const auto& member) {
+        return !is_shown(member.key()) || a.contains(member.key()) || member.value().is_null();
+    };
+    return std::ranges::all_of(a.items(), same_in_both) && std::ranges::all_of(b.items(), is_nothing_new);
+}
+
+}

@@ -1,0 +1,68 @@
+#include "sales/rules/workflow_transforms.h"
+
+#include "foundation/json_access.h"
+#include "sales/document/lifecycle.h"
+#include "sales/document/snapshot_model.h"
+#include "sales/rules/draft.h"
+
+#include <fmt/format.h>
+
+namespace orvedo::sales {
+
+namespace {
+
+constexpr int PAYMENT_DAYS = 14;
+
+void set_if_unset(Json& record, const char* key, const std::string& value)
+{
+    if (is_unset(get(record, key)))
+        record[key] = value;
+}
+
+}
+
+Json next_of_job(const Json& source, const char* doc_type)
+{
+    const auto date = to_iso(today());
+    const auto thread = first_text(source, {"doc.thread_id", "thread_id"});
+    auto snapshot = source;
+    begin_draft(snapshot, doc_type);
+    snapshot["meta"]["created_at"] = date;
+    auto& doc = snapshot["doc"];
+    doc["document_id"] = "";
+    doc["document_date"] = doc["issue_date"] = date;
+    if (!thread.empty())
+        doc["thread_id"] = thread;
+    snapshot["dates"] = {{"issue", date}};
+    ensure_object(snapshot, type_block_key(doc_type))["date"] = date;
+    return snapshot;
+}
+
+Json transform_offer_to_oc(const Json& offer_snapshot)
+{
+    auto snapshot = next_of_job(offer_snapshot, DocumentType::OC);
+    set_if_missing(ensure_object(snapshot, "reference"), "order_reference", "");
+    return snapshot;
+}
+
+Json transform_oc_to_invoice(const Json& oc_snapshot)
+{
+    auto snapshot = next_of_job(oc_snapshot, DocumentType::INVOICE);
+    const int days = set_due_by_terms(snapshot, today());
+    auto& payment = ensure_object(snapshot, "payment");
+    set_if_unset(payment, "terms", fmt::format("Zahlbar innerhalb von {} Tagen ohne Abzug.", days));
+    set_if_unset(payment, "terms_text", text_at(payment, "terms"));
+    return snapshot;
+}
+
+int set_due_by_terms(Json& invoice, Date issued)
+{
+    const int agreed = as_int(get_path(invoice, "terms.payment.days"));
+    const int days = agreed > 0 ? agreed : PAYMENT_DAYS;
+    const auto date = to_iso(add_days(issued, days));
+    for (const auto* path : {"dates.due", "invoice.due_date", "payment.due_date", "doc.due_date", "due_date"})
+        set_path(invoice, path, date);
+    return days;
+}
+
+}

@@ -1,0 +1,237 @@
+#include "ui/contracts/mode/mode_context.h"
+
+#include "database/repository_provider.h"
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace orvedo::ui {
+
+namespace {
+
+struct PhaseState {
+    std::string_view phase;
+    const char* mode_context_state;
+    const char* access_state;
+};
+
+constexpr PhaseState PHASES[] = {
+    {"context_pending", "pending", "pending"},
+    {"context_error", "blocked", "context_invalid"},
+    {"ready_for_checkout", "ready", "checkout_available"},
+    {"locked_by_other", "blocked", "read_only"},
+    {"stale_lock_detected", "blocked", "stale_lock"},
+    {"checkout_active_clean", "ready", "checkout_active"},
+    {"checkout_active_dirty", "ready", "checkout_active_dirty"},
+    {"recovery_required", "blocked", "recovery_required"},
+    {"commit_partial_pending", "blocked", "recovery_required"},
+    {"released_or_inactive", "ready", "checkout_inactive"},
+};
+
+PhaseState state_of_phase(std::string_view phase)
+{
+    for (const auto& each : PHASES)
+        if (each.phase == phase)
+            return each;
+    return {phase, "blocked", "blocked"};
+}
+
+bool is_one_of(std::string_view text, std::initializer_list<std::string_view> values)
+{
+    return std::ranges::find(values, text) != values.end();
+}
+
+// The summary's reason is a text for the user; only these words tell that the team database is out of reach.
+bool speaks_of_path(std::string_view reason)
+{
+    const auto text = to_lower(reason);
+    return std::ranges::any_of(
+        std::initializer_list<const char*>{"path", "pfad", "nicht erreichbar", "ungültig"},
+        [&](const char* word) { return text.find(word) != text.npos; });
+}
+
+void read_local_session(RuntimeModeContext& context, const Json& summary)
+{
+    context.local_session_available = flag_at(summary, "local_session_available")
+        || (context.workspace_ready && flag_at(summary, "working_db_exists"));
+    context.local_session_writable = flag_at(summary, "local_session_writable")
+        || (context.local_session_available && database::is_checkout_write_ready(summary));
+    context.local_session_read_only = context.local_session_available && !context.local_session_writable;
+}
+
+void describe_team_checkout(RuntimeModeContext& context, const RuntimeMode& state)
+{
+    const auto& summary
+        = is_unset(state.team_checkout_summary) ? default_checkout_summary() : state.team_checkout_summary;
+    const auto& capabilities = state.team_checkout_capabilities;
+    const auto phase = to_lower(trimmed_at(summary, "checkout_phase"));
+    context.checkout_phase = phase.empty() ? "context_pending" : phase;
+    context.operation_state = text_at(summary, "operation_state", "idle");
+    context.status_label = "Team Checkout";
+    context.state_reason = first_text(summary, {"state_reason", "error_hint"});
+    context.blocking_reason = text_at(summary, "blocking_reason");
+    context.db_instance_id = text_at(summary, "db_id");
+    context.lock_owner = text_at(summary, "lock_owner");
+    context.workspace_ready = flag_at(summary, "workspace_ready");
+    read_local_session(context, summary);
+    context.recovery_required = flag_at(summary, "recovery_required")
+        || is_one_of(context.checkout_phase, {"recovery_required", "commit_partial_pending"});
+    context.stale_state = context.checkout_phase == "stale_lock_detected";
+    context.read_only_state = context.local_session_read_only
+        || (!flag_at(capabilities, "can_commit") && !flag_at(capabilities, "can_release_checkout"));
+
+    const auto known = state_of_phase(context.checkout_phase);
+    context.mode_context_state = known.mode_context_state;
+    context.access_state = known.access_state;
+    if (context.local_session_available
+        && is_one_of(context.access_state, {"read_only", "checkout_inactive", "checkout_available"}))
+        context.access_state
+            = context.local_session_read_only ? "local_session_read_only" : "local_session_write";
+    if (context.checkout_phase == "context_error" && speaks_of_path(context.state_reason))
+        context.access_state = "path_unreachable";
+}
+
+void describe_team_service(RuntimeModeContext& context)
+{
+    context.mode_context_state = "prepared";
+    context.access_state = "service_prepared";
+    context.status_label = "Team Service";
+    context.state_reason = "Team-Service-Modus ist gespeichert und vorbereitet.";
+    context.read_only_state = true;
+}
+
+void describe_shared_live(RuntimeModeContext& context, const RuntimeMode& state)
+{
+    const auto set = [&](const char* mode_state, const char* access, const std::string& reason) {
+        context.mode_context_state = mode_state;
+        context.access_state = access;
+        context.state_reason = context.blocking_reason = reason;
+    };
+    context.status_label = "Shared-Live";
+    if (is_startup_blocked(state)) {
+        context.status_label = "Shared-Live (nicht erreichbar)";
+        set("error", "path_unreachable",
+            state.shared_db_startup_blocked_reason.empty()
+                ? "Shared-Live konnte beim Start nicht verbunden werden."
+                : state.shared_db_startup_blocked_reason);
+    } else if (!state.auth.logged_in()) {
+        set("pending", "auth_required", "Anmeldung für Shared-Live erforderlich.");
+    } else if (state.shared_db_read_only) {
+        set("blocked", "read_only", format_reader_text(state.shared_db_lock_info));
+    } else {
+        set("ready", "read_write", "");
+    }
+    context.read_only_state = state.shared_db_read_only
+        || is_one_of(context.access_state, {"blocked", "read_only", "auth_required"});
+}
+
+void describe_missing_multi_user(RuntimeModeContext& context)
+{
+    const auto& variant = context.requested_multi_user_variant;
+    context.mode_context_state = "error";
+    context.access_state = "blocked";
+    context.status_label = variant == "team_checkout" ? "Team Checkout"
+        : variant == "team_service"                   ? "Team Service"
+                                                      : "Shared-Live";
+    context.state_reason = context.blocking_reason
+        = "Angeforderter Multi-User-Modus ist aktuell nicht aktiv.";
+    context.read_only_state = true;
+}
+
+void set_event(RuntimeModeContext& context, const RuntimeMode& state, const ModeEvent& event,
+    const RuntimeModeContext& previous)
+{
+    static const Json NOTHING = Json::object();
+    const auto& summary
+        = context.resolved_runtime_mode == TEAM_CHECKOUT_MODE ? state.team_checkout_summary : NOTHING;
+    const auto choose = [&](const std::string& given, const char* key, const std::string& former) {
+        return !given.empty() ? given : text_at(summary, key, former);
+    };
+    context.last_event = to_upper(choose(event.name, "last_event", previous.last_event));
+    context.last_event_status
+        = to_lower(choose(event.status, "last_event_status", previous.last_event_status));
+    context.last_transition_reason
+        = choose(event.reason, "last_transition_reason", previous.last_transition_reason);
+    context.last_transition_code
+        = to_lower(choose(event.code, "last_transition_code", previous.last_transition_code));
+    if (!event.name.empty())
+        context.last_transition_at = utc_now_iso();
+    else if (!context.last_event.empty())
+        context.last_transition_at = text_at(summary, "last_transition_at", previous.last_transition_at);
+}
+
+}
+
+const Json& default_checkout_summary()
+{
+    static const Json summary = {
+        {"context_ok", false},
+        {"context_pending", true},
+        {"pending_reason", ""},
+        {"context_error", ""},
+        {"context_error_code", ""},
+        {"error_hint", ""},
+        {"write_blocked", true},
+        {"status_label", "Checkout wird vorbereitet"},
+        {"operation_state", "idle"},
+        {"checkout_phase", "context_pending"},
+    };
+    return summary;
+}
+
+RequestedMode requested_mode(const SharedDbSettings& settings)
+{
+    const auto mode = normalize_shared_db_mode(settings.mode, LOCAL_SINGLE);
+    if (mode == TEAM_SERVICE_MODE)
+        return {"multi_user", "team_service"};
+    const bool asked = settings.enabled && (mode != LOCAL_SINGLE || !trimmed(settings.db_path).empty());
+    if (!asked)
+        return {"single_user", ""};
+    return {"multi_user", mode == LOCAL_SINGLE ? "shared_live" : mode_variant(mode)};
+}
+
+RuntimeModeContext build_mode_context(
+    const RuntimeMode& state, const ModeEvent& event, const RuntimeModeContext& previous)
+{
+    RuntimeModeContext context;
+    const auto requested = requested_mode(state.settings);
+    context.requested_user_mode = requested.user_mode;
+    context.requested_multi_user_variant = requested.variant;
+    context.resolved_runtime_mode = current_operating_mode(state);
+
+    if (context.resolved_runtime_mode == TEAM_CHECKOUT_MODE)
+        describe_team_checkout(context, state);
+    else if (context.resolved_runtime_mode == TEAM_SERVICE_MODE)
+        describe_team_service(context);
+    else if (is_shared_live(context.resolved_runtime_mode))
+        describe_shared_live(context, state);
+    else if (requested.user_mode == "multi_user")
+        describe_missing_multi_user(context);
+
+    set_event(context, state, event, previous);
+    return context;
+}
+
+bool is_worth_logging(const RuntimeModeContext& now, const RuntimeModeContext& before)
+{
+    const auto signature = [](const RuntimeModeContext& each) {
+        return std::tie(each.requested_user_mode, each.requested_multi_user_variant,
+            each.resolved_runtime_mode, each.mode_context_state, each.access_state, each.status_label);
+    };
+    return signature(now) != signature(before);
+}
+
+std::string describe(const RuntimeModeContext& context)
+{
+    return fmt::format(
+        "RuntimeModeContext: event={} event_status={} requested={}/{} resolved={} state={} access={} "
+        "status={} reason={} blocking={}",
+        context.last_event, context.last_event_status, context.requested_user_mode,
+        context.requested_multi_user_variant, context.resolved_runtime_mode, context.mode_context_state,
+        context.access_state, context.status_label, context.state_reason, context.blocking_reason);
+}
+
+}

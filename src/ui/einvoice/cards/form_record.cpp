@@ -1,0 +1,64 @@
+#include "ui/einvoice/cards/form_record.h"
+
+#include "einvoice/mapping/document_values.h"
+#include "foundation/text.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/document/snapshot_model.h"
+
+namespace orvedo::ui {
+
+namespace {
+
+std::string type_code_of(const sales::EditorForm& form)
+{
+    return sales::derive_invoice_type_code(form.invoice_variant, form.invoice_storno_mode);
+}
+
+std::string payment_code_of(const sales::EditorForm& form)
+{
+    return einvoice::payment_means_code(form.payment_method);
+}
+
+// The form has one field for both; a new text is the street with its number.
+void settle_street(const std::string& typed, std::string& street, std::string& house_no)
+{
+    if (typed == sales::render_street_line(street, house_no))
+        return;
+    street = typed;
+    house_no.clear();
+}
+
+}
+
+FormRecord make_record(sales::EditorForm form, sales::PartyForms parties)
+{
+    FormRecord record;
+    record.type_code = type_code_of(form);
+    record.payment_code = payment_code_of(form);
+    record.seller_street = sales::render_street_line(parties.company.street, parties.company.house_no);
+    record.buyer_street = sales::render_street_line(parties.buyer.street, parties.buyer.house_no);
+    record.delivery_street = sales::render_street_line(form.del_street, form.del_house_no);
+    if (!parties.buyer.contact_email.empty())
+        record.buyer_mail_source = &sales::BuyerForm::contact_email;
+    record.buyer_mail = parties.buyer.*record.buyer_mail_source;
+    record.form = std::move(form);
+    record.parties = std::move(parties);
+    return record;
+}
+
+void settle(FormRecord& record)
+{
+    auto& form = record.form;
+    auto& buyer = record.parties.buyer;
+    auto& company = record.parties.company;
+    if (record.type_code != type_code_of(form))
+        form.invoice_variant = sales::get_invoice_variant_from_type_code(record.type_code);
+    if (record.payment_code != payment_code_of(form))
+        form.payment_method = sales::payment_means_display(record.payment_code);
+    settle_street(record.seller_street, company.street, company.house_no);
+    settle_street(record.buyer_street, buyer.street, buyer.house_no);
+    settle_street(record.delivery_street, form.del_street, form.del_house_no);
+    buyer.*record.buyer_mail_source = record.buyer_mail;
+}
+
+}

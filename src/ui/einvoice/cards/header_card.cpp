@@ -1,0 +1,147 @@
+#include "ui/einvoice/cards/header_card.h"
+
+#include "sales/form/form_rules.h"
+#include "ui/einvoice/cards/section_help.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
+
+#include <QBoxLayout>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QPushButton>
+
+namespace orvedo::ui {
+
+namespace {
+
+constexpr const char* ZUGFERD_PROFILES[] = {"BASIC", "EN16931", "EXTENDED", "XRECHNUNG"};
+
+// Only the kinds that the document has.
+std::vector<einvoice::Code> invoice_types()
+{
+    std::vector<einvoice::Code> types;
+    for (const char* code : TYPE_CODES)
+        types.push_back({code, einvoice::get_code_name(einvoice::CodeList::invoice_types, code)});
+    return types;
+}
+
+}
+
+HeaderCard::HeaderCard(const FormSection& section) : Card("1. Dokumentkopf"), section_(section)
+{
+    auto& fields = section_.fields;
+    auto& record = section_.record;
+    head()->addWidget(make_section_help("Dokumentkopf",
+        {"Rechnungsnummer (BT-1)", "Rechnungsdatum (BT-2)", "Rechnungsart (BT-3)", "Währung (BT-5)",
+            "BuyerReference (BT-10)", "XRechnung-Profil (BT-24)"}));
+    auto* column = new FormColumn;
+    fields.add_text(column, {"invoice_id", "Rechnungsnummer (BT-1) *", "BT-1"}, record.form.doc_number);
+    fields.add_date(column, {"invoice_issueDate", "Rechnungsdatum (BT-2) *", "BT-2"}, record.form.doc_date);
+    fields.add_codes(
+        column, {"invoice_typeCode", "Rechnungsart (BT-3) *", "BT-3"}, invoice_types(), record.type_code);
+    fields.add_codes(column, {"invoice_currency", "Währung (BT-5) *", "BT-5"},
+        einvoice::get_codelist(einvoice::CodeList::currencies), record.form.currency);
+    body()->addWidget(column);
+    body()->addWidget(make_line());
+    body()->addWidget(make_buyer_reference());
+    body()->addWidget(make_line());
+    body()->addWidget(make_profile());
+    body()->addStretch();
+    show_choices();
+}
+
+QWidget* HeaderCard::make_buyer_reference()
+{
+    auto* box = new QWidget;
+    auto* rows = new QVBoxLayout(box);
+    rows->setContentsMargins(0, 0, 0, 0);
+    rows->setSpacing(GAP_ROW);
+    auto* field = new QLineEdit;
+    field->setPlaceholderText("B2G: Leitweg-ID | B2B: Endpoint-ID");
+    section_.fields.binding().bind(field, section_.record.form.buyer_ref);
+    section_.fields.add_above(rows,
+        {"invoice_Buyerreference", "BuyerReference (BT-10) – B2G: Leitweg-ID, B2B: Endpoint-ID *", "BT-10",
+            "", true},
+        field);
+
+    authority_ = named(new QCheckBox("B2G (öffentlicher Auftraggeber) – Leitweg-ID Pflicht"), "b2g_mode");
+    connect(authority_, &QCheckBox::toggled, this, guarded("einvoice.b2g", [this](bool on) {
+        section_.choices.recipient = on ? einvoice::Recipient::authority : einvoice::Recipient::business;
+        take_buyer_reference();
+    }));
+    rows->addWidget(authority_);
+    return box;
+}
+
+// A reference that came from the buyer's data follows the switch; one that was typed stays.
+void HeaderCard::take_buyer_reference()
+{
+    auto& form = section_.record.form;
+    const auto& buyer = section_.record.parties.buyer;
+    if (authority_->isEnabled()) {
+        sales::drop_buyer_reference(form, buyer);
+        sales::take_over_buyer_reference(
+            form, buyer, section_.choices.recipient == einvoice::Recipient::authority);
+    }
+    section_.changed();
+}
+
+QWidget* HeaderCard::make_profile()
+{
+    auto* box = new QWidget;
+    auto* rows = new QVBoxLayout(box);
+    rows->setContentsMargins(0, 0, 0, 0);
+    rows->setSpacing(GAP_ROW);
+
+    auto* specifications = new FormColumn;
+    specification_ = new QComboBox;
+    for (const auto& specification : einvoice::get_specifications())
+        specification_->addItem(to_qt(specification.label), to_qt(specification.id));
+    section_.fields.add(
+        specifications, {"invoice_customizationID", "XRechnung-Profil (BT-24) *", "BT-24"}, specification_);
+    connect(specification_, &QComboBox::activated, this, guarded("einvoice.specification", [this] {
+        section_.choices.specification = from_qt(specification_->currentData().toString());
+        section_.changed();
+    }));
+    specification_row_ = specifications;
+
+    auto* profiles = new FormColumn;
+    zugferd_profile_ = new QComboBox;
+    for (const char* profile : ZUGFERD_PROFILES)
+        zugferd_profile_->addItem(profile);
+    section_.fields.add(profiles, {"zugferd_profile", "ZUGFeRD-Profil *", ""}, zugferd_profile_);
+    connect(zugferd_profile_, &QComboBox::activated, this, guarded("einvoice.profile", [this] {
+        section_.choices.zugferd_profile = from_qt(zugferd_profile_->currentText());
+        section_.changed();
+    }));
+    zugferd_row_ = profiles;
+
+    hint_ = make_label({}, TextRole::caption);
+    hint_->setWordWrap(true);
+    for (QWidget* row : {specification_row_, zugferd_row_, static_cast<QWidget*>(hint_)})
+        rows->addWidget(row);
+    return box;
+}
+
+void HeaderCard::show_choices()
+{
+    const auto& choices = section_.choices;
+    authority_->setVisible(!choices.zugferd);
+    specification_row_->setVisible(!choices.zugferd);
+    zugferd_row_->setVisible(choices.zugferd);
+    select_entry(specification_, to_qt(choices.specification));
+    zugferd_profile_->setCurrentText(to_qt(choices.zugferd_profile));
+    hint_->setText(choices.zugferd ? "ℹ️ ZUGFeRD-Profil bestimmt die CII-Guideline"
+                                   : "ℹ️ Profile ID (BT-23) wird automatisch gesetzt");
+}
+
+// The choices belong to no document: they stay open for a final invoice.
+void HeaderCard::set_editable(bool has_invoice)
+{
+    for (QWidget* choice : {static_cast<QWidget*>(authority_), static_cast<QWidget*>(specification_),
+             static_cast<QWidget*>(zugferd_profile_)})
+        choice->setEnabled(has_invoice);
+}
+
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "ui/einvoice/cards/form_section.h"
+
+class QCheckBox;
+
+namespace orvedo::ui {
+
+// Section 1: number, date and kind of the invoice, the buyer's reference, and what is to be written.
+class HeaderCard final : public Card {
+public:
+    explicit HeaderCard(const FormSection& section);
+
+    // After a change of the choices, which the tab's bar can make too.
+    void show_choices();
+    void set_editable(bool editable);
+
+private:
+    QWidget* make_buyer_reference();
+    QWidget* make_profile();
+    void take_buyer_reference();
+
+    FormSection section_;
+    QCheckBox* authority_;
+    QComboBox* specification_;
+    QComboBox* zugferd_profile_;
+    QWidget* specification_row_;
+    QWidget* zugferd_row_;
+    QLabel* hint_;
+};
+
+}

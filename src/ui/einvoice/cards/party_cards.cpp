@@ -1,0 +1,162 @@
+#include "ui/einvoice/cards/party_cards.h"
+
+#include "sales/form/form_rules.h"
+#include "ui/contracts/open_document.h"
+#include "ui/einvoice/cards/section_help.h"
+#include "ui/widgets/dialogs/contact_picker.h"
+#include "ui/widgets/dialogs/endpoint_scheme_box.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
+
+#include <QBoxLayout>
+#include <QComboBox>
+#include <QPushButton>
+#include <QSignalBlocker>
+
+namespace orvedo::ui {
+
+namespace {
+
+QComboBox* make_name_list()
+{
+    auto* list = new QComboBox;
+    list->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+    make_searchable(list);
+    return list;
+}
+
+// The list changes, the shown name does not.
+void fill_names(QComboBox* list, const QStringList& names)
+{
+    const QSignalBlocker blocker(list);
+    const auto shown = list->currentText();
+    list->clear();
+    list->addItems(names);
+    select_entry(list, shown);
+}
+
+const std::vector<einvoice::Code>& countries()
+{
+    return einvoice::get_codelist(einvoice::CodeList::countries);
+}
+
+}
+
+SellerCard::SellerCard(const FormSection& section)
+    : Card("2. Verkäufer"), section_(section), name_(make_name_list())
+{
+    head()->addWidget(make_section_help("Verkäufer",
+        {"Name (BT-27)", "USt-ID (BT-31)", "E-Mail (BT-43)", "Elektronische Adresse / Leitweg-ID (BT-34)",
+            "Endpoint-Schema (BT-34-1)", "Kontaktperson Name (BT-41)", "Kontakt Telefon (BT-42)",
+            "Straße/Hausnummer (BT-35)", "PLZ (BT-38)", "Ort (BT-37)", "Land (BT-40)"}));
+    auto& fields = section_.fields;
+    auto& record = section_.record;
+    auto& company = record.parties.company;
+    auto* column = new FormColumn;
+    fields.binding().bind(name_, company.name);
+    fields.add(column, {"supplier_name", "Name (BT-27) *", "BT-27"}, name_);
+    fields.add_text(column, {"supplier_vatId", "USt-ID (BT-31) *", "BT-31", "DE123456789"}, company.vat_id);
+    fields.add_text(column, {"supplier_email", "E-Mail (BT-43) *", "BT-43", "rechnung@firma.example", true},
+        company.email);
+    fields.add_text(column,
+        {"supplier_endpoint_id", "Elektronische Adresse / Leitweg-ID (BT-34)", "BT-34", "0204:12345678",
+            true},
+        company.endpoint_id);
+    fields.add_address_scheme(column,
+        {"supplier_endpoint_scheme", "Endpoint-Schema (BT-34-1)", "BT-34-1", "", true},
+        company.endpoint_scheme);
+    fields.add_text(column, {"supplier_contact_name", "Kontaktperson Name (BT-41) *", "BT-41", "", true},
+        company.contact_person);
+    fields.add_text(
+        column, {"supplier_contact_phone", "Kontakt Telefon (BT-42) *", "BT-42", "", true}, company.phone);
+    fields.add_text(
+        column, {"supplier_street", "Straße/Hausnummer (BT-35) *", "BT-35"}, record.seller_street);
+    fields.add_text(column, {"supplier_zip", "PLZ (BT-38) *", "BT-38"}, company.postcode);
+    fields.add_text(column, {"supplier_city", "Ort (BT-37) *", "BT-37"}, company.city);
+    fields.add_codes(
+        column, {"supplier_countryCode", "Land (BT-40) *", "BT-40"}, countries(), company.country_code);
+    body()->addWidget(column);
+    body()->addStretch();
+    connect(name_, &QComboBox::activated, this, guarded("einvoice.seller", [this] {
+        if (auto* parties = section_.app.neighbour<PartyAccess>())
+            parties->select_company(name_->currentText());
+    }));
+}
+
+void SellerCard::refresh_names()
+{
+    const auto* parties = section_.app.neighbour<PartyAccess>();
+    fill_names(name_, parties ? parties->company_names() : QStringList());
+}
+
+BuyerCard::BuyerCard(const FormSection& section)
+    : Card("3. Käufer"), section_(section), name_(make_name_list()),
+      picker_(make_button("customer_picker", "Picker…"))
+{
+    head()->addWidget(picker_);
+    head()->addWidget(make_section_help("Käufer",
+        {"Name (BT-44)", "Straße/Hausnummer (BT-50)", "PLZ (BT-53)", "Ort (BT-52)", "E-Mail (BT-58)",
+            "Elektronische Adresse / Leitweg-ID (BT-49)", "Endpoint-Schema (BT-49-1)", "Land (BT-55)"}));
+    auto& fields = section_.fields;
+    auto& record = section_.record;
+    auto& buyer = record.parties.buyer;
+    auto* column = new FormColumn;
+    fields.binding().bind(name_, buyer.name);
+    fields.add(column, {"customer_name", "Name (BT-44) *", "BT-44"}, name_);
+    fields.add_text(column, {"customer_street", "Straße/Hausnummer (BT-50) *", "BT-50"}, record.buyer_street);
+    fields.add_text(column, {"customer_zip", "PLZ (BT-53) *", "BT-53"}, buyer.postcode);
+    fields.add_text(column, {"customer_city", "Ort (BT-52) *", "BT-52"}, buyer.city);
+    fields.add_text(column, {"customer_email", "E-Mail (BT-58)", "BT-58", "einkauf@firma.example", true},
+        record.buyer_mail);
+    fields.add_text(column,
+        {"customer_endpoint_id", "Elektronische Adresse / Leitweg-ID (BT-49)", "BT-49", "0204:12345678",
+            true},
+        buyer.endpoint_id);
+    fields.add_address_scheme(column,
+        {"customer_endpoint_scheme", "Endpoint-Schema (BT-49-1)", "BT-49-1", "", true},
+        buyer.endpoint_scheme);
+    fields.add_codes(
+        column, {"customer_countryCode", "Land (BT-55) *", "BT-55"}, countries(), buyer.country_code);
+    body()->addWidget(column);
+    body()->addStretch();
+    connect(name_, &QComboBox::activated, this,
+        guarded("einvoice.buyer", [this] { choose(name_->currentText()); }));
+    connect(picker_, &QPushButton::clicked, this, guarded("einvoice.picker", [this] { pick(); }));
+}
+
+void BuyerCard::refresh_names()
+{
+    const auto* parties = section_.app.neighbour<PartyAccess>();
+    fill_names(name_, parties ? parties->customer_names() : QStringList());
+}
+
+void BuyerCard::set_editable(bool editable)
+{
+    picker_->setEnabled(editable);
+}
+
+// A name that "Stammdaten" does not know changes nothing.
+void BuyerCard::choose(const QString& name)
+{
+    auto* parties = section_.app.neighbour<PartyAccess>();
+    auto* document = section_.app.neighbour<OpenDocument>();
+    if (!parties || !document || !parties->customer_names().contains(name))
+        return;
+    const auto before = document->parties().buyer;
+    parties->select_customer(name);
+    document->change_form([&](sales::EditorForm& form) {
+        sales::drop_buyer_reference(form, before);
+        sales::take_over_buyer_reference(
+            form, document->parties().buyer, section_.choices.recipient == einvoice::Recipient::authority);
+    });
+}
+
+void BuyerCard::pick()
+{
+    const auto picked
+        = open_contact_picker(this, section_.app.repositories().repo(), ContactTypes::customers);
+    if (picked && !picked->name.empty())
+        choose(to_qt(picked->name));
+}
+
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "ui/einvoice/cards/form_section.h"
+
+namespace orvedo::ui {
+
+// Section 2: the seller. Another company is chosen by its name, as in "Stammdaten".
+class SellerCard final : public Card {
+public:
+    explicit SellerCard(const FormSection& section);
+    void refresh_names();
+
+private:
+    FormSection section_;
+    QComboBox* name_;
+};
+
+// Section 3: the buyer.
+class BuyerCard final : public Card {
+public:
+    explicit BuyerCard(const FormSection& section);
+    void refresh_names();
+    void set_editable(bool editable);
+
+private:
+    void choose(const QString& name);
+    void pick();
+
+    FormSection section_;
+    QComboBox* name_;
+    QPushButton* picker_;
+};
+
+}

@@ -1,0 +1,106 @@
+#include "foundation/files/xml.h"
+
+#include "foundation/files/xml_schema.h"
+#include "foundation/files/xml_writer.h"
+#include "support/app_data.h"
+
+#include <gmock/gmock.h>
+#include <thread>
+
+namespace orvedo {
+namespace {
+
+using testing::HasSubstr;
+
+TEST(ForeignXml, IsRefusedWithTheReason)
+{
+    using Reason = ForeignXmlError::Reason;
+    struct {
+        std::string text;
+        Reason reason;
+        int line;
+    } const cases[] = {
+        {"<!DOCTYPE a [<!ENTITY x SYSTEM 'file:///etc/passwd'>]><a>&x;</a>", Reason::document_type, 0},
+        {"<?xml version='1.0'?>\n<!-- x -->\n<!DOCTYPE a SYSTEM 'http://localhost/a.dtd'><a/>",
+            Reason::document_type, 0},
+        {"<a>\n<b></a>", Reason::damaged, 2},
+        {"", Reason::damaged, 0},
+        {"Rechnung", Reason::damaged, 1},
+        {"<a>" + std::string(2000, 'x') + "</a>", Reason::too_large, 0},
+    };
+    for (const auto& [text, reason, line] : cases)
+        try {
+            parse_foreign_xml(text, 1000);
+            ADD_FAILURE() << text;
+        } catch (const ForeignXmlError& error) {
+            EXPECT_EQ(error.reason, reason) << text;
+            EXPECT_EQ(error.line, line) << text;
+        }
+    EXPECT_THROW(parse_foreign_xml_file("/missing.xml"), ForeignXmlError);
+}
+
+TEST(ForeignXml, MayCarryLargeFilesAsText)
+{
+    const auto document
+        = parse_foreign_xml("<a><!-- <!DOCTYPE b> -->" + std::string(12'000'000, 'x') + "</a>");
+    EXPECT_EQ(xml_own_text(xmlDocGetRootElement(document.get())).size(), 12'000'000u);
+}
+
+TEST(XmlWriter, WritesWhatTheParserReads)
+{
+    const std::string value = "Müller & Söhne <GmbH> \"x\"\n\tzwei";
+    XmlWriter xml;
+    xml.open("Invoice").name_space("", "urn:invoice").name_space("cbc", "urn:basic");
+    xml.open("cbc:Note").attribute("languageID", value).text(value + "\v").close();
+    xml.element("cbc:ID", "1");
+    const auto text = xml.finish();
+    EXPECT_THAT(text, HasSubstr("\n  <cbc:ID>1</cbc:ID>\n</Invoice>\n"));
+
+    const auto document = parse_foreign_xml(text);
+    const auto* root = xmlDocGetRootElement(document.get());
+    EXPECT_EQ(xml_namespace(root), "urn:invoice");
+    const auto* note = xml_next(root, root);
+    EXPECT_EQ(xml_namespace(note), "urn:basic");
+    EXPECT_EQ(xml_attribute(note, "languageID"), value);
+    EXPECT_EQ(xml_own_text(note), value);
+}
+
+TEST(XmlSchema, ChecksOnSeveralThreads)
+{
+    const test::TemporaryAppData app_data;
+    const auto path = app_data.scratch() / "invoice.xsd";
+    test::write_text(app_data.scratch() / "amount.xsd",
+        "<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'>"
+        "<xs:simpleType name='Amount'><xs:restriction base='xs:decimal'/></xs:simpleType></xs:schema>");
+    test::write_text(path,
+        "<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'><xs:include schemaLocation='amount.xsd'/>"
+        "<xs:element name='Invoice'><xs:complexType><xs:sequence>"
+        "<xs:element name='Total' type='Amount' maxOccurs='9'/></xs:sequence></xs:complexType></xs:element>"
+        "</xs:schema>");
+    const auto schema = XmlSchema::load(path);
+    EXPECT_EQ(XmlSchema::load(path), schema);
+
+    const auto good = parse_xml("<Invoice><Total>12.50</Total></Invoice>");
+    const auto bad = parse_xml("<Invoice>\n<Total>12,50</Total>\n<Sum/></Invoice>");
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i)
+        threads.emplace_back([&] {
+            for (int run = 0; run < 50; ++run) {
+                EXPECT_TRUE(schema->check(good).empty());
+                const auto findings = schema->check(bad);
+                ASSERT_GE(findings.size(), 2u);
+                EXPECT_EQ(findings.front().line, 2);
+                EXPECT_THAT(findings.front().message, HasSubstr("12,50"));
+                EXPECT_EQ(findings.back().line, 3);
+            }
+        });
+    for (auto& thread : threads)
+        thread.join();
+
+    test::write_text(
+        path, "<xs:schema xmlns:xs='http://www.w3.org/2001/XMLSchema'><xs:element/></xs:schema>");
+    EXPECT_THROW(XmlSchema::load(path), XmlError);
+}
+
+}
+}

@@ -1,0 +1,37 @@
+#include "sales/rules/final_check.h"
+
+#include "foundation/json_access.h"
+#include "support/sample_documents.h"
+
+#include <gmock/gmock.h>
+
+namespace orvedo::sales {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST(FinalCheck, NamesWhatTheLawDemandsOfAnInvoice)
+{
+    EXPECT_THAT(missing_for_final(test::sample_invoice()), IsEmpty());
+    struct {
+        const char* path;
+        Json value;
+        const char* missing;
+    } cases[] = {
+        {"seller.vat_id", "", "Es fehlt: Steuernummer oder USt-IdNr. der eigenen Firma"},
+        {"buyer", {{"name", "Meier"}}, "Es fehlt: Anschrift des Kunden"},
+        {"invoice.service_date", "", "Es fehlt: Datum oder Zeitraum der Leistung"},
+        {"lines", {{{"name", "Reise"}, {"tax_rate", 0}, {"tax_category_code", "E"}}},
+            "Es fehlt: Grund der Steuerbefreiung für Position 1"},
+        {"lines", {{{"name", "Reise"}, {"tax_rate", "viel"}, {"exempt_reason", "-"}}},
+            "Position 1, MwSt-Satz: „viel“ ist keine Zahl."},
+    };
+    for (const auto& [path, value, missing] : cases) {
+        auto invoice = test::sample_invoice();
+        set_path(invoice, path, value);
+        EXPECT_THAT(missing_for_final(invoice), ElementsAre(missing));
+    }
+    EXPECT_THAT(missing_for_final({{"meta", {{"doc_type", "OFFER"}}}}), IsEmpty());
+}
+
+}
