@@ -77,7 +77,7 @@ BENCHMARK(read_figures)->Unit(benchmark::kMillisecond);
 // On the window's thread, after each reload.
 void build_rows(benchmark::State& state)
 {
-    const auto contacts = ui::read_contacts(*business().store, "Aktiv");
+    const auto contacts = ui::read_contacts(*business().store, "Aktiv").contacts;
     const auto figures = ui::read_contact_figures(*business().store, *business().repository, {});
     for (auto _ : state)
         benchmark::DoNotOptimize(ui::build_contact_rows(contacts, {}, &figures));
@@ -86,7 +86,7 @@ BENCHMARK(build_rows)->Unit(benchmark::kMillisecond);
 
 void search_contacts(benchmark::State& state)
 {
-    const auto contacts = ui::read_contacts(*business().store, "Aktiv");
+    const auto contacts = ui::read_contacts(*business().store, "Aktiv").contacts;
     const ui::ContactsSavedView view{.type = "Kunden", .search = "kunde 99"};
     for (auto _ : state)
         for (const auto& contact : contacts)

@@ -1,6 +1,6 @@
 #include "../src/tabs.h"
-#include "database/bootstrap.h"
 #include "database/connection.h"
+#include "database/upkeep/bootstrap.h"
 #include "program.h"
 #include "sales/store/sales_repository.h"
 #include "ui/shell/main_window.h"

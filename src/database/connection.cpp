@@ -43,6 +43,28 @@ void remove_with_side_files(const std::filesystem::path& path, std::initializer_
     }
 }
 
+// The bytes of a file that no longer reads, with what its log had not brought into it yet.
+void copy_bytes(const std::filesystem::path& source, const std::filesystem::path& target)
+{
+    for (const char* ending : {"-wal", ""}) {
+        auto from = source;
+        auto to = target;
+        if (!std::filesystem::exists(from += ending))
+            continue;
+        to += ending;
+        auto part = to;
+        part += ".part";
+        try {
+            std::filesystem::copy_file(from, part, std::filesystem::copy_options::overwrite_existing);
+            platform::replace_file(part, to);
+        } catch (...) {
+            std::error_code ignored;
+            std::filesystem::remove(part, ignored);
+            throw;
+        }
+    }
+}
+
 // Brings the log's content into the file, so that removing the log loses nothing should the replacement
 // fail afterwards. A file that is no database any more has nothing to bring in.
 void settle_log(const std::filesystem::path& path)
@@ -139,8 +161,11 @@ void copy_database(const std::filesystem::path& source, const std::filesystem::p
         std::filesystem::last_write_time(part, std::filesystem::last_write_time(source));
         platform::replace_file(part, target);
     } catch (...) {
-        std::error_code ignored;
-        std::filesystem::remove(part, ignored);
+        for (const char* ending : {"", "-journal"}) {
+            std::error_code ignored;
+            auto file = part;
+            std::filesystem::remove(file += ending, ignored);
+        }
         throw;
     }
 }
@@ -152,7 +177,7 @@ void back_up_database(const std::filesystem::path& source, const std::filesystem
     } catch (const SQLite::Exception& error) {
         if (!is_damage(error))
             throw;
-        std::filesystem::copy_file(source, target, std::filesystem::copy_options::overwrite_existing);
+        copy_bytes(source, target);
     }
 }
 

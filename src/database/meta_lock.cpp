@@ -1,5 +1,6 @@
 #include "database/meta_lock.h"
 
+#include "database/failure_text.h"
 #include "foundation/hash.h"
 #include "foundation/numbers.h"
 #include "foundation/paths.h"
@@ -30,8 +31,7 @@ bool try_create(const fs::path& lock)
         if (fs::exists(lock))
             return false;
     }
-    throw fs::filesystem_error(
-        "Meta-Lock kann nicht angelegt werden", lock, std::make_error_code(std::errc::permission_denied));
+    throw std::runtime_error(describe_refused_file(lock));
 }
 
 // The clocks of two workstations may differ by minutes; a file's time comes from the server that holds it.
@@ -93,12 +93,11 @@ fs::path acquire_meta_lock(
     std::error_code error;
     fs::create_directories(lock.parent_path(), error);
     if (!fs::is_directory(lock.parent_path(), error))
-        throw std::runtime_error("Der Ordner " + from_path(lock.parent_path())
-            + " ist nicht erreichbar. Ist das Laufwerk verbunden?");
+        throw std::runtime_error(describe_refused_file(lock));
 
     for (int attempt = 1; !try_create(lock); ++attempt) {
         if (Clock::now() >= deadline)
-            throw MetaLockTimeoutError("Meta-Lock Timeout fuer " + from_path(lock.filename()));
+            throw MetaLockTimeoutError("Meta-Lock Timeout für " + from_path(lock.filename()));
         // A busy lock is free again at the next look; only one that stays is worth examining.
         if (attempt % 10 == 2)
             remove_if_abandoned(lock);

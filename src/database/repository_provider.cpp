@@ -184,12 +184,10 @@ BindingContext team_context(const MultiUserState& state, const Json& summary, co
 
     context.working_db_path = path_of(text_at(summary, "working_db_path"));
     context.state_path = path_of(text_at(summary, "state_path"));
-    context.artifacts_root = path_of(text_at(summary, "artifacts_root"));
-    context.attachments_root = path_of(text_at(summary, "attachments_root"));
-    if (binding.valid() && context.artifacts_root.empty())
+    if (binding.valid()) {
         context.artifacts_root = binding.db_path.parent_path() / "artifacts";
-    if (binding.valid() && context.attachments_root.empty())
         context.attachments_root = binding.db_path.parent_path() / "attachments";
+    }
 
     context.summary = summary;
     context.lock_info = record_or(summary, "lock", "context.lock_info");
@@ -297,12 +295,12 @@ void add_checkout_state(Json& record, const BindingContext& context)
 std::string reason_against_writing(const BindingContext& context, const Json& record)
 {
     if (!context.lock_owned)
-        return "TEAM_CHECKOUT_MODE ist nicht schreibbereit: der Checkout-Lock gehoert nicht dem aktuellen "
+        return "TEAM_CHECKOUT_MODE ist nicht schreibbereit: der Checkout-Lock gehört nicht dem aktuellen "
                "Prozess.";
     if (context.write_blocked)
         return "TEAM_CHECKOUT_MODE ist blockiert: Dirty-/Recovery-Status ist inkonsistent und muss vor "
                "weiteren "
-               "Schreibvorgaengen geklaert werden.";
+               "Schreibvorgängen geklärt werden.";
     if (!context.workspace_ready)
         return "TEAM_CHECKOUT_MODE ist nicht schreibbereit: workspace_ready ist nicht gesetzt oder die "
                "lokale "

@@ -1,6 +1,7 @@
 #include "database/schema_gate.h"
 
 #include "database/connection.h"
+#include "database/failure_text.h"
 #include "database/schema_upgrade.h"
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
@@ -147,12 +148,19 @@ void create_shared_database(const std::filesystem::path& db_path)
     std::filesystem::create_directories(path.parent_path());
     switch (platform::create_exclusive(path, "")) {
     case platform::Created::yes:
-        ensure_schema(path, Journal::shared);
-        return;
+        break;
     case platform::Created::exists:
         throw std::system_error(std::make_error_code(std::errc::file_exists), from_path(path));
     case platform::Created::failed:
-        throw std::system_error(std::make_error_code(std::errc::permission_denied), from_path(path));
+        throw std::runtime_error(describe_refused_file(path));
+    }
+    try {
+        ensure_schema(path, Journal::shared);
+    } catch (...) {
+        // The next attempt would take it for something else's file.
+        std::error_code ignored;
+        std::filesystem::remove(path, ignored);
+        throw;
     }
 }
 

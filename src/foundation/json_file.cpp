@@ -43,7 +43,7 @@ std::unique_lock<std::recursive_mutex> lock_file_changes(const std::filesystem::
     std::recursive_mutex* lock = nullptr;
     {
         const std::lock_guard guarded(guard);
-        lock = &locks[std::filesystem::absolute(path).lexically_normal()];
+        lock = &locks[platform::absolute_path(path)];
     }
     // Waiting with the guard held would block those who need another file's lock to finish.
     return std::unique_lock(*lock);

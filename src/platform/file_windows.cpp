@@ -200,6 +200,8 @@ void make_writable(const std::filesystem::path& path)
 
 std::filesystem::path canonical_path(const std::filesystem::path& path)
 {
+    if (path.empty())
+        return path;
     const auto full = absolute_path(path).native();
     // "C:\\" or "\\\\server\\share": there is nothing above.
     const size_t root = full.starts_with(L"\\\\") ? full.find(L'\\', full.find(L'\\', 2) + 1) : 3;

@@ -13,9 +13,8 @@ bool open_document(const std::filesystem::path& path)
 {
     std::error_code error;
     const auto target = canonical_path(path);
-    const bool is_folder = !error && std::filesystem::is_directory(target, error);
-    if (error
-        || !(is_folder || (std::filesystem::is_regular_file(target, error) && is_known_document(target))))
+    const bool is_document = std::filesystem::is_regular_file(target, error) && is_known_document(target);
+    if (!is_document && !std::filesystem::is_directory(target, error))
         return false;
     constexpr INT_PTR LARGEST_ERROR = 32;
     const auto opened = ShellExecuteW(nullptr, L"open", target.c_str(), nullptr, nullptr, SW_SHOWNORMAL);

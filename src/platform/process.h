@@ -27,7 +27,7 @@ struct ChildResult {
     std::string output;
     std::string errors;
     std::string start_error;
-    std::chrono::milliseconds duration {};
+    std::chrono::milliseconds duration{};
 
     bool succeeded() const { return exit_code == 0 && !timed_out && !was_cancelled; }
 };
@@ -35,6 +35,9 @@ struct ChildResult {
 // Runs a program without a window and waits for it. At the time limit or on cancelling, its whole process
 // group ends with it; a grandchild that keeps the pipes open does not delay the return.
 ChildResult run_child(const ChildProcess& child);
+
+// Between the places of a search path or a class path.
+extern const char* const PATH_LIST_SEPARATOR;
 
 // The full path of a program named without a folder, looked for on the search path.
 std::optional<std::filesystem::path> find_program(const std::string& name);

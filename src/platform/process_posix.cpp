@@ -16,6 +16,8 @@ extern char** environ;
 
 namespace orvedo::platform {
 
+const char* const PATH_LIST_SEPARATOR = ":";
+
 namespace {
 
 using Clock = std::chrono::steady_clock;

@@ -7,6 +7,8 @@
 
 namespace orvedo::platform {
 
+const char* const PATH_LIST_SEPARATOR = ";";
+
 namespace {
 
 using Clock = std::chrono::steady_clock;

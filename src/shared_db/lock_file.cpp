@@ -1,5 +1,6 @@
 #include "shared_db/lock_file.h"
 
+#include "database/failure_text.h"
 #include "database/meta_lock.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
@@ -68,7 +69,7 @@ LockAttempt create_now(const std::filesystem::path& path, const Json& record)
     case platform::Created::failed:
         break;
     }
-    return {false, failure(fmt::format("Lock-Datei kann nicht angelegt werden: {}", from_path(path)))};
+    return {false, failure(database::describe_refused_file(path))};
 }
 
 }
@@ -215,6 +216,13 @@ bool is_heartbeat_expired(const Json& record, int stale_minutes)
 {
     const auto heartbeat = parse_iso_time(trimmed_at(record, "last_heartbeat"));
     return heartbeat && std::chrono::system_clock::now() - *heartbeat > std::chrono::minutes(stale_minutes);
+}
+
+std::string holder_name(const Json& record)
+{
+    const auto user = text_or(text_at(record, "actor.os_user"), "Ein Kollege");
+    const auto host = text_at(record, "actor.host");
+    return host.empty() ? user : user + " an " + host;
 }
 
 std::string format_lock_owner(const Json& record)

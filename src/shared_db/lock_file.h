@@ -86,6 +86,8 @@ std::optional<bool> is_holder_running(const Json& record);
 // True when the last heartbeat is older than that. A record without a readable heartbeat never expires.
 bool is_heartbeat_expired(const Json& record, int stale_minutes);
 
+// For the user: "anna an buero-2"
+std::string holder_name(const Json& record);
 // "anna@buero-2 seit 2026-01-31T09:15:00Z", or "unbekannt" without a holder.
 std::string format_lock_owner(const Json& record);
 

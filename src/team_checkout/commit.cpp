@@ -13,8 +13,6 @@
 #include "team_checkout/merge/attachments.h"
 #include "team_checkout/open_changes.h"
 
-#include <sqlite3.h>
-
 namespace orvedo::team_checkout {
 
 namespace {
@@ -37,22 +35,6 @@ std::string read_mark(const fs::path& path, const std::string& name)
 void write_mark(SQLite::Database& db, const std::string& name, const std::string& value)
 {
     database::execute(db, "INSERT OR REPLACE INTO app_meta (key, value) VALUES (?, ?)", {name, value});
-}
-
-// A full disk is the one failure that the user can mend himself, if he knows which disk.
-std::string failure_text(const std::exception& error, const fs::path& team_db, const fs::path& local)
-{
-    const auto* sqlite = dynamic_cast<const SQLite::Exception*>(&error);
-    const auto* system = dynamic_cast<const std::system_error*>(&error);
-    const bool is_full = (sqlite && sqlite->getErrorCode() == SQLITE_FULL)
-        || (system && system->code() == std::errc::no_space_on_device);
-    if (!is_full)
-        return error.what();
-    std::error_code failed;
-    const bool is_local
-        = fs::space(local, failed).available < fs::space(team_db.parent_path(), failed).available;
-    return std::string(is_local ? "Auf diesem PC" : "Auf dem Laufwerk der Team-Datenbank")
-        + " ist kein Platz mehr. Bitte schaffen Sie Platz und versuchen Sie es erneut.";
 }
 
 std::string conflict_text(const MergeResult& result)
@@ -92,12 +74,11 @@ Json TeamCheckoutCommitService::commit_data_delta(OnConflict on_conflict)
         settle_interrupted_commit();
         carry_rows(report, on_conflict);
     } catch (const CheckoutError& error) {
-        return finish(report, error.code(), error.what());
+        return finish(report, error.code(), reason_of(error, context_));
     } catch (const std::exception& error) {
         clear_doubt(report);
         return finish(report, "commit_failed",
-            "Änderungen konnten nicht zurückgeschrieben werden: "
-                + failure_text(error, context_.db_path, paths_.root));
+            "Änderungen konnten nicht zurückgeschrieben werden: " + reason_of(error, context_));
     }
     carry_files(report, on_conflict);
     if (!report.file_error.empty())
@@ -254,6 +235,7 @@ Json TeamCheckoutCommitService::finish(Report& report, std::string status, const
     const bool success = error.empty() || !report.file_error.empty();
     const auto open = context_.journal().get_open_status(checkout_id_).value_or(DirtyJournalStatus());
     const auto now = utc_now_iso();
+    const bool unchanged = status == "commit_failed" || status == "journal_write_failed";
     Json result{
         {"success", success},
         {"status", status},
@@ -262,7 +244,7 @@ Json TeamCheckoutCommitService::finish(Report& report, std::string status, const
         {"last_error", error},
         {"last_file_transfer_error", report.file_error},
         {"last_commit_scope", report.rows_carried ? "data_and_files" : "files"},
-        {"recovery_required", !success && (status != "commit_failed" || report.is_in_doubt)},
+        {"recovery_required", !success && (!unchanged || report.is_in_doubt)},
         {"data_dirty_count", open.data_dirty_count},
         {"dirty_files_count", open.dirty_files_count},
     };

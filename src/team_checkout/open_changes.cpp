@@ -1,10 +1,12 @@
 #include "team_checkout/open_changes.h"
 
+#include "database/full_disk.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "team_checkout/commit.h"
+#include "team_checkout/merge/named_files.h"
 
 #include <algorithm>
 
@@ -12,18 +14,21 @@ namespace orvedo::team_checkout {
 
 namespace {
 
+constexpr uintmax_t ALMOST_NOTHING = 64 << 10;
+
 // Several rows make one document. The journal counts it once, as saving it does.
 struct DocumentTable {
     std::string_view table;
     const char* doc_type; // empty: in the column `doc_type`
     std::string_view id_column;
+    std::string_view document_column = {};
 };
 
 constexpr DocumentTable DOCUMENTS[] = {
-    {"snapshots", "", "doc_id"},
+    {"snapshots", "", "doc_id", "payload_json"},
     {"invoices", "INVOICE", "invoice_id"},
-    {"offers", "OFFER", "offer_id"},
-    {"order_confirmations", "OC", "oc_id"},
+    {"offers", "OFFER", "offer_id", "snapshot_json"},
+    {"order_confirmations", "OC", "oc_id", "snapshot_json"},
     {"document_allowances", "", "doc_id"},
     {"document_charges", "", "doc_id"},
 };
@@ -52,7 +57,7 @@ const Json& content_of(const RowChange& change)
 DirtyEntity entity_for(const RowChange& change)
 {
     const Json& row = content_of(change);
-    for (const auto& [table, doc_type, id_column] : DOCUMENTS)
+    for (const auto& [table, doc_type, id_column, document_column] : DOCUMENTS)
         if (const auto id
             = text_at(row, id_column).empty() ? text_at(change.key, id_column) : text_at(row, id_column);
             table == change.table && !id.empty())
@@ -89,10 +94,29 @@ std::vector<DirtyEntity> entities_for(const std::vector<RowChange>& changes)
     return result;
 }
 
-std::vector<DirtyFileEntry> files_for(const std::vector<RowChange>& changes)
+// Only what lies here can be carried home; the rest is with the team already.
+void add_kept_files(
+    std::map<std::string, DirtyFileEntry>& files, const RowChange& change, const std::filesystem::path& root)
+{
+    for (const auto& table : DOCUMENTS) {
+        if (table.table != change.table || table.document_column.empty())
+            continue;
+        const auto document = parse_json(text_at(change.after, table.document_column));
+        for (const auto& [rel_path, sha256] : kept_files(document.value_or(Json())))
+            if (const auto path = resolve_inside(root / "document_attachments", rel_path);
+                path && is_file(*path))
+                files.insert_or_assign("attachment" + rel_path,
+                    DirtyFileEntry{"document_attachments", "attachment", rel_path, rel_path, rel_path,
+                        "update", sha256, {}});
+    }
+}
+
+std::vector<DirtyFileEntry> files_for(
+    const std::vector<RowChange>& changes, const std::filesystem::path& root)
 {
     std::map<std::string, DirtyFileEntry> files;
-    for (const auto& change : changes)
+    for (const auto& change : changes) {
+        add_kept_files(files, change, root);
         for (const auto& [table, kind, id_columns] : FILES) {
             const Json& row = content_of(change);
             const auto rel_path = text_at(row, "rel_path");
@@ -109,6 +133,7 @@ std::vector<DirtyFileEntry> files_for(const std::vector<RowChange>& changes)
             if (!is_new && change.kind != RowChange::Kind::remove)
                 known->second = file; // the same place has got another file
         }
+    }
     std::vector<DirtyFileEntry> result;
     for (auto& [key, file] : files)
         result.push_back(std::move(file));
@@ -147,6 +172,20 @@ Json note_workspace(const TeamCheckoutContext& context, Json fields, const Dirty
 
 }
 
+std::string reason_of(const std::exception& error, const TeamCheckoutContext& context)
+{
+    const auto* own = dynamic_cast<const CheckoutError*>(&error);
+    if (own && own->code() != "state_update_failed" && own->code() != "journal_write_failed")
+        return error.what();
+    // What has failed for want of space may have given some back.
+    const auto here = free_space(context.state_path.parent_path());
+    const auto there = free_space(context.db_path.parent_path());
+    if (!database::is_full_disk(error) && std::min(here, there) > ALMOST_NOTHING)
+        return error.what();
+    return std::string(here < there ? "Auf diesem PC" : "Auf dem Laufwerk der Team-Datenbank")
+        + " ist kein Platz mehr. Bitte schaffen Sie Platz und versuchen Sie es erneut.";
+}
+
 std::string checkout_id_of(const TeamCheckoutContext& context)
 {
     if (const auto id = trimmed_at(context.state, "checkout_id"); !id.empty())
@@ -179,7 +218,8 @@ void journal_changes(const TeamCheckoutContext& context, const std::vector<RowCh
     const auto checkout_id = checkout_id_of(context);
     const auto actor = text_at(context.state, "user");
     auto result = journal.write_change_set(checkout_id, entities_for(changes), actor);
-    if (const auto files = files_for(changes); result.ok() && !files.empty())
+    if (const auto files = files_for(changes, context.workspace().paths().root);
+        result.ok() && !files.empty())
         result = journal.journal_files(checkout_id, files, actor);
     if (!result.ok())
         throw CheckoutError("journal_write_failed", result.error);
@@ -228,13 +268,13 @@ Json open_workspace(const TeamCheckoutContext& context, FormerCopy former)
 
 Json take_fresh_copy(const TeamCheckoutContext& context)
 {
-    const auto [time, basis] = context.workspace().prepare_workspace();
+    const auto [time, basis, missing_files] = context.workspace().prepare_workspace();
     const auto open = context.journal().get_open_status(checkout_id_of(context));
     auto fields = note_workspace(context,
         {{"workspace_last_sync_at", time}, {"workspace_base_db_mtime", basis.workspace_base_db_mtime},
             {"workspace_base_db_size", basis.workspace_base_db_size}, {"base_db_hash", basis.base_db_hash},
             {"workspace_base_fingerprint", basis.workspace_base_fingerprint},
-            {"base_revision", basis.base_revision}},
+            {"base_revision", basis.base_revision}, {"missing_files", missing_files}},
         open.value_or(DirtyJournalStatus()));
     fields["kept"] = false;
     return fields;

@@ -20,6 +20,9 @@ private:
     std::string code_;
 };
 
+// What the user reads of a failure. A full disk is the one that he can mend himself, if he knows which disk.
+std::string reason_of(const std::exception& error, const TeamCheckoutContext& context);
+
 // Stays the same for all checkouts of this workstation, and with it the entries of the journal.
 std::string checkout_id_of(const TeamCheckoutContext& context);
 

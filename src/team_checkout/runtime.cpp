@@ -31,11 +31,10 @@ bool is_access_denied(const std::exception& error)
         || text.find("access is denied") != text.npos || text.find("zugriff verweigert") != text.npos;
 }
 
-// The checks that every action needs; their texts are those of the context.
 // Buttons may be disabled; what counts is who asks.
 Json refused(const database::AuthContext& auth, OperationState operation)
 {
-    if (!auth.logged_in() && auth.role.empty())
+    if (!auth.logged_in())
         return failed("not_logged_in", "Bitte zuerst anmelden.");
     const char* needed = operation == OperationState::takeover_in_progress ? "admin" : "editor";
     if (!shared_db::meets_role(auth.role, needed))
@@ -94,9 +93,9 @@ TeamCheckoutActionResult TeamCheckoutRuntimeService::run(
         try {
             payload = work(context);
         } catch (const CheckoutError& error) {
-            payload = failed(error.code(), error.what());
+            payload = failed(error.code(), reason_of(error, context));
         } catch (const std::exception& error) {
-            payload = failed(std::string(action) + "_failed", error.what());
+            payload = failed(std::string(action) + "_failed", reason_of(error, context));
         }
         set_operation_state(context, OperationState::idle);
     }
@@ -268,10 +267,10 @@ Json TeamCheckoutRuntimeService::acquire(const TeamCheckoutContext& context)
             [&] { return open_workspace(context, FormerCopy::keep_when_changed); });
         return payload;
     } catch (const CheckoutError& error) {
-        return roll_back(error.code(), error.what());
+        return roll_back(error.code(), reason_of(error, context));
     } catch (const std::exception& error) {
         return roll_back("workspace_prepare_failed",
-            std::string("Arbeitskopie konnte nicht aufgebaut werden: ") + error.what());
+            "Arbeitskopie konnte nicht aufgebaut werden: " + reason_of(error, context));
     }
 }
 
@@ -306,7 +305,7 @@ Json TeamCheckoutRuntimeService::sync(const TeamCheckoutContext& context)
     } catch (const CheckoutError&) {
         throw;
     } catch (const std::exception& error) {
-        return failed("workspace_sync_failed", error.what());
+        return failed("workspace_sync_failed", reason_of(error, context));
     }
 }
 

@@ -170,8 +170,11 @@ void TeamCheckoutRuntimeService::add_operation_state(
         const std::lock_guard lock(mutex_);
         running = operation_;
     }
-    const auto stored = operation_state_from(text_at(state, "operation_state"));
-    const bool stuck = running == OperationState::idle && is_operation_stuck(state, app_instance_id);
+    // On a full disk the end of an operation is not written down.
+    const bool ours = as_int(get(state, "operation_actor_pid")) == platform::process_id()
+        && text_at(state, "operation_actor_app") == app_instance_id;
+    const auto stored = ours ? running : operation_state_from(text_at(state, "operation_state"));
+    const bool stuck = !ours && running == OperationState::idle && is_operation_stuck(state, app_instance_id);
     auto effective = stored == OperationState::idle ? running : stored;
     summary["stuck_operation_detected"] = stuck;
     summary["stuck_operation_reason"] = "";

@@ -13,6 +13,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
+#include "team_checkout/merge/named_files.h"
 #include "team_checkout/open_changes.h"
 
 #include <fmt/format.h>
@@ -57,13 +58,6 @@ bool belongs_to_another(const fs::path& state_path, const fs::path& team_db_path
     std::error_code error;
     const bool same = fs::equivalent(source, team_db_path, error);
     return !error && !same;
-}
-
-uintmax_t free_space(const fs::path& folder)
-{
-    std::error_code error;
-    const auto space = fs::space(folder, error);
-    return error ? std::numeric_limits<uintmax_t>::max() : space.available;
 }
 
 std::string time_of(const fs::path& path)
@@ -153,12 +147,21 @@ void bring_file(const fs::path& source, const fs::path& target, uintmax_t reserv
         error = std::make_error_code(std::errc::no_space_on_device);
     else
         fs::copy_file(source, part, fs::copy_options::overwrite_existing, error);
-    if (!error)
+    if (!error) {
+        platform::make_writable(part);
         return platform::replace_file(part, target);
+    }
     LOG.warning("Not brought into the checkout: {} ({})", from_path(source), error.message());
     fs::remove(part, error);
 }
 
+}
+
+uintmax_t free_space(const fs::path& folder)
+{
+    std::error_code error;
+    const auto space = fs::space(folder, error);
+    return error ? std::numeric_limits<uintmax_t>::max() : space.available;
 }
 
 WorkspacePaths find_workspace(const std::string& db_id, const fs::path& team_db_path)
@@ -240,7 +243,7 @@ WorkspacePreparation TeamCheckoutWorkspaceService::prepare_workspace() const
         // both.
         database::ensure_schema(team_db_path_, database::Journal::shared);
         WorkspacePreparation preparation{utc_now_iso(), copy_team_database(fresh)};
-        bring_files(fresh, needed);
+        preparation.missing_files = bring_files(fresh, needed);
 
         // Between these steps there is no working copy, so that it never stands beside another one's
         // original.
@@ -290,13 +293,10 @@ BasisState TeamCheckoutWorkspaceService::copy_team_database(const fs::path& targ
 }
 
 // Only those that are new or have changed since the last checkout.
-void TeamCheckoutWorkspaceService::bring_files(const fs::path& fresh_db, uintmax_t reserve) const
+int TeamCheckoutWorkspaceService::bring_files(const fs::path& fresh_db, uintmax_t reserve) const
 {
-    constexpr std::pair<const char*, const char*> FOLDERS[] = {
-        {"artifacts", "SELECT rel_path, sha256 FROM artifacts"},
-        {"document_attachments", "SELECT rel_path, sha256 FROM document_attachments WHERE is_active = 1"},
-    };
-    for (const auto& [folder, sql] : FOLDERS) {
+    int missing = 0;
+    for (const auto& [folder, sql] : NAMED_FILES) {
         const auto known = files_in(paths_.pristine_db, sql);
         for (const auto& file : files_in(fresh_db, sql)) {
             const auto source = resolve_inside(team_db_path_.parent_path() / folder, file.rel_path);
@@ -307,8 +307,10 @@ void TeamCheckoutWorkspaceService::bring_files(const fs::path& fresh_db, uintmax
                 && (known.contains(file) || (!file.sha256.empty() && sha256_file(*target) == file.sha256));
             if (!current)
                 bring_file(*source, *target, reserve);
+            missing += !is_there(*target);
         }
     }
+    return missing;
 }
 
 void TeamCheckoutWorkspaceService::set_aside() const

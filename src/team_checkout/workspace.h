@@ -36,9 +36,13 @@ struct BasisState {
     long long base_revision = 0; // of the change journal
 };
 
+// As much as possible when nobody can tell.
+uintmax_t free_space(const std::filesystem::path& folder);
+
 struct WorkspacePreparation {
     std::string workspace_last_sync_at;
     BasisState basis;
+    int missing_files = 0; // that documents need and that did not come along
 };
 
 // The working copy and the files that its documents refer to. What differs between the working and the
@@ -65,7 +69,8 @@ public:
 
 private:
     BasisState copy_team_database(const std::filesystem::path& target) const;
-    void bring_files(const std::filesystem::path& fresh_db, uintmax_t reserve) const;
+    // Answers how many are missing here afterwards.
+    int bring_files(const std::filesystem::path& fresh_db, uintmax_t reserve) const;
     void remove_begun(const std::filesystem::path& fresh) const noexcept;
 
     std::filesystem::path team_db_path_;

@@ -1,6 +1,6 @@
 #include "upkeep/cleanup.h"
 
-#include "database/bootstrap.h"
+#include "database/upkeep/bootstrap.h"
 #include "foundation/files/archive.h"
 #include "foundation/paths.h"
 #include "foundation/program/bundle_pointer.h"
@@ -69,8 +69,8 @@ int cleanup_old_backups(int retention)
 {
     std::vector<fs::directory_entry> backups;
     std::ranges::copy_if(entries_of(get_db_backup_dir()), std::back_inserter(backups), is_backup);
-    std::ranges::sort(
-        backups, std::ranges::greater(), [](const auto& entry) { return entry.last_write_time(); });
+    // The time in their names: the files carry that of the database they were made from.
+    std::ranges::sort(backups, std::ranges::greater(), [](const auto& entry) { return entry.path(); });
     const size_t kept = std::clamp<size_t>(std::max(retention, 0), 0, backups.size());
     if (kept == backups.size() || !fs::exists(get_db_path()) || !database::find_damage(get_db_path()).empty())
         return 0;
@@ -80,8 +80,11 @@ int cleanup_old_backups(int retention)
     int deleted = 0;
     std::error_code error;
     for (auto backup = backups.begin() + kept; backup != backups.end(); ++backup)
-        if (backup != before_restore)
+        if (backup != before_restore) {
             deleted += fs::remove(*backup, error);
+            for (const char* ending : {"-wal", "-shm"}) // beside the copy of a damaged database
+                fs::remove(fs::path(backup->path()) += ending, error);
+        }
     return deleted;
 }
 

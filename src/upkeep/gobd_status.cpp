@@ -67,16 +67,6 @@ int count_since(SQLite::Database& db, const std::string& times, std::chrono::sys
         {database_time(since)}));
 }
 
-template <class Step>
-void try_step(const char* name, Step step)
-{
-    try {
-        step();
-    } catch (const std::exception& error) {
-        LOG.error("Error computing {}: {}", name, error.what());
-    }
-}
-
 std::string days_since(const BackupState& backup)
 {
     return backup.days_since ? std::to_string(*backup.days_since) : "-";
@@ -104,6 +94,15 @@ GobdStatus GobdStatusService::compute_kpis(std::chrono::system_clock::time_point
     kpis.timestamp = local_now_iso();
     if (is_file(db_path_)) {
         kpis.db_status = "OK";
+        // What one step cannot read keeps its zeros, and the report says that the database is to blame.
+        const auto try_step = [&](const char* name, auto step) {
+            try {
+                step();
+            } catch (const std::exception& error) {
+                LOG.error("Error computing {}: {}", name, error.what());
+                kpis.db_status = "ERROR";
+            }
+        };
         const auto read = [&](auto count) {
             auto db = database::open_connection(db_path_, Access::read);
             return count(db);

@@ -43,7 +43,10 @@ std::vector<Word> words_of(std::string_view text)
 
 constexpr const char* NAME_COLUMNS[][2]
     = {{"suppliers", "name"}, {"customers", "name"}, {"customers", "contact_name"}, {"vendors", "name"},
-        {"vendors", "contact_name"}, {"users", "username"}, {"users", "display_name"}};
+        {"vendors", "contact_name"}, {"users", "username"}, {"users", "display_name"},
+        // Whoever was typed into a document alone.
+        {"snapshots", "customer_name"}, {"offers", "customer_name"}, {"order_confirmations", "customer_name"},
+        {"incoming_documents", "vendor_name_raw"}};
 
 }
 
@@ -57,7 +60,7 @@ NameMask NameMask::from_databases(const std::vector<std::filesystem::path>& data
         for (const auto& [table, column] : NAME_COLUMNS)
             if (database::column_exists(db, table, column))
                 for (const Json& row :
-                    database::query(db, std::string("SELECT ") + column + " AS name FROM " + table))
+                    database::query(db, std::string("SELECT DISTINCT ") + column + " AS name FROM " + table))
                     mask.add(text_at(row, "name"));
     }
     return mask;

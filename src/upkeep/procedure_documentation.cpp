@@ -132,6 +132,56 @@ std::string page(const std::string& markdown, const std::string& generation_date
         STYLE, markdown_to_html(markdown), generation_date);
 }
 
+std::string read_template()
+{
+    const auto path = get_resource_path(TEMPLATE_PATH);
+    auto content = platform::read_file(path);
+    if (!content.ok())
+        throw std::runtime_error("Template nicht gefunden: " + from_path(path));
+    return std::move(content.text);
+}
+
+std::string filled(std::string text, const VerfahrensdokuProfile& profile,
+    const VerfahrensdokuService::Setting& setting, const std::filesystem::path& export_dir,
+    const std::string& generation_date)
+{
+    const auto or_unknown = [](const std::string& answer) { return text_or(answer, UNKNOWN); };
+    const std::pair<const char*, std::string> values[] = {
+        {"GENERATION_DATE", generation_date},
+        {"MANUFACTURER_NAME", "OV Services GmbH"},
+        {"PRODUCT_NAME", APP_NAME},
+        {"PRODUCT_VERSION", VERSION},
+        {"DATA_STORAGE_MODE", storage_mode(setting.shared_db)},
+        {"ACTIVE_MODULES", "Dokumentenverwaltung, PDF, E-Rechnung, DATEV-Export, GoBD-Export"},
+        {"INTERNAL_ARTIFACT_ROOT", R"(%LOCALAPPDATA%\Orvedo\exports\gobd\verfahrensdoku)"},
+        {"USER_EXPORT_DIR", from_path(export_dir)},
+        {"CUSTOMER_COMPANY", or_unknown(text_at(profile, "company_name"))},
+        {"CUSTOMER_ADDRESS", or_unknown(as_list(text_at(profile, "company_address")))},
+        {"RESPONSIBLE_ROLE", or_unknown(trimmed_at(profile, "responsible_role"))},
+        {"RESPONSIBILITIES", or_unknown(as_list(text_at(profile, "responsibilities")))},
+        {"BACKUP_NOTES", backup_notes(profile)},
+        {"ARCHIVE_RETENTION", or_unknown(text_at(profile, "archive_retention"))},
+        {"ARCHIVE_RESPONSIBILITY", or_unknown(text_at(profile, "archive_responsibility"))},
+        {"RETENTION_NOTES", or_unknown(as_list(text_at(profile, "retention_notes")))},
+        {"LEGAL_NOTICE", LEGAL_NOTICE},
+    };
+    for (const auto& [key, value] : values)
+        text = replace_all(text, std::string("{{") + key + "}}", value);
+    return text;
+}
+
+// In the program's folder and as a copy for the user. Earlier files move when both new ones are there.
+void make_pdf(
+    const std::string& html, const std::filesystem::path& internal, const std::filesystem::path& exported)
+{
+    auto made = internal;
+    pdf::print_html({html}, made += ".new");
+    auto copy = exported;
+    std::filesystem::copy_file(made, copy += ".new", std::filesystem::copy_options::overwrite_existing);
+    put_in_place(made, internal);
+    put_in_place(copy, exported);
+}
+
 }
 
 std::string markdown_to_html(const std::string& markdown)
@@ -172,11 +222,7 @@ std::string markdown_to_html(const std::string& markdown)
 VerfahrensdokuResult VerfahrensdokuService::generate_documentation(const std::string& output_format,
     const VerfahrensdokuProfile& profile, const std::string& export_dir) const
 {
-    const auto template_path = get_resource_path(TEMPLATE_PATH);
-    const auto content = platform::read_file(template_path);
-    if (!content.ok())
-        throw std::runtime_error("Template nicht gefunden: " + from_path(template_path));
-
+    const auto content = read_template();
     const auto internal_dir = get_exports_root() / "gobd" / "verfahrensdoku";
     VerfahrensdokuResult result;
     result.export_dir = user_folder(export_dir, setting_.default_export_dir);
@@ -184,32 +230,8 @@ VerfahrensdokuResult VerfahrensdokuService::generate_documentation(const std::st
         std::filesystem::create_directories(folder);
     const auto name = fmt::format("verfahrensdokumentation_{}_{}",
         company_slug(text_at(profile, "company_name")), file_stamp().substr(0, 8));
-
-    const auto now = local_now_iso();
-    const auto generation_date = to_german(today()) + " " + now.substr(11, 5);
-    const auto or_unknown = [](const std::string& text) { return text_or(text, UNKNOWN); };
-    const std::pair<const char*, std::string> values[] = {
-        {"GENERATION_DATE", generation_date},
-        {"MANUFACTURER_NAME", "OV Services GmbH"},
-        {"PRODUCT_NAME", APP_NAME},
-        {"PRODUCT_VERSION", VERSION},
-        {"DATA_STORAGE_MODE", storage_mode(setting_.shared_db)},
-        {"ACTIVE_MODULES", "Dokumentenverwaltung, PDF, E-Rechnung, DATEV-Export, GoBD-Export"},
-        {"INTERNAL_ARTIFACT_ROOT", R"(%LOCALAPPDATA%\Orvedo\exports\gobd\verfahrensdoku)"},
-        {"USER_EXPORT_DIR", from_path(result.export_dir)},
-        {"CUSTOMER_COMPANY", or_unknown(text_at(profile, "company_name"))},
-        {"CUSTOMER_ADDRESS", or_unknown(as_list(text_at(profile, "company_address")))},
-        {"RESPONSIBLE_ROLE", or_unknown(trimmed_at(profile, "responsible_role"))},
-        {"RESPONSIBILITIES", or_unknown(as_list(text_at(profile, "responsibilities")))},
-        {"BACKUP_NOTES", backup_notes(profile)},
-        {"ARCHIVE_RETENTION", or_unknown(text_at(profile, "archive_retention"))},
-        {"ARCHIVE_RESPONSIBILITY", or_unknown(text_at(profile, "archive_responsibility"))},
-        {"RETENTION_NOTES", or_unknown(as_list(text_at(profile, "retention_notes")))},
-        {"LEGAL_NOTICE", LEGAL_NOTICE},
-    };
-    auto text = content.text;
-    for (const auto& [key, value] : values)
-        text = replace_all(text, std::string("{{") + key + "}}", value);
+    const auto generation_date = to_german(today()) + " " + local_now_iso().substr(11, 5);
+    const auto text = filled(content, profile, setting_, result.export_dir, generation_date);
 
     result.internal_md_path = internal_dir / (name + ".md");
     result.exported_md_path = result.export_dir / (name + ".md");
@@ -221,15 +243,10 @@ VerfahrensdokuResult VerfahrensdokuService::generate_documentation(const std::st
     if (to_lower(output_format) != "pdf")
         return result;
 
+    const auto internal = internal_dir / (name + ".pdf");
+    const auto exported = result.export_dir / (name + ".pdf");
     try {
-        const auto internal = internal_dir / (name + ".pdf");
-        const auto exported = result.export_dir / (name + ".pdf");
-        auto made = internal;
-        pdf::print_html({page(text, generation_date)}, made += ".new");
-        auto copy = exported;
-        std::filesystem::copy_file(made, copy += ".new", std::filesystem::copy_options::overwrite_existing);
-        put_in_place(made, internal);
-        put_in_place(copy, exported);
+        make_pdf(page(text, generation_date), internal, exported);
         result.internal_pdf_path = internal;
         result.exported_pdf_path = exported;
         result.pdf_generated = true;

@@ -5,6 +5,7 @@
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/settings/settings_store.h"
+#include "foundation/text.h"
 #include "foundation/time.h"
 #include "team_checkout/state/checkout_state.h"
 
@@ -18,6 +19,7 @@ namespace {
 
 const Logger LOG("reset");
 
+constexpr const char* PROGRAM_LOG = "rc1_startup.log"; // open since the start
 constexpr const char* FOLDERS[] = {"data", "logs", "exports", "config"};
 constexpr const char* NOT_KEPT[] = {"logs", "data/logs", "data/temp", "data/xr_bundles/cache"};
 
@@ -48,21 +50,43 @@ std::string reason_to_refuse(const fs::path& root)
     return {};
 }
 
+using Folders = std::vector<std::string>;
+
+void move_back(const fs::path& root, const fs::path& kept_in, const Folders& folders)
+{
+    Folders left;
+    for (const auto& folder : folders) {
+        std::error_code error;
+        // Whoever has asked for a path meanwhile has made the folder anew.
+        if (fs::exists(root / folder))
+            fs::rename(root / folder, kept_in / (folder + "_neu"), error);
+        fs::rename(kept_in / folder, root / folder, error);
+        if (error)
+            left.push_back(folder);
+    }
+    if (!left.empty())
+        throw std::runtime_error("Diese Ordner konnten nicht an ihren Platz zurück: " + join(left, ", ")
+            + ". Sie liegen vollständig in " + from_path(kept_in));
+    std::error_code ignored;
+    fs::remove(kept_in, ignored);
+}
+
 void move_all(const fs::path& root, const fs::path& kept_in)
 {
-    std::vector<const char*> moved;
+    Folders moved;
     try {
         fs::create_directories(kept_in);
         for (const char* folder : FOLDERS)
             if (fs::exists(root / folder)) {
                 fs::rename(root / folder, kept_in / folder);
-                moved.push_back(folder);
+                moved.emplace_back(folder);
             }
-    } catch (const fs::filesystem_error&) {
-        for (const char* folder : moved)
-            fs::rename(kept_in / folder, root / folder);
-        fs::remove(kept_in);
-        throw;
+    } catch (const fs::filesystem_error& error) {
+        move_back(root, kept_in, moved);
+        throw std::runtime_error(
+            "Es wurde nichts verändert, weil sich dieser Ordner nicht verschieben lässt:\n"
+            + from_path(error.path1()) + "\n\nBitte schließen Sie Programme, die Dateien daraus benutzen ("
+            + error.code().message() + ").");
     }
 }
 
@@ -76,7 +100,12 @@ ResetResult hard_reset()
             return {.error = reason};
         const auto kept_in = root / ("reset_" + file_stamp());
         close_log_files(); // an open file keeps its folder from being moved
-        move_all(root, kept_in);
+        try {
+            move_all(root, kept_in);
+        } catch (...) {
+            add_log_file(get_logs_root() / PROGRAM_LOG);
+            throw;
+        }
         for (const char* folder : NOT_KEPT)
             try {
                 remove_tree(kept_in / folder);

@@ -1,6 +1,6 @@
 #include "upkeep/support_bundle.h"
 
-#include "database/admin.h"
+#include "database/upkeep/admin.h"
 #include "foundation/files/archive.h"
 #include "foundation/files/zip_writer.h"
 #include "foundation/hash.h"

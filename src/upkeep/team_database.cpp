@@ -5,8 +5,10 @@
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/time.h"
 #include "shared_db/writer_lock.h"
+#include "team_checkout/state/checkout_lock.h"
 
 namespace orvedo::upkeep {
 
@@ -14,20 +16,33 @@ namespace fs = std::filesystem;
 
 namespace {
 
+bool is_same_file(const fs::path& a, const fs::path& b)
+{
+    std::error_code error;
+    return fs::equivalent(a, b, error) && !error;
+}
+
 void refuse_busy(const fs::path& path)
 {
     const shared_db::SharedDbLockManager lock(path);
     const auto holder = lock.read_lock_info();
     if (!holder.empty() && !lock.is_stale(holder))
-        throw TeamDatabaseError("In dieser Datenbank wird gerade geschrieben ("
-            + shared_db::format_lock_owner(holder)
-            + "). Bitte warten Sie, bis das Schreibrecht freigegeben ist.");
+        throw TeamDatabaseError("In dieser Datenbank schreibt gerade " + shared_db::holder_name(holder)
+            + ". Bitte warten Sie, bis das Schreibrecht freigegeben ist.");
 }
 
-bool is_same_file(const fs::path& a, const fs::path& b)
+// Whoever works on a copy of it would find no way home.
+void refuse_used(const fs::path& path)
 {
-    std::error_code error;
-    return fs::equivalent(a, b, error) && !error;
+    refuse_busy(path);
+    const auto settings = read_shared_db_settings_raw();
+    if (flag_at(settings, "enabled") && is_same_file(path, expand_path(trimmed_at(settings, "db_path"))))
+        throw TeamDatabaseError(
+            "Mit dieser Datenbank arbeitet der PC gerade. Bitte wählen Sie einen anderen Ort.");
+    const auto checkout = team_checkout::TeamCheckoutLockManager(path).read_lock_info();
+    if (!checkout.empty())
+        throw TeamDatabaseError("Den Checkout dieser Datenbank hat gerade " + shared_db::holder_name(checkout)
+            + ". Bitte warten Sie, bis er freigegeben ist.");
 }
 
 // With the files that belong to it; the new database must not meet them.
@@ -104,7 +119,7 @@ MoveReport move_to_team_database(
     if (is_same_file(source, target))
         throw TeamDatabaseError("Das ist die lokale Datenbank selbst. Bitte wählen Sie einen anderen Ort.");
     if (fs::exists(target)) {
-        refuse_busy(target);
+        refuse_used(target);
         keep_aside(target);
     }
     report("Die Datenbank wird kopiert …");

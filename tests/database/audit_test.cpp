@@ -36,7 +36,7 @@ TEST_F(MetaLocks, ExcludeEachOther)
             acquire_meta_lock(db_path_, 200ms);
             FAIL();
         } catch (const MetaLockTimeoutError& error) {
-            EXPECT_STREQ(error.what(), "Meta-Lock Timeout fuer orvedo.db.meta.lock");
+            EXPECT_STREQ(error.what(), "Meta-Lock Timeout für orvedo.db.meta.lock");
         }
     }
     EXPECT_FALSE(std::filesystem::exists(lock_));

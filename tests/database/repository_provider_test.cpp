@@ -109,8 +109,10 @@ TEST_F(Binding, ReadsTheTeamDatabaseWhileThereIsNoLocalCopy)
 {
     start_checkout();
     host_.fresh_summary["workspace_ready"] = false;
+    host_.fresh_summary["artifacts_root"] = from_path(working_copy_.parent_path() / "artifacts");
     RepositoryProvider provider(host_);
     EXPECT_EQ(provider.get_context().db_path, team_db_);
+    EXPECT_EQ(provider.get_context().artifacts_root, team_db_.parent_path() / "artifacts");
     EXPECT_EQ(provider.get_context().binding_reason, "local_session_unavailable");
     EXPECT_TRUE(provider.get_context().read_only);
 

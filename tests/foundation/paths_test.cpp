@@ -1,5 +1,6 @@
 #include "foundation/paths.h"
 
+#include "foundation/file_uri.h"
 #include "platform/identity.h"
 #include "support/app_data.h"
 
@@ -24,6 +25,17 @@ TEST_F(PathsTest, PdfFoldersFollowTheDocumentType)
     EXPECT_EQ(get_pdfs_dir("invoice"), app_data.root() / "exports/pdfs/invoices");
     EXPECT_EQ(get_pdfs_dir("OC"), app_data.root() / "exports/pdfs/order_confirmations");
     EXPECT_EQ(get_pdfs_dir("Credit"), app_data.root() / "exports/pdfs/credit");
+}
+
+TEST(FileUri, LeadsBackToItsPath)
+{
+    const std::pair<const char*, const char*> cases[]
+        = {{"/home/a/Söhne & Co.png", "file:///home/a/S%C3%B6hne%20%26%20Co.png"},
+            {"C:/a/b.png", "file:///C:/a/b.png"}, {"//server/share/a", "file:////server/share/a"}};
+    for (const auto& [path, uri] : cases) {
+        EXPECT_EQ(to_file_uri(path), uri);
+        EXPECT_EQ(path_from_file_uri(uri), path);
+    }
 }
 
 TEST_F(PathsTest, FindsItsResourcesBesideTheProgram)

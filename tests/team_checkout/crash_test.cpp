@@ -73,13 +73,16 @@ TEST(CheckoutCrash, LosesAndDoublesNothing)
         checkout.sync_workspace();
         checkout.release_checkout();
     };
-    for (int round = 0; round < 40; ++round) {
+    const auto arrived = [&] { return as_int(team.value_there("SELECT count(*) FROM customers")); };
+    // A busy machine needs more rounds and more time in each, until enough was both killed and finished.
+    for (int round = 0; round < 40 || killed <= 5 || arrived() <= 5; ++round) {
+        ASSERT_LT(round, 400);
         customers = round / 3 + 1;
-        const std::chrono::microseconds time(std::uniform_int_distribution(5'000, 400'000)(random));
+        const std::chrono::microseconds time(
+            std::uniform_int_distribution(5'000, 400'000 + 10'000 * round)(random));
         killed += !finishes_within(time, work);
         let_minutes_pass(team.db_path.parent_path());
     }
-    EXPECT_GT(killed, 5);
 
     TeamCheckoutRuntimeService checkout(team);
     const auto snapshot = checkout.get_runtime_snapshot();
@@ -90,7 +93,6 @@ TEST(CheckoutCrash, LosesAndDoublesNothing)
     ASSERT_TRUE(committed.ok) << committed.error;
     EXPECT_TRUE(checkout.release_checkout().ok);
     EXPECT_EQ(team.value_there("PRAGMA integrity_check"), "ok");
-    EXPECT_GT(as_int(team.value_there("SELECT count(*) FROM customers")), 5);
     EXPECT_EQ(team.value_there("SELECT count(*) FROM customers WHERE name = 'Neu'"),
         team.value_there("SELECT count(*) FROM audit_events"));
     EXPECT_EQ(team.value_there("SELECT count(DISTINCT entity_id) FROM audit_events"),

@@ -5,6 +5,7 @@
 #include "platform/identity.h"
 
 #include <fstream>
+#include <unistd.h>
 
 namespace orvedo::team_checkout {
 
@@ -172,6 +173,9 @@ TEST_F(Recovery, TheHeartbeatNoticesChangesAndLeavesARunningOperationAlone)
         changed["operation_actor_pid"] = platform::process_id();
         changed["operation_actor_app"] = "app-1";
     }));
+    EXPECT_EQ(text_at(checkout.get_runtime_snapshot({}).summary, "operation_state"), "idle")
+        << "this process knows that it has ended, although a full disk kept it from writing that down";
+    state.change([](Json& changed) { changed["operation_actor_pid"] = ::getppid(); });
     const auto result = checkout.refresh_checkout_lock();
     EXPECT_EQ(text_at(result.summary, "operation_state"), "commit_in_progress");
     EXPECT_EQ(

@@ -135,6 +135,26 @@ TEST_F(RoundTrip, CarriesFilesBothWays)
     EXPECT_EQ(test::read_text(share / "attachments/INVOICE/RE-1/scan.pdf"), "Scan");
 }
 
+// Nothing but the document names them.
+TEST_F(RoundTrip, CarriesWhatWasAttachedInTheEditor)
+{
+    const auto naming = [](const char* file) {
+        return Json{{"attachments", {{"items", {{{"rel_path", file}}, {{"rel_path", "/etc/hostname"}}}}}}}
+            .dump();
+    };
+    const auto share = team.db_path.parent_path() / "document_attachments" / "editor";
+    test::write_text(share / "1" / "plan.pdf", "Plan");
+    team.there(SAVE_DOCUMENT, {"v1", "RE-1", "DRAFT", naming("editor/1/plan.pdf")});
+    acquire();
+    const auto here = team.working_db().parent_path() / "document_attachments" / "editor";
+    EXPECT_EQ(test::read_text(here / "1" / "plan.pdf"), "Plan");
+
+    test::write_text(here / "2" / "scan.pdf", "Scan");
+    team.here(SAVE_DOCUMENT, {"v2", "RE-2", "DRAFT", naming("editor/2/scan.pdf")});
+    commit();
+    EXPECT_EQ(test::read_text(share / "2" / "scan.pdf"), "Scan");
+}
+
 TEST_F(RoundTrip, JoinsWithWhatOthersHaveChangedMeanwhile)
 {
     team.there("INSERT INTO customers (customer_number, name, phone) VALUES ('K-1', 'Alt', '1')");

@@ -21,6 +21,7 @@ public:
         state_->shared_db_enabled = true;
         state_->shared_db_path = db_path.string();
         state_->app_instance_id = "app-1";
+        state_->auth.user_id = "1";
         state_->auth.role = "editor";
     }
 

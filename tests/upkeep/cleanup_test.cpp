@@ -4,9 +4,11 @@
 #include "foundation/paths.h"
 #include "foundation/program/bundle_pointer.h"
 #include "foundation/settings/settings_store.h"
+#include "foundation/time.h"
 #include "support/app_data.h"
 #include "upkeep/reset.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -33,12 +35,9 @@ protected:
 TEST_F(Cleanup, KeepsTheNewestBackupsAndWhatTheLastRestoreReplaced)
 {
     const auto folder = get_db_backup_dir();
-    int age = 0;
     for (const char* name : {"orvedo_backup_5.db", "orvedo_backup_4.db", "orvedo_backup_3_pre_restore.db",
-             "orvedo_backup_2.db", "orvedo_backup_1_pre_restore.db", "Steuer 2025.db"}) {
+             "orvedo_backup_2.db", "orvedo_backup_1_pre_restore.db", "Steuer 2025.db"})
         test::write_text(folder / name, "x");
-        fs::last_write_time(folder / name, fs::file_time_type::clock::now() - std::chrono::hours(++age));
-    }
     EXPECT_EQ(cleanup_old_backups(1), 0) << "there is no database to rely on";
 
     database::ensure_schema(get_db_path());
@@ -83,6 +82,23 @@ TEST_F(Cleanup, AResetMovesEverythingIntoOneFolder)
     EXPECT_THAT(names_in(root), UnorderedElementsAre(result.kept_in.filename().string()));
     EXPECT_TRUE(fs::exists(result.kept_in / "data" / "sqlite" / "orvedo.db"));
     EXPECT_FALSE(fs::exists(result.kept_in / "data" / "logs"));
+}
+
+TEST_F(Cleanup, AResetThatFailsHalfwayChangesNothing)
+{
+    const auto root = get_appdata_root();
+    database::ensure_schema(get_db_path());
+    test::write_text(root / "exports" / "Mai.zip", "x");
+    // What stands in the way of "exports", whichever second it is.
+    const auto now = file_stamp();
+    for (int second = 0; second < 60; ++second)
+        test::write_text(
+            root / fmt::format("reset_{}{:02}", now.substr(0, now.size() - 2), second) / "exports" / "x",
+            "x");
+    const auto result = hard_reset();
+    EXPECT_FALSE(result.ok);
+    EXPECT_TRUE(fs::exists(get_db_path()));
+    EXPECT_TRUE(fs::exists(root / "exports" / "Mai.zip"));
 }
 
 TEST_F(Cleanup, AResetRefusesToTakeTheTeamsDatabaseAway)

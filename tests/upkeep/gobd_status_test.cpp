@@ -70,6 +70,8 @@ TEST_F(StoreTest, TheStatusReportCountsEveryDocument)
     EXPECT_THAT(report,
         HasSubstr("Backup;Letzte Bestätigung;Nie\r\nBackup;Tage seit Backup;-\r\nSystem;Status;OK\r\n"));
     EXPECT_EQ(GobdStatusService(data_.scratch() / "keine.db").compute_kpis().db_status, "ERROR");
+    test::write_text(data_.scratch() / "damaged.db", std::string(5000, 'x'));
+    EXPECT_EQ(GobdStatusService(data_.scratch() / "damaged.db").compute_kpis().db_status, "ERROR");
 
     auto hostile = kpis;
     hostile.backup.last_confirmed = "<script>";

@@ -44,18 +44,21 @@ TEST_F(SupportBundle, TellsNothingAboutPeople)
         database::execute(
             db, "INSERT INTO customers (customer_number, name) VALUES ('1', 'Müller & Söhne GmbH')");
         database::execute(db, "INSERT INTO vendors (vendor_number, name) VALUES ('2', 'Anna Weiß')");
+        database::execute(db,
+            "INSERT INTO offers (offer_id, customer_name, snapshot_json) VALUES ('3', 'Laufkunde Ott', "
+            "'{}')");
     }
     const std::string lines = R"(wrote C:\Users\Max\Documents\RE-7_Mueller_Soehne_GmbH.pdf for ANNA  WEISS
 mail max@firma.de AT611904300234573201 \\server\share\x token=abc123 kept
 )";
     const auto logs = get_logs_root();
-    test::write_text(logs / "autogen_run.log", lines);
     test::write_text(logs / "Setup_Build_1.log", lines);
     test::write_text(logs / "xml_generation_debug.json",
         R"({"note": "for Müller & Söhne GmbH", "db_password": "geheim", "cdm_probe": {"hits": ["endpoint-9"]}})");
     test::write_text(logs / "safe_events.jsonl",
         R"({"event": "saved", "gross_total": 4711.5, "network": "n"})"
         "\nAnna Weiß broke a line\n");
+    test::write_text(logs / "autogen_run.log", lines + "offer for Laufkunde Ott\n");
     test::write_text(logs / "Rechnung Anna Weiß.txt", "unknown");
     test::write_text(logs / "validation_report.xml", "report");
     test::write_text(logs / "pdfa" / "reports" / "kosit_report.xml", "report");
@@ -63,7 +66,7 @@ mail max@firma.de AT611904300234573201 \\server\share\x token=abc123 kept
     const auto text = content_of(create_support_bundle());
     for (const char* secret :
         {"Max", "Mueller", "Müller", "M\\u00fcller", "Soehne", "WEISS", "Weiß", "firma.de", "AT61", "server",
-            "abc123", "geheim", "endpoint-9", "4711", "\"network\"", "unknown\n"})
+            "abc123", "geheim", "Ott", "endpoint-9", "4711", "\"network\"", "unknown\n"})
         EXPECT_THAT(text, Not(HasSubstr(secret))) << secret;
     EXPECT_THAT(text, HasSubstr("wrote <USERPROFILE>\\Documents\\RE-7_<NAME>.pdf for <NAME>\n"));
     EXPECT_THAT(text, HasSubstr("mail <EMAIL> <IBAN> <NETWORK>\\x token=<SECRET> kept\n"));

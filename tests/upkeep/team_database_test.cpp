@@ -5,6 +5,7 @@
 #include "foundation/paths.h"
 #include "shared_db/writer_lock.h"
 #include "support/app_data.h"
+#include "team_checkout/state/checkout_lock.h"
 
 #include <gtest/gtest.h>
 
@@ -46,6 +47,10 @@ TEST(TeamDatabase, TakesTheLocalDocumentsAndKeepsWhatWasThere)
     ASSERT_TRUE(colleague.acquire().acquired);
     EXPECT_THROW(move_to_team_database(path, [](const auto&) {}), TeamDatabaseError);
     colleague.release();
+    const team_checkout::TeamCheckoutLockManager laptop(path);
+    ASSERT_TRUE(laptop.acquire().acquired);
+    EXPECT_THROW(move_to_team_database(path, [](const auto&) {}), TeamDatabaseError);
+    laptop.release();
 
     const auto report = move_to_team_database(path, [](const auto&) {});
     EXPECT_EQ(report.failures(), 0u);

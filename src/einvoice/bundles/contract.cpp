@@ -7,6 +7,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "platform/file.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -137,7 +138,7 @@ Json make_bundle_manifest(const BundleFiles& bundle, const fs::path& active_fold
 OfficialFirstContext resolve_official_first_context(const fs::path& bundle_root, const fs::path& autogen_dir)
 {
     return {.bundle_root = bundle_root,
-        .bundle_id = from_path(fs::weakly_canonical(bundle_root).filename()),
+        .bundle_id = from_path(platform::canonical_path(bundle_root).filename()),
         .autogen_dir = autogen_dir,
         .manifest = load_bundle_manifest(autogen_dir / BUNDLE_MANIFEST)};
 }
@@ -173,7 +174,7 @@ void verify_official_first_contract(const OfficialFirstContext& context, size_t 
 
     const auto& anchors = list_at(context.manifest.raw, "bundle.anchors_sha256");
     for (size_t index = 0; has_bundle && index < std::min(anchors.size(), anchor_sample); ++index)
-        check_anchor(anchors[index], fs::weakly_canonical(context.bundle_root), problems);
+        check_anchor(anchors[index], platform::canonical_path(context.bundle_root), problems);
     throw_if_any("❌ OFFICIAL-FIRST CONTRACT (G0) – FEHLGESCHLAGEN", problems);
 }
 

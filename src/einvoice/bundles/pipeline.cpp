@@ -199,7 +199,7 @@ PipelineResult run_pipeline(const LineSink& lines)
                 "Das Bundle wird bereits verarbeitet, vielleicht von einem anderen Programmfenster. Bitte "
                 "warten Sie, bis der Lauf beendet ist.");
 
-        const PipelineRun run{.bundle = BundleFiles(fs::canonical(*active)),
+        const PipelineRun run{.bundle = BundleFiles(platform::canonical_path(*active)),
             .bundle_id = from_path(active->filename()),
             .active_folder = *active,
             .artefacts = artefacts,

@@ -181,7 +181,7 @@ fs::path find_active_bundle()
 
 BundleRef get_bundle_ref(const fs::path& bundle_root)
 {
-    const BundleFiles files(fs::weakly_canonical(bundle_root));
+    const BundleFiles files(platform::canonical_path(bundle_root));
     auto schema = files.first_of({"validator/resources/ubl/2.1/xsd/maindoc/UBL-Invoice-2.1.xsd",
         "ubl/2.1/xsd/maindoc/UBL-Invoice-2.1.xsd", "ubl/UBL-Invoice-2.1.xsd",
         "xsd/maindoc/UBL-Invoice-2.1.xsd"});

@@ -78,7 +78,7 @@ class SchemaTypes {
 public:
     void load(const fs::path& path)
     {
-        if (!loaded_.insert(fs::weakly_canonical(path)).second)
+        if (!loaded_.insert(platform::canonical_path(path)).second)
             return;
         const auto document = parse_official_xml(path);
         const auto* schema = xmlDocGetRootElement(document.get());

@@ -337,11 +337,12 @@ constexpr Form FORMS[] = {
     {R"xx(cvc-complex-type\.2\.4\.[a-z]: .*element '\{?(?:"[^"]*":)?([\w:]+)\}?'.*)xx",
         "„$1“ steht an falscher Stelle oder gehört nicht in die Rechnung."},
     {R"(cvc-[\w.-]+: (?:Value )?'([^']*)' (?:is not|with).*)", "„$1“ ist hier kein gültiger Wert."},
-    {R"(Element '(?:\{[^}]*\})?([\w:]+)': This element is not expected\..*)",
+    {R"(.*Element '(?:\{[^}]*\})?([\w:]+)': This element is not expected\..*)",
         "„$1“ steht an falscher Stelle oder gehört nicht in die Rechnung."},
-    {R"(Element '(?:\{[^}]*\})?([\w:]+)': Missing child element\(s\)\..*)", "In „$1“ fehlen Angaben."},
-    {R"(Element '(?:\{[^}]*\})?([\w:]+)': '([^']*)' is not a valid value.*)",
+    {R"(.*Element '(?:\{[^}]*\})?([\w:]+)': Missing child element\(s\)\..*)", "In „$1“ fehlen Angaben."},
+    {R"(.*Element '(?:\{[^}]*\})?([\w:]+)': '([^']*)' is not a valid value.*)",
         "„$2“ ist kein gültiger Wert für „$1“."},
+    {R"((Die XML-Datei ist beschädigt \(Zeile \d+\)): .*)", "$1."},
 };
 
 std::string named_term(const std::string& number)

@@ -123,6 +123,7 @@ private:
     {
         result_.status = "RED";
         result_.findings.push_back({.rule = rule, .message = message, .line = line});
+        explain(result_.findings.back());
     }
     // A tool is: nothing is said about the document.
     void give_up(const std::string& code, const std::string& message)
@@ -211,7 +212,7 @@ private:
         const auto folder = options_.folder / ("pruefung_" + to_hex(random_bytes(4)));
         fs::create_directory(folder);
         for_kosit_ = folder / to_path(name() + ".xml");
-        fs::copy_file(xml, for_kosit_);
+        platform::copy_file_with_time(xml, for_kosit_);
     }
 
     void judge(KositResult kosit)

@@ -1,11 +1,14 @@
 #include "einvoice/incoming/incoming_documents.h"
 
 #include "database/store_sql.h"
+#include "foundation/files/archive.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
+#include "platform/file.h"
 
 #include <algorithm>
 #include <unordered_map>
@@ -91,20 +94,20 @@ struct GateReader {
 // Rows of a shared database name these files: nothing outside the artifacts is touched.
 void remove_artifact_file(const std::filesystem::path& root, const std::filesystem::path& path)
 {
-    const auto file = path.is_absolute() ? path : root / path;
+    const auto file = platform::is_absolute_path(path) ? path : root / path;
     if (!path.empty() && is_inside(file, root) && std::filesystem::is_regular_file(file))
         std::filesystem::remove(file);
 }
 
 // The document is gone already; a file that stays behind is no reason to report a failure.
-void remove_artifact_files(const Records& artifacts)
+template <class Remove>
+void try_to_remove(Remove remove)
 {
-    for (const auto& artifact : artifacts)
-        try {
-            remove_artifact_file(get_artifacts_root(), to_path(trimmed_at(artifact, "rel_path")));
-        } catch (const std::exception& error) {
-            LOG.warning("artifact file not deleted: {}", error.what());
-        }
+    try {
+        remove();
+    } catch (const std::exception& error) {
+        LOG.warning("file of a deleted document stays: {}", error.what());
+    }
 }
 
 void write_document(SQLite::Database& db, const Json& document)
@@ -135,6 +138,17 @@ void write_event(
         {incoming_id, type, meta.is_null() ? Json() : Json(to_compact_json(meta))});
 }
 
+}
+
+std::filesystem::path drawing_folder(const std::string& document_id)
+{
+    return get_data_dir() / "incoming" / to_path(safe_segment(document_id));
+}
+
+bool holds_files_of(const SQLiteStore& store)
+{
+    std::error_code error;
+    return std::filesystem::equivalent(store.db_path(), get_artifact_db_path(), error);
 }
 
 std::string IncomingDocuments::upsert_incoming_document(const Json& document)
@@ -239,8 +253,13 @@ void IncomingDocuments::delete_incoming_document(const std::string& doc_id)
         execute(db, "DELETE FROM artifacts WHERE snapshot_id = ?", {id});
         return files;
     });
-    if (!artifacts.empty())
-        remove_artifact_files(artifacts);
+    for (const auto& artifact : artifacts)
+        try_to_remove(
+            [&] { remove_artifact_file(get_artifacts_root(), to_path(trimmed_at(artifact, "rel_path"))); });
+    try_to_remove([&] {
+        if (const auto drawings = drawing_folder(id); std::filesystem::exists(drawings))
+            remove_tree(drawings);
+    });
 }
 
 long long IncomingDocuments::append_incoming_document_event(

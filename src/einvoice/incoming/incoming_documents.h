@@ -7,6 +7,13 @@
 
 namespace orvedo::einvoice {
 
+// What this computer has drawn from a received document. It may be deleted at any time.
+std::filesystem::path drawing_folder(const std::string& document_id);
+
+// Files are kept with the database in force. The user may bind another one while a worker still has this
+// store.
+bool holds_files_of(const database::SQLiteStore& store);
+
 struct IncomingFilter {
     std::vector<std::string> status;
     std::optional<std::string> vendor_number;
@@ -24,7 +31,7 @@ public:
     bool change_incoming_document(const std::string& doc_id, const Json& changes);
     std::optional<Json> get_incoming_document(const std::string& doc_id) const;
     database::Records list_incoming_documents(const IncomingFilter& filter = {}) const;
-    // With its events, files and links to bank transactions.
+    // With its events, files, drawings and links to bank transactions.
     void delete_incoming_document(const std::string& doc_id);
 
     static bool is_erechnung_incoming_source_type(std::string_view source_type);

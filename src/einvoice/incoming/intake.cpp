@@ -7,7 +7,6 @@
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
-#include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
@@ -39,8 +38,7 @@ struct Refused {
 // Files of one run; they go with it. Others may draw the same document meanwhile.
 class WorkFolder {
 public:
-    explicit WorkFolder(const std::string& id)
-        : path_(get_data_dir() / "incoming" / safe_segment(id) / to_hex(random_bytes(4)))
+    explicit WorkFolder(const std::string& id) : path_(drawing_folder(id) / to_hex(random_bytes(4)))
     {
         fs::create_directories(path_);
     }
@@ -71,7 +69,7 @@ Json to_json(const Number& number)
 class Intake {
 public:
     Intake(const database::SQLiteStore& store, const fs::path& file)
-        : documents_(store), file_(file), name_(from_path(file.filename())), id_(random_uuid())
+        : store_(store), documents_(store), file_(file), name_(from_path(file.filename())), id_(random_uuid())
     {
     }
 
@@ -84,6 +82,9 @@ public:
             throw Refused{"unknown_type", "Eine E-Rechnung ist eine XML- oder PDF-Datei: " + name_};
         if (fs::file_size(file_) == 0)
             throw Refused{"file_empty", "Die Datei ist leer: " + name_};
+        if (!holds_files_of(store_))
+            throw Refused{
+                "not_stored", "Inzwischen ist eine andere Datenbank geöffnet. Bitte erneut versuchen."};
         const WorkFolder work(id_);
         try {
             extension == ".xml" ? take_xml() : take_pdf(work.path());
@@ -181,6 +182,7 @@ private:
                     {{"source_type", source_type_}, {"invoice_number", collapse_blanks(invoice.number)}}}});
     }
 
+    const database::SQLiteStore& store_;
     IncomingDocuments documents_;
     fs::path file_;
     std::string name_;

@@ -3,6 +3,7 @@
 #include "einvoice/bundles/visualisation.h"
 #include "einvoice/zugferd/saxon.h"
 #include "foundation/event_log.h"
+#include "foundation/file_uri.h"
 #include "foundation/files/archive.h"
 #include "foundation/files/xml.h"
 #include "foundation/files/xml_writer.h"
@@ -38,12 +39,6 @@ constexpr const char* FOP_COMMAND = "ORVEDO_FOP_CMD"; // in place of the program
 constexpr const char* LOG_FILE = "xml_visualization.log";
 constexpr std::chrono::seconds TRANSFORM_LIMIT{180};
 
-#ifdef _WIN32
-constexpr const char* PATH_SEPARATOR = ";";
-#else
-constexpr const char* PATH_SEPARATOR = ":";
-#endif
-
 // The message is German, for the user.
 struct PageError : std::runtime_error {
     using std::runtime_error::runtime_error;
@@ -73,17 +68,6 @@ public:
 private:
     fs::path path_;
 };
-
-std::string to_uri(const fs::path& path)
-{
-    std::string uri = "file:///";
-    for (const unsigned char letter : replace_all(fs::absolute(path).generic_string(), "\\", "/")) {
-        const bool is_plain
-            = std::isalnum(letter) || std::string_view("/:._-~").find(letter) != std::string::npos;
-        uri += is_plain ? std::string(1, static_cast<char>(letter)) : fmt::format("%{:02X}", letter);
-    }
-    return replace_all(uri, "file:////", "file:///");
-}
 
 StyleSheet common_form_of(const fs::path& xml)
 {
@@ -126,8 +110,8 @@ void transform(const PageRequest& request, const fs::path& output)
     const auto run = run_xslt2({.xml = request.xml,
         .style_sheet = get_resource_path(DRAWING_SHEET),
         .output = output,
-        .parameters = {{"common-form", to_uri(find_official(common_form_of(request.xml)))},
-            {"view", to_uri(find_official(view))}, {"lang", request.language}},
+        .parameters = {{"common-form", to_file_uri(find_official(common_form_of(request.xml)))},
+            {"view", to_file_uri(find_official(view))}, {"lang", request.language}},
         .time_limit = std::min(TRANSFORM_LIMIT, request.time_limit),
         .cancelled = request.cancelled});
     if (!run.succeeded() || !is_file(output))
@@ -151,7 +135,8 @@ std::vector<std::string> own_fop()
             continue;
         std::ranges::sort(jars);
         return {from_path(*java), "-Dfile.encoding=UTF-8", "-Djava.awt.headless=true",
-            "-XX:TieredStopAtLevel=1", "-XX:+UseSerialGC", "-cp", join(jars, PATH_SEPARATOR), FOP_MAIN};
+            "-XX:TieredStopAtLevel=1", "-XX:+UseSerialGC", "-cp", join(jars, platform::PATH_LIST_SEPARATOR),
+            FOP_MAIN};
     }
     return {};
 }
@@ -175,7 +160,7 @@ void write_fonts(const fs::path& path)
     xml.open("renderers").open("renderer").attribute("mime", "application/pdf").open("fonts");
     for (const auto& [file, weight] :
         {std::pair("Lato-Regular.ttf", "normal"), std::pair("Lato-Bold.ttf", "bold")}) {
-        xml.open("font").attribute("embed-url", to_uri(get_resource_path("fonts") / file));
+        xml.open("font").attribute("embed-url", to_file_uri(get_resource_path("fonts") / file));
         for (const char* style : {"normal", "italic"})
             xml.open("font-triplet")
                 .attribute("name", "SourceSerifPro")
@@ -225,7 +210,7 @@ DrawnPage draw_page(const PageRequest& request)
         return DrawnPage{.message = message};
     };
     try {
-        const WorkFolder work(fs::absolute(request.target));
+        const WorkFolder work(platform::absolute_path(request.target));
         auto page = work.file(request.format == PageFormat::pdf ? "page.fo" : "page.html");
         transform(request, page);
         if (request.format == PageFormat::pdf) {

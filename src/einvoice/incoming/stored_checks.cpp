@@ -29,19 +29,25 @@ std::string keep_report(const std::string& incoming_id, const char* kind, const 
     return kept.rel_path;
 }
 
-// Faults that stand in no report: of the PDF file, or of an XML file that no rules could read.
-Json unreported_findings(const FileCheck& check)
+// Faults that the kept report does not name: of the PDF file, or of an invoice for which there are no rules.
+Json unreported_findings(const FileCheck& check, bool has_report)
 {
+    const auto reported = has_report ? read_findings(check.report_xml) : Findings();
     auto findings = Json::array();
     for (const auto& finding : check.findings)
-        if (check.report_xml.empty() || finding.rule == PDFA_RULE)
+        if (std::ranges::find(reported, finding.rule, &Finding::rule) == reported.end())
             findings.push_back(to_json(finding));
     return findings;
 }
 
 Finding finding_of(const Json& record)
 {
-    return {.rule = text_at(record, "code"),
+    const auto level = text_at(record, "level");
+    return {.severity = level == to_text(Severity::warning) ? Severity::warning
+            : level == to_text(Severity::info)              ? Severity::info
+                                                            : Severity::error,
+        .rule = text_at(record, "code"),
+        .place = text_at(record, "path"),
         .message = text_at(record, "message"),
         .line = static_cast<int>(number_at(record, "line"))};
 }
@@ -68,8 +74,10 @@ Json meta_of(const FileCheck& check)
         meta["failed_asserts"] = check.failed_asserts;
         meta["profile"] = check.profile;
     }
-    if (auto findings = unreported_findings(check); !findings.empty())
-        meta["findings"] = std::move(findings);
+    if (!check.attachment.empty()) {
+        meta["attachment_name"] = check.attachment;
+        meta["pdfa_message"] = check.pdfa_message;
+    }
     // Without veraPDF the invoice itself decides, and nothing is said here.
     if (check.pdfa_ok) {
         meta["pdfa_ok"] = *check.pdfa_ok;
@@ -90,7 +98,9 @@ FileCheck check_of(const Json& meta)
         .profile = text_at(meta, "profile"),
         .xsd_ok = flag_at(meta, "xsd_ok"),
         .schematron_ok = flag_at(meta, "schematron_ok"),
-        .failed_asserts = static_cast<int>(number_at(meta, "failed_asserts"))};
+        .failed_asserts = static_cast<int>(number_at(meta, "failed_asserts")),
+        .attachment = text_at(meta, "attachment_name"),
+        .pdfa_message = text_at(meta, "pdfa_message")};
     if (!is_missing(meta, "pdfa_ok"))
         check.pdfa_ok = flag_at(meta, "pdfa_ok");
     check.pdfa_errors = static_cast<int>(number_at(meta, "pdfa_errors"));
@@ -98,10 +108,12 @@ FileCheck check_of(const Json& meta)
     return check;
 }
 
-std::optional<fs::path> stored_file(const std::string& incoming_id, const char* kind)
+// The report that the event names; an older one may still lie there.
+fs::path kept_report(const std::string& incoming_id, const char* kind, const Json& meta, const char* key)
 {
-    auto path = sales::resolve_artifact_path(incoming_id, kind);
-    return path && is_file(*path) ? path : std::nullopt;
+    const bool has_none = !is_missing(meta, key) && text_at(meta, key).empty();
+    const auto path = has_none ? std::nullopt : sales::resolve_artifact_path(incoming_id, kind);
+    return path && is_file(*path) ? *path : fs::path();
 }
 
 }
@@ -112,10 +124,15 @@ bool store_check(const database::SQLiteStore& store, const std::string& incoming
     if (!check.has_verdict() || !documents.get_incoming_document(incoming_id))
         return false;
     auto meta = meta_of(check);
-    meta["report_path"]
-        = keep_report(incoming_id, sales::KIND_INCOMING_VALIDATION_REPORT_XML, check.report_xml);
-    meta["report_html_path"]
-        = keep_report(incoming_id, sales::KIND_INCOMING_VALIDATION_REPORT_HTML, check.report_html);
+    const bool keeps_files = holds_files_of(store);
+    const auto keep = [&](const char* kind, const fs::path& report) {
+        return keeps_files ? keep_report(incoming_id, kind, report) : std::string();
+    };
+    const auto report = keep(sales::KIND_INCOMING_VALIDATION_REPORT_XML, check.report_xml);
+    meta["report_path"] = report;
+    meta["report_html_path"] = keep(sales::KIND_INCOMING_VALIDATION_REPORT_HTML, check.report_html);
+    if (auto findings = unreported_findings(check, !report.empty()); !findings.empty())
+        meta["findings"] = std::move(findings);
     documents.append_incoming_document_event(incoming_id, VALIDATED, meta);
     return true;
 }
@@ -125,14 +142,14 @@ std::optional<FileCheck> load_check(const database::SQLiteStore& store, const st
     const auto events = IncomingDocuments(store).list_incoming_document_events(incoming_id, {VALIDATED}, 1);
     if (events.empty())
         return std::nullopt;
-    auto check = check_of(get(events.front(), "meta"));
-    if (const auto report = stored_file(incoming_id, sales::KIND_INCOMING_VALIDATION_REPORT_XML)) {
-        check.report_xml = *report;
-        const auto reported = read_findings(*report);
-        check.findings.insert(check.findings.end(), reported.begin(), reported.end());
-    }
+    const auto& meta = get(events.front(), "meta");
+    auto check = check_of(meta);
+    check.report_xml
+        = kept_report(incoming_id, sales::KIND_INCOMING_VALIDATION_REPORT_XML, meta, "report_path");
     check.report_html
-        = stored_file(incoming_id, sales::KIND_INCOMING_VALIDATION_REPORT_HTML).value_or(fs::path());
+        = kept_report(incoming_id, sales::KIND_INCOMING_VALIDATION_REPORT_HTML, meta, "report_html_path");
+    if (!check.report_xml.empty())
+        std::ranges::copy(read_findings(check.report_xml), std::back_inserter(check.findings));
     return check;
 }
 

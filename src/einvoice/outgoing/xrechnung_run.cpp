@@ -6,6 +6,7 @@
 #include "einvoice/outgoing/file_names.h"
 #include "einvoice/xrechnung/generator.h"
 #include "einvoice/xrechnung/kosit.h"
+#include "foundation/files/file_copy.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -13,7 +14,6 @@
 #include "platform/file.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/files/artifact_store.h"
-#include "sales/files/stored_file.h"
 #include "sales/form/form_load.h"
 
 #include <fmt/format.h>
@@ -87,7 +87,7 @@ public:
             return std::move(result_);
         }
         try {
-            sales::copy_file_atomic(result_.file, target);
+            copy_file_atomic(result_.file, target);
             log_.info("TARGET_WRITE_OK target={}", from_path(target));
             result_.file = target;
             copy_attachments(result_, job_.snapshot, target);

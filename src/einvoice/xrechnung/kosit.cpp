@@ -109,7 +109,7 @@ public:
     Validation(const std::vector<fs::path>& files, const KositOptions& options) : options_(options)
     {
         for (const auto& file : files)
-            results_.push_back({.xml_file = file.empty() ? file : fs::absolute(file)});
+            results_.push_back({.xml_file = file.empty() ? file : platform::absolute_path(file)});
     }
 
     std::vector<KositResult> run()

@@ -247,6 +247,11 @@ std::string decode_html_references(std::string_view text)
     return decoded;
 }
 
+std::string text_of_html(const std::string& html)
+{
+    return arranged(decode_html_references(without_tags(html)));
+}
+
 std::string extract_text_from_html(const std::filesystem::path& html_path, size_t max_chars)
 {
     const platform::FileContent file = platform::read_file(html_path);
@@ -256,7 +261,7 @@ std::string extract_text_from_html(const std::filesystem::path& html_path, size_
     if (html.empty())
         return "HTML-Report ist leer: " + file_name(html_path);
 
-    std::string text = arranged(decode_html_references(without_tags(html)));
+    std::string text = text_of_html(html);
     if (text.empty())
         return "HTML-Report erkannt: " + file_name(html_path)
             + "\n\nDer Inhalt konnte nicht als Text extrahiert werden. Bitte 'Report öffnen' verwenden.";

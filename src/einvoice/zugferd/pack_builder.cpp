@@ -330,8 +330,8 @@ PackSummary build_from_infopaket_zip(const fs::path& infopaket_zip, const fs::pa
     record_pack_event("zugferd_infopaket_import.started",
         {{"zip_file", name}, {"pack_version", pack_version}, {"source_version", source_version}});
     try {
-        auto summary = build(
-            fs::absolute(infopaket_zip), fs::absolute(out_profilepack_zip), pack_version, source_version);
+        auto summary = build(platform::absolute_path(infopaket_zip),
+            platform::absolute_path(out_profilepack_zip), pack_version, source_version);
         record_pack_event("zugferd_infopaket_import.completed",
             {{"zip_file", name}, {"pack_file", from_path(summary.pack_file.filename())},
                 {"profile_count", summary.profile_count}, {"source_version", summary.source_version}});

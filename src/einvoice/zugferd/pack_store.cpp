@@ -198,7 +198,7 @@ PackInfo ZugferdPackManager::install_pack(const fs::path& zip_path)
     const auto name = from_path(zip_path.filename());
     record_pack_event("zugferd_pack.install.started", {{"zip_file", name}});
     try {
-        auto pack = install(fs::absolute(zip_path));
+        auto pack = install(platform::absolute_path(zip_path));
         record_pack_event("zugferd_pack.install.completed",
             {{"pack_id", pack.pack_id}, {"profile_count", pack.profile_count}});
         return pack;

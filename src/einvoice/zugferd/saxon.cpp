@@ -17,12 +17,6 @@ constexpr size_t KEPT_OUTPUT = 6000;
 constexpr const char* FOLDERS[] = {"app/resources/saxon", "resources/saxon", "_internal/app/resources/saxon"};
 constexpr const char* COMPLETE_JAR = "validator-1.6.0-standalone.jar"; // holds Saxon and all it needs
 
-#ifdef _WIN32
-constexpr const char* PATH_SEPARATOR = ";";
-#else
-constexpr const char* PATH_SEPARATOR = ":";
-#endif
-
 bool is_saxon(const fs::path& jar)
 {
     return to_lower(from_path(jar.filename())).find("saxon") != std::string::npos;
@@ -68,7 +62,7 @@ JobResult run_xslt2(const SaxonRun& run)
     // The quick compiler alone: no run lives long enough to gain from the thorough one. Style sheets may not
     // start programs or write files of their own.
     std::vector<std::string> command{from_path(*java), "-Dfile.encoding=UTF-8", "-Xss8m",
-        "-XX:TieredStopAtLevel=1", "-XX:+UseSerialGC", "-cp", join(jars, PATH_SEPARATOR),
+        "-XX:TieredStopAtLevel=1", "-XX:+UseSerialGC", "-cp", join(jars, platform::PATH_LIST_SEPARATOR),
         "net.sf.saxon.Transform", "-ext:off", "-s:" + from_path(run.xml),
         "-xsl:" + from_path(run.style_sheet), "-o:" + from_path(run.output)};
     for (const auto& [name, value] : run.parameters)

@@ -3,7 +3,6 @@
 #include "exports/audit/audit_tables.h"
 #include "exports/runs/export_period.h"
 #include "exports/runs/package.h"
-#include "exports/runs/protocol.h"
 #include "foundation/files/csv.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
@@ -131,7 +130,7 @@ size_t collect_export_protocols(const Package& package, const std::vector<Json>&
 
 }
 
-ExportOutcome export_gobd_audit_zip(const ExportJob& job, const AuditFilter& filter)
+ExportPart write_audit_zip(const ExportJob& job, const AuditFilter& filter)
 {
     ExportReport report{.export_id = new_export_id("AUDIT"),
         .export_type = "AUDIT_ZIP",
@@ -172,8 +171,15 @@ ExportOutcome export_gobd_audit_zip(const ExportJob& job, const AuditFilter& fil
     report.target = package.finish();
     report.records_count = static_cast<int>(log.count());
     report.checksum_sha256 = sha256_file(report.target).value_or("");
+    return {std::move(report), {.lines = {fmt::format("Ereignisse: {}", log.count())}}};
+}
+
+ExportOutcome export_gobd_audit_zip(const ExportJob& job, const AuditFilter& filter)
+{
+    auto [report, outcome] = write_audit_zip(job, filter);
     ExportProtocolWriter(job.source).write_protocol(report);
-    return {.path = report.target, .lines = {fmt::format("Ereignisse: {}", log.count())}};
+    outcome.path = report.target;
+    return outcome;
 }
 
 }

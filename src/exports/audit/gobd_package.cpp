@@ -6,6 +6,7 @@
 #include "exports/runs/file_names.h"
 #include "exports/runs/protocol.h"
 #include "exports/runs/stored_files.h"
+#include "foundation/file_uri.h"
 #include "foundation/files/csv.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
@@ -106,20 +107,6 @@ private:
     std::map<std::string, std::vector<OlderAttachment>> by_invoice_;
 };
 
-std::filesystem::path path_of_uri(std::string uri)
-{
-    for (const std::string_view scheme : {"file:///", "file://"})
-        if (to_lower(uri).starts_with(scheme)) {
-            uri.erase(0, scheme.size());
-#ifndef _WIN32
-            if (scheme.ends_with("///"))
-                uri.insert(0, "/");
-#endif
-            break;
-        }
-    return to_path(uri);
-}
-
 // Writes one folder for each invoice.
 class InvoiceFolders {
 public:
@@ -157,7 +144,8 @@ public:
             if (attachment.has_data)
                 add_data(folder, name, attachment.id);
             else
-                add_attachment(folder, name, files_.checked(path_of_uri(attachment.uri)), invoice.number);
+                add_attachment(
+                    folder, name, files_.checked(path_from_file_uri(attachment.uri)), invoice.number);
         }
         entry_["attachment_summary"]
             = {{"table_present", older_.is_there()}, {"exported", exported_}, {"missing", missing_count_}};

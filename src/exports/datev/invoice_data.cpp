@@ -33,9 +33,10 @@ DatevInvoiceData read_datev_invoice(
     invoice.snapshot_id = trimmed_at(snapshot, "meta.snapshot_id");
     invoice.invoice_number = text_or(
         first_of(snapshot, {"invoice.number", "doc.document_number", "document_number", "doc_id"}), id);
-    invoice.invoice_date = parse_date(
-        first_of(snapshot, {"invoice.issue_date", "invoice.date", "doc.document_date", "dates.issue"})
-            .substr(0, 10));
+    // First the date by which lists, and with them the period, know the invoice.
+    invoice.invoice_date = parse_date(first_of(snapshot,
+        {"invoice.document_date", "doc.document_date", "invoice.issue_date", "invoice.date", "dates.issue"})
+                                          .substr(0, 10));
     invoice.currency = to_upper(text_or(
         first_of(snapshot, {"invoice.currency", "doc.currency", "amounts.currency", "currency"}), "EUR"));
     invoice.mandant_id

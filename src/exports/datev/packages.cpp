@@ -220,7 +220,7 @@ DatevPackageResult export_package(
     }
     (kind.has_bookings ? written.zip : written.belegpaket_zip) = result.outcome.path;
     result.run = run.complete(written);
-    std::ranges::move(problems_after_export(result.run.warnings), std::back_inserter(result.outcome.lines));
+    result.outcome.warnings = warnings_for_user(result.run.warnings);
     result.outcome.lines.push_back("Report: " + from_path(result.run.report_path));
     return result;
 }
@@ -240,7 +240,8 @@ DatevPackageResult export_datev_belegpaket(const ExportJob& job, const std::stri
 fs::path write_steuerberater_zip(
     const ExportJob& job, const DatevExport& run, const fs::path& folder, std::vector<std::string>& missing)
 {
-    const auto target = folder / to_path(package_name(ADVISER_PACKAGE, run) + ".zip");
+    // Its name holds the day alone: a second run must not take the place of the first.
+    const auto target = free_path(folder / to_path(package_name(ADVISER_PACKAGE, run) + ".zip"));
     const Package package(Package::Form::zip, target, job);
     PackageFiller filler(ADVISER_PACKAGE, job, run, package);
     missing = filler.fill();

@@ -118,11 +118,11 @@ void DatevExport::read_invoices()
 {
     const auto all = job_.source.documents->list_invoices_for_archive_strict();
     const auto exported
-        = options_.only_new ? read_exported_documents(job_.source) : std::unordered_set<std::string>();
+        = options_.books ? read_exported_documents(job_.source) : std::unordered_set<std::string>();
     const Period period{result_.date_from, result_.date_to};
     std::vector<std::string> ids;
     for (const auto& row : all) {
-        if (!is_in_period(period, row.date) || exported.contains(row.id))
+        if (!is_in_period(period, row.date) || (options_.only_new && exported.contains(row.id)))
             continue;
         if (std::ranges::count(options_.allowed_statuses, row.status) == 0)
             warn("DATEV_INVOICE_STATUS_SKIPPED",
@@ -135,6 +135,20 @@ void DatevExport::read_invoices()
             auto invoice = read_datev_invoice(id, snapshot, std::move(booked), *files_);
             accept(invoice);
         });
+    if (options_.books && sellers_.size() > 1)
+        warn("DATEV_SEVERAL_COMPANIES",
+            "Der Stapel enthält Rechnungen mehrerer Firmen (" + join(sellers_, ", ")
+                + "). Wenn jede eigene Bücher führt, bitte im DATEV-Bereich eine Firma wählen.",
+            "mandant_id");
+    const auto again = std::ranges::count_if(
+        documents_, [&](const ExportedDocument& document) { return exported.contains(document.doc_id); });
+    if (again > 0)
+        warn("DATEV_EXPORTED_AGAIN",
+            fmt::format(
+                "{} von {} Rechnungen standen schon in einem früheren Export. Wer beide Stapel einliest, "
+                "bucht sie doppelt.",
+                again, documents_.size()),
+            "date_range");
     if (options_.books && settings_.export_dunning && !is_blocked())
         add_dunning_fees();
 }
@@ -173,8 +187,8 @@ void DatevExport::accept(DatevInvoiceData& invoice)
         debtors_->add_master_data(invoice, account);
     }
     ++result_.invoice_count;
-    if (seller_.empty())
-        seller_ = invoice.mandant_label;
+    if (!invoice.mandant_label.empty() && std::ranges::count(sellers_, invoice.mandant_label) == 0)
+        sellers_.push_back(invoice.mandant_label);
     documents_.push_back({invoice.doc_id, number, invoice.snapshot_id, invoice.invoice_date});
 }
 
@@ -337,13 +351,16 @@ const ExportResult& DatevExport::complete(const Written& written)
     return result_;
 }
 
-std::vector<std::string> problems_after_export(const std::vector<DatevIssue>& warnings)
+std::vector<std::string> warnings_for_user(const std::vector<DatevIssue>& warnings)
 {
-    std::vector<std::string> problems;
+    constexpr const char* CODES[] = {"DATEV_EXPORT_REGISTRY_UNAVAILABLE", "DATEV_EXPORT_LOG_UNAVAILABLE",
+        "DATEV_PREPAYMENT_WITHOUT_INVOICE", "DATEV_CORRECTION_INVOICE", "DATEV_EXPORTED_AGAIN",
+        "DATEV_SEVERAL_COMPANIES"};
+    std::vector<std::string> messages;
     for (const auto& issue : warnings)
-        if (issue.code == "DATEV_EXPORT_REGISTRY_UNAVAILABLE" || issue.code == "DATEV_EXPORT_LOG_UNAVAILABLE")
-            problems.push_back(issue.message);
-    return problems;
+        if (std::ranges::count(CODES, issue.code) > 0)
+            messages.push_back(issue.message);
+    return messages;
 }
 
 DatevFileNames datev_file_names(const fs::path& target, bool enforce_buchungen_suffix)

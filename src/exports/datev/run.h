@@ -37,8 +37,8 @@ public:
     const ExportResult& result() const { return result_; }
     bool is_blocked() const { return !result_.blockers.empty(); }
     const std::vector<ExportedDocument>& documents() const { return documents_; }
-    // The company that has written them.
-    const std::string& seller() const { return seller_; }
+    // The company that has written them, else the first of several.
+    std::string seller() const { return sellers_.empty() ? "" : sellers_.front(); }
     const StoredFiles& files() const { return *files_; }
 
     std::string render_bookings() const;
@@ -77,11 +77,11 @@ private:
     std::vector<BookingRow> rows_;
     std::vector<ExportedDocument> documents_;
     std::vector<ExportedDocument> dunning_fees_;
-    std::string seller_;
+    std::vector<std::string> sellers_; // each once
 };
 
-// What went wrong when the files stood already, among all warnings: the user of a package must hear of it.
-std::vector<std::string> problems_after_export(const std::vector<DatevIssue>& warnings);
+// Those that may cost money, among the many that the report keeps: who makes a package must hear of them.
+std::vector<std::string> warnings_for_user(const std::vector<DatevIssue>& warnings);
 
 // Where the two files go that belong to a chosen name: "April.csv" gives "EXTF_April_Buchungen.csv" and
 // "April_Stammdaten.csv". Ask about replacing these.

@@ -10,6 +10,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 #include <map>
 #include <set>
@@ -64,6 +65,62 @@ ListTable dunning_overview_table(const ExportJob& job)
             item.payment.open().to_double(), "Erstellt"});
     }
     return table;
+}
+
+bool is_in_euros(const std::string& currency)
+{
+    return currency.empty() || equals_ignoring_case(currency, "EUR");
+}
+
+// Their ids. An invoice in another currency belongs in no sum of euros: it is named.
+std::vector<std::string> issued_in_euros(
+    std::span<const sales::ArchiveRow> invoices, std::vector<std::string>& left_out)
+{
+    std::vector<std::string> issued;
+    for (const auto& row : invoices)
+        if (is_issued(row.status) && is_in_euros(row.currency))
+            issued.push_back(row.id);
+        else if (is_issued(row.status))
+            left_out.push_back(
+                "In den Summen fehlt die Rechnung " + row.number + ": Sie lautet auf " + row.currency + ".");
+    return issued;
+}
+
+RateAmount sum_revenue(const ExportJob& job, std::span<const sales::ArchiveRow> all,
+    const std::vector<std::string>& issued, std::vector<std::string>& left_out)
+{
+    RateAmount total;
+    BookedInvoices(job, all).read(issued, [&](const std::string& id, const Json&, BookedInvoice& booked) {
+        if (!booked.amounts.blockers.empty())
+            left_out.push_back(
+                "In den Summen fehlt die Rechnung " + id + ": " + booked.amounts.blockers.front().message);
+        const auto sum = booked.sum();
+        total.net += sum.net;
+        total.tax += sum.tax;
+        total.gross += sum.gross;
+    });
+    return total;
+}
+
+struct OpenSums {
+    Decimal all;
+    Decimal overdue;
+};
+
+OpenSums sum_open_items(std::span<const sales::ArchiveRow> invoices, std::span<const finance::OpenItem> items)
+{
+    std::set<std::string> drafts;
+    for (const auto& row : invoices)
+        if (!is_issued(row.status))
+            drafts.insert(row.id);
+    OpenSums sums;
+    for (const auto& item : items)
+        if (!drafts.contains(item.id) && is_in_euros(item.currency)) {
+            sums.all += item.payment.open();
+            if (item.is_overdue())
+                sums.overdue += item.payment.open();
+        }
+    return sums;
 }
 
 // A sum over nothing is a plain 0.
@@ -127,49 +184,23 @@ ExportOutcome export_period_overview(const ExportJob& job, bool)
 {
     const auto folder = open_list_folder(job, "Periodenuebersicht_Export_", "Periodenübersicht-Export");
     ExportOutcome outcome;
-
     const auto all = job.source.documents->list_invoices_for_archive_strict();
     const auto invoices = invoices_in_period(job);
-    std::vector<std::string> issued;
-    size_t final_count = 0;
-    for (const auto& row : invoices) {
-        final_count += row.status == "FINAL";
-        if (is_issued(row.status))
-            issued.push_back(row.id);
-    }
-    RateAmount total;
-    BookedInvoices(job, all).read(issued, [&](const std::string& id, const Json&, BookedInvoice& booked) {
-        if (!booked.amounts.blockers.empty())
-            outcome.missing.push_back(
-                "In den Summen fehlt die Rechnung " + id + ": " + booked.amounts.blockers.front().message);
-        const auto sum = booked.sum();
-        total.net += sum.net;
-        total.tax += sum.tax;
-        total.gross += sum.gross;
-    });
-
-    std::set<std::string> drafts;
-    for (const auto& row : all)
-        if (!is_issued(row.status))
-            drafts.insert(row.id);
+    const auto issued = issued_in_euros(invoices, outcome.missing);
+    const auto revenue = sum_revenue(job, all, issued, outcome.missing);
     const auto items = open_items_in_period(job);
-    Decimal open;
-    Decimal overdue;
-    for (const auto& item : items)
-        if (!drafts.contains(item.id)) {
-            open += item.payment.open();
-            if (item.is_overdue())
-                overdue += item.payment.open();
-        }
+    const auto open = sum_open_items(all, items);
+    const auto final_count = std::ranges::count(invoices, "FINAL", &sales::ArchiveRow::status);
     const auto letters = letters_in_period(job).size();
 
     const ListTable table{
         {"period_from", "period_to", "invoice_count", "final_invoice_count", "gross_sum", "net_sum",
             "tax_sum", "open_items_sum", "overdue_open_items_sum", "dunning_case_count"},
         {{first_day(job.period), last_day(job.period), std::to_string(invoices.size()),
-            std::to_string(final_count), sum_cell(total.gross, issued.size()),
-            sum_cell(total.net, issued.size()), sum_cell(total.tax, issued.size()),
-            sum_cell(open, items.size()), sum_cell(overdue, items.size()), std::to_string(letters)}}};
+            std::to_string(final_count), sum_cell(revenue.gross, issued.size()),
+            sum_cell(revenue.net, issued.size()), sum_cell(revenue.tax, issued.size()),
+            sum_cell(open.all, items.size()), sum_cell(open.overdue, items.size()),
+            std::to_string(letters)}}};
     folder.add_text("periodenuebersicht.csv", to_csv(table));
     outcome.path = folder.finish();
     outcome.lines = {file_line(outcome, "Datei", "periodenuebersicht.csv"),

@@ -51,7 +51,6 @@ public:
         } catch (const ExportCancelled&) {
             throw;
         } catch (const std::exception& error) {
-            run_.reset();
             blockers_ = {{"DATEV_PRECHECK_EXCEPTION", error.what(), "preflight"}};
         }
     }
@@ -70,12 +69,12 @@ public:
 private:
     void add_files(const Package& folder, const std::string& package)
     {
+        const auto master_data = run_->render_master_data();
+        const auto result = run_->finished({.zip = to_path(package)});
         folder.add_text(
             "EXTF_datev_buchungsdaten_Buchungen.csv", [run = run_.get()] { return run->render_bookings(); });
-        const auto master_data = run_->render_master_data();
         folder.add_text("datev_buchungsdaten_Stammdaten.csv", master_data);
         folder.add_text("datev_stammdaten.csv", master_data);
-        const auto result = run_->finished({.zip = to_path(package)});
         folder.add_text("datev_export_report.json", to_pretty_json(build_export_report_payload(result)));
         folder.add_text("datev_export_log.json", to_pretty_json(build_export_log_payload(result)));
         folder.add_text("datev_export_log.txt", export_log_text(result));
@@ -196,10 +195,14 @@ ExportOutcome export_steuerberater_komplettpaket(const ExportJob& job)
     ExportOutcome outcome{.path = report.target,
         .lines = {fmt::format("DATEV-Unterordner: {}", datev.is_included() ? "enthalten" : "nicht enthalten"),
             fmt::format("DATEV-Blocker: {}", datev.blockers().size())},
-        .missing = documents.missing()};
+        .missing = documents.missing(),
+        .warnings = warnings_for_user(datev.warnings())};
     for (const auto& issue : datev.blockers())
         outcome.lines.push_back(fmt::format("- [{}] {}", text_or(issue.code, "?"), issue.message));
-    std::ranges::move(problems_after_export(datev.warnings()), std::back_inserter(outcome.lines));
+    // Who has entered no numbers for it expects no bookings.
+    if (!datev.is_included() && !DatevSettings(job.source.settings).advisor_number.empty())
+        outcome.warnings.push_back(
+            "Die DATEV-Buchungen fehlen im Paket: " + datev.blockers().front().message);
     return outcome;
 }
 

@@ -78,7 +78,7 @@ public:
             [&](const std::string& path) {
                 auto inner = job_;
                 inner.target = folder_.path() / to_path(path).filename();
-                export_gobd_audit_zip(inner);
+                parts_.push_back(write_audit_zip(inner));
                 root_.add_file(path, inner.target);
             });
     }

@@ -4,6 +4,8 @@
 #include "sales/document/lifecycle.h"
 #include "sales/store/document_reader.h"
 
+#include <set>
+
 namespace orvedo::exports {
 
 namespace {
@@ -51,12 +53,19 @@ void BookedInvoices::deduct(BookedInvoice& booked, const std::string& id)
 {
     auto& amounts = booked.amounts;
     booked.has_payment_without_invoice = amounts.payments_without_invoice > 0;
+    std::set<std::string> contained; // in a later down payment that asks for the whole work done so far
+    for (const auto& number : amounts.deducted_invoices)
+        if (const auto* down_payment = find_down_payment(number, id))
+            for (const auto& earlier : down_payment->deducted_invoices)
+                contained.insert(fold(earlier));
     for (const auto& number : amounts.deducted_invoices) {
         const auto* down_payment = find_down_payment(number, id);
         if (!down_payment) {
             booked.has_payment_without_invoice = true;
             continue;
         }
+        if (contained.contains(fold(number)))
+            continue;
         amounts.blockers.insert(
             amounts.blockers.end(), down_payment->blockers.begin(), down_payment->blockers.end());
         auto& deduction = booked.deductions.emplace_back(number, down_payment->rates);

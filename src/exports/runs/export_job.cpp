@@ -6,6 +6,7 @@
 #include "foundation/settings/binding_context.h"
 #include "foundation/settings/mode_paths.h"
 #include "foundation/settings/settings_store.h"
+#include "platform/file.h"
 
 namespace orvedo::exports {
 
@@ -47,7 +48,7 @@ std::filesystem::path get_default_export_dir(const Json& settings)
         const auto folder = text.empty() ? std::filesystem::path() : expand_path(text);
         std::error_code error;
         // A folder of another computer's drive would be made somewhere else.
-        if (folder.is_absolute() && std::filesystem::is_directory(folder.parent_path(), error))
+        if (platform::is_absolute_path(folder) && std::filesystem::is_directory(folder.parent_path(), error))
             return folder;
     }
     return get_exports_root();

@@ -51,11 +51,12 @@ struct ExportJob {
     void check_cancelled() const;
 };
 
+// Anything missing and any warning makes the closing message a warning.
 struct ExportOutcome {
     std::filesystem::path path;
     std::vector<std::string> lines; // for the closing message
-    std::vector<std::string>
-        missing; // what should be inside and is not; any of it makes the message a warning
+    std::vector<std::string> missing; // documents that should be inside and are not
+    std::vector<std::string> warnings; // what else the user must know of
 };
 
 // Reads the folders and the settings of the binding in force.

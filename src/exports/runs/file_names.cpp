@@ -38,6 +38,15 @@ std::string short_hash(std::string_view text, size_t length)
     return sha1_hex(text).substr(0, length);
 }
 
+std::filesystem::path free_path(const std::filesystem::path& wanted)
+{
+    auto path = wanted;
+    for (int count = 2; std::filesystem::exists(path); ++count)
+        path = wanted.parent_path()
+            / to_path(fmt::format("{}_{}{}", from_path(wanted.stem()), count, from_path(wanted.extension())));
+    return path;
+}
+
 std::string NameRegistry::take(const std::string& name, std::string_view distinction)
 {
     auto candidate = name;

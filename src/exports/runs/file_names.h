@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <set>
 #include <string>
 #include <string_view>
@@ -12,6 +13,9 @@ std::string safe_filename(std::string_view text, size_t max_length = 120);
 
 // The first digits of the text's SHA-1.
 std::string short_hash(std::string_view text, size_t length = 8);
+
+// The path itself, else the first with a number that nothing has yet: "Paket_2.zip".
+std::filesystem::path free_path(const std::filesystem::path& wanted);
 
 // Keeps the names within one folder apart, also where a file system ignores case.
 class NameRegistry {

@@ -1,12 +1,13 @@
 #include "exports/runs/package.h"
 
+#include "exports/runs/file_names.h"
 #include "foundation/files/archive.h"
+#include "foundation/files/file_copy.h"
 #include "foundation/files/zip_writer.h"
 #include "foundation/hash.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "platform/file.h"
-#include "sales/files/stored_file.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -124,8 +125,8 @@ class Package::FolderPackage final : public Package::Writer {
 public:
     FolderPackage(const fs::path& target, const ExportJob& job)
         : Writer(job), target_(target),
-          temporary_(
-              target.parent_path() / ("." + from_path(target.filename()) + "." + to_hex(random_bytes(4))))
+          temporary_(target.parent_path()
+              / to_path("." + from_path(target.filename()) + "." + to_hex(random_bytes(4))))
     {
         fs::create_directories(temporary_);
     }
@@ -143,7 +144,7 @@ public:
         if (!is_file(source))
             throw unreadable(source);
         const auto copy = place(path);
-        sales::copy_file_atomic(source, copy);
+        copy_file_atomic(source, copy);
         files_.push_back(measure(path, copy));
     }
 
@@ -156,10 +157,7 @@ public:
     fs::path finish() override
     {
         job_.check_cancelled();
-        auto free = target_;
-        for (int count = 2; fs::exists(free); ++count)
-            free
-                = target_.parent_path() / to_path(fmt::format("{}_{}", from_path(target_.filename()), count));
+        const auto free = free_path(target_);
         platform::replace_file(temporary_, free);
         finished_ = true;
         return free;

@@ -5,6 +5,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 
+#include <cmath>
 #include <fmt/format.h>
 
 namespace orvedo::finance {
@@ -95,6 +96,21 @@ void BankLinks::delete_bank_tx_link_by_target(
     });
     if (!newest.is_null())
         audit_link(store_, "payment_link_removed", newest);
+}
+
+void BankLinks::delete_links_of_target(const std::string& target_type, const std::string& target_id)
+{
+    for (const Json& link : get_bank_tx_links_for_target(target_type, target_id))
+        delete_bank_tx_link(link["id"].get<long long>());
+}
+
+long long BankLinks::open_cents_of_bank_tx(long long tx_id) const
+{
+    auto db = store_.conn();
+    return std::llround(as_number(query_value(db,
+        "SELECT ROUND(ABS(amount) * 100) - (SELECT COALESCE(SUM(ROUND(mapped_amount * 100)), 0)"
+        " FROM bank_tx_links WHERE bank_transaction_id = t.id) FROM bank_transactions t WHERE id = ?",
+        {tx_id})));
 }
 
 Records BankLinks::list_bank_transactions_for_target(

@@ -23,6 +23,11 @@ public:
     void delete_bank_tx_link_by_target(long long tx_id, const std::string& target_id,
         const std::string& target_type = TARGET_TYPE_OUTGOING_INVOICE);
 
+    // The document is gone: its payments are free again.
+    void delete_links_of_target(const std::string& target_type, const std::string& target_id);
+
+    // What no document covers yet, without sign.
+    long long open_cents_of_bank_tx(long long tx_id) const;
     database::Records list_bank_transactions_for_target(
         const std::string& target_type, const std::string& target_id) const;
     database::Records get_links_for_bank_tx(long long tx_id) const;

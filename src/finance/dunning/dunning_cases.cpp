@@ -18,7 +18,7 @@ std::unordered_map<std::string, DunningState> read_dunning_states(const database
                    "dunning_cases"
                    " UNION ALL SELECT invoice_id, 0, 0, max(created_at), NULL FROM dunning_events GROUP BY "
                    "invoice_id"
-                   ") GROUP BY invoice_id"))
+                   ") GROUP BY 1"))
         states[text_at(row, "id")] = {as_int(get(row, "stage")), flag_at(row, "blocked"), text_at(row, "day"),
             text_at(row, "next_due")};
     return states;

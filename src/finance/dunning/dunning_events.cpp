@@ -1,6 +1,7 @@
 #include "finance/dunning/dunning_events.h"
 
 #include "database/store_sql.h"
+#include "foundation/numbers.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "sales/files/dunning_files.h"
@@ -19,6 +20,15 @@ std::string of_invoice()
     return sales::dunned_invoice_sql("invoice_id") + " = ?";
 }
 
+// The column holds numbers: of "0014" it would keep 14, and 2026.1 of "2026.10". Bytes it leaves as they are.
+Json stored_id(const std::string& invoice_id)
+{
+    const auto number = parse_number(invoice_id);
+    if (!number || invoice_id == fmt::format("{:.0f}", *number))
+        return invoice_id;
+    return Json::binary({invoice_id.begin(), invoice_id.end()});
+}
+
 }
 
 void DunningEvents::log_letter(const SentLetter& letter, const DunningDays& days, Date today)
@@ -27,16 +37,20 @@ void DunningEvents::log_letter(const SentLetter& letter, const DunningDays& days
         {"fee_amount", letter.fee.to_double()}, {"interest_amount", letter.interest.to_double()},
         {"total_due", letter.total_due.to_double()}};
     const auto next = std::max(add_days(today, days.after(letter.stage)), letter.deadline);
+    const auto id = stored_id(letter.invoice_id);
     in_transaction(store_, [&](SQLite::Database& db) {
+        if (id.is_binary()) // an older case has the number
+            execute(
+                db, "UPDATE dunning_cases SET invoice_id = ? WHERE " + of_invoice(), {id, letter.invoice_id});
         insert_row(db, "dunning_events",
-            {{"invoice_id", letter.invoice_id}, {"stage", letter.stage}, {"action", "GENERATED"},
+            {{"invoice_id", id}, {"stage", letter.stage}, {"action", "GENERATED"},
                 {"artifact_ref_pdf", from_path(letter.pdf)}, {"note", to_compact_json(note)}});
         execute(db,
             "INSERT INTO dunning_cases (invoice_id, stage, last_generated_at, next_due_at, created_at,"
             " updated_at) VALUES (?1, ?2, ?3, ?4, ?3, ?3) ON CONFLICT (invoice_id) DO UPDATE SET"
             " stage = excluded.stage, last_generated_at = excluded.last_generated_at,"
             " next_due_at = excluded.next_due_at, updated_at = excluded.updated_at",
-            {letter.invoice_id, letter.stage, to_iso(today), to_iso(next)});
+            {id, letter.stage, to_iso(today), to_iso(next)});
     });
 }
 

@@ -50,8 +50,8 @@ std::filesystem::path keep_dunning_copy(const std::filesystem::path& pdf, const 
     const auto folder = sales::dunning_letters_dir();
     std::filesystem::create_directories(folder);
     const auto copy = folder
-        / fmt::format("dunning_{}_stage_{}_{}.pdf", safe_segment(letter.invoice_id), letter.stage,
-            file_stamp_with_microseconds());
+        / to_path(fmt::format("dunning_{}_stage_{}_{}.pdf", safe_segment(letter.invoice_id), letter.stage,
+            file_stamp_with_microseconds()));
     platform::copy_file_with_time(pdf, copy);
     if (const auto error = sales::journal_dunning_letter(copy, letter.invoice_id); !error.empty())
         throw std::runtime_error(error);

@@ -256,9 +256,7 @@ std::string add_receipt(
 
 void delete_receipt(const database::SQLiteStore& store, const std::string& document_id)
 {
-    BankLinks links(store);
-    for (const auto& link : links.get_bank_tx_links_for_target(TARGET_TYPE_INCOMING_DOC, document_id))
-        links.delete_bank_tx_link(get(link, "id").get<long long>());
+    BankLinks(store).delete_links_of_target(TARGET_TYPE_INCOMING_DOC, document_id);
     IncomingDocuments(store).delete_incoming_document(document_id);
 }
 

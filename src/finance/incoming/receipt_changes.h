@@ -23,6 +23,8 @@ struct ReceiptInput {
     std::string amount_payable;
     std::string currency;
     std::string note;
+
+    bool operator==(const ReceiptInput&) const = default;
 };
 ReceiptInput receipt_input(const Json& document);
 

@@ -6,6 +6,7 @@
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "platform/file.h"
 #include "sales/files/artifact_store.h"
 
 #include <algorithm>
@@ -91,7 +92,7 @@ std::optional<std::filesystem::path> resolve_report(const std::string& text)
     const auto path = to_path(text);
     for (const auto& root : {get_appdata_root(), active_artifacts_root()})
         for (const auto& file : {path, root / path})
-            if (file.is_absolute() && is_inside(file, root) && is_file(file))
+            if (platform::is_absolute_path(file) && is_inside(file, root) && is_file(file))
                 return file;
     return std::nullopt;
 }

@@ -1,6 +1,6 @@
 #include "finance/matching/match_score.h"
 
-#include "foundation/text.h"
+#include "finance/bank/bank_terms.h"
 
 #include <algorithm>
 #include <cmath>
@@ -11,8 +11,8 @@ namespace {
 
 bool one_contains_other(std::string_view a, std::string_view b)
 {
-    const auto first = to_lower(a);
-    const auto second = to_lower(b);
+    const auto first = normalize_bank_match_text(a);
+    const auto second = normalize_bank_match_text(b);
     return first.find(second) != std::string::npos || second.find(first) != std::string::npos;
 }
 

@@ -102,6 +102,21 @@ std::vector<PaymentMatch> find_payments(std::span<const TransactionRow> transact
     return matches;
 }
 
+std::optional<TransactionRow> find_waiting_payment(const database::SQLiteStore& store,
+    const sales::SalesRepository& repository, const std::string& invoice_id)
+{
+    auto transactions = list_transactions(store);
+    std::erase_if(transactions, [](const TransactionRow& row) { return row.amount <= 0 || row.ignored; });
+    const auto proposals = BankMatchingService(store, repository).get_proposals(transactions);
+    for (auto& transaction : transactions)
+        if (const auto own = proposals.find(transaction.id); own != proposals.end())
+            for (const auto& proposal : own->second)
+                if (proposal.invoice_id == invoice_id
+                    && proposal.confidence == own->second.front().confidence)
+                    return std::move(transaction);
+    return std::nullopt;
+}
+
 std::vector<MatchingProposal> collect_safe_proposals(
     std::span<const TransactionRow> transactions, const Proposals& proposals)
 {

@@ -32,6 +32,10 @@ struct PaymentMatch {
 std::vector<PaymentMatch> find_payments(std::span<const TransactionRow> transactions,
     const Proposals& proposals, const std::string& incoming_document);
 
+// Money received that probably settles this invoice and is linked to nothing yet. Meant for a worker.
+std::optional<TransactionRow> find_waiting_payment(const database::SQLiteStore& store,
+    const sales::SalesRepository& repository, const std::string& invoice_id);
+
 // The proposals to link without asking for each, in the order of the transactions.
 std::vector<MatchingProposal> collect_safe_proposals(
     std::span<const TransactionRow> transactions, const Proposals& proposals);

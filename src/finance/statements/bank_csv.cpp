@@ -31,6 +31,7 @@ enum Column {
     CREDITOR_ID,
     MANDATE,
     CUSTOMER_REFERENCE,
+    BOOKING_TEXT,
     COLUMN_COUNT
 };
 
@@ -56,6 +57,7 @@ const Names GENERIC_NAMES = {{
     {},
     {},
     {},
+    {"buchungstext"},
 }};
 
 const Names DKB_NAMES = {{
@@ -76,6 +78,7 @@ const Names DKB_NAMES = {{
     {"glaeubiger-id"},
     {"mandatsreferenz"},
     {"kundenreferenz"},
+    {},
 }};
 
 const CsvProfile GENERIC{"default_phase1", "Default CSV Phase1", "Default CSV Phase1"};
@@ -233,7 +236,7 @@ bool is_total(const Row& row)
     if (!row.at(NAME).empty() || !row.at(IBAN).empty())
         return false;
     const auto text = to_lower(
-        collapse_blanks(row.at(BOOKING_DATE) + " " + row.at(PURPOSE) + " " + row.at(BANK_REFERENCE)));
+        join({row.at(BOOKING_DATE), row.at(PURPOSE), row.at(BANK_REFERENCE), row.at(BOOKING_TEXT)}, " "));
     constexpr std::string_view WORDS[]
         = {"saldo", "summe", "kontostand", "opening balance", "closing balance"};
     return std::ranges::any_of(WORDS, [&](auto word) { return text.find(word) != std::string::npos; });
@@ -269,6 +272,8 @@ std::string read_generic(const Row& row, AmountMode mode, StatementEntry& entry)
     entry.bank_reference = row.at(BANK_REFERENCE);
     entry.counterparty_name = row.at(NAME);
     entry.counterparty_iban = row.at(IBAN);
+    if (says_nothing(entry)) // the bank's own fees have no other text
+        set_purpose(entry, row.at(BOOKING_TEXT));
     return says_nothing(entry) ? NOTHING_SAID : "";
 }
 

@@ -2,6 +2,7 @@
 
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "platform/file.h"
 
 #include <fmt/format.h>
 #include <libxml/xmlIO.h>
@@ -40,7 +41,7 @@ std::shared_ptr<const XmlSchema> XmlSchema::load(const std::filesystem::path& xs
     if (error)
         throw XmlError("Das XML-Schema fehlt: " + from_path(xsd));
     const std::lock_guard guard(mutex);
-    auto& known = loaded[std::filesystem::absolute(xsd).lexically_normal()];
+    auto& known = loaded[platform::absolute_path(xsd)];
     if (!known.schema || known.changed != changed)
         known = {changed, std::shared_ptr<const XmlSchema>(new XmlSchema(xsd))};
     return known.schema;

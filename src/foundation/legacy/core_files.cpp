@@ -10,6 +10,7 @@
 #include "platform/identity.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <system_error>
 
 namespace orvedo {
@@ -154,7 +155,9 @@ void write_counters(const Json& counters)
 fs::path normalize_logo_path(std::string_view path)
 {
     const auto logo = to_path(path);
-    return logo.empty() || logo.is_absolute() ? logo : platform::executable_path().parent_path() / logo;
+    return logo.empty() || platform::is_absolute_path(logo)
+        ? logo
+        : platform::executable_path().parent_path() / logo;
 }
 
 int migrate_older_layout()
@@ -187,6 +190,24 @@ int migrate_older_layout()
         }
     }
     return copied;
+}
+
+void print_structure_info(std::ostream& out)
+{
+    const std::pair<const char*, fs::path> places[] = {
+        {"Programm:", platform::executable_path().parent_path()},
+        {"Daten:", get_data_dir()},
+        {"Rechnungs-Presets:", preset_folder(PresetKind::invoice)},
+        {"Positions-Presets:", preset_folder(PresetKind::positions)},
+        {"Formular-Presets:", preset_folder(PresetKind::form)},
+        {"Kunden:", get_customers_path()},
+        {"Firmen:", get_suppliers_path()},
+        {"Einstellungen:", get_config_path()},
+        {"Zähler:", get_counters_path()},
+    };
+    out << "=== Orvedo Ordnerstruktur ===\n";
+    for (const auto& [label, path] : places)
+        out << fmt::format("{:<19}{}\n", label, from_path(path));
 }
 
 }

@@ -3,6 +3,7 @@
 #include "foundation/json.h"
 
 #include <filesystem>
+#include <iostream>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -44,5 +45,8 @@ std::filesystem::path normalize_logo_path(std::string_view path);
 // Copies files of the oldest layout, which lay beside the program, to where they belong now; nothing is
 // replaced. Comes before anything opens the settings. Answers how many were copied.
 int migrate_older_layout();
+
+// All these places on the console, for finding faults.
+void print_structure_info(std::ostream& out = std::cout);
 
 }

@@ -6,6 +6,7 @@
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "platform/file.h"
 
 #include <algorithm>
 
@@ -123,7 +124,7 @@ std::vector<std::string> PresetManager::list_presets() const
 
 std::filesystem::path PresetManager::path_of(std::string_view name) const
 {
-    if (const auto path = to_path(name); path.is_absolute() || name.ends_with(".json"))
+    if (const auto path = to_path(name); platform::is_absolute_path(path) || name.ends_with(".json"))
         return path;
     if (auto path = resolve_inside(folder_, std::string(name) + ".json"))
         return std::move(*path);

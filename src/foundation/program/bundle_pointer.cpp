@@ -47,7 +47,7 @@ std::optional<fs::path> resolve_registry_pointer(const std::string& text)
 {
     const auto store = get_xr_bundle_root();
     const auto path = to_path(text);
-    if (!path.is_absolute())
+    if (!platform::is_absolute_path(path))
         return find_bundle(store, text);
     std::error_code error;
     const bool in_store = fs::equivalent(path.parent_path(), store, error) && !error;
@@ -346,6 +346,11 @@ std::optional<fs::path> get_kosit_scenarios_path()
         if (auto file = first_existing({folder / NAME}))
             return file;
     return first_existing({*bundle / NAME, *bundle / "validator" / NAME});
+}
+
+KositArtifacts ensure_kosit_artifacts()
+{
+    return {get_kosit_jar_path(), get_kosit_scenarios_path()};
 }
 
 }

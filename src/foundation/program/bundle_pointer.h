@@ -58,4 +58,10 @@ std::filesystem::path get_xr_artifacts_dir();
 std::optional<std::filesystem::path> get_kosit_jar_path();
 std::optional<std::filesystem::path> get_kosit_scenarios_path();
 
+struct KositArtifacts {
+    std::optional<std::filesystem::path> jar;
+    std::optional<std::filesystem::path> scenarios;
+};
+KositArtifacts ensure_kosit_artifacts();
+
 }

@@ -2,10 +2,9 @@
 
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
-#include "foundation/text.h"
 #include "platform/desktop_folder.h"
 #include "platform/identity.h"
-#include "platform/process.h"
+#include "platform/shortcut.h"
 
 namespace orvedo {
 
@@ -14,18 +13,6 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr const char* SHORTCUT_NAME = "Orvedo.lnk";
-
-// The values come as environment variables: nothing in a path can then change the command.
-constexpr const char* CREATE_COMMAND
-    = "$ErrorActionPreference = 'Stop'; "
-      "$WshShell = New-Object -ComObject WScript.Shell; "
-      "$Shortcut = $WshShell.CreateShortcut($env:ORVEDO_SHORTCUT_PATH); "
-      "$Shortcut.TargetPath = $env:ORVEDO_SHORTCUT_TARGET; "
-      "$Shortcut.Arguments = ''; "
-      "$Shortcut.WorkingDirectory = $env:ORVEDO_SHORTCUT_FOLDER; "
-      "$Shortcut.Description = 'Orvedo'; "
-      "if ($env:ORVEDO_SHORTCUT_ICON) { $Shortcut.IconLocation = $env:ORVEDO_SHORTCUT_ICON }; "
-      "$Shortcut.Save()";
 
 fs::path folder_of(const char* variable, const fs::path& fallback)
 {
@@ -44,14 +31,14 @@ fs::path startmenu_shortcut()
         / APP_NAME / SHORTCUT_NAME;
 }
 
-std::string find_icon()
+fs::path find_icon()
 {
     const auto beside = platform::executable_path().parent_path();
     const auto themed = get_resource_path("themes/current/icons");
     for (const auto& icon : {beside / "app_icon.ico", beside / "tools_logo.ico", themed / "app_icon.ico",
              themed / "tools_logo.ico", get_resource_path("resources/tools_logo.ico")})
         if (fs::exists(icon))
-            return from_path(icon);
+            return icon;
     return {};
 }
 
@@ -61,20 +48,9 @@ ShortcutResult create_shortcut(const fs::path& path)
     fs::create_directories(path.parent_path(), error);
     if (error)
         return {path, error.message()};
-    const auto program = platform::executable_path();
-    const auto result = platform::run_child({
-        .arguments = {"powershell", "-NoProfile", "-ExecutionPolicy", "Bypass", "-Command", CREATE_COMMAND},
-        .environment
-        = {{"ORVEDO_SHORTCUT_PATH", from_path(path)}, {"ORVEDO_SHORTCUT_TARGET", from_path(program)},
-            {"ORVEDO_SHORTCUT_FOLDER", from_path(program.parent_path())},
-            {"ORVEDO_SHORTCUT_ICON", find_icon()}},
-    });
-    if (!result.started)
-        return {path, "Verknüpfungen lassen sich auf diesem System nicht anlegen: " + result.start_error};
-    if (result.succeeded())
-        return {path, {}};
-    const auto reason = trimmed(trimmed(result.errors).empty() ? result.output : result.errors);
-    return {path, reason.empty() ? "Die Verknüpfung wurde nicht angelegt." : reason};
+    return {path,
+        platform::write_shortcut(
+            path, {.program = platform::executable_path(), .icon = find_icon(), .description = APP_NAME})};
 }
 
 ShortcutResult remove_shortcut(const fs::path& path)

@@ -23,7 +23,7 @@ struct ShortcutStatus {
     Place startmenu;
 };
 
-// An existing shortcut is replaced. Blocks until the system has written it.
+// An existing shortcut is replaced.
 ShortcutResult create_desktop_shortcut();
 ShortcutResult create_startmenu_shortcut();
 ShortcutResult remove_desktop_shortcut();

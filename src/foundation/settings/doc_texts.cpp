@@ -27,12 +27,12 @@ constexpr const char* OTHER_INTRO = "Hiermit stellen wir Ihnen folgende Leistung
 
 constexpr DefaultText INTROS[] = {
     {DOC_TYPE_INVOICE, "INTRO_DEFAULT",
-        "Sehr geehrte Damen und Herren,\nVielen Dank fuer Ihr Vertrauen. Hiermit stellen wir Ihnen folgende "
+        "Sehr geehrte Damen und Herren,\nVielen Dank für Ihr Vertrauen. Hiermit stellen wir Ihnen folgende "
         "Leistung "
         "in Rechnung."},
     {DOC_TYPE_OFFER, "INTRO_OFFER_DEFAULT",
-        "Hiermit unterbreiten wir Ihnen ein Angebot fuer die nachfolgend beschriebene Leistung."},
-    {DOC_TYPE_OC, "INTRO_OC_DEFAULT", "Wir bestaetigen hiermit Ihren Auftrag wie nachfolgend beschrieben."},
+        "Hiermit unterbreiten wir Ihnen ein Angebot für die nachfolgend beschriebene Leistung."},
+    {DOC_TYPE_OC, "INTRO_OC_DEFAULT", "Wir bestätigen hiermit Ihren Auftrag wie nachfolgend beschrieben."},
 };
 
 constexpr DefaultText SPEC_INTRO = {DOC_TYPE_OFFER, "INTRO_OFFER_SPEC_DEFAULT",
@@ -40,17 +40,17 @@ constexpr DefaultText SPEC_INTRO = {DOC_TYPE_OFFER, "INTRO_OFFER_SPEC_DEFAULT",
 
 constexpr DefaultText PAYMENTS[] = {
     {DOC_TYPE_INVOICE, "PAYMENT_DEFAULT",
-        "Bitte ueberweisen Sie den Rechnungsbetrag unter Angabe des im Dokument genannten Verwendungszwecks "
+        "Bitte überweisen Sie den Rechnungsbetrag unter Angabe des im Dokument genannten Verwendungszwecks "
         "auf das "
-        "unten angegebene Konto.\nVielen Dank fuer Ihr Vertrauen."},
+        "unten angegebene Konto.\nVielen Dank für Ihr Vertrauen."},
     {DOC_TYPE_OFFER, "PAYMENT_OFFER_DEFAULT",
-        "Die Zahlungsbedingungen und weiteren Angaben entnehmen Sie bitte den unten aufgefuehrten "
+        "Die Zahlungsbedingungen und weiteren Angaben entnehmen Sie bitte den unten aufgeführten "
         "Informationen.\n"
-        "Wir freuen uns auf Ihre Rueckmeldung und stehen bei Fragen gern zur Verfuegung."},
+        "Wir freuen uns auf Ihre Rückmeldung und stehen bei Fragen gern zur Verfügung."},
     {DOC_TYPE_OC, "PAYMENT_OC_DEFAULT",
-        "Die Zahlungsbedingungen und weiteren Angaben entnehmen Sie bitte den unten aufgefuehrten "
+        "Die Zahlungsbedingungen und weiteren Angaben entnehmen Sie bitte den unten aufgeführten "
         "Informationen.\n"
-        "Bitte pruefen Sie die Auftragsbestaetigung und kontaktieren Sie uns bei Rueckfragen."},
+        "Bitte prüfen Sie die Auftragsbestätigung und kontaktieren Sie uns bei Rückfragen."},
 };
 
 std::filesystem::path catalogue_path(std::string_view language)

@@ -152,4 +152,17 @@ fs::path get_document_attachments_root()
     return root;
 }
 
+std::optional<fs::path> find_checkout_file(std::string_view folder, std::string_view rel_path)
+{
+    const auto context = get_active_context();
+    if (context.operating_mode != TEAM_CHECKOUT_MODE)
+        return std::nullopt;
+    for (const auto& database : {context.working_db_path, to_path(text_at(context.summary, "db_path"))}) {
+        const auto file = resolve_inside(database.parent_path() / to_path(folder), rel_path);
+        if (!database.empty() && file && is_file(*file))
+            return file;
+    }
+    return std::nullopt;
+}
+
 }

@@ -34,5 +34,8 @@ std::filesystem::path get_failclosed_db_path(std::string_view db_id = {});
 std::filesystem::path get_artifact_db_path();
 std::filesystem::path get_artifacts_root();
 std::filesystem::path get_document_attachments_root();
+// A team checkout has files beside its working copy and beside the team's database: one that is missing where
+// it should be may lie at the other place. The folder is "artifacts" or "document_attachments".
+std::optional<std::filesystem::path> find_checkout_file(std::string_view folder, std::string_view rel_path);
 
 }

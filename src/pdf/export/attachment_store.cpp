@@ -1,5 +1,6 @@
 #include "pdf/export/attachment_store.h"
 
+#include "foundation/files/file_copy.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
@@ -9,7 +10,6 @@
 #include "pdf/files/verapdf.h"
 #include "pdf/letter/specification.h"
 #include "pdf/render/attachment_files.h"
-#include "sales/files/stored_file.h"
 #include "sales/form/form_load.h"
 
 namespace orvedo::pdf {
@@ -46,7 +46,7 @@ Json keep_attachment(const fs::path& picked)
 {
     const auto relative = fs::path(KEPT_FOLDER) / random_uuid() / picked.filename();
     const auto target = get_document_attachments_root() / relative;
-    sales::copy_file_atomic(picked, target);
+    copy_file_atomic(picked, target);
     auto entry = sales::normalize_attachment_item(from_path(relative));
     entry["hash"] = sha256_file(target).value_or("");
     entry["rel_path"] = relative.generic_string();

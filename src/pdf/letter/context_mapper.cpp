@@ -262,7 +262,7 @@ void write_diagnostic_copy(const Json& context, std::initializer_list<std::strin
         const auto text = to_pretty_json(without_payment_data(context));
         for (const auto& name : names)
             platform::write_file_atomic(
-                get_logs_root() / "debug" / (name + ".json"), text, platform::Access::owner_only);
+                get_logs_root() / "debug" / to_path(name + ".json"), text, platform::Access::owner_only);
     } catch (const std::exception& error) {
         LOG.debug("Kontextkopie nicht geschrieben: {}", error.what());
     }

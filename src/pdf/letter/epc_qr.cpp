@@ -97,7 +97,7 @@ std::string build_epc_payload(const EPCTransfer& transfer)
 
     auto payload = join(elements, "\n");
     if (payload.size() > MAX_PAYLOAD_BYTES)
-        throw EPCErr("EPC Payload ueberschreitet 331 bytes (UTF-8).");
+        throw EPCErr("EPC Payload überschreitet 331 bytes (UTF-8).");
     return payload;
 }
 

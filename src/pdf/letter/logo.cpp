@@ -1,5 +1,6 @@
 #include "pdf/letter/logo.h"
 
+#include "foundation/file_uri.h"
 #include "foundation/files/xml.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
@@ -11,7 +12,6 @@
 #include "platform/file.h"
 #include "sales/form/logo_resolver.h"
 
-#include <charconv>
 #include <fmt/format.h>
 
 namespace orvedo::pdf {
@@ -20,46 +20,24 @@ namespace {
 
 const Logger LOG("pdf_logo");
 
-constexpr std::string_view FILE_SCHEME = "file://";
 constexpr std::string_view SVG = "image/svg+xml";
 
 constexpr std::string_view LOGO_PLACES[] = {"paths.logo", "settings.paths.logo", "settings.logo_path",
     "seller.logo_path", "seller.logo", "logo_path"};
-
-bool is_file_uri(std::string_view text)
-{
-    return to_lower(text.substr(0, FILE_SCHEME.size())) == FILE_SCHEME;
-}
 
 std::optional<std::filesystem::path> existing_logo(const std::filesystem::path& candidate)
 {
     if (!sales::is_logo_asset(from_path(candidate)))
         return std::nullopt;
     const auto root = get_appdata_root();
-    const auto places = candidate.is_absolute() ? std::vector{candidate}
-                                                : std::vector{root / "data" / candidate, root / candidate};
+    const auto places = platform::is_absolute_path(candidate)
+        ? std::vector{candidate}
+        : std::vector{root / "data" / candidate, root / candidate};
     std::error_code error;
     for (const auto& place : places)
         if (std::filesystem::is_regular_file(place, error))
-            return std::filesystem::weakly_canonical(place, error);
+            return platform::canonical_path(place);
     return std::nullopt;
-}
-
-std::string percent_decoded(std::string_view text)
-{
-    std::string result;
-    for (size_t i = 0; i < text.size(); ++i) {
-        unsigned value = 0;
-        const auto* digits = text.data() + i + 1;
-        if (text[i] == '%' && i + 2 < text.size()
-            && std::from_chars(digits, digits + 2, value, 16).ptr == digits + 2) {
-            result += static_cast<char>(value);
-            i += 2;
-        } else {
-            result += text[i];
-        }
-    }
-    return result;
 }
 
 std::string_view image_type(const std::filesystem::path& path)
@@ -116,33 +94,6 @@ std::string logo_data_uri(const Json& context)
         LOG.warning("Das Logo {} ist nicht lesbar: {}", from_path(path), error.what());
         return {};
     }
-}
-
-std::string to_file_uri(const std::filesystem::path& path)
-{
-    constexpr std::string_view UNRESERVED = "-._~/:";
-    auto text = replace_all(from_path(path), "\\", "/");
-    if (!text.starts_with('/'))
-        text.insert(0, "/");
-    std::string uri(FILE_SCHEME);
-    for (const char letter : text) {
-        const auto byte = static_cast<unsigned char>(letter);
-        if ((byte < 0x80 && std::isalnum(byte)) || UNRESERVED.find(letter) != std::string_view::npos)
-            uri += letter;
-        else
-            uri += fmt::format("%{:02X}", byte);
-    }
-    return uri;
-}
-
-std::filesystem::path path_from_file_uri(std::string_view uri)
-{
-    const auto text = trimmed(uri);
-    if (!is_file_uri(text))
-        return to_path(text);
-    auto path = percent_decoded(std::string_view(text).substr(FILE_SCHEME.size()));
-    const bool has_drive = path.size() > 2 && path[0] == '/' && path[2] == ':';
-    return to_path(has_drive ? path.substr(1) : path);
 }
 
 }

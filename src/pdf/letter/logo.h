@@ -16,8 +16,4 @@ std::string resolve_logo_uri(const Json& snapshot);
 // The logo that the context names in `paths.logo`, inlined as data so that a template fetches nothing.
 std::string logo_data_uri(const Json& context);
 
-std::string to_file_uri(const std::filesystem::path& path);
-// A text that is no file URI is a path already.
-std::filesystem::path path_from_file_uri(std::string_view uri);
-
 }

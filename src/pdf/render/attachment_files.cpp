@@ -4,6 +4,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
+#include "platform/file.h"
 #include "sales/form/form_load.h"
 
 namespace orvedo::pdf {
@@ -14,11 +15,13 @@ std::filesystem::path resolve(const std::string& text, const std::string& defaul
 {
     const auto path = to_path(text);
     std::error_code error;
-    if (text.empty() || path.is_absolute() || std::filesystem::exists(path, error))
+    if (text.empty() || platform::is_absolute_path(path) || std::filesystem::exists(path, error))
         return path;
     // Files that the program keeps itself lie beside the database, which has another path on each computer.
     if (auto kept = resolve_inside(get_document_attachments_root(), text); kept && exists(*kept, error))
         return *kept;
+    if (auto other = find_checkout_file("document_attachments", text))
+        return *other;
     return default_dir.empty() ? path : to_path(default_dir) / path;
 }
 

@@ -1,5 +1,6 @@
 #include "pdf/render/drawing_document.h"
 
+#include "foundation/file_uri.h"
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/paths.h"
@@ -9,6 +10,7 @@
 #include "pdf/letter/letter_parts.h"
 #include "pdf/letter/logo.h"
 #include "pdf/render/drawing_canvas.h"
+#include "platform/file.h"
 #include "sales/document/stored_number.h"
 
 #include <fmt/format.h>
@@ -200,7 +202,7 @@ std::filesystem::path logo_of(const Json& data)
         return get_resource_path("static/Logo.jpg");
     const auto path = path_from_file_uri(text);
     std::error_code error;
-    if (path.is_absolute() && std::filesystem::exists(path, error))
+    if (platform::is_absolute_path(path) && std::filesystem::exists(path, error))
         return path;
     return get_project_root() / path.relative_path();
 }

@@ -31,7 +31,7 @@ std::vector<AttachmentFile> existing_files(
     std::vector<AttachmentFile> files;
     std::error_code error;
     for (auto& file : attachment_files(attachments)) {
-        if (fs::weakly_canonical(file.path, error) == fs::weakly_canonical(target, error))
+        if (platform::canonical_path(file.path) == platform::canonical_path(target))
             LOG.warning("attachment skipped, it is the document itself: {}", from_path(file.path));
         else if (file.path.empty() || !fs::is_regular_file(file.path, error)) {
             LOG.warning("attachment not found: {}", from_path(file.path));
@@ -92,13 +92,12 @@ fs::path free_name(const fs::path& folder, const fs::path& name)
 std::string copy_file(const AttachmentFile& file, const fs::path& folder)
 {
     const auto target = free_name(folder, file.path.filename());
-    std::error_code error;
-    if (!fs::copy_file(file.path, target, error)) {
-        LOG.warning(
-            "attachment not copied: {} -> {} ({})", from_path(file.path), from_path(target), error.message());
+    try {
+        platform::copy_file_with_time(file.path, target);
+    } catch (const std::exception& error) {
+        LOG.warning("attachment not copied: {} ({})", from_path(file.path), error.what());
         return {};
     }
-    fs::last_write_time(target, fs::last_write_time(file.path, error), error);
     return fmt::format("{} -> {}", from_path(file.path), from_path(target));
 }
 
@@ -137,8 +136,8 @@ MissingAttachments export_separate_attachments(const Json& attachments, const fs
     if (attachment_mode(attachments) != "SEPARATE")
         return missing;
     try {
-        const auto folder
-            = platform::absolute_path(target).parent_path() / to_path(from_path(target.stem()) + "_attachments");
+        const auto folder = platform::absolute_path(target).parent_path()
+            / to_path(from_path(target.stem()) + "_attachments");
         fs::create_directories(folder);
         std::vector<std::string> copies;
         for (const auto& file : existing_files(attachments, target, missing)) {

@@ -8,4 +8,7 @@ namespace orvedo::sales {
 // checkout then refuses further writing until it is mended.
 std::string enter_in_journal(const ArtifactRecord& record);
 
+// Makes the row of a file that lies in its place already fit it. Throws when the database refuses.
+void register_stored_file(const std::string& snapshot_id, std::string_view kind, const std::string& doc_type);
+
 }

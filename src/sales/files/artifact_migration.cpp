@@ -1,6 +1,7 @@
 #include "sales/files/artifact_migration.h"
 
 #include "database/connection.h"
+#include "foundation/files/file_copy.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
@@ -8,7 +9,6 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
-#include "sales/files/stored_file.h"
 
 #include <algorithm>
 
@@ -26,10 +26,11 @@ RelPath canonical_rel_path(const std::string& stored, const std::filesystem::pat
     auto text = trimmed(stored);
     if (text.empty())
         return {"", "missing_rel_path"};
-    if (const auto path = to_path(text); path.is_absolute()) {
+    if (const auto path = to_path(text); platform::is_absolute_path(path)) {
         if (!is_inside(path, source_root))
             return {"", "absolute_rel_path_outside_source_root"};
-        text = from_path(std::filesystem::relative(path, source_root));
+        text = from_path(
+            platform::canonical_path(path).lexically_relative(platform::canonical_path(source_root)));
     }
     std::vector<std::string> segments;
     for (const auto& segment : split(replace_all(text, "\\", "/"), "/")) {
@@ -112,7 +113,7 @@ private:
         const auto target = target_root_ / to_path(entry.target_rel);
         const auto digest = sha256_file(source);
         if (!digest)
-            throw std::runtime_error("Datei nicht lesbar: " + from_path(source));
+            return fail(entry, "source_unreadable", {{"target_rel", entry.target_rel}});
         entry.hash = *digest;
         if (std::filesystem::is_regular_file(target)) {
             if (sha256_file(target) != digest)

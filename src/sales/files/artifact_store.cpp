@@ -3,6 +3,7 @@
 #include "database/connection.h"
 #include "database/write_permit.h"
 #include "foundation/event_log.h"
+#include "foundation/files/file_copy.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
@@ -11,9 +12,10 @@
 #include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "platform/file.h"
 #include "platform/open_document.h"
 #include "sales/files/artifact_journal.h"
-#include "sales/files/stored_file.h"
+#include "sales/files/unfinished_artifacts.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -131,13 +133,7 @@ std::optional<std::filesystem::path> path_in(const std::filesystem::path& root, 
     const bool climbs = std::ranges::find(path, std::filesystem::path("..")) != path.end();
     if (rel_path.empty() || climbs)
         return std::nullopt;
-    return path.is_absolute() ? std::optional(path) : resolve_inside(root, rel_path);
-}
-
-bool is_file(const std::filesystem::path& path)
-{
-    std::error_code error;
-    return std::filesystem::is_regular_file(path, error);
+    return platform::is_absolute_path(path) ? std::optional(path) : resolve_inside(root, rel_path);
 }
 
 // The document's status, wherever its type is stored.
@@ -237,28 +233,12 @@ std::optional<ArtifactRecord> read_artifact(const std::string& snapshot_id, std:
     return row.is_null() ? std::nullopt : std::optional(record_from(row));
 }
 
-ArtifactRegisterResult store(
-    ArtifactRecord& record, const std::filesystem::path& source, const FileDigest& digest)
+// The row follows the file that lies in its place.
+ArtifactRegisterResult enter(
+    ArtifactRecord& record, const std::filesystem::path& slot, const FileDigest& digest)
 {
     ArtifactRegisterResult result;
     result.kind = record.kind;
-    const auto root = active_artifacts_root();
-    bool replace = false;
-    // When this cannot be read, no file may be touched: it may be that of a final invoice.
-    if (const auto known = read_artifact(record.snapshot_id, record.kind)) {
-        const auto path = path_in(root, known->rel_path);
-        if (path && is_file(*path)) {
-            replace = may_replace(find_kind(record.kind), record.snapshot_id);
-            if (!replace) {
-                record = *known;
-                result.ok = true;
-                result.rel_path = known->rel_path;
-                return result;
-            }
-        }
-    }
-    const auto slot = root / to_path(record.rel_path);
-    result.stored = store_file(source, slot, replace);
     record.sha256 = digest.sha256.empty() ? sha256_file(slot).value_or("") : digest.sha256;
     record.size_bytes = digest.size_bytes.value_or(static_cast<int64_t>(std::filesystem::file_size(slot)));
     write_row(record);
@@ -268,6 +248,45 @@ ArtifactRegisterResult store(
     if (!result.ok)
         result.error_code = "dirty_file_journal_failed";
     return result;
+}
+
+ArtifactRegisterResult store(
+    ArtifactRecord& record, const std::filesystem::path& source, const FileDigest& digest)
+{
+    const auto root = active_artifacts_root();
+    bool replace = false;
+    // When this cannot be read, no file may be touched: it may be that of a final invoice.
+    if (const auto known = read_artifact(record.snapshot_id, record.kind)) {
+        const auto path = path_in(root, known->rel_path);
+        if (path && is_file(*path)) {
+            replace = may_replace(find_kind(record.kind), record.snapshot_id);
+            if (!replace) {
+                record = *known;
+                ArtifactRegisterResult result;
+                result.ok = true;
+                result.kind = known->kind;
+                result.rel_path = known->rel_path;
+                return result;
+            }
+        }
+    }
+    const auto slot = root / to_path(record.rel_path);
+    const UnfinishedArtifact unfinished(record);
+    const bool stored = store_file(source, slot, replace);
+    auto result = enter(record, slot, digest);
+    result.stored = stored;
+    unfinished.finished();
+    return result;
+}
+
+ArtifactRecord record_for(const std::string& snapshot_id, std::string_view kind, const std::string& doc_type)
+{
+    ArtifactRecord record;
+    record.snapshot_id = trimmed(snapshot_id);
+    record.kind = normalize_artifact_kind(kind);
+    record.doc_type = doc_type;
+    record.rel_path = artifact_rel_path(record.snapshot_id, record.kind, doc_type);
+    return record;
 }
 
 }
@@ -322,11 +341,7 @@ void set_artifact_journal(std::shared_ptr<CheckoutJournal> journal)
 ArtifactRegisterResult register_artifact(const std::string& snapshot_id, std::string_view kind,
     const std::string& doc_type, const std::filesystem::path& file, const FileDigest& digest)
 {
-    ArtifactRecord record;
-    record.snapshot_id = trimmed(snapshot_id);
-    record.kind = normalize_artifact_kind(kind);
-    record.doc_type = doc_type;
-    record.rel_path = artifact_rel_path(record.snapshot_id, record.kind, doc_type);
+    auto record = record_for(snapshot_id, kind, doc_type);
     const auto failed = [&](const std::string& code, const std::string& message) {
         ArtifactRegisterResult result;
         result.kind = record.kind;
@@ -351,6 +366,14 @@ ArtifactRegisterResult register_artifact(const std::string& snapshot_id, std::st
         }
     log_registration(record, result);
     return result;
+}
+
+void register_stored_file(const std::string& snapshot_id, std::string_view kind, const std::string& doc_type)
+{
+    auto record = record_for(snapshot_id, kind, doc_type);
+    const auto slot = active_artifacts_root() / to_path(record.rel_path);
+    if (is_file(slot))
+        enter(record, slot, {});
 }
 
 std::optional<ArtifactRecord> get_artifact(const std::string& snapshot_id, std::string_view kind)
@@ -409,15 +432,8 @@ std::optional<std::filesystem::path> resolve_artifact_path(
     const auto usual = record ? path_in(active_artifacts_root(), record->rel_path) : std::nullopt;
     if (!usual || is_file(*usual))
         return usual;
-    // A team checkout may still have its files beside one of its databases.
-    const auto binding = get_active_context();
-    if (binding.operating_mode == TEAM_CHECKOUT_MODE)
-        for (const auto& database : {binding.working_db_path, binding.db_path})
-            if (!database.empty())
-                if (const auto path = path_in(database.parent_path() / "artifacts", record->rel_path);
-                    path && is_file(*path))
-                    return path;
-    return usual;
+    const auto other = find_checkout_file("artifacts", record->rel_path);
+    return other ? other : usual;
 }
 
 std::optional<std::filesystem::path> resolve_first_existing_artifact_path(

@@ -2,6 +2,7 @@
 
 #include "foundation/hash.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/mode_paths.h"
 #include "sales/files/artifact_journal.h"
 
 namespace orvedo::sales {
@@ -9,12 +10,6 @@ namespace orvedo::sales {
 namespace {
 
 constexpr const char* FOLDER = "dunning_letters";
-
-bool is_file(const std::filesystem::path& path)
-{
-    std::error_code error;
-    return std::filesystem::is_regular_file(path, error);
-}
 
 }
 
@@ -31,6 +26,8 @@ std::filesystem::path find_dunning_letter(const std::string& stored_path)
         return {};
     if (auto kept = dunning_letters_dir() / to_path(name); is_file(kept))
         return kept;
+    if (const auto other = find_checkout_file("artifacts", std::string(FOLDER) + "/" + name))
+        return *other;
     return is_file(to_path(stored_path)) ? to_path(stored_path) : std::filesystem::path();
 }
 

@@ -119,12 +119,12 @@ fs::path find_logo(const Json& snapshot, const Json& ui_data)
             return {};
         const auto path = to_path(chosen);
         if (is_file(path)) {
-            if (path.is_absolute() && is_logo_asset(chosen))
+            if (platform::is_absolute_path(path) && is_logo_asset(chosen))
                 return path;
             if (const auto copy = copy_to_logo_folder(expand_path(chosen), owner); !copy.empty())
                 return copy;
         }
-        if (!path.is_absolute() && is_logo_asset(chosen)) {
+        if (!platform::is_absolute_path(path) && is_logo_asset(chosen)) {
             const auto stored = resolve_inside(get_data_dir(), replace_all(chosen, "\\", "/"));
             if (stored && is_file(*stored))
                 return *stored;

@@ -2,7 +2,6 @@
 
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
-#include "foundation/text.h"
 #include "sales/document/document_identity.h"
 
 #include <fmt/format.h>
@@ -11,27 +10,12 @@ namespace orvedo::sales {
 
 namespace {
 
-std::filesystem::path without_scheme(std::string_view uri)
+// Whoever attaches a file has it copied beside the database. Any other path may come from a colleague's
+// document, and name a file here that nobody has given away.
+std::optional<std::filesystem::path> attached_file(const Json& item, const std::filesystem::path& folder)
 {
-    constexpr std::string_view SCHEME = "file://";
-    if (equals_ignoring_case(uri.substr(0, SCHEME.size()), SCHEME))
-        uri.remove_prefix(SCHEME.size());
-    const bool drive_follows = uri.size() > 2 && uri[0] == '/' && uri[2] == ':';
-    return to_path(uri.substr(drive_follows ? 1 : 0));
-}
-
-// The file that an attachment of the document names; empty when it is no longer there.
-std::filesystem::path source_of(const Json& item, const std::filesystem::path& default_folder)
-{
-    const auto name = first_text(item, {"filename", "file_name"});
-    auto named = first_text(item, {"rel_path", "file_path", "path", "uri", "external_uri"});
-    for (const auto& text : {named, name}) {
-        const auto path = without_scheme(text);
-        const auto source = path.is_absolute() ? path : default_folder / path;
-        if (!text.empty() && std::filesystem::is_regular_file(source))
-            return source;
-    }
-    return {};
+    auto file = resolve_inside(folder, first_text(item, {"rel_path", "file_path", "path"}));
+    return file && is_file(*file) ? file : std::nullopt;
 }
 
 }
@@ -42,14 +26,14 @@ std::string SalesRepository::journal_attachments(
     if (!binding_.checkout_journal)
         return {};
     std::vector<DirtyFileEntry> files;
-    const auto default_folder = to_path(text_at(snapshot, "attachments.default_dir"));
+    const auto folder = binding_.db_path.parent_path() / "document_attachments";
     for (const Json& item : list_at(snapshot, "attachments.items")) {
-        const auto source = source_of(item, default_folder);
-        if (source.empty())
+        const auto source = attached_file(item, folder);
+        if (!source)
             continue;
         const auto name = first_text(item, {"filename", "file_name"});
         const auto staged = binding_.checkout_journal->stage_attachment(
-            source, identity.doc_id, name.empty() ? from_path(source.filename()) : name);
+            *source, identity.doc_id, name.empty() ? from_path(source->filename()) : name);
         if (!staged.error.empty())
             return note_journal_error(staged.error);
         files.push_back({"attachments", "attachment",

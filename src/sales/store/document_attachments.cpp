@@ -1,6 +1,7 @@
 #include "sales/store/sales_repository.h"
 
 #include "database/audit.h"
+#include "foundation/files/file_copy.h"
 #include "foundation/files/mime.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
@@ -12,7 +13,6 @@
 #include "platform/open_document.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
-#include "sales/files/stored_file.h"
 #include "sales/store/document_reader.h"
 
 #include <fmt/format.h>
@@ -63,8 +63,11 @@ DocumentAttachment attachment_from(const Json& record, const std::filesystem::pa
     attachment.updated_at = text_at(record, "updated_at");
     const auto relative = replace_all(trimmed(attachment.rel_path), "\\", "/");
     if (const auto path = resolve_inside(root, relative)) {
-        attachment.abs_path = *path;
-        attachment.exists = std::filesystem::is_regular_file(*path);
+        attachment.exists = is_file(*path);
+        const auto other
+            = attachment.exists ? std::nullopt : find_checkout_file("document_attachments", relative);
+        attachment.exists = attachment.exists || other;
+        attachment.abs_path = other.value_or(*path);
     }
     return attachment;
 }

@@ -2,6 +2,7 @@
 
 #include "database/audit.h"
 #include "database/change_journal.h"
+#include "database/failure_text.h"
 #include "database/write_permit.h"
 #include "foundation/event_log.h"
 #include "foundation/json_access.h"
@@ -18,10 +19,10 @@
 #include "sales/rules/invoice_audit.h"
 #include "sales/rules/same_contents.h"
 #include "sales/store/document_table.h"
+#include "shared_db/writer_lock.h"
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <set>
 
 namespace orvedo::sales {
 
@@ -29,8 +30,14 @@ namespace {
 
 const Logger LOG("sales_repository");
 
-constexpr const char* RIGHT_LOST
-    = "Das Schreibrecht hat inzwischen ein anderer Arbeitsplatz. Ihre Eingaben sind noch da.";
+std::string right_lost(const std::filesystem::path& db_path)
+{
+    const auto lock = shared_db::SharedDbLockManager(db_path).read_lock_info();
+    const bool is_taken = !lock.empty() && !shared_db::is_writer(db_path);
+    return (is_taken ? shared_db::holder_name(lock) + " hat das Schreibrecht übernommen."
+                     : "Sie haben das Schreibrecht nicht mehr. Bitte fordern Sie es erneut an.")
+        + " Ihre Eingaben sind noch da.";
+}
 
 // A refusal that belongs into the audit trail.
 class RefusedChange : public PermissionError {
@@ -82,31 +89,6 @@ bool is_of_the_program(const std::string& snapshot_id, const char* kind, const s
 {
     const auto record = get_artifact(snapshot_id, kind);
     return record && (to_path(record->rel_path).is_relative() || is_inside(file, get_artifacts_root()));
-}
-
-// The document with the attachments that were added on this PC, now or earlier. Any other came with the
-// stored document: it is on the share already, or names a file here that nobody has given away.
-Json with_own_attachments(const DocumentIdentity& identity, const Json& snapshot, const Json& previous,
-    const std::filesystem::path& checkout)
-{
-    const auto file_of = [](const Json& item) {
-        return first_text(item, {"rel_path", "file_path", "path", "uri", "external_uri", "filename"});
-    };
-    const auto was_staged = [&](const Json& item) {
-        const auto name = text_or(
-            first_text(item, {"filename", "file_name"}), from_path(to_path(file_of(item)).filename()));
-        return is_file(
-            checkout / "attachments" / to_path(team_checkout::build_target_rel_path(identity.doc_id, name)));
-    };
-    std::set<std::string> known;
-    for (const Json& item : list_at(previous, "attachments.items"))
-        known.insert(file_of(item));
-    auto attachments = object_at(snapshot, "attachments");
-    attachments["items"] = Json::array();
-    for (const Json& item : list_at(snapshot, "attachments.items"))
-        if (!known.contains(file_of(item)) || was_staged(item))
-            attachments["items"].push_back(item);
-    return {{"attachments", std::move(attachments)}};
 }
 
 // The version that was changed stands in it, not the one that never came to be: a later save then asks the
@@ -178,10 +160,7 @@ SnapshotSaveReceipt SalesRepository::save(Json& snapshot, const SaveOptions& opt
     receipt.journal_error = journal({{"documents", identity.doc_type, identity.doc_id, op},
         {"snapshots", identity.doc_type, identity.snapshot_id, op}});
     if (receipt.journal_error.empty())
-        receipt.journal_error = journal_attachments(identity,
-            with_own_attachments(
-                identity, snapshot, previous ? previous->snapshot : Json(), binding_.db_path.parent_path()),
-            op);
+        receipt.journal_error = journal_attachments(identity, snapshot, op);
     return receipt;
 }
 
@@ -213,12 +192,11 @@ std::optional<StoredDocument> SalesRepository::store(
         throw PermissionError(refusal.what());
     } catch (const SQLite::Exception& error) {
         if (database::is_permit_refusal(error))
-            throw PermissionError(RIGHT_LOST);
+            throw PermissionError(right_lost(binding_.db_path));
         note_db_error("save_document_db", error.what());
         const auto copy = files_.keep_recovery_copy(type, id, as_typed(snapshot, options));
-        throw StorageError(
-            fmt::format(
-                "Das Dokument '{}' konnte nicht in der Datenbank gespeichert werden: {}", id, error.what()),
+        throw StorageError(fmt::format("Das Dokument '{}' wurde nicht gespeichert: {}", id,
+                               database::describe_failure(error)),
             copy);
     }
 }
@@ -343,8 +321,11 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
     }
     try {
         auto db = connect(database::Access::write);
-        SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
         id = find_document_id(db, type, requested);
+        // Should the program die before the document is gone, the next start gives it back its copy.
+        if (!id.empty() && files_.can_stand_in())
+            database::append_change_journal_entry(db, "snapshots", id, "UPSERT");
+        SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
         const auto stored = id.empty() ? std::nullopt : read_document(db, type, id);
         if (!stored)
             return files_.can_stand_in() && files_.remove(type, requested);
@@ -364,9 +345,10 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
         throw PermissionError(refusal.what());
     } catch (const SQLite::Exception& error) {
         if (database::is_permit_refusal(error))
-            throw PermissionError(RIGHT_LOST);
+            throw PermissionError(right_lost(binding_.db_path));
         note_db_error("delete_document_db", error.what());
-        throw StorageError(fmt::format("'{}' konnte nicht gelöscht werden: {}", requested, error.what()));
+        throw StorageError(
+            fmt::format("'{}' wurde nicht gelöscht: {}", requested, database::describe_failure(error)));
     }
     end_mirrored_links(type, id);
     journal({{"documents", type, id, "delete"}});

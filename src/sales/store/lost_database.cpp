@@ -6,10 +6,12 @@
 #include "foundation/paths.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
+#include "sales/store/document_copies.h"
 #include "sales/store/document_table.h"
 #include "sales/store/sales_repository.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace orvedo::sales {
 
@@ -51,51 +53,60 @@ fs::path newest_backup_with_data()
     return found == backups.end() ? fs::path() : found->second;
 }
 
+// A new status leaves the version and the time of the last change as they are.
+std::pair<std::string, std::string> times_of(const Json& document)
+{
+    return {text_at(document, "meta.updated_at"), text_at(document, "meta.status_updated_at")};
+}
+
 bool is_newer(const Json& copy, const std::optional<StoredDocument>& stored)
 {
-    return !stored
-        || (text_at(copy, "meta.snapshot_id") != text_at(stored->snapshot, "meta.snapshot_id")
-            && text_at(copy, "meta.updated_at") > text_at(stored->snapshot, "meta.updated_at"));
+    return !stored || times_of(copy) > times_of(stored->snapshot);
 }
 
-std::optional<StoredDocument> stored_in(
-    const fs::path& database, const std::string& type, const std::string& id)
+}
+
+fs::path find_backup_of_lost_database(const SalesRepository& repository)
 {
-    auto db = database::open_connection(database, database::Access::read);
-    return read_document(db, type, id);
+    const bool is_lost = repository.use_db() && DocumentFiles(repository.db_path()).can_stand_in()
+        && !holds_data(repository.db_path());
+    return is_lost ? newest_backup_with_data() : fs::path();
 }
 
-}
-
-LostDatabase find_lost_database(const SalesRepository& repository)
+bool may_have_newer_copies(const SalesRepository& repository)
 {
-    LostDatabase found;
+    return !repository.read_only() && repository.use_db()
+        && DocumentFiles(repository.db_path()).can_stand_in()
+        && !(holds_data(repository.db_path()) && belongs_to_copies(repository));
+}
+
+std::vector<Json> find_newer_copies(const SalesRepository& repository)
+{
+    std::vector<Json> newer;
     const DocumentFiles files(repository.db_path());
-    if (!repository.use_db() || !files.can_stand_in() || holds_data(repository.db_path()))
-        return found;
-    found.backup = newest_backup_with_data();
+    auto db = database::open_connection(repository.db_path(), database::Access::read);
     for (const auto* type : TYPES)
-        found.copies += files.read_all(type).size();
-    return found;
+        for (auto& copy : files.read_all(type))
+            if (is_newer(copy, read_document(db, type, snapshot_primary_id(copy)))) {
+                set_path(copy, "meta.doc_type", type);
+                newer.push_back(std::move(copy));
+            }
+    return newer;
 }
 
-size_t take_over_copies(SalesRepository& repository)
+std::vector<std::string> take_over_copies(SalesRepository& repository, std::vector<Json> copies)
 {
-    size_t taken = 0;
-    const DocumentFiles files(repository.db_path());
-    for (const std::string type : TYPES)
-        for (auto& copy : files.read_all(type)) {
-            const auto id = snapshot_primary_id(copy);
-            try {
-                if (!is_newer(copy, stored_in(repository.db_path(), type, id)))
-                    continue;
-                repository.save_document_snapshot(copy, {type, std::nullopt});
-                ++taken;
-            } catch (const SalesError& refusal) {
-                LOG.warning("Kopie von {} nicht übernommen: {}", short_document_id(id), refusal.what());
-            }
+    std::vector<std::string> refused;
+    for (auto& copy : copies) {
+        const auto id = snapshot_primary_id(copy);
+        try {
+            repository.save_document_snapshot(copy);
+        } catch (const SalesError& refusal) {
+            LOG.warning("Kopie von {} nicht übernommen: {}", short_document_id(id), refusal.what());
+            refused.push_back(fmt::format("{}: {}", id, refusal.what()));
         }
-    return taken;
+    }
+    return refused;
 }
 
 }

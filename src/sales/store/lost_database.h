@@ -1,25 +1,25 @@
 #pragma once
 
+#include "foundation/json.h"
+
 #include <filesystem>
 #include <string>
+#include <vector>
 
+// The local database was deleted, emptied or replaced by an older one. Copies of the invoices may know more.
 namespace orvedo::sales {
 
 class SalesRepository;
 
-// The local database knows no document and no customer, although there are traces of some: its file was
-// deleted, or replaced by an empty one.
-struct LostDatabase {
-    std::filesystem::path backup; // the newest one that holds documents or customers; may be empty
-    size_t copies = 0; // documents that are left as files
+// The newest backup that holds documents or customers when the local database has none; else empty.
+std::filesystem::path find_backup_of_lost_database(const SalesRepository& repository);
 
-    bool is_lost() const { return !backup.empty() || copies > 0; }
-};
+// True when the local database is not the one of the last start.
+bool may_have_newer_copies(const SalesRepository& repository);
+// The copies of documents that the database lacks or has in an older version. Reads them all.
+std::vector<Json> find_newer_copies(const SalesRepository& repository);
 
-LostDatabase find_lost_database(const SalesRepository& repository);
-
-// Stores the copies of documents that the database lacks or has in an older version. Answers their number;
-// what cannot be stored is logged and keeps its copy.
-size_t take_over_copies(SalesRepository& repository);
+// Stores them, and answers what could not be stored and why. Those keep their copies.
+std::vector<std::string> take_over_copies(SalesRepository& repository, std::vector<Json> copies);
 
 }

@@ -1,6 +1,7 @@
 #include "sales/store/sales_repository.h"
 
 #include "database/change_journal.h"
+#include "database/failure_text.h"
 #include "database/schema_gate.h"
 #include "database/write_permit.h"
 #include "foundation/json_access.h"
@@ -9,6 +10,7 @@
 #include "foundation/paths.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/store/document_copies.h"
 #include "sales/store/document_table.h"
 #include "shared_db/roles.h"
 
@@ -68,8 +70,10 @@ bool SalesRepository::open_database()
             if (database::table_exists(db, table))
                 return true;
         note_db_error("ensure_schema", "Die Datenbank enthält keine Tabellen für Verkaufsdokumente.");
+    } catch (const SQLite::Exception& error) {
+        note_db_error("ensure_schema", database::describe_failure(error));
     } catch (const std::exception& error) {
-        note_db_error("ensure_schema", fmt::format("ensure_schema failed: {}", error.what()));
+        note_db_error("ensure_schema", error.what());
     }
     return false;
 }
@@ -144,12 +148,14 @@ std::string SalesRepository::note_journal_error(std::string error)
     return error;
 }
 
-// Somebody may have stored another version since: that one stays. Clocks say nothing about it.
+// Somebody may have stored another version since: that one stays. Clocks say nothing about it. The version
+// itself is there when the program died after storing it.
 bool SalesRepository::changed_since(const PendingChange& change) const
 {
     auto db = connect(database::Access::read);
     const auto stored = read_document(db, change.doc_type, change.doc_id);
-    return (stored ? text_at(stored->snapshot, "meta.snapshot_id") : std::string()) != change.based_on;
+    const auto version = stored ? text_at(stored->snapshot, "meta.snapshot_id") : std::string();
+    return version != change.based_on && version != text_at(change.snapshot, "meta.snapshot_id");
 }
 
 void SalesRepository::take_over_pending()
@@ -174,6 +180,8 @@ void SalesRepository::take_over_pending()
             not_taken_over_.push_back({change.doc_type, change.doc_id, refusal.what(), kept});
             if (kept.empty())
                 continue;
+            if (change.doc_type != PENDING_LINK)
+                take_back_copy(binding_.db_path, change.doc_type, change.doc_id);
         }
         std::error_code ignored;
         std::filesystem::remove(change.file, ignored);

@@ -9,9 +9,11 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
+#include "team_checkout/merge/named_files.h"
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <span>
 
 namespace orvedo::team_checkout {
 
@@ -129,26 +131,18 @@ void migrate_external(SQLite::Database& db, const fs::path& target_dir, Attachme
     transaction.commit();
 }
 
-void migrate_document_attachments(SQLite::Database& db, const fs::path& source_root,
+void migrate_named(SQLite::Database& db, const NamedFiles& files, const fs::path& source_dir,
     const fs::path& target_dir, AttachmentMigrationReport& report)
 {
-    if (!database::table_exists(db, "document_attachments"))
-        return;
-    const auto rows = database::query(db,
-        "SELECT attachment_id, owner_doc_id, original_filename, rel_path FROM document_attachments"
-        " WHERE is_active = 1 ORDER BY created_at, attachment_id");
-    for (const Json& row : rows) {
-        const auto id = text_at(row, "attachment_id");
-        const auto name = text_at(row, "original_filename");
+    for (const Json& row : database::query(db, files.sql)) {
         const auto rel_path = replace_all(trimmed_at(row, "rel_path"), "\\", "/");
         ++report.total_found;
-        noting_errors(report, id, name, [&] {
-            const auto source = resolve_inside(source_root, rel_path);
+        noting_errors(report, rel_path, rel_path, [&] {
+            const auto source = resolve_inside(source_dir / files.folder, rel_path);
             if (source && is_file(*source))
-                migrate_file(*source, target_dir / "document_attachments", rel_path, report);
+                migrate_file(*source, target_dir / files.folder, rel_path, report);
             else
-                report.missing.push_back(
-                    {id, text_at(row, "owner_doc_id"), name, source ? from_path(*source) : ""});
+                report.missing.push_back({rel_path, "", rel_path, source ? from_path(*source) : rel_path});
         });
     }
 }
@@ -262,11 +256,11 @@ AttachmentMigrationReport migrate_external_attachments(
     try {
         // The local database lies in a folder of its own, a shared one beside its files.
         const bool local = expand_path(from_path(source_db_path)) == expand_path(from_path(get_db_path()));
-        const auto source_root
-            = (local ? get_data_dir() : source_db_path.parent_path()) / "document_attachments";
+        const auto source_dir = local ? get_data_dir() : source_db_path.parent_path();
         auto db = database::open_connection(target_db_path, database::Access::write_shared);
         migrate_external(db, target_db_dir, report);
-        migrate_document_attachments(db, source_root, target_db_dir, report);
+        for (const auto& files : std::span(NAMED_FILES).subspan(1)) // the artifacts have a run of their own
+            migrate_named(db, files, source_dir, target_db_dir, report);
     } catch (const std::exception& error) {
         LOG.error("Kritischer Fehler bei Attachment Migration: {}", error.what());
         report.errors.push_back({"", "", error.what()});

@@ -8,6 +8,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "platform/file.h"
 #include "platform/identity.h"
 
 #include <algorithm>
@@ -96,7 +97,7 @@ int64_t whole_number(const Json& value)
 std::string absolute_path(const std::string& text)
 {
     const auto path = trimmed(text);
-    return path.empty() || to_path(path).is_absolute() ? path : from_path(expand_path(path));
+    return path.empty() || platform::is_absolute_path(to_path(path)) ? path : from_path(expand_path(path));
 }
 
 Json normalized(const Json& value, Kind kind)

@@ -10,10 +10,10 @@
 #include "ui/contracts/app_context.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/text_view.h"
 #include "ui/widgets/previews/pdf_preview_canvas.h"
 
 #include <QBoxLayout>
-#include <QFontDatabase>
 #include <QPlainTextEdit>
 #include <QTabBar>
 #include <QTabWidget>
@@ -41,9 +41,8 @@ ArchivePreview::ArchivePreview(AppContext& app, QWidget* parent)
 
 QPlainTextEdit* ArchivePreview::add_text(const char* name, const QString& title)
 {
-    auto* box = named(new QPlainTextEdit, name);
-    box->setReadOnly(true);
-    box->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
+    auto* box = make_text_view(name);
+    box->setLineWrapMode(QPlainTextEdit::WidgetWidth);
     tabs_->addTab(box, title);
     return box;
 }

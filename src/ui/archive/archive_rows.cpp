@@ -7,6 +7,7 @@
 #include "sales/document/document_list.h"
 #include "sales/document/lifecycle.h"
 #include "sales/related/document_marks.h"
+#include "ui/widgets/lists/dunning_column.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -29,6 +30,7 @@ constexpr size_t YEAR = 4;
 Json build_row(const ArchiveRow& invoice, const sales::ArtifactFlags& files, const finance::InvoiceMark& mark)
 {
     const auto status = sales::normalize_status(invoice.status);
+    const auto amount = mark.printed(invoice.amount);
     const auto tick = [](bool exists) { return exists ? "✓" : "—"; };
     // Appended one by one, which is faster by far than a list in braces.
     Json record = Json::object();
@@ -41,8 +43,8 @@ Json build_row(const ArchiveRow& invoice, const sales::ArtifactFlags& files, con
     row.emplace_back("date", invoice.date);
     row.emplace_back("due_date", invoice.due_date);
     row.emplace_back("customer", invoice.customer);
-    row.emplace_back("amount", fmt::format("{:.2f} {}", invoice.amount, invoice.currency));
-    row.emplace_back("amount_raw", invoice.amount);
+    row.emplace_back("amount", fmt::format("{:.2f} {}", amount, invoice.currency));
+    row.emplace_back("amount_raw", amount);
     row.emplace_back("status", sales::get_status_label(status));
     row.emplace_back("status_raw", status);
     row.emplace_back("pay", mark.payment_code());
@@ -62,13 +64,6 @@ Tone payment_tone(const std::string& code)
     if (code == "PART")
         return Tone::warning;
     return code == "OVER" ? Tone::danger : Tone::normal;
-}
-
-Tone dunning_tone(const std::string& code)
-{
-    if (code == "STOP")
-        return Tone::warning;
-    return code.starts_with("D") ? Tone::danger : Tone::normal;
 }
 
 }
@@ -130,19 +125,19 @@ std::vector<ColumnDef> archive_columns()
         return column;
     };
     auto status = centred("status", "Status", 88);
+    status.is_main = true;
     status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_raw"))); };
     auto payment = centred("pay", "Zahlung", 62);
     payment.mark = [](const Json& row) { return payment_tone(text_at(row, "pay")); };
-    auto dunning = centred("dun", "Mahn", 60);
-    dunning.mark = [](const Json& row) { return dunning_tone(text_at(row, "dun")); };
     return {
-        {.id = "number", .label = "Nummer", .width = 150, .min_width = 70},
+        {.id = "number", .label = "Nummer", .width = 120, .min_width = 70, .is_main = true},
         {.id = "date", .label = "Datum", .width = 100},
-        {.id = "customer", .label = "Kunde", .width = 160, .min_width = 80, .stretch = true},
-        sorted_by({.id = "amount", .label = "Betrag", .width = 106, .anchor = Anchor::right}, "amount_raw"),
+        {.id = "customer", .label = "Kunde", .width = 160, .min_width = 80, .stretch = true, .is_main = true},
+        sorted_by({.id = "amount", .label = "Betrag", .width = 106, .anchor = Anchor::right, .is_main = true},
+            "amount_raw"),
         sorted_by(std::move(status), "status_raw"),
         std::move(payment),
-        sorted_by(std::move(dunning), "dun_sort"),
+        dunning_column("dun", "dun_sort"),
         ticked("pdf", "PDF", 42),
         ticked("xrxml", "XR-XML", 64),
         ticked("zugpdf", "ZUG-PDF/A", 86),

@@ -127,7 +127,7 @@ std::vector<size_t> sorted(
 
 }
 
-std::vector<Contact> read_contacts(const database::SQLiteStore& store, const std::string& status)
+StoredContacts read_contacts(const database::SQLiteStore& store, const std::string& status)
 {
     const parties::Customers customers(store);
     const parties::Vendors vendors(store);
@@ -135,19 +135,20 @@ std::vector<Contact> read_contacts(const database::SQLiteStore& store, const std
     const auto which = archived ? parties::Vendors::Which::archived
         : status == "Aktiv"     ? parties::Vendors::Which::active
                                 : parties::Vendors::Which::all;
-    std::vector<Contact> contacts;
+    StoredContacts read;
     // Half of the list is better than none.
-    try {
-        add_contacts(contacts, archived ? customers.list_archived_customers() : customers.list_customers());
-    } catch (const std::exception& error) {
-        LOG.error("KontakteTab: Kunden konnten nicht geladen werden: {}", error.what());
-    }
-    try {
-        add_contacts(contacts, vendors.list_vendors(which));
-    } catch (const std::exception& error) {
-        LOG.error("KontakteTab: Vendors konnten nicht geladen werden: {}", error.what());
-    }
-    return contacts;
+    const auto add = [&](const char* whom, const auto& list) {
+        try {
+            add_contacts(read.contacts, list());
+        } catch (const std::exception& error) {
+            LOG.error("KontakteTab: {} konnten nicht geladen werden: {}", whom, error.what());
+            read.problem = fmt::format("{} konnten nicht geladen werden: {}", whom, error.what());
+        }
+    };
+    add("Kunden",
+        [&] { return archived ? customers.list_archived_customers() : customers.list_customers(); });
+    add("Lieferanten", [&] { return vendors.list_vendors(which); });
+    return read;
 }
 
 bool shows(const ContactsSavedView& view, const Contact& contact, const ContactFigures* figures)

@@ -25,8 +25,12 @@ struct Contact {
     std::string name() const { return customer() ? customer()->name : vendor()->name; }
 };
 
-// On a worker. Customers by name, then vendors by name; the status is that of a view.
-std::vector<Contact> read_contacts(const database::SQLiteStore& store, const std::string& status);
+struct StoredContacts {
+    std::vector<Contact> contacts; // customers by name, then vendors by name
+    std::string problem; // why some are missing, for the user to read
+};
+// On a worker. The status is that of a view.
+StoredContacts read_contacts(const database::SQLiteStore& store, const std::string& status);
 
 // Whether the view shows the contact. Without figures its finance filters let everybody pass.
 bool shows(const ContactsSavedView& view, const Contact& contact, const ContactFigures* figures);

@@ -33,6 +33,23 @@ std::vector<std::string> to_reasons(const parties::Similar& similar)
     return reasons;
 }
 
+std::span<const parties::TextField<Customer>> fields_of(const Customer&)
+{
+    return parties::customer_fields();
+}
+std::span<const parties::TextField<Vendor>> fields_of(const Vendor&)
+{
+    return parties::vendor_fields();
+}
+
+// Somebody else may have changed the contact while the dialog was open: only what was typed there replaces
+// his data.
+template <class Record>
+Record keep_changes_of_others(const std::optional<Record>& stored, const Record* before, const Record& typed)
+{
+    return stored && before ? parties::changes_on(*stored, *before, typed, fields_of(typed)) : typed;
+}
+
 // A failed look for duplicates keeps nobody from saving.
 template <class Look>
 std::vector<std::string> look_for_duplicates(Look look)
@@ -51,13 +68,17 @@ std::string save_contact(const database::SQLiteStore& store, const Customer* bef
 {
     return database::in_transaction(store, [&](SQLite::Database& db) -> std::string {
         const auto& number = customer.customer_number;
-        const auto holder = database::first(parties::read_customers(db, {number}));
-        if (holder && !(before && before->customer_number == number))
-            return taken_by(number, holder->name, parties::is_archived_customer(db, number));
-        const bool receives_number = before && trimmed(before->customer_number).empty();
-        if (receives_number)
+        auto stored = database::first(parties::read_customers(db, {number}));
+        if (stored && !(before && before->customer_number == number))
+            return taken_by(number, stored->name, parties::is_archived_customer(db, number));
+        if (before && trimmed(before->customer_number).empty()) {
             parties::number_customer(db, before->name, number);
-        parties::write_customer(db, customer, receives_number ? before : holder ? &*holder : nullptr);
+            stored = database::first(parties::read_customers(db, {number}));
+            if (stored)
+                stored->customer_number.clear(); // as it was until now
+        }
+        parties::write_customer(
+            db, keep_changes_of_others(stored, before, customer), stored ? &*stored : nullptr);
         return {};
     });
 }
@@ -66,10 +87,11 @@ std::string save_contact(const database::SQLiteStore& store, const Vendor* befor
 {
     return database::in_transaction(store, [&](SQLite::Database& db) -> std::string {
         const auto& number = vendor.vendor_number;
-        const auto holder = database::first(parties::read_vendors(db, {number}));
-        if (holder && !(before && before->vendor_number == number))
-            return taken_by(number, holder->name, holder->is_deleted);
-        parties::write_vendor(db, vendor, holder ? &*holder : nullptr);
+        const auto stored = database::first(parties::read_vendors(db, {number}));
+        if (stored && !(before && before->vendor_number == number))
+            return taken_by(number, stored->name, stored->is_deleted);
+        parties::write_vendor(
+            db, keep_changes_of_others(stored, before, vendor), stored ? &*stored : nullptr);
         return {};
     });
 }

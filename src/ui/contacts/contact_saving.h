@@ -9,7 +9,7 @@ namespace orvedo::ui {
 
 // The contact before it was edited, none for a new one. The answer is empty when the contact is stored, else
 // it says whose number it is: nothing has changed then. A changed number stores a second contact; a customer
-// without one receives it.
+// without one receives it. What others have changed since `before` was read stays.
 std::string save_contact(
     const database::SQLiteStore& store, const parties::Customer* before, const parties::Customer& customer);
 std::string save_contact(

@@ -213,8 +213,10 @@ void ContactsTab::reload()
         return;
     }
     list_reader_.ask([store, status = view_.status] { return read_contacts(*store, status); },
-        [this](std::vector<Contact>& contacts) {
-            contacts_ = std::make_shared<const std::vector<Contact>>(std::move(contacts));
+        [this](StoredContacts& read) {
+            contacts_ = std::make_shared<const std::vector<Contact>>(std::move(read.contacts));
+            if (!read.problem.empty())
+                say(to_qt(read.problem));
             show_rows();
             const auto wanted = std::exchange(wanted_, std::nullopt);
             if (wanted && !select(*wanted) && view_ != view_showing(*wanted))
@@ -441,18 +443,18 @@ void ContactsTab::list_contact(const ContactKey& key)
 void ContactsTab::show_contact(ContactType type, const std::string& number)
 {
     list_contact({type, number, {}});
-    app_.select_tab("Kontakte");
+    app_.show_tab(*this);
 }
 
 void ContactsTab::create_vendor(const parties::Vendor& prefill, const std::string& incoming_id)
 {
-    app_.select_tab("Kontakte");
+    app_.show_tab(*this);
     show_saved(editing_.create_vendor(prefill, incoming_id), "Lieferant gespeichert: ");
 }
 
 void ContactsTab::complete_vendor(const std::string& number, const parties::Vendor& prefill)
 {
-    app_.select_tab("Kontakte");
+    app_.show_tab(*this);
     if (const auto vendor = editing_.complete_vendor(number, prefill))
         list_contact(*vendor);
 }

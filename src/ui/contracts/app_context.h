@@ -120,7 +120,9 @@ public:
     // True when nothing unsaved is open or the user lets it go.
     virtual bool confirm_discard_if_needed(const QString& action_name) = 0;
 
-    // Shows a main tab; older names with an emoji are understood. False when there is no such tab.
+    virtual bool show_tab(const QWidget& tab) = 0;
+    // Shows a main tab by its label, for settings and messages that name one; older names with an emoji are
+    // understood. False when there is no such tab.
     virtual bool select_tab(const QString& label) = 0;
     // The same, and tells the tab what to show there.
     virtual bool open_tab(const QString& label, const NavigationPayload& payload) = 0;
@@ -152,6 +154,14 @@ public:
             if (auto* each = dynamic_cast<Interface*>(tab))
                 found.push_back(each);
         return found;
+    }
+
+    // Shows the tab that implements the interface; false when there is none.
+    template <class Interface>
+    bool show_neighbour()
+    {
+        const auto* tab = dynamic_cast<QWidget*>(neighbour<Interface>());
+        return tab && show_tab(*tab);
     }
 
     // For something that the user asked for: without such a tab he is told that it is missing.

@@ -161,9 +161,8 @@ DashboardFigures read_dashboard_figures(const sales::SalesRepository* repository
             return static_cast<int>(
                 finance::list_dunning_items(*store, std::move(*documents), days, today).size());
         });
-    figures.due_series = try_read("Serien", [&] {
-        return sales::Series(*store).list_due_series_templates(SERIES_SHOWN);
-    }).value_or(database::Records());
+    figures.due_series
+        = try_read("Serien", [&] { return sales::Series(*store).list_due_series_templates(SERIES_SHOWN); });
     return figures;
 }
 
@@ -192,7 +191,7 @@ std::vector<DashboardTodo> build_todos(const DashboardFigures& figures)
     };
     for (auto& todo : todos)
         if (!todo.count)
-            todo.details = "Quelle nicht verfügbar";
+            todo.details = DashboardTodo::UNKNOWN;
     std::ranges::stable_sort(
         todos, {}, [](const DashboardTodo& todo) { return std::pair(todo.severity, todo.title); });
     return todos;

@@ -33,7 +33,7 @@ struct DashboardFigures {
     std::optional<int> einvoices_without_xml;
     std::optional<int> unmatched_payments;
     std::optional<int> dunning_candidates;
-    database::Records due_series;
+    std::optional<database::Records> due_series;
     upkeep::BackupState backup;
 };
 
@@ -51,6 +51,7 @@ enum class TodoTarget { receipts, inbox, inbox_without_xml, matching, drafts, ba
 
 struct DashboardTodo {
     enum class Severity { high, medium, low };
+    static constexpr const char* UNKNOWN = "Quelle nicht verfügbar"; // details without a count
 
     TodoTarget target = TodoTarget::receipts;
     Severity severity = Severity::high;

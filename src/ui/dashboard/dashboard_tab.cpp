@@ -46,7 +46,9 @@ QLabel* add_value_row(QVBoxLayout* column, const QString& caption, const char* n
 {
     auto* row = new QHBoxLayout;
     auto* value = named(make_label("…", TextRole::section_title), name);
-    row->addWidget(make_label(caption, TextRole::muted));
+    auto* label = make_label(caption, TextRole::muted);
+    label->setObjectName(QString(name) + "_caption");
+    row->addWidget(label);
     row->addStretch();
     row->addWidget(value);
     column->addLayout(row);
@@ -278,7 +280,7 @@ QWidget* DashboardTab::build_statistics_card()
     auto* column = fill_card(card, "Statistik");
     add_value_row(column, "Rechnungen", "statistics_invoices");
     add_value_row(column, "Angebote", "statistics_offers");
-    add_value_row(column, "Umsatz " + to_qt(month_name(today())), "statistics_revenue");
+    add_value_row(column, "Umsatz", "statistics_revenue");
     column->addStretch();
     return card;
 }
@@ -379,11 +381,12 @@ void DashboardTab::show_documents(const std::optional<DocumentFigures>& document
     show("statistics_offers", [](const auto& figures) { return QString::number(figures.offers); });
     show("statistics_revenue", revenue);
     findChild<QLabel*>("revenue_subtitle")->setText(to_qt(month_name(today())));
-    if (documents)
-        show_recent(documents->recent);
+    findChild<QLabel*>("statistics_revenue_caption")->setText("Umsatz " + to_qt(month_name(today())));
+    show_recent(documents ? documents->recent : std::vector<sales::ArchiveRow>(),
+        documents ? "Noch keine Dokumente." : "—");
 }
 
-void DashboardTab::show_recent(const std::vector<sales::ArchiveRow>& documents)
+void DashboardTab::show_recent(const std::vector<sales::ArchiveRow>& documents, const QString& none)
 {
     while (auto* item = recent_->takeAt(0)) {
         delete item->widget();
@@ -396,7 +399,7 @@ void DashboardTab::show_recent(const std::vector<sales::ArchiveRow>& documents)
         recent_->addWidget(row);
     }
     if (documents.empty())
-        recent_->addWidget(make_label("Noch keine Dokumente.", TextRole::muted));
+        recent_->addWidget(make_label(none, TextRole::muted));
 }
 
 void DashboardTab::show_backup(const upkeep::BackupState& backup)

@@ -53,7 +53,7 @@ private:
     void update_all();
     void show_figures(const DashboardFigures& figures);
     void show_documents(const std::optional<DocumentFigures>& documents);
-    void show_recent(const std::vector<sales::ArchiveRow>& documents);
+    void show_recent(const std::vector<sales::ArchiveRow>& documents, const QString& none);
     void show_backup(const upkeep::BackupState& backup);
     void show_system(bool online);
     void show_date();

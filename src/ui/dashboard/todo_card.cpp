@@ -40,14 +40,17 @@ void TodoCard::show_figures(const DashboardFigures& figures)
             QString("%1 %2").arg(severity_icon(todo.severity), to_qt(todo.title)), to_qt(todo.details),
             to_qt(count_text(todo.count)), [this, target = todo.target] { actions_.open(target); });
 
-    const auto due = static_cast<int>(figures.due_series.size());
+    const auto series = figures.due_series.value_or(database::Records());
     add_line("todo_series",
         QString("%1 Serienrechnungen fällig")
-            .arg(severity_icon(due > 0 ? DashboardTodo::Severity::medium : DashboardTodo::Severity::low)),
-        due > 0 ? "Fällige Serienrechnungen prüfen" : "Aktuell keine fälligen Serienrechnungen.",
-        QString::number(due), actions_.show_series);
-    for (const Json& series : figures.due_series)
-        add_series(series);
+            .arg(severity_icon(
+                series.empty() ? DashboardTodo::Severity::low : DashboardTodo::Severity::medium)),
+        !figures.due_series  ? DashboardTodo::UNKNOWN
+            : series.empty() ? "Aktuell keine fälligen Serienrechnungen."
+                             : "Fällige Serienrechnungen prüfen",
+        figures.due_series ? QString::number(series.size()) : "—", actions_.show_series);
+    for (const Json& each : series)
+        add_series(each);
     line_column_->addStretch();
     column_->addWidget(lines_, 1);
 }

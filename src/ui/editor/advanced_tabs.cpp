@@ -2,7 +2,7 @@
 
 #include "parties/countries.h"
 #include "sales/form/form_rules.h"
-#include "ui/editor/attachments.h"
+#include "ui/editor/dialogs/attachments.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/payment_tab.h"
 #include "ui/editor/prepayments.h"

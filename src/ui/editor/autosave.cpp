@@ -111,7 +111,7 @@ bool Autosave::restore(const Json& snapshot)
     if (!(was_stored ? editor_.open_snapshot(snapshot) : editor_.open_copy(snapshot)))
         return false;
     editor_.mark_dirty();
-    editor_.app().select_tab("Dokumenteditor");
+    editor_.app().show_tab(editor_);
     editor_.app().notify("Auto-Save geladen.", Notice::ok);
     return true;
 }

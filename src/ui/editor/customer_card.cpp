@@ -46,7 +46,7 @@ CustomerCard::CustomerCard(const FormContext& context) : context_(context)
     const std::tuple<const char*, const char*, std::function<void()>> actions[] = {
         {"customer_card_pick", "Picker", [this] { pick_customer(context_.editor); }},
         {"customer_card_masterdata", "Zu Stammdaten",
-            [this] { context_.editor.app().select_tab("Stammdaten"); }},
+            [this] { context_.editor.app().show_neighbour<PartyAccess>(); }},
         {"customer_card_save", "Persist DB", [this] { save_to_database(); }},
         {"customer_card_reset", "Reset", [this] { reset(); }},
     };

@@ -16,6 +16,7 @@
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/widget_habits.h"
 #include "ui/widgets/positions/allowance_dialog.h"
 
 #include <QBoxLayout>
@@ -122,6 +123,7 @@ DocumentBar::DocumentBar(const FormContext& context) : context_(context), card_(
 void DocumentBar::add_type(QGridLayout* grid)
 {
     type_ = make_list("doc_type", 150);
+    open_before_choosing(type_);
     for (const auto& type : DOC_TYPES)
         type_->addItem(to_qt(sales::get_doc_type_label(type)), to_qt(std::string_view(type)));
     connect(type_, &QComboBox::activated, this,
@@ -148,6 +150,7 @@ void DocumentBar::add_number(QGridLayout* grid)
 void DocumentBar::add_status(QGridLayout* grid)
 {
     status_ = make_list("status", 120);
+    open_before_choosing(status_);
     connect(status_, &QComboBox::activated, this, guarded("editor.status", [this] {
         change_status(selected_entry(status_));
         refresh_status();
@@ -168,6 +171,7 @@ void DocumentBar::add_storno_mode(QGridLayout* grid)
 void DocumentBar::add_presets(QGridLayout* grid)
 {
     presets_ = make_list("preset", 130);
+    open_before_choosing(presets_);
     auto* save = make_icon_button("save_preset", "💾", "Preset speichern", Tone::normal, Place::bar);
     connect(presets_, &QComboBox::activated, this,
         guarded("editor.load_preset", [this] { load_preset(context_.editor, presets_->currentText()); }));

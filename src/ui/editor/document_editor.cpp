@@ -46,6 +46,8 @@ struct DocumentEditor::Parts {
     QTimer refresh; // once for all that a key press changes
     QTimer notice; // the same for the other views of the document
     Autosave autosave;
+    bool has_started = false;
+    bool is_logged_in = false;
 };
 
 DocumentEditor::DocumentEditor(AppContext& app, QWidget* parent)
@@ -388,6 +390,17 @@ void DocumentEditor::on_started()
 {
     parts_->autosave.offer();
     offer_recovered_documents(*this);
+    parts_->has_started = true;
+}
+
+// Whoever logs in again goes on with what could not be saved before.
+void DocumentEditor::on_team_changed()
+{
+    const bool logged_in = parts_->app.multi_user_state()->auth.logged_in();
+    const bool was_logged_in = std::exchange(parts_->is_logged_in, logged_in);
+    if (parts_->has_started && logged_in && !was_logged_in)
+        QTimer::singleShot(
+            0, this, guarded("editor.recovered", [this] { offer_recovered_documents(*this); }));
 }
 
 // A document that another database does not hold has still to be saved there. What cannot be written may be a

@@ -4,6 +4,7 @@
 #include "sales/form/snapshot_builder.h"
 #include "sales/store/document_state.h"
 #include "ui/contracts/app_context.h"
+#include "ui/contracts/mode/team_access.h"
 #include "ui/contracts/open_document.h"
 #include "ui/contracts/startup_consumer.h"
 #include "ui/contracts/unsaved_work.h"
@@ -25,6 +26,7 @@ class DocumentEditor final : public QWidget,
                              public DocumentsConsumer,
                              public PartyConsumer,
                              public StartupConsumer,
+                             public TeamConsumer,
                              public sales::DocumentState,
                              public UnsavedWork {
     Q_OBJECT
@@ -91,6 +93,7 @@ public:
     QString last_save_dir() const override;
 
     void on_started() override;
+    void on_team_changed() override;
     void on_runtime_repo_rebind() override;
     void on_documents_changed() override;
     void on_parties_changed(ChangedBy by) override;

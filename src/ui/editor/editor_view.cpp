@@ -2,14 +2,15 @@
 
 #include "foundation/settings/ui_texts.h"
 #include "sales/form/editor_state.h"
+#include "ui/contracts/workflow_access.h"
 #include "ui/editor/advanced_tabs.h"
+#include "ui/editor/dialogs/numbering_dialog.h"
+#include "ui/editor/dialogs/spec_dialog.h"
 #include "ui/editor/document_bar.h"
 #include "ui/editor/document_data_card.h"
 #include "ui/editor/document_editor.h"
-#include "ui/editor/numbering_dialog.h"
 #include "ui/editor/output.h"
 #include "ui/editor/positions_card.h"
-#include "ui/editor/spec_dialog.h"
 #include "ui/editor/texts_card.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/scroll_page.h"
@@ -59,7 +60,7 @@ QWidget* EditorView::build_title_row()
     save_ = add_command(row, "save_document", "Speichern", [&editor] { editor.save_document(); });
     row->addSpacing(GAP);
     new_ = add_command(row, "new_document", "Neu", [&editor] { editor.start_new_document(); });
-    add_command(row, "open_document", "Laden", [&editor] { editor.app().select_tab("Workflow"); });
+    add_command(row, "open_document", "Laden", [&editor] { editor.app().show_neighbour<WorkflowAccess>(); });
     close_ = add_command(row, "close_document", "Schließen", [&editor] { editor.close_open_document(); });
     more_ = add_command(row, "more_commands", "Mehr…", [this] { show_more_menu(); });
     spec_mark_ = named(make_label("✅ Spec", TextRole::caption), "excel_spec_status");
@@ -163,8 +164,10 @@ void EditorView::show_more_menu()
     menu.addAction(
         "Dokument schließen", this, guarded("editor.close", [&editor] { editor.close_open_document(); }));
     menu.addSeparator();
-    menu.addAction("Excel-Spec", this, guarded("editor.spec", [&editor] { show_spec_dialog(editor); }));
-    menu.addAction("Nr-Cfg", this, guarded("editor.numbering", [&editor] { open_numbering_config(editor); }));
+    menu.addAction("Excel-Spec", this,
+        guarded("editor.spec", [&editor] { SpecDialog(editor, editor.window()).exec(); }));
+    menu.addAction("Nr-Cfg", this,
+        guarded("editor.numbering", [&editor] { open_numbering_config(editor, editor.window()); }));
     menu.exec(more_->mapToGlobal(QPoint(0, more_->height() + GAP_SMALL)));
 }
 

@@ -4,13 +4,13 @@
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "foundation/time.h"
 #include "pdf/export/pdf_bridge.h"
+#include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/invoice_hand_over.h"
-#include "ui/editor/attachments.h"
+#include "ui/editor/dialogs/attachments.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/document_settings.h"
 #include "ui/editor/save.h"
@@ -70,8 +70,8 @@ fs::path choose_pdf_file(DocumentEditor& editor, const Json& snapshot)
     const auto name = number.empty() ? std::string("Dokument") : safe_segment(number);
     const QDir folder(editor.app().resolve_default_export_dir());
     auto chosen = QFileDialog::getSaveFileName(&editor,
-        to_qt(editor.form().current_doc_type) + "-PDF speichern unter", folder.filePath(to_qt(name) + ".pdf"),
-        "PDF-Dateien (*.pdf)");
+        to_qt(sales::get_doc_type_label(editor.form().current_doc_type)) + " als PDF speichern",
+        folder.filePath(to_qt(name) + ".pdf"), "PDF-Dateien (*.pdf)");
     if (!chosen.isEmpty() && !chosen.endsWith(".pdf", Qt::CaseInsensitive))
         chosen += ".pdf";
     return path_from_qt(chosen);
@@ -128,13 +128,6 @@ bool confirm_missing_rates(DocumentEditor& editor)
             &editor, {.loses_data = true});
 }
 
-// The paper names today where the document has no date. A later print must not name another day.
-void complete_date(DocumentEditor& editor)
-{
-    if (trimmed(editor.form().doc_date).empty())
-        editor.change_form([](sales::EditorForm& form) { form.doc_date = to_iso(today()); });
-}
-
 void write_pdf(DocumentEditor& editor)
 {
     if (!confirm_missing_rates(editor))
@@ -146,14 +139,14 @@ void write_pdf(DocumentEditor& editor)
     const auto document = document_to_print(editor, save);
     if (!document)
         return;
-    const auto status = to_qt(editor.form().status);
+    const auto status = to_qt(sales::get_status_label(editor.form().status));
     if (const auto check = sales::DocumentLifecycleManager::validate_pdf_export(*document); !check.allowed) {
         notify_warning("PDF-Export nicht erlaubt",
             "PDF-Erzeugung nicht möglich:\n\n" + to_qt(check.reason) + "\n\nAktueller Status: " + status,
             &editor);
         return;
     }
-    if (!confirm_attachments(editor))
+    if (!confirm_attachments(editor, &editor))
         return;
     const auto file = choose_pdf_file(editor, *document);
     if (file.empty())

@@ -82,7 +82,7 @@ void pick_customer(DocumentEditor& editor)
 
 void edit_company(DocumentEditor& editor)
 {
-    editor.app().select_tab("Stammdaten");
+    editor.app().show_neighbour<PartyAccess>();
     if (auto* tab = party_tab(editor))
         tab->show_company_form();
 }

@@ -6,6 +6,7 @@
 #include "ui/editor/presets.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/widget_habits.h"
 #include "ui/widgets/positions/allowance_dialog.h"
 #include "ui/widgets/positions/positions_table.h"
 
@@ -99,6 +100,7 @@ void PositionsCard::add_presets()
     auto& editor = context_.editor;
     presets_->setMinimumWidth(PRESET_WIDTH);
     presets_->setAccessibleName("Preset der Positionen");
+    open_before_choosing(presets_);
     auto* save = make_icon_button("save_positions_preset", "💾", "Positionen als Preset speichern");
     head()->addWidget(make_label("Preset:", TextRole::muted));
     head()->addWidget(presets_);

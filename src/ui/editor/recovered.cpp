@@ -26,7 +26,7 @@ bool open_unsaved(DocumentEditor& editor, const sales::RecoveryCopy& copy, bool 
         return false;
     editor.mark_dirty();
     keep_until_saved(editor, copy.file);
-    editor.app().select_tab("Dokumenteditor");
+    editor.app().show_tab(editor);
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "foundation/time.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
@@ -60,22 +61,19 @@ Target choose_target(DocumentEditor& editor, SalesRepository& repository, const 
     const std::string& number)
 {
     const auto& form = editor.form();
-    const bool is_own = number == form.current_doc_id && doc_type == form.current_doc_type;
-    const auto own_version = is_own ? std::optional(form.last_saved_snapshot_id) : std::nullopt;
+    if (number == form.current_doc_id && doc_type == form.current_doc_type)
+        return {number, form.last_saved_snapshot_id};
     if (!repository.document_exists(doc_type, number))
-        return {number, own_version.value_or("")};
-    if (editor.is_saved())
-        return {number, own_version};
+        return {number, ""};
     const auto answer = notify_question("Dokument überschreiben?",
         "Ein Dokument mit der Nummer '" + to_qt(number)
-            + "' existiert bereits.\n\nWenn Sie fortfahren, wird der vorhandene Datensatz überschrieben.\n"
-              "Hinweis: Bereits erzeugte PDF/XML im Archiv/Export können dadurch ungültig werden.\n\n"
-              "Ja = Überschreiben\nNein = Als neues Dokument speichern\nAbbrechen = Vorgang abbrechen",
-        &editor);
+            + "' existiert bereits.\n\nWenn Sie es überschreiben, geht der vorhandene Datensatz verloren.\n"
+              "Hinweis: Bereits erzeugte PDF/XML im Archiv/Export können dadurch ungültig werden.",
+        &editor, {.yes = "Andere Nummer", .no = "Überschreiben"});
     if (answer == Answer::cancel)
         return {};
-    if (answer == Answer::yes)
-        return {number, own_version};
+    if (answer == Answer::no)
+        return {number, std::nullopt};
     return {ask_for_other_number(editor, repository, doc_type, number), std::string()};
 }
 
@@ -101,7 +99,7 @@ std::optional<sales::SnapshotSaveReceipt> write(
 void verify(const SalesRepository& repository, const sales::SnapshotSaveReceipt& receipt)
 {
     if (receipt.doc_id.empty())
-        throw sales::SalesError("Repository lieferte keine gueltige Dokument-ID nach dem Speichern");
+        throw sales::SalesError("Repository lieferte keine gültige Dokument-ID nach dem Speichern");
     if (!repository.load_document(receipt.doc_type, receipt.doc_id))
         throw sales::SalesError(fmt::format(
             "Speichern konnte nicht verifiziert werden ({} {}). Kein persistierter Datensatz gefunden.",
@@ -115,7 +113,8 @@ void show_saved(DocumentEditor& editor, const sales::SnapshotSaveReceipt& receip
     auto& app = editor.app();
     app.dispatcher().post([&app] { app.documents_changed(); });
     app.notify(QString("Dokument gespeichert: %1 %2 (%3)")
-                   .arg(to_qt(receipt.doc_type), to_qt(receipt.doc_id), to_qt(receipt.status)),
+                   .arg(to_qt(sales::get_doc_type_label(receipt.doc_type)), to_qt(receipt.doc_id),
+                       to_qt(sales::get_status_label(receipt.status))),
         Notice::ok);
 }
 
@@ -139,6 +138,7 @@ bool store(DocumentEditor& editor, SalesRepository& repository)
 {
     if (!take_in_fields(editor) || !is_open_for_changes(editor))
         return false;
+    complete_date(editor);
     const auto doc_type = editor.form().current_doc_type;
     auto build = editor.build_document();
     if (!build.ok()) {
@@ -183,6 +183,12 @@ bool take_in_fields(DocumentEditor& editor)
         return true;
     notify_warning("Eingaben prüfen", "Bitte zuerst berichtigen:\n\n" + messages.join("\n"), &editor);
     return false;
+}
+
+void complete_date(DocumentEditor& editor)
+{
+    if (editor.can_edit() && trimmed(editor.form().doc_date).empty())
+        editor.change_form([](sales::EditorForm& form) { form.doc_date = to_iso(today()); });
 }
 
 bool store_document(DocumentEditor& editor, SalesRepository& repository)

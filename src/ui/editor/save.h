@@ -12,6 +12,10 @@ class DocumentEditor;
 // cannot be read, which would be missing or 0 on the document; the user has been told.
 bool take_in_fields(DocumentEditor& editor);
 
+// A document without a date is of today, on paper and in the books. The form says so before anything is made
+// of it: a later print must not name another day.
+void complete_date(DocumentEditor& editor);
+
 // The user's save: asks whether writing is allowed and tells of every failure. True when the document is
 // stored.
 bool save_open_document(DocumentEditor& editor);

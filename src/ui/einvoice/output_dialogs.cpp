@@ -5,6 +5,7 @@
 #include "einvoice/outgoing/xrechnung_run.h"
 #include "einvoice/outgoing/zugferd_run.h"
 #include "einvoice/zugferd/profile_rules.h"
+#include "foundation/files/file_copy.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
 #include "foundation/settings/mode_paths.h"
@@ -12,7 +13,6 @@
 #include "foundation/text.h"
 #include "pdf/render/attachment_files.h"
 #include "sales/document/lifecycle.h"
-#include "sales/files/stored_file.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/einvoice_access.h"
 #include "ui/contracts/open_document.h"
@@ -215,7 +215,7 @@ private:
         if (target.empty())
             return;
         try {
-            sales::copy_file_atomic(result.file, target);
+            copy_file_atomic(result.file, target);
         } catch (const std::exception& error) {
             return notify_error(
                 "Fehler", "Datei konnte nicht gespeichert werden:\n" + to_qt(error.what()), window_);

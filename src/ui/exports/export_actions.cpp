@@ -27,16 +27,21 @@ void tell_outcome(const QString& name, const exports::ExportOutcome& outcome, QW
 {
     const auto headline = from_qt(name) + " erfolgreich erstellt:\n" + from_path(outcome.path);
     const auto details = outcome.lines.empty() ? "" : "\n\n" + join(outcome.lines, "\n");
-    if (outcome.missing.empty())
+    if (outcome.missing.empty() && outcome.warnings.empty())
         return notify_info("Erfolg", to_qt(headline + details), parent);
     FindingsReport report{.tone = Tone::warning,
         .title = from_qt(name),
-        .verdict = "Erstellt, aber nicht vollständig",
-        .figures = {{"Fehlende Belege", outcome.missing.size(), Tone::warning}},
-        .groups = {{.heading = "Es fehlt", .tone = Tone::warning, .lines = outcome.missing}}};
+        .verdict = outcome.missing.empty() ? "Erstellt, mit Warnungen" : "Erstellt, aber nicht vollständig"};
     auto result = outcome.lines;
     result.insert(result.begin(), from_path(outcome.path));
+    // First, since hundreds of documents may be missing.
     report.groups.push_back({.heading = "Ergebnis", .tone = Tone::accent, .lines = std::move(result)});
+    for (const auto& [heading, lines] :
+        {std::pair("Warnungen", &outcome.warnings), {"Es fehlt", &outcome.missing}})
+        if (!lines->empty()) {
+            report.figures.push_back({heading, lines->size(), Tone::warning});
+            report.groups.push_back({.heading = heading, .tone = Tone::warning, .lines = *lines});
+        }
     show_findings_dialog(parent, report);
 }
 

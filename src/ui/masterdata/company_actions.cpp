@@ -15,6 +15,7 @@
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 #include "ui/widgets/look/symbol_icon.h"
+#include "ui/widgets/look/widget_habits.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
@@ -107,6 +108,7 @@ void CompanyActions::build_lists()
             {"restore_company", "🔄", "Gelöschte Firma wiederherstellen", Tone::info,
                 [this] { restore_in_database(); }},
         });
+    open_before_choosing(preset_list_);
     QObject::connect(preset_list_, &QComboBox::activated, panel_,
         guarded("company_preset", [this] { select(preset_list_->currentText()); }));
     QObject::connect(is_start_profile_, &QCheckBox::clicked, panel_,

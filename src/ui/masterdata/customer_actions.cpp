@@ -13,6 +13,7 @@
 #include "ui/widgets/dialogs/save_as_dialogs.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/widget_habits.h"
 
 #include <QComboBox>
 #include <QLineEdit>
@@ -61,6 +62,7 @@ CustomerActions::CustomerActions(
         });
     make_searchable(database_list_);
     add_customer_sections(*panel_, forms.buyer);
+    open_before_choosing(preset_list_);
     QObject::connect(preset_list_, &QComboBox::activated, panel_,
         guarded("customer_preset", [this] { select_preset(preset_list_->currentText()); }));
     QObject::connect(

@@ -7,7 +7,9 @@
 #include <QComboBox>
 #include <QEvent>
 #include <QGridLayout>
+#include <QLineEdit>
 #include <QPushButton>
+#include <QShortcut>
 
 namespace orvedo::ui {
 
@@ -39,12 +41,18 @@ PartyPanel::PartyPanel(const char* name, const QString& title, const std::string
 {
     setObjectName(QLatin1String(name));
     setProperty("role", "card");
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Maximum);
     arrow_->setProperty("fold", true);
     arrow_->setText(title);
     arrow_->setIconSize({16, 16});
     arrow_->setAutoDefault(false);
     arrow_->setFocusPolicy(Qt::TabFocus);
-    connect(arrow_, &QPushButton::clicked, this, guarded("fold", [this] { set_open(!is_open_); }));
+    connect(arrow_, &QPushButton::clicked, this, guarded("fold", [this] {
+        set_open(!is_open_);
+        if (is_open_ && arrow_->hasFocus()) // by keyboard: past the lists, to what is to be filled in
+            if (auto* first = form_->findChild<QLineEdit*>())
+                first->setFocus(Qt::TabFocusReason);
+    }));
     lists_->setSpacing(GAP);
 
     auto* head = new QVBoxLayout;
@@ -89,6 +97,9 @@ QComboBox* PartyPanel::add_list(
         if (*action.label) {
             button->setText(QChar(0x2009) + QString(action.label)); // clear of the symbol
             button->setProperty("square", false);
+            auto* key = new QShortcut(QKeySequence::Save, this);
+            key->setContext(Qt::WidgetWithChildrenShortcut);
+            connect(key, &QShortcut::activated, button, &QPushButton::click);
         }
         connect(button, &QPushButton::clicked, this, guarded(action.name, action.run));
         row->addWidget(button);

@@ -18,7 +18,7 @@ struct PanelAction {
     const char* description;
     Tone tone;
     std::function<void()> run;
-    const char* label = ""; // beside the symbol, for the one that matters most
+    const char* label = ""; // beside the symbol, for the one that matters most: saving, which Ctrl+S does too
 };
 
 // One half of the tab: the lists of stored records with their buttons, and below them the form, in groups of

@@ -3,6 +3,7 @@
 #include "ui/widgets/look/qt_text.h"
 
 #include <QComboBox>
+#include <QLineEdit>
 
 namespace orvedo::ui {
 
@@ -28,8 +29,11 @@ QStringList distinct_names(const std::vector<std::string>& names)
 void choose_in_list(QComboBox* list, const QString& entry)
 {
     list->setCurrentIndex(list->findText(entry, Qt::MatchExactly | Qt::MatchCaseSensitive));
-    if (list->currentIndex() < 0 && list->isEditable())
+    if (!list->isEditable())
+        return;
+    if (list->currentIndex() < 0)
         list->clearEditText();
+    list->lineEdit()->setCursorPosition(0); // a long name shows its beginning
 }
 
 void fill_list(QComboBox* list, const QStringList& entries, const QString& choice)

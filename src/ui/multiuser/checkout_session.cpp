@@ -3,6 +3,8 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::ui {
 
 namespace {
@@ -15,6 +17,17 @@ constexpr const char* DONE[] = {"Checkout-Schreibrecht angefordert.", "Checkout-
 bool replaces_working_copy(CheckoutAction action)
 {
     return action != CheckoutAction::release;
+}
+
+std::string about_missing_files(const Json& result)
+{
+    const int count = as_int(get_path(result, "workspace.missing_files"));
+    return count == 0
+        ? std::string()
+        : fmt::format(
+            " Auf diesem PC {} zu Ihren Dokumenten. Ohne Verbindung zur Team-Datenbank lassen sie sich "
+            "nicht öffnen.",
+            count == 1 ? "fehlt 1 Datei" : fmt::format("fehlen {} Dateien", count));
 }
 
 // Times and the like change with every look; the window shows them nowhere.
@@ -40,7 +53,7 @@ TeamSession::Answer CheckoutSession::run(CheckoutAction action, const std::strin
     publish(now.summary, now.capabilities);
     backends_.reconnect();
     if (result.ok && result.last_event_status != "partial")
-        return {true, DONE[static_cast<int>(action)]};
+        return {true, DONE[static_cast<int>(action)] + about_missing_files(result.result)};
     return {false,
         text_or(result.error, text_or(result.last_transition_reason, "Der Checkout ist unvollständig."))};
 }

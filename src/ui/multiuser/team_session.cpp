@@ -1,6 +1,7 @@
 #include "ui/multiuser/team_session.h"
 
 #include "database/audit.h"
+#include "database/meta_lock.h"
 #include "database/schema_gate.h"
 #include "database/write_permit.h"
 #include "foundation/json_access.h"
@@ -101,10 +102,15 @@ TeamSession::Answer TeamSession::log_in(const std::string& username, const std::
         audit("login_failed", "auth", trimmed(username));
         return {false, "Benutzername oder Passwort ist ungültig."};
     }
-    const auto writer = lock();
-    const auto session = sessions_->create_session(user->id,
-        {platform::host_name(), platform::user_name(),
-            writer ? writer->actor.uuid : backends_.mode()->app_instance_id});
+    shared_db::LoginSession session;
+    try {
+        session = sessions_->create_session(
+            user->id, {platform::host_name(), platform::user_name(), backends_.mode()->app_instance_id});
+    } catch (const database::MetaLockTimeoutError&) { // somebody's program has ended in the middle
+        return {false,
+            "Die Team-Datenbank nimmt gerade keine Anmeldung an. Bitte versuchen Sie es in zwei Minuten noch "
+            "einmal."};
+    }
     backends_.change([&](RuntimeMode& mode) {
         mode.auth.user_id = std::to_string(user->id);
         mode.auth.user_name = user->username;
@@ -204,7 +210,7 @@ TeamSession::Answer TeamSession::request_write()
     const bool stale = writer->is_stale(attempt.record);
     audit("writer_denied", "system", from_path(db_path()), {{"source", "ui_request"}, {"stale", stale}});
     if (const auto problem = text_at(attempt.record, "error"); !problem.empty())
-        return {false, "Das Schreibrecht kann gerade nicht vergeben werden: " + problem};
+        return {false, problem};
     backends_.change([&](RuntimeMode& changed) {
         changed.shared_db_lock_info = attempt.record;
         changed.shared_db_lock_holder = stale ? LockHolder::silent : LockHolder::present;

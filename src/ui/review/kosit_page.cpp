@@ -1,7 +1,6 @@
 #include "ui/review/kosit_page.h"
 
 #include "einvoice/xrechnung/kosit.h"
-#include "einvoice/xrechnung/report_text.h"
 #include "foundation/hash.h"
 #include "platform/file.h"
 #include "ui/widgets/dialogs/notifications.h"
@@ -15,18 +14,6 @@
 #include <QTabWidget>
 
 namespace orvedo::ui {
-
-namespace {
-
-std::string report_text_of(const einvoice::FileCheck& check)
-{
-    if (!check.report_html.empty())
-        return einvoice::extract_text_from_html(check.report_html);
-    return check.report_xml.empty() ? "Kein Prüfbericht verfügbar."
-                                    : einvoice::extract_human_report_summary(check.report_xml);
-}
-
-}
 
 KositPage::KositPage(AppContext& app, QWidget* parent)
     : ValidatorFrame(app, {"kosit_page", "KoSIT-Validator", einvoice::Rules::kosit}, parent),
@@ -49,9 +36,9 @@ void KositPage::show_result()
     preview_->setEnabled(!check.report_html.empty());
     show_blocks(summary_, kosit_summary(check, file(), at, einvoice::get_validator_info().xrechnung_version));
     show_blocks(details_, kosit_details(check, at));
-    findings_->show_findings(check.findings);
+    findings_->show_findings(check.findings, to_qt(text_without_findings(check)));
     xml_text_->setPlainText(to_qt(xml_preview(file())));
-    report_text_->setPlainText(to_qt(report_text_of(check)));
+    report_text_->setPlainText(to_qt(report_text(check)));
     tabs()->setCurrentIndex(check.findings.empty() ? 0 : tabs()->indexOf(findings_));
 }
 
@@ -63,9 +50,9 @@ void KositPage::clear_result()
         {{"Ablauf:", "XML-Datei auswählen und validieren. Die Prüfung dauert etwa 15 bis 20 Sekunden."}}};
     show_blocks(summary_, {hint});
     show_blocks(details_, {});
-    findings_->show_findings({});
+    findings_->show_findings({}, to_qt(text_without_findings({})));
     xml_text_->setPlainText(file().empty() ? QString() : to_qt(xml_preview(file())));
-    report_text_->setPlainText("Kein Prüfbericht verfügbar.");
+    report_text_->setPlainText(to_qt(report_text({})));
 }
 
 void KositPage::open_report()

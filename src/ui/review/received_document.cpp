@@ -6,7 +6,6 @@
 #include "einvoice/incoming/stored_checks.h"
 #include "einvoice/incoming/vendor_data.h"
 #include "foundation/json_access.h"
-#include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "parties/vendor_proposal.h"
@@ -103,7 +102,7 @@ std::vector<ReceivedEntry> read_latest(const database::SQLiteStore& store, std::
 DrawnReceivedPage draw_received_page(
     const ReceivedDocument& document, KeepPage keep, const std::function<bool()>& cancelled)
 {
-    const auto folder = get_data_dir() / "incoming" / safe_segment(document.id);
+    const auto folder = einvoice::drawing_folder(document.id);
     const auto drawing = folder / "Rechnung.pdf";
     if (keep == KeepPage::no && is_file(drawing))
         return {drawing};

@@ -1,16 +1,16 @@
 #include "ui/review/received_page.h"
 
+#include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/intake.h"
-#include "einvoice/xrechnung/report_text.h"
+#include "foundation/files/file_copy.h"
 #include "foundation/json_access.h"
-#include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "sales/files/stored_file.h"
 #include "ui/review/latest_list.h"
 #include "ui/review/received_actions.h"
 #include "ui/review/received_preview.h"
 #include "ui/review/received_texts.h"
+#include "ui/review/validation_texts.h"
 #include "ui/review/verdict_card.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/findings_list.h"
@@ -18,6 +18,7 @@
 #include "ui/widgets/look/info_grid.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/text_view.h"
 #include "ui/widgets/look/theme_style.h"
 
 #include <QBoxLayout>
@@ -42,13 +43,6 @@ constexpr int LEAST_RESULTS_HEIGHT = 260;
 constexpr const char* FIGURE_GAP = "&nbsp; &nbsp; &nbsp; ";
 constexpr const char* WAIT_FOR_CHECK = "⏳ Validierung läuft... (ca. 15-20s)";
 
-QPlainTextEdit* make_text_box(const char* name)
-{
-    auto* box = named(new QPlainTextEdit, name);
-    box->setReadOnly(true);
-    return box;
-}
-
 // A card whose content touches its frame.
 Card* make_full_card(const QString& title, QWidget* content)
 {
@@ -56,17 +50,6 @@ Card* make_full_card(const QString& title, QWidget* content)
     card->body()->setContentsMargins(1, 0, 1, 1);
     card->body()->addWidget(content, 1);
     return card;
-}
-
-std::string report_of(const ReceivedDocument& document)
-{
-    if (!document.check)
-        return "Kein Prüfbericht verfügbar.";
-    const auto& check = *document.check;
-    if (is_file(check.report_html))
-        return einvoice::extract_text_from_html(check.report_html);
-    return is_file(check.report_xml) ? einvoice::extract_human_report_summary(check.report_xml)
-                                     : "Kein Prüfbericht verfügbar.";
 }
 
 }
@@ -186,13 +169,14 @@ QWidget* ReceivedInvoicePage::build_results()
     rows->addStretch();
 
     findings_ = new FindingsList;
-    positions_ = make_text_box("positions");
+    content_ = make_text_view("content");
     tabs_->addTab(summary, "Zusammenfassung");
     if (is_xml) {
-        report_ = make_text_box("report");
+        report_ = make_text_view("report");
+        report_->setLineWrapMode(QPlainTextEdit::WidgetWidth);
         tabs_->addTab(report_, "Prüfbericht");
         tabs_->addTab(findings_, "Probleme");
-        tabs_->addTab(positions_, "XML/Details");
+        tabs_->addTab(content_, "XML/Details");
         return make_full_card("Ergebnis & Report", tabs_);
     }
     check_lines_ = new InfoGrid;
@@ -205,8 +189,8 @@ QWidget* ReceivedInvoicePage::build_results()
     check_rows->addLayout(lines);
     check_rows->addWidget(findings_, 1);
     tabs_->addTab(check_tab, "Prüfung");
-    tabs_->addTab(positions_, "Inhalt");
-    report_ = make_text_box("diagnosis");
+    tabs_->addTab(content_, "Inhalt");
+    report_ = make_text_view("diagnosis");
     tabs_->addTab(report_, "Details/Diagnose");
     return make_full_card("Ergebnis", tabs_);
 }
@@ -238,8 +222,7 @@ void ReceivedInvoicePage::on_runtime_repo_rebind()
 {
     document_ = {};
     problem_.clear();
-    preview_->show_document(document_);
-    show_document();
+    show_another_document();
     set_status(kind_ == ReceivedKind::xrechnung ? "Status: bereit" : "Noch kein PDF ausgewählt.");
     on_received_document_changed({});
 }
@@ -273,8 +256,7 @@ bool ReceivedInvoicePage::open_document(const std::string& incoming_id)
     document_ = std::move(*document);
     problem_.clear();
     set_status("Datei: " + to_qt(text_at(document_.record, "source_filename")));
-    preview_->show_document(document_);
-    show_document();
+    show_another_document();
     return true;
 }
 
@@ -328,7 +310,7 @@ void ReceivedInvoicePage::check()
 // Whoever may only read can check as well: the verdict is shown and goes with the page.
 void ReceivedInvoicePage::check_without_storing()
 {
-    const auto folder = get_data_dir() / "incoming" / safe_segment(document_.id);
+    const auto folder = einvoice::drawing_folder(document_.id);
     checks_.submit(
         [file = document_.file, folder, closing = closing_] {
             fs::create_directories(folder);
@@ -373,7 +355,7 @@ void ReceivedInvoicePage::save_page()
     if (target.isEmpty())
         return;
     try {
-        sales::copy_file_atomic(preview_->page(), path_from_qt(target));
+        copy_file_atomic(preview_->page(), path_from_qt(target));
         set_status("Status: ✅ PDF gespeichert (" + QFileInfo(target).fileName() + ")");
     } catch (const std::exception& error) {
         notify_error("PDF-Fehler", "PDF konnte nicht gespeichert werden:\n" + to_qt(error.what()), this);
@@ -421,6 +403,15 @@ void ReceivedInvoicePage::set_status(const QString& text)
     status_->setToolTip(text);
 }
 
+// What does not change while the document is checked and decided on.
+void ReceivedInvoicePage::show_another_document()
+{
+    preview_->show_document(document_);
+    content_->setPlainText(to_qt(content_text(document_)));
+    tabs_->setCurrentIndex(0);
+    show_document();
+}
+
 void ReceivedInvoicePage::show_document()
 {
     show_verdict();
@@ -460,15 +451,15 @@ void ReceivedInvoicePage::show_results()
             figures += FIGURE_GAP + to_qt(verdict.counts);
         check_figures_->setText(figures);
         head_->show_lines(invoice_head(document_));
-        sums_->show_lines(invoice_sums(document_));
+        sums_->show_lines(invoice_sums(document_), due_caption(document_));
     }
-    findings_->show_findings(document_.check ? document_.check->findings : einvoice::Findings());
-    positions_->setPlainText(document_.id.empty() ? QString() : to_qt(positions_text(document_)));
+    findings_->show_findings(document_.check ? document_.check->findings : einvoice::Findings(),
+        to_qt(text_without_findings(document_.check)));
     if (check_lines_) {
         check_lines_->show_lines(document_.id.empty() ? std::vector<InfoLine>() : check_lines(document_));
         report_->setPlainText(document_.id.empty() ? QString() : to_qt(diagnosis_of(document_)));
     } else {
-        report_->setPlainText(to_qt(report_of(document_)));
+        report_->setPlainText(to_qt(report_text(document_.check)));
     }
 }
 

@@ -64,6 +64,7 @@ private:
     void show_open_menu();
     void open_in_validator();
 
+    void show_another_document();
     void show_document();
     void show_verdict();
     void show_results();
@@ -87,8 +88,8 @@ private:
     InfoGrid* head_;
     InfoGrid* sums_;
     InfoGrid* check_lines_ = nullptr; // only of PDFs
-    QPlainTextEdit* report_ = nullptr; // only of XML files
-    QPlainTextEdit* positions_;
+    QPlainTextEdit* report_;
+    QPlainTextEdit* content_;
     FindingsList* findings_;
     LatestList* latest_ = nullptr; // only of XML files
 

@@ -1,11 +1,11 @@
 #include "ui/review/received_preview.h"
 
+#include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/page.h"
 #include "einvoice/xrechnung/report_text.h"
-#include "foundation/paths.h"
-#include "foundation/safe_path.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/text_view.h"
 #include "ui/widgets/previews/pdf_preview_canvas.h"
 
 #include <QBoxLayout>
@@ -30,12 +30,11 @@ ReceivedPreview::ReceivedPreview(
     : Card(kind == ReceivedKind::xrechnung ? "Preview" : "PDF-Vorschau"), app_(app),
       on_status_(std::move(on_status)), views_(named(new QTabBar, "preview_kinds")),
       open_(make_button("open_preview", "Extern öffnen")), stack_(new QStackedWidget),
-      canvas_(new PdfPreviewCanvas("Keine PDF-Vorschau verfügbar.")),
-      text_(named(new QPlainTextEdit, "text_view"))
+      canvas_(new PdfPreviewCanvas("Keine PDF-Vorschau verfügbar.")), text_(make_text_view("text_view"))
 {
     setMinimumHeight(LEAST_HEIGHT);
     canvas_->findChild<QPushButton*>("open_external")->hide(); // the card's head has one for both views
-    text_->setReadOnly(true);
+    text_->setLineWrapMode(QPlainTextEdit::WidgetWidth);
     stack_->addWidget(canvas_);
     stack_->addWidget(text_);
     set_tab_look(views_, TabLook::segments);
@@ -106,7 +105,7 @@ void ReceivedPreview::draw_text()
     if (document_.xml.empty() || !text_page_.empty())
         return;
     text_problem_ = "Visualisierung wird erzeugt …";
-    const auto target = get_data_dir() / "incoming" / safe_segment(document_.id) / "Rechnung.html";
+    const auto target = einvoice::drawing_folder(document_.id) / "Rechnung.html";
     texts_.ask(
         [xml = document_.xml, target, stop = stop_] {
             fs::create_directories(target.parent_path());

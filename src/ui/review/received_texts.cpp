@@ -1,8 +1,10 @@
 #include "ui/review/received_texts.h"
 
 #include "foundation/json_access.h"
+#include "foundation/numbers.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "ui/review/validation_texts.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -14,6 +16,8 @@ using einvoice::Number;
 using einvoice::Severity;
 
 namespace {
+
+constexpr size_t XML_LINES = 120;
 
 struct Outcome {
     std::string_view status;
@@ -55,14 +59,45 @@ std::string amount(const Number& number)
     return number ? number->to_fixed(2) : "-";
 }
 
-std::string rate(const Number& number)
+// 20.0000 pieces are 20.
+std::string plain(const Number& number)
 {
-    return number ? number->to_string() : "-";
+    return number ? shortest_text(number->to_double()) : "-";
 }
 
 std::string yes_no(bool value)
 {
     return value ? "ja" : "nein";
+}
+
+std::string next_step(const ReceivedDocument& document)
+{
+    if (document.id.empty())
+        return "Rechnung auswählen.";
+    if (document.gate.is_open())
+        return "Lieferant prüfen oder nächsten Beleg laden.";
+    if (document.gate.acceptance == einvoice::REJECTED_FOR_FINANCE)
+        return "Den Absender benachrichtigen.";
+    return outcome_of(document).next_step;
+}
+
+bool is_refund(const ReceivedDocument& document)
+{
+    const auto due = document.invoice->booked(document.invoice->invoice.totals.due);
+    return due && due->is_negative();
+}
+
+std::string positions_text(const ReceivedDocument& document)
+{
+    if (!document.invoice || document.invoice->invoice.lines.empty())
+        return "Keine Positionen gefunden.\n";
+    std::string text;
+    size_t number = 0;
+    for (const auto& line : document.invoice->invoice.lines)
+        text += fmt::format("{}. {} | Menge: {} {} | Preis: {} | Summe: {} | USt: {}\n", ++number,
+            shown(line.name), plain(line.quantity), line.unit_code, plain(line.net_price),
+            amount(line.net_amount), plain(line.vat_rate));
+    return text;
 }
 
 std::string passed(bool value)
@@ -75,11 +110,11 @@ std::string passed(bool value)
 ReceivedVerdict verdict_of(const ReceivedDocument& document)
 {
     const auto& outcome = outcome_of(document);
-    ReceivedVerdict verdict{outcome.tone, document.is_pdf() ? outcome.of_pdf : outcome.of_xml};
-    if (!document.check) {
-        verdict.assessment = outcome.next_step;
+    ReceivedVerdict verdict{.tone = outcome.tone,
+        .headline = document.is_pdf() ? outcome.of_pdf : outcome.of_xml,
+        .next_step = next_step(document)};
+    if (!document.check)
         return verdict;
-    }
     const auto& check = *document.check;
     if (!check.has_verdict()) {
         verdict.headline = "Prüfung nicht möglich";
@@ -92,7 +127,7 @@ ReceivedVerdict verdict_of(const ReceivedDocument& document)
     if (errors + warnings > 0)
         verdict.counts = fmt::format("Fehler: {} | Hinweise: {}", errors, warnings);
     verdict.conformance = text_or(check.conformance, check.message);
-    verdict.assessment = text_or(check.assessment, outcome.next_step);
+    verdict.assessment = check.assessment;
     if (!document.check_is_stored)
         verdict.counts = text_or(verdict.counts, "Fehler: 0 | Hinweise: 0") + " | nicht gespeichert";
     return verdict;
@@ -115,33 +150,32 @@ std::vector<InfoLine> invoice_sums(const ReceivedDocument& document)
 {
     if (!document.invoice)
         return {};
-    const auto& [invoice, syntax, gives_back] = *document.invoice;
+    const auto& invoice = document.invoice->invoice;
     const auto& totals = invoice.totals;
-    auto due = document.invoice->booked(totals.due);
-    const bool is_refund = due && due->is_negative();
-    if (is_refund)
-        due = -*due;
+    const auto due = totals.due && totals.due->is_negative() ? -*totals.due : totals.due;
     std::vector<InfoLine> lines{{"Nettosumme:", amount(totals.net)}, {"Steuer:", amount(totals.vat)},
         {"Brutto:", amount(totals.gross)}};
     if (totals.paid && !totals.paid->is_zero())
         lines.push_back({"Abzüglich Vorauszahlungen:", amount(totals.paid)});
-    lines.push_back({is_refund ? "Erstattungsbetrag:" : "Zahlbetrag:", amount(due)});
+    lines.push_back({due_caption(document), amount(due)});
     lines.push_back({"Fällig:", shown(invoice.due_date)});
     lines.push_back({"Zahlkonto (IBAN):", shown(invoice.payment.account)});
     return lines;
 }
 
-std::string positions_text(const ReceivedDocument& document)
+std::string due_caption(const ReceivedDocument& document)
 {
-    if (!document.invoice || document.invoice->invoice.lines.empty())
-        return "Keine Positionen gefunden.";
-    std::string text;
-    size_t number = 0;
-    for (const auto& line : document.invoice->invoice.lines)
-        text += fmt::format("{}. {} | Menge: {} {} | Preis: {} | Summe: {} | USt: {}\n", ++number,
-            shown(line.name), rate(line.quantity), line.unit_code, rate(line.net_price),
-            amount(line.net_amount), rate(line.vat_rate));
-    return text;
+    return document.invoice && is_refund(document) ? "Erstattungsbetrag:" : "Zahlbetrag:";
+}
+
+std::string content_text(const ReceivedDocument& document)
+{
+    if (document.id.empty())
+        return {};
+    const auto positions = "POSITIONEN\n\n" + positions_text(document);
+    return document.is_pdf() || document.xml.empty()
+        ? positions
+        : positions + "\nXML (AUSZUG)\n\n" + xml_preview(document.xml, XML_LINES);
 }
 
 std::vector<InfoLine> check_lines(const ReceivedDocument& document)
@@ -162,13 +196,6 @@ std::vector<InfoLine> check_lines(const ReceivedDocument& document)
     if (!check.pdfa_message.empty())
         lines.push_back({"", check.pdfa_message});
     return lines;
-}
-
-std::string next_step(const ReceivedDocument& document)
-{
-    if (document.gate.acceptance == einvoice::ACCEPTED_FOR_FINANCE)
-        return "Freigegeben. Optional: Lieferant prüfen oder nächsten Beleg laden.";
-    return outcome_of(document).next_step;
 }
 
 std::string diagnosis_of(const ReceivedDocument& document)

@@ -16,18 +16,18 @@ struct ReceivedVerdict {
     std::string counts; // "Fehler: 0 | Hinweise: 3"; empty without a check
     std::string conformance;
     std::string assessment;
+    std::string next_step;
 };
 ReceivedVerdict verdict_of(const ReceivedDocument& document);
 
 // Who the invoice is from and for, and what it comes to.
 std::vector<InfoLine> invoice_head(const ReceivedDocument& document);
 std::vector<InfoLine> invoice_sums(const ReceivedDocument& document);
-// One line a position.
-std::string positions_text(const ReceivedDocument& document);
+std::string due_caption(const ReceivedDocument& document); // of the amount to be paid or paid back
+// One line a position, then the beginning of an XML file.
+std::string content_text(const ReceivedDocument& document);
 // Of a received PDF: what was checked, and with which result.
 std::vector<InfoLine> check_lines(const ReceivedDocument& document);
-// What to do now: one step, and why.
-std::string next_step(const ReceivedDocument& document);
 // For support.
 std::string diagnosis_of(const ReceivedDocument& document);
 

@@ -1,5 +1,6 @@
 #include "ui/review/validation_texts.h"
 
+#include "einvoice/xrechnung/report_text.h"
 #include "foundation/files/xml.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -17,7 +18,6 @@ using einvoice::Severity;
 
 namespace {
 
-constexpr size_t XML_LINES = 400;
 constexpr size_t RAW_LINES = 100;
 constexpr size_t LONGEST_LINE = 2000; // an embedded file is one line of many megabytes
 
@@ -26,19 +26,14 @@ struct Outcome {
     Tone tone;
     const char* title;
     const char* headline;
-    const char* advice;
 };
 
 constexpr Outcome OUTCOMES[] = {
-    {"GREEN", Tone::success, "OK", "✅ Validierung abgeschlossen",
-        "Das Dokument entspricht dem Standard. Es kann elektronisch verarbeitet werden."},
-    {"YELLOW", Tone::warning, "HINWEISE", "⚠ Hinweise gefunden",
-        "Das Dokument ist gültig, aber nicht fehlerfrei. Die Liste nennt die Hinweise."},
-    {"RED", Tone::danger, "FEHLER", "❌ Validierung fehlgeschlagen",
-        "Das Dokument enthält Fehler. Die Liste nennt die verletzten Regeln."},
-    {"NO_XML_ATTACHMENT", Tone::danger, "FEHLER", "❌ Kein XML-Anhang",
-        "Bitte eine Hybrid-PDF mit ZUGFeRD/Factur-X XML verwenden."},
-    {"", Tone::warning, "NICHT GEPRÜFT", "⚠ Prüfung nicht möglich", ""},
+    {"GREEN", Tone::success, "OK", "✅ Validierung abgeschlossen"},
+    {"YELLOW", Tone::warning, "HINWEISE", "⚠ Hinweise gefunden"},
+    {"RED", Tone::danger, "FEHLER", "❌ Validierung fehlgeschlagen"},
+    {"NO_XML_ATTACHMENT", Tone::danger, "FEHLER", "❌ Kein XML-Anhang"},
+    {"", Tone::warning, "NICHT GEPRÜFT", "⚠ Prüfung nicht möglich"},
 };
 
 const Outcome& outcome_of(const FileCheck& check)
@@ -86,6 +81,15 @@ std::string first_lines(const std::string& text, size_t limit)
     return join(lines, "\n") + (is_cut ? fmt::format("\n\n... (erste {} Zeilen) ...", limit) : "");
 }
 
+// Before the file is written out: an embedded file has many megabytes.
+void shorten_texts(xmlNode* root)
+{
+    for (const auto* element = static_cast<const xmlNode*>(root); element; element = xml_next(element, root))
+        for (auto* child = element->children; child; child = child->next)
+            if (child->type == XML_TEXT_NODE && size_t(xmlStrlen(child->content)) > 2 * LONGEST_LINE)
+                xmlNodeSetContentLen(child, child->content, LONGEST_LINE);
+}
+
 std::string indented(xmlDoc* document)
 {
     xmlChar* text = nullptr;
@@ -129,9 +133,13 @@ std::string pdfa_text(const FileCheck& check)
     return check.pdfa_errors > 0 ? fmt::format("nein ({} Fehler)", check.pdfa_errors) : "nein";
 }
 
-std::string advice(const FileCheck& check)
+std::string text_without_findings(const std::optional<FileCheck>& check)
 {
-    return check.has_verdict() ? outcome_of(check).advice : check.message;
+    if (!check)
+        return "Noch keine Validierung durchgeführt.";
+    if (check->status == "GREEN")
+        return "✓ Keine Probleme gefunden. Die Validierung ergab keine Fehler oder Warnungen.";
+    return text_or(check->assessment, check->message);
 }
 
 std::vector<TextBlock> kosit_summary(const FileCheck& check, const std::filesystem::path& xml,
@@ -205,14 +213,29 @@ std::string diagnosis(const FileCheck& check, const CheckedPaths& paths, const s
     return join(text, "\n");
 }
 
-std::string xml_preview(const std::filesystem::path& path)
+std::string xml_preview(const std::filesystem::path& path, size_t lines)
 {
     try {
-        return first_lines(indented(parse_foreign_xml_file(path).get()), XML_LINES);
+        const auto document = parse_foreign_xml_file(path);
+        shorten_texts(xmlDocGetRootElement(document.get()));
+        return first_lines(indented(document.get()), lines);
     } catch (const XmlError&) {
         const auto file = platform::read_file(path);
         return file.ok() ? first_lines(file.text, RAW_LINES) : "Fehler: " + file.error;
     }
+}
+
+std::string report_text(const std::optional<FileCheck>& check)
+{
+    if (!check || check->report_xml.empty())
+        return "Kein Prüfbericht verfügbar.";
+    const auto html = platform::read_file(check->report_html);
+    if (!html.ok())
+        return einvoice::extract_human_report_summary(check->report_xml);
+    const auto page = without_document_section(html.text);
+    const auto body = page.find("<body");
+    return einvoice::text_of_html(
+        replace_all(body == std::string::npos ? page : page.substr(body), "</dt><dd>", " "));
 }
 
 std::string without_document_section(const std::string& html)

@@ -26,8 +26,8 @@ CheckState result_state(const einvoice::FileCheck& check, const std::string& fil
 
 // "ja", "nein (2 Fehler)" or "nicht geprüft".
 std::string pdfa_text(const einvoice::FileCheck& check);
-// What the verdict means, and what to do.
-std::string advice(const einvoice::FileCheck& check);
+// Stands in place of findings where there are none.
+std::string text_without_findings(const std::optional<einvoice::FileCheck>& check);
 
 struct TextBlock {
     std::string heading;
@@ -52,7 +52,10 @@ std::string diagnosis(
 
 // An XML file as a text box can show it: indented, its first lines, none of them endless. What is no XML
 // comes as it is.
-std::string xml_preview(const std::filesystem::path& path);
+std::string xml_preview(const std::filesystem::path& path, size_t lines = 400);
+
+// The report as text: verdict and reasons, each caption with its value.
+std::string report_text(const std::optional<einvoice::FileCheck>& check);
 
 // The official report without the table that repeats the whole invoice.
 std::string without_document_section(const std::string& html);

@@ -11,6 +11,7 @@
 #include "ui/widgets/look/info_grid.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/text_view.h"
 
 #include <QBoxLayout>
 #include <QFileDialog>
@@ -173,8 +174,7 @@ QScrollArea* ValidatorFrame::add_blocks_tab(const QString& title)
 
 QPlainTextEdit* ValidatorFrame::add_text_tab(const char* name, const QString& title, TextWrap wrap)
 {
-    auto* text = named(new QPlainTextEdit, name);
-    text->setReadOnly(true);
+    auto* text = make_text_view(name);
     text->setLineWrapMode(wrap == TextWrap::yes ? QPlainTextEdit::WidgetWidth : QPlainTextEdit::NoWrap);
     tabs_->addTab(text, title);
     return text;

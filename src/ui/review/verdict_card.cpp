@@ -7,6 +7,7 @@
 #include <QBoxLayout>
 #include <QGridLayout>
 #include <QPushButton>
+#include <tuple>
 
 namespace orvedo::ui {
 
@@ -88,8 +89,9 @@ QWidget* VerdictCard::build_reasons()
     auto* column = make_column(part);
     conformance_ = make_rich_label("conformance");
     assessment_ = make_rich_label("assessment");
+    next_step_ = make_rich_label("next_step");
     notice_ = make_rich_label("check_notice");
-    for (auto* label : {conformance_, assessment_, notice_})
+    for (auto* label : {conformance_, assessment_, next_step_, notice_})
         column->addWidget(label);
     column->addStretch();
     return part;
@@ -131,9 +133,14 @@ void VerdictCard::show_document(const ReceivedDocument& document)
     headline_->setText(to_qt(verdict.headline));
     counts_->setText(to_qt(verdict.counts));
     counts_->setVisible(!verdict.counts.empty());
-    conformance_->setText(captioned_text("Konformitätsprüfung:", verdict.conformance));
-    conformance_->setVisible(!verdict.conformance.empty());
-    assessment_->setText(captioned_text("Bewertung:", verdict.assessment));
+    const std::tuple<QLabel*, const char*, const std::string&> reasons[]
+        = {{conformance_, "Konformitätsprüfung:", verdict.conformance},
+            {assessment_, "Bewertung:", verdict.assessment},
+            {next_step_, "Nächster Schritt:", verdict.next_step}};
+    for (const auto& [label, caption, text] : reasons) {
+        label->setText(captioned_text(caption, text));
+        label->setVisible(!text.empty());
+    }
     const auto status = document.check ? document.check->status : document.gate.validation;
     validation_->setText(captioned_text("Validierungsstatus:", einvoice::validation_text(status)));
     acceptance_->setText(

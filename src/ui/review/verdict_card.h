@@ -38,6 +38,7 @@ private:
     QLabel* counts_;
     QLabel* conformance_;
     QLabel* assessment_;
+    QLabel* next_step_;
     QLabel* notice_;
     QLabel* validation_;
     QLabel* acceptance_;

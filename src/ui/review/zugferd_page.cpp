@@ -106,7 +106,7 @@ void ZugferdPage::show_result()
     pdfa_report_->setEnabled(is_file(check.report_pdfa));
     setup_pdfa_->setEnabled(is_pdf() && !check.pdfa_ok);
     show_blocks(summary_, zugferd_summary(check, paths(), active_pack()));
-    findings_->show_findings(check.findings);
+    findings_->show_findings(check.findings, to_qt(text_without_findings(check)));
     svrl_text_->setPlainText(check.svrl.empty() ? QString() : to_qt(xml_preview(check.svrl)));
     summary_text_->setPlainText(check.report_xml.empty() ? QString() : to_qt(xml_preview(check.report_xml)));
     tabs()->setCurrentIndex(check.findings.empty() ? 0 : tabs()->indexOf(findings_));
@@ -121,7 +121,7 @@ void ZugferdPage::clear_result()
     preview_card_->setVisible(is_pdf());
     preview_->load_pdf(is_pdf() ? to_qt(file()) : QString());
     show_start();
-    findings_->show_findings({});
+    findings_->show_findings({}, to_qt(text_without_findings({})));
     svrl_text_->clear();
     summary_text_->clear();
 }
@@ -162,7 +162,7 @@ void ZugferdPage::jump_to_editor()
 {
     if (file().empty())
         return notify_warning("Kein XML", "Bitte zuerst ein Dokument XML oder Hybrid-PDF validieren.", this);
-    if (!app_.select_tab("Dokumenteditor"))
+    if (!app_.show_neighbour<DocumentEditorAccess>())
         return notify_warning("Fehler", "Der Dokumenteditor ist nicht verfügbar.", this);
     notify_info("Editor Link", "Bitte lade " + to_qt(file()) + " manuell im Editor.", this);
 }

@@ -148,6 +148,10 @@ void show_status_report(AppContext& app, QWidget* parent)
     column->addWidget(make_figures("Datensicherung",
         {{"Backup-Pfad:", to_qt(text_or(figures.backup.path, "Nicht konfiguriert"))},
             {"Letzte Bestätigung:", to_qt(text_or(figures.backup.last_confirmed, "-"))}}));
+    if (figures.db_status != "OK")
+        column->addWidget(new StatusChip("Die Datenbank ist nicht lesbar: Die Kennzahlen sind unvollständig.",
+                              Tone::danger),
+            0, Qt::AlignLeft);
     const auto light = light_of(figures.backup.status);
     column->addWidget(new StatusChip(light.text, light.tone), 0, Qt::AlignLeft);
 

@@ -7,6 +7,7 @@
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/mode/mode_access.h"
 #include "ui/settings/system_cards.h"
+#include "ui/widgets/dialogs/newer_copies.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/flow_layout.h"
@@ -149,7 +150,11 @@ void MaintenanceCard::refresh()
 {
     no_bundle_->setVisible(!get_active_bundle_dir_optional());
     shared_hint_->setVisible(app_.multi_user_state()->shared_db_enabled);
-    reader_.ask([] { return database::get_db_status(); },
+    reader_.ask(
+        [reading = reading_] {
+            const std::lock_guard lock(*reading);
+            return database::get_db_status();
+        },
         [this](const database::DbStatus& status) { show_status(status); });
 }
 
@@ -202,10 +207,18 @@ void MaintenanceCard::create_backup()
 {
     database::DbAdminResult result;
     run_with_progress(this, "Backup wird erstellt …", [&] { result = database::create_backup(); });
-    if (result.ok)
+    if (result.ok && result.warnings.empty())
         notify_info("Backup erstellt", "Backup erstellt:\n" + to_qt(result.backup_path), this);
+    else if (result.ok)
+        notify_warning("Datenbank beschädigt",
+            "Die Datenbank ist beschädigt und ihre Kopie ebenso:\n" + to_qt(result.backup_path)
+                + "\n\nBitte stellen Sie eine ältere Sicherung wieder her, bevor Sie "
+                  "weiterarbeiten.\n\nBefund: "
+                + to_qt(result.warnings.front()),
+            this);
     else
         notify_error("Fehler", "Backup fehlgeschlagen:\n" + to_qt(result.error), this);
+    refresh();
 }
 
 void MaintenanceCard::restore()
@@ -223,8 +236,10 @@ void MaintenanceCard::restore()
     const auto source = path_from_qt(chosen);
     database::DbAdminResult result;
     const auto run = [&](database::DamagedCopy damaged) {
-        run_with_progress(this, "Datenbank wird wiederhergestellt …",
-            [&] { result = database::restore_db(source, damaged); });
+        run_with_progress(this, "Datenbank wird wiederhergestellt …", [&] {
+            const std::lock_guard lock(*reading_);
+            result = database::restore_db(source, damaged);
+        });
     };
     run(database::DamagedCopy::refuse);
     if (!result.ok && result.damage_may_be_accepted
@@ -249,6 +264,10 @@ void MaintenanceCard::restore()
                         ? QString()
                         : "\n\nDer vorherige Stand liegt hier:\n" + to_qt(result.backup_path)),
             this);
+        const auto repository = app_.repositories().sales_repo();
+        if (repository && offer_newer_copies(this, *repository))
+            if (auto* mode = app_.mode_access())
+                mode->reconnect();
     } else {
         notify_error("Fehler", "Restore fehlgeschlagen:\n" + to_qt(result.error), this);
     }

@@ -1,8 +1,11 @@
 #pragma once
 
-#include "database/admin.h"
+#include "database/upkeep/admin.h"
 #include "ui/contracts/latest_read.h"
 #include "ui/widgets/look/controls.h"
+
+#include <memory>
+#include <mutex>
 
 class QCheckBox;
 class QLineEdit;
@@ -40,6 +43,9 @@ private:
     QLabel* status_;
     std::vector<QCheckBox*> options_;
     QLineEdit* retention_;
+    // Held while the whole database is read: a restore waits for it, else it would have to wait for a
+    // restart.
+    std::shared_ptr<std::mutex> reading_ = std::make_shared<std::mutex>();
     LatestRead reader_;
 };
 

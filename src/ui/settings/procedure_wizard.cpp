@@ -148,12 +148,17 @@ bool ask_profile(Profile& profile, bool as_pdf, QWidget* parent)
     return dialog.exec() == QDialog::Accepted;
 }
 
-void store_profile(const Profile& profile)
+void store_profile(const Profile& profile, QWidget* parent)
 {
     try {
         SettingsStore(get_config_path()).set_setting(PROFILE, Json(profile));
     } catch (const std::exception& error) {
         LOG.warning("Verfahrensdoku-Profil konnte nicht gespeichert werden: {}", error.what());
+        notify_warning("Angaben nicht gespeichert",
+            QString("Ihre Angaben stehen in der Dokumentation, aber beim nächsten Mal nicht mehr in den "
+                    "Feldern:\n")
+                + error.what(),
+            parent);
     }
 }
 
@@ -181,7 +186,10 @@ void generate(const Profile& profile, bool as_pdf, const std::string& export_fol
         lines
             << "Ein PDF konnte nicht erzeugt werden, weil die PDF-Ausgabe nicht verfügbar ist. Das Markdown "
                "wurde exportiert.";
-    notify_info("Erfolg", lines.join("\n"), parent);
+    if (as_pdf && !result.pdf_generated)
+        notify_warning("Nur Markdown erzeugt", lines.join("\n"), parent);
+    else
+        notify_info("Erfolg", lines.join("\n"), parent);
     const auto& shown = result.pdf_generated ? result.exported_pdf_path : result.exported_md_path;
     if (!platform::open_document(shown))
         notify_warning("Hinweis", "Die Datei konnte nicht geöffnet werden:\n" + to_qt(shown), parent);
@@ -212,7 +220,7 @@ void open_procedure_wizard(AppContext& app, ProcedureFormat format, QWidget* par
         answer = trimmed(answer);
     if (profile[EXPORT_FOLDER].empty())
         profile[EXPORT_FOLDER] = export_folder;
-    store_profile(profile);
+    store_profile(profile, parent);
     generate(profile, *as_pdf, export_folder, parent);
 }
 

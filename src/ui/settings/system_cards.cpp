@@ -124,11 +124,9 @@ void open_licences(QWidget* parent)
         parent);
 }
 
-// Windows answers through PowerShell, which takes a while.
-void show_shortcuts(QLabel* desktop, QLabel* startmenu, QWidget* parent)
+void show_shortcuts(QLabel* desktop, QLabel* startmenu)
 {
-    ShortcutStatus status;
-    run_with_progress(parent, "Verknüpfungen werden gesucht …", [&] { status = shortcut_status(); });
+    const auto status = shortcut_status();
     desktop->setText(status.desktop.exists ? "vorhanden" : "nicht vorhanden");
     startmenu->setText(status.startmenu.exists ? "vorhanden" : "nicht vorhanden");
 }
@@ -150,8 +148,7 @@ constexpr ShortcutAction SHORTCUT_ACTIONS[] = {
 
 void run_shortcut_action(const ShortcutAction& action, QWidget* parent)
 {
-    ShortcutResult result;
-    run_with_progress(parent, action.entry, [&] { result = action.run(); });
+    const auto result = action.run();
     if (result.ok())
         notify_info(action.title, action.done, parent);
     else
@@ -209,7 +206,7 @@ Card* make_shortcut_card()
     grid->addWidget(manage, 1, 2);
     card->body()->addLayout(grid);
 
-    auto show = guarded("settings.shortcuts", [=] { show_shortcuts(desktop, startmenu, card); });
+    auto show = guarded("settings.shortcuts", [=] { show_shortcuts(desktop, startmenu); });
     QObject::connect(refresh, &QPushButton::clicked, card, show);
     QObject::connect(manage, &QPushButton::clicked, card, guarded("settings.shortcut", [=]() mutable {
         QMenu menu;

@@ -98,7 +98,7 @@ void TeamCard::build_guide()
     auto* buttons = add_row(body());
     const auto assistant = [&](const char* name, const char* text, Tone tone) {
         auto* button = make_button(name, text, tone);
-        button->setEnabled(app_.team());
+        button->setEnabled(app_.mode_access());
         connect(button, &QPushButton::clicked, this,
             guarded("team_card.assistant", [this] { open_assistant(); }));
         buttons->addWidget(button);
@@ -335,7 +335,8 @@ void TeamCard::on_team_changed()
 
 void TeamCard::open_assistant()
 {
-    app_.team()->open_assistant(window());
+    if (auto* team = app_.team())
+        team->open_assistant(window());
     show_stored();
 }
 
@@ -363,7 +364,7 @@ void TeamCard::refresh()
     login_->setText(status.login.isEmpty() ? "Nicht angemeldet" : status.login);
     const auto mode = app_.mode_access() ? app_.mode_access()->mode() : std::make_shared<const RuntimeMode>();
     operation_->setText(current_operating_mode(*mode) == LOCAL_SINGLE ? "Lokal" : "Shared-Live");
-    to_local_->setEnabled(app_.team() && stored_.enabled);
+    to_local_->setEnabled(team && stored_.enabled);
     users_->setEnabled(mode->shared_db_enabled && mode->auth.role == "admin");
     checkout_->setVisible(entered().mode == TEAM_CHECKOUT_MODE);
     checkout_->show_summary(mode->team_checkout_summary);

@@ -72,7 +72,7 @@ void DocumentActions::start_new(const QString& doc_type, bool ask_first)
     const bool neuter = label == "Angebot" || label == "Dokument";
     app_.notify((neuter ? "Neues " : "Neue ") + label + " erstellt", Notice::ok);
     app_.refresh_document_status();
-    app_.select_tab("Dokumenteditor");
+    app_.show_neighbour<DocumentEditorAccess>();
 }
 
 bool DocumentActions::load_snapshot(const Json& snapshot)
@@ -83,7 +83,7 @@ bool DocumentActions::load_snapshot(const Json& snapshot)
             throw std::runtime_error(EDITOR_MISSING);
         if (!editor->open_snapshot(snapshot))
             return false;
-        app_.select_tab("Dokumenteditor");
+        app_.show_neighbour<DocumentEditorAccess>();
         app_.refresh_document_status();
         return true;
     } catch (const std::exception& e) {
@@ -125,7 +125,7 @@ void DocumentActions::add_position()
 {
     if (auto* editor = app_.document_editor())
         editor->add_position();
-    app_.select_tab("Dokumenteditor");
+    app_.show_neighbour<DocumentEditorAccess>();
 }
 
 void DocumentActions::make_pdf()

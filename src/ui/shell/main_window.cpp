@@ -202,6 +202,9 @@ void App::bind_shortcuts()
     for (const auto& [letter, when, action] : table)
         for (const char* modifiers : {"Ctrl+", "Ctrl+Shift+"})
             parts_->shortcuts.bind(QKeySequence(QString(modifiers) + letter), action, when);
+    for (const auto& [keys, step] : {std::pair("Ctrl+Tab", 1), {"Ctrl+Shift+Tab", -1}})
+        parts_->shortcuts.bind(
+            QKeySequence(keys), [this, step] { parts_->tabs->select_neighbour(step); }, While::always);
     parts_->shortcuts.bind(
         QKeySequence(Qt::Key_F1), [this] { show_help(); }, While::always);
 }
@@ -304,6 +307,11 @@ bool App::confirm_discard_if_needed(const QString& action_name)
     return parts_->documents.confirm_discard(action_name);
 }
 
+bool App::show_tab(const QWidget& tab)
+{
+    return parts_->tabs->select(tab);
+}
+
 bool App::select_tab(const QString& label)
 {
     return parts_->tabs->select(label);
@@ -347,7 +355,7 @@ void App::open_zugferd_validator_with_artifacts(const einvoice::ZugferdFindings&
 // The tab comes first and its view second: entering the tab shows the open document in its form.
 EInvoiceAccess* App::show_einvoice(EInvoiceView view)
 {
-    select_tab("E-Rechnung");
+    show_neighbour<EInvoiceAccess>();
     auto* tab = ask_neighbour<EInvoiceAccess>();
     if (tab)
         tab->open_view(view);

@@ -41,6 +41,7 @@ public:
     TeamAccess* team() override;
     void notify(const QString& message, Notice level) override;
     bool confirm_discard_if_needed(const QString& action_name) override;
+    bool show_tab(const QWidget& tab) override;
     bool select_tab(const QString& label) override;
     bool open_tab(const QString& label, const NavigationPayload& payload) override;
     Navigation& navigation() override;

@@ -4,15 +4,17 @@
 #include "database/connection.h"
 #include "database/schema_gate.h"
 #include "database/store.h"
+#include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/numbers.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/settings/mode_paths.h"
-#include "platform/identity.h"
 #include "sales/files/artifact_store.h"
 #include "sales/files/team_checkout_journal.h"
+#include "sales/files/unfinished_artifacts.h"
+#include "sales/store/document_copies.h"
 #include "sales/store/sales_repository.h"
 #include "shared_db/writer_lock.h"
 #include "ui/shell/ask_share.h"
@@ -51,7 +53,7 @@ BindingContext blocked_binding(const RuntimeMode& mode, const std::filesystem::p
 std::shared_ptr<const RuntimeMode> initial_mode()
 {
     RuntimeMode mode;
-    mode.app_instance_id = fmt::format("app-{}", platform::process_id());
+    mode.app_instance_id = random_uuid(); // process ids are the same on several machines
     return std::make_shared<const RuntimeMode>(std::move(mode));
 }
 
@@ -185,6 +187,10 @@ void RuntimeBackends::open_stores(const RuntimeDatabase& database)
         .auth = mode->auth,
         .checkout_journal = journal,
     });
+    if (!database.read_only) {
+        sales::settle_artifacts();
+        sales::settle_copies(*sales_repo);
+    }
     const auto problem = storage_problem(*sales_repo);
     change([&](RuntimeMode& changed) { changed.repository_problem = problem; });
     {

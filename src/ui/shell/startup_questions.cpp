@@ -1,6 +1,6 @@
 #include "ui/shell/startup_questions.h"
 
-#include "database/admin.h"
+#include "database/upkeep/admin.h"
 #include "foundation/safe_path.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/store/lost_database.h"
@@ -9,6 +9,7 @@
 #include "ui/shell/start/eula_store.h"
 #include "ui/shell/start/first_run_prompt.h"
 #include "ui/widgets/dialogs/eula_dialog.h"
+#include "ui/widgets/dialogs/newer_copies.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -42,34 +43,40 @@ void tell_damaged_database(QWidget* window, const RuntimeBackends& backends)
             window);
 }
 
+// Until it is applied or given up, nothing can be saved.
+void tell_failed_restore(QWidget* window)
+{
+    if (database::restore_is_pending()
+        && notify_confirm("Wiederherstellung fehlgeschlagen",
+            "Die vorgemerkte Datensicherung konnte nicht übernommen werden. Ihre Datenbank ist "
+            "unverändert.\n\n"
+            "Vielleicht fehlt die Sicherung, ist beschädigt, oder der Platz auf dem Datenträger reicht "
+            "nicht. "
+            "Solange die Wiederherstellung aussteht, kann nichts gespeichert werden.",
+            window,
+            {NoticeKind::warning, "Aufgeben und weiterarbeiten", "Beim nächsten Start erneut versuchen"}))
+        database::abandon_restore();
+}
+
 // An empty database looks like a first start, and the first new invoice would hide the old ones.
 void offer_lost_data(QWidget* window, ModeControl& mode)
 {
     const auto repository = mode.backends().repositories().sales_repo();
-    const auto lost = repository && !repository->read_only() ? sales::find_lost_database(*repository)
-                                                             : sales::LostDatabase();
-    if (!lost.is_lost())
+    if (!repository || repository->read_only())
         return;
-    if (!lost.backup.empty()
+    const auto backup = sales::find_backup_of_lost_database(*repository);
+    if (!backup.empty()
         && notify_confirm("Datenbank leer",
             "Die Datenbank enthält keine Dokumente und Kunden mehr. Ihre Datei wurde wahrscheinlich gelöscht "
             "oder ersetzt.\n\nDie neueste Datensicherung ist: "
-                + to_qt(lost.backup.filename()) + "\n\nSoll sie wiederhergestellt werden?",
+                + to_qt(backup.filename()) + "\n\nSoll sie wiederhergestellt werden?",
             window, {NoticeKind::warning, "Wiederherstellen", "Nicht jetzt"})) {
-        if (const auto restored = database::restore_db(lost.backup); !restored.ok)
+        if (const auto restored = database::restore_db(backup); !restored.ok)
             notify_error("Datensicherung", to_qt(restored.error), window);
         mode.reconnect();
     }
-    if (lost.copies > 0
-        && notify_confirm("Datenbank leer",
-            QString("Von %1 Dokumenten gibt es Kopien im Datenordner.\n\nSollen die Dokumente, die in der "
-                    "Datenbank fehlen, daraus übernommen werden?")
-                .arg(lost.copies),
-            window, {NoticeKind::warning, "Übernehmen", "Nicht jetzt"})) {
-        const auto taken = sales::take_over_copies(*mode.backends().repositories().sales_repo());
-        notify_info("Dokumente übernommen", QString("%1 Dokumente wurden übernommen.").arg(taken), window);
+    if (offer_newer_copies(window, *mode.backends().repositories().sales_repo()))
         mode.reconnect();
-    }
 }
 
 void tell_conflicts(QWidget* window, RuntimeBackends& backends)
@@ -117,6 +124,7 @@ bool ask_startup_questions(QWidget* window, ModeControl& mode, const std::string
                           "Datenbank.",
                     window);
         },
+        [&] { tell_failed_restore(window); },
         [&] { tell_damaged_database(window, mode.backends()); },
         [&] { offer_lost_data(window, mode); },
         [&] { tell_conflicts(window, mode.backends()); },

@@ -126,6 +126,17 @@ bool TabHost::select(const QString& label)
     return true;
 }
 
+void TabHost::select_neighbour(int step)
+{
+    bar_->setCurrentIndex((bar_->currentIndex() + step + bar_->count()) % bar_->count());
+}
+
+bool TabHost::select(const QWidget& tab)
+{
+    const auto found = std::ranges::find(widgets_, &tab, [](const auto& entry) { return entry.second; });
+    return found != widgets_.end() && select(found->first);
+}
+
 QWidget* TabHost::widget(const QString& label) const
 {
     const auto found = widgets_.find(to_qt(normalize_main_tab_name(from_qt(label))));

@@ -40,6 +40,9 @@ public:
     QString current() const;
     // False when no tab carries that label, which may be one of the former names.
     bool select(const QString& label);
+    bool select(const QWidget& tab);
+    // The tab beside the current one; after the last comes the first.
+    void select_neighbour(int step);
     QWidget* widget(const QString& label) const;
     std::vector<QWidget*> all() const;
 

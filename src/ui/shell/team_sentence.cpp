@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "shared_db/lock_file.h"
 #include "shared_db/roles.h"
 
 #include <fmt/chrono.h>
@@ -20,9 +21,7 @@ struct Holder {
 
 Holder holder_of(const Json& lock)
 {
-    const auto user = text_or(text_at(lock, "actor.os_user"), "Ein Kollege");
-    const auto host = text_at(lock, "actor.host");
-    Holder holder{host.empty() ? user : user + " an " + host, {}};
+    Holder holder{shared_db::holder_name(lock), {}};
     if (const auto since = parse_iso_time(text_at(lock, "since"))) {
         const auto local = fmt::localtime(std::chrono::system_clock::to_time_t(*since));
         const auto day = fmt::format("{:%d.%m.%Y}", local);

@@ -42,12 +42,19 @@ std::string extension_of(const sales::DocumentAttachment& file)
     return to_lower(text_or(trimmed(file.file_ext), to_path(name_of(file)).extension().string()));
 }
 
+// 2026-01-31 10:15
+std::string added_at(const sales::DocumentAttachment& file)
+{
+    constexpr size_t TO_THE_MINUTE = 16;
+    return replace_all(file.created_at.substr(0, TO_THE_MINUTE), "T", " ");
+}
+
 QString line_of(const sales::DocumentAttachment& file)
 {
     QStringList parts{
         to_qt(name_of(file)), to_qt(text_or(extension_of(file), "-")), file_size_text(file.size_bytes)};
     if (!file.created_at.empty())
-        parts << to_qt(file.created_at);
+        parts << to_qt(added_at(file));
     if (!file.exists)
         parts << "fehlt";
     return parts.join(" | ");
@@ -137,6 +144,7 @@ void AttachmentsView::show_attachments(
     const auto wanted = wanted_.empty() && before ? before->attachment_id : std::exchange(wanted_, {});
     document_ = document;
     attachments_ = std::move(attachments);
+    error_ = error;
     {
         const QSignalBlocker quiet(list_);
         list_->clear();
@@ -149,8 +157,6 @@ void AttachmentsView::show_attachments(
     }
     add_->setEnabled(!document_.is_null());
     show_selected();
-    if (!error.empty())
-        details_->setText(to_qt("Anhänge konnten nicht geladen werden: " + error));
 }
 
 const sales::DocumentAttachment* AttachmentsView::selected() const
@@ -165,12 +171,16 @@ void AttachmentsView::show_selected()
     open_->setEnabled(file);
     remove_->setEnabled(file);
     preview_->hide();
+    picture_reader_.forget();
+    if (!isVisible())
+        return;
     if (file) {
         show_file(*file);
         return;
     }
-    details_->setText(document_.is_null() ? "Wählen Sie links ein Dokument aus."
-                                          : "Keine Anhänge vorhanden. Verwenden Sie '+ Hochladen'.");
+    details_->setText(!error_.empty() ? to_qt("Anhänge konnten nicht geladen werden: " + error_)
+            : document_.is_null()     ? QString("Wählen Sie links ein Dokument aus.")
+                                      : QString("Keine Anhänge vorhanden. Verwenden Sie '+ Hochladen'."));
     note_->clear();
 }
 
@@ -180,7 +190,7 @@ void AttachmentsView::show_file(const sales::DocumentAttachment& file)
     const auto type = to_lower(trimmed(file.mime_type));
     details_->setText(QString("Datei: %1\nTyp: %2 | Größe: %3 | Erstellt: %4")
                           .arg(to_qt(name_of(file)), to_qt(text_or(type, text_or(extension, "unbekannt"))),
-                              file_size_text(file.size_bytes), to_qt(text_or(file.created_at, "—"))));
+                              file_size_text(file.size_bytes), to_qt(text_or(added_at(file), "—"))));
     if (!file.exists) {
         note_->setText("Der Anhang ist in der Datenbank eingetragen, aber seine Datei fehlt.\n"
                        "Bitte Pfad/Datei prüfen oder den Anhang neu hochladen.");
@@ -191,17 +201,30 @@ void AttachmentsView::show_file(const sales::DocumentAttachment& file)
         pdf_->load_pdf(to_qt(file.abs_path));
         preview_->setCurrentWidget(pdf_);
     } else if (type.starts_with("image/") || std::ranges::count(PICTURES, extension) > 0) {
-        if (const auto problem = image_->load_image(to_qt(file.abs_path)); !problem.isEmpty()) {
-            note_->setText("Bild-Vorschau konnte nicht geladen werden.\n" + problem);
-            return;
-        }
-        preview_->setCurrentWidget(image_);
+        show_picture(to_qt(file.abs_path));
+        return;
     } else {
         note_->setText("Für diesen Dateityp ist keine Inline-Vorschau verfügbar.\n"
                        "Sie können den Anhang über 'Öffnen' extern prüfen.");
         return;
     }
     preview_->show();
+}
+
+void AttachmentsView::show_picture(const QString& path)
+{
+    note_->setText("Bild wird geladen …");
+    picture_reader_.ask([path] { return read_picture(path); },
+        [this](const ReadPicture& read) {
+            if (!read.problem.isEmpty()) {
+                note_->setText("Bild-Vorschau konnte nicht geladen werden.\n" + read.problem);
+                return;
+            }
+            note_->clear();
+            preview_->setCurrentWidget(image_);
+            preview_->show();
+            image_->show_picture(read);
+        });
 }
 
 void AttachmentsView::upload()

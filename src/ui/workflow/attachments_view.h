@@ -2,6 +2,7 @@
 
 #include "foundation/json.h"
 #include "sales/document/document_records.h"
+#include "ui/contracts/latest_read.h"
 
 #include <QWidget>
 #include <functional>
@@ -31,12 +32,17 @@ public:
     void show_attachments(const Json& document, std::vector<sales::DocumentAttachment> attachments,
         const std::string& error = {});
 
+protected:
+    // Files are read once they are in sight.
+    void showEvent(QShowEvent*) override { show_selected(); }
+
 private:
     QWidget* build_toolbar();
     QWidget* build_preview();
     const sales::DocumentAttachment* selected() const;
     void show_selected();
     void show_file(const sales::DocumentAttachment& attachment);
+    void show_picture(const QString& path);
     void upload();
     void open();
     void remove();
@@ -45,6 +51,7 @@ private:
     std::function<void()> on_changed_;
     Json document_;
     std::vector<sales::DocumentAttachment> attachments_;
+    std::string error_; // why there are none to show
     std::string wanted_; // the file to select once it is listed
     QPushButton* add_;
     QPushButton* open_;
@@ -55,6 +62,7 @@ private:
     QStackedWidget* preview_;
     PdfPreviewCanvas* pdf_;
     ImagePreviewCanvas* image_;
+    LatestRead picture_reader_;
 };
 
 }

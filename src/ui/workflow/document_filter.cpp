@@ -40,6 +40,25 @@ constexpr TypeChoice TYPES[] = {
     {"ABs", "ABs", "OC"},
 };
 
+// What an extended search asks for beyond the controls, or the way from a contact to his invoices.
+struct Detail {
+    const char* name;
+    std::string& value;
+};
+std::vector<Detail> details_of(WorkflowFilter& filter)
+{
+    auto& archive = filter.archive;
+    return {{"search", archive.search}, {"customer", archive.customer},
+        {"customer_number", archive.customer_number}, {"date_from", filter.date_from},
+        {"date_to", filter.date_to}};
+}
+struct Limit {
+    const char* name;
+    std::optional<double> WorkflowFilter::*value;
+};
+constexpr Limit LIMITS[]
+    = {{"amount_from", &WorkflowFilter::amount_from}, {"amount_to", &WorkflowFilter::amount_to}};
+
 void choose(QComboBox* list, const QString& value)
 {
     list->setCurrentIndex(std::max(list->findData(value), 0));
@@ -104,14 +123,20 @@ DocumentFilter::DocumentFilter(AppContext& app, QWidget* parent)
         connect(list, &QComboBox::activated, this, guarded("workflow.filter", [this] { apply(); }));
 }
 
+WorkflowFilter DocumentFilter::chosen() const
+{
+    WorkflowFilter filter;
+    filter.doc_type = from_qt(type_->currentData().toString());
+    if (const auto status = from_qt(status_->currentData().toString()); !status.empty())
+        filter.archive.status = {status};
+    filter.archive.search = trimmed(from_qt(search_->text()));
+    return filter;
+}
+
 void DocumentFilter::apply()
 {
     typing_.stop();
-    filter_ = {};
-    filter_.doc_type = from_qt(type_->currentData().toString());
-    if (const auto status = from_qt(status_->currentData().toString()); !status.empty())
-        filter_.archive.status = {status};
-    filter_.archive.search = trimmed(from_qt(search_->text()));
+    filter_ = chosen();
     emit changed();
 }
 
@@ -141,8 +166,16 @@ void DocumentFilter::show_customer_invoices(const std::string& customer_number)
 Json DocumentFilter::state() const
 {
     const auto status = from_qt(status_->currentData().toString());
-    return {{"search_text", from_qt(search_->text())}, {"filter_type", TYPES[type_->currentIndex()].name},
-        {"filter_status", status.empty() ? "all" : status}};
+    Json state
+        = {{"search_text", from_qt(search_->text())}, {"filter_type", TYPES[type_->currentIndex()].name},
+            {"filter_status", status.empty() ? "all" : status}};
+    auto filter = typing_.isActive() ? chosen() : filter_;
+    auto& details = state["details"] = Json::object();
+    for (const auto& [name, value] : details_of(filter))
+        details[name] = value;
+    for (const auto& [name, value] : LIMITS)
+        details[name] = filter.*value ? Json(*(filter.*value)) : Json();
+    return state;
 }
 
 void DocumentFilter::restore(const Json& state)
@@ -151,7 +184,16 @@ void DocumentFilter::restore(const Json& state)
     const auto* type = std::ranges::find_if(TYPES, [&](const TypeChoice& each) { return each.name == name; });
     set_controls(type == std::end(TYPES) ? "" : type->doc_type,
         to_qt(to_upper(trimmed_at(state, "filter_status"))), to_qt(text_at(state, "search_text")));
-    apply();
+    typing_.stop();
+    filter_ = chosen();
+    if (const auto& details = get(state, "details"); details.is_object()) {
+        for (const auto& [name, value] : details_of(filter_))
+            value = text_at(details, name);
+        for (const auto& [name, value] : LIMITS)
+            if (!is_missing(details, name))
+                filter_.*value = number_at(details, name);
+    }
+    emit changed();
 }
 
 void DocumentFilter::pick_customer()

@@ -25,7 +25,7 @@ public:
     void show_customer_invoices(const std::string& customer_number);
     void clear();
 
-    // What the controls say, for the way back to this view.
+    // For the way back to this view.
     Json state() const;
     void restore(const Json& state);
 
@@ -36,6 +36,7 @@ signals:
     void changed();
 
 private:
+    WorkflowFilter chosen() const;
     void apply();
     void set_controls(const QString& type, const QString& status, const QString& search);
     void pick_customer();

@@ -34,6 +34,12 @@ std::string source_offer(const Json& document, const std::string& type)
     return trimmed_at(document, type == DocumentType::OC ? "oc.offer_number" : "invoice.offer_number");
 }
 
+// Of a cancellation, correction or credit note: what it refers to.
+std::string source_invoice(const Json& document)
+{
+    return trimmed(first_text(document, {"reference.source_invoice_id", "invoice.preceding_number"}));
+}
+
 std::string dunning_details(const Json& row)
 {
     const auto date = text_at(row, "dunning_date");
@@ -100,7 +106,7 @@ DocumentInfo read_document_info(
         {"Betrag:", text_at(row, "amount")},
         {"Quelle Angebot:", or_nothing(source_offer(document, type))},
         {"Quelle AB:", or_nothing(trimmed_at(document, "reference.source_oc_id"))},
-        {"Quelle Rechnung:", or_nothing(trimmed_at(document, "reference.source_invoice_id"))},
+        {"Quelle Rechnung:", or_nothing(source_invoice(document))},
         {"Serie:", read_series(store, type, id)},
     };
     info.links = repository.list_document_links(type, id);

@@ -51,7 +51,7 @@ DocumentPanel::DocumentPanel(AppContext& app, const Actions& actions, QWidget* p
         = {{DUNNING, "Keine Mahnung verfügbar"}, {HYBRID, "Kein ZUG-Hybrid-PDF verfügbar"}};
     options.extra_custom_tabs = {LINKS, ATTACHMENTS};
     preview_ = named(new ArtifactPreviewPanel(options), "preview");
-    preview_->tabview()->tabBar()->setProperty("tight", true);
+    preview_->tabview()->tabBar()->setProperty("compact", true);
     auto* linked = new QHBoxLayout;
     linked->setSpacing(GAP_CARD);
     linked->addWidget(make_label("Verknüpfungen:", TextRole::muted), 0, Qt::AlignTop);

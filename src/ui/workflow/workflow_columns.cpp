@@ -5,6 +5,7 @@
 #include "foundation/paths.h"
 #include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
+#include "ui/widgets/lists/dunning_column.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -28,13 +29,14 @@ const std::vector<std::string> HIDDEN_AT_FIRST
     = {"link", "attachments", "xrxml", "zugpdf", "zugxml", "series"};
 
 // What exists beside the document: a mark, or a dash.
-ColumnDef mark_column(const char* id, const char* label, int width, Tone tone = Tone::success)
+ColumnDef mark_column(const char* id, const char* label, int width)
 {
     ColumnDef column{.id = id, .label = label, .width = width, .min_width = 42, .anchor = Anchor::center};
     const auto sort_member = column.id + "_sort";
     column.sort_accessor = [sort_member](const Json& row) { return get(row, sort_member); };
-    column.mark = [sort_member, tone](
-                      const Json& row) { return number_at(row, sort_member) > 0 ? tone : Tone::normal; };
+    column.mark = [sort_member](const Json& row) {
+        return number_at(row, sort_member) > 0 ? Tone::success : Tone::normal;
+    };
     return column;
 }
 
@@ -52,15 +54,25 @@ std::vector<std::string> clean(const Json& names)
 
 std::vector<ColumnDef> workflow_columns()
 {
-    ColumnDef status{
-        .id = "status", .label = "Status", .width = 104, .anchor = Anchor::center, .hideable = false};
+    ColumnDef status{.id = "status",
+        .label = "Status",
+        .width = 104,
+        .anchor = Anchor::center,
+        .hideable = false,
+        .is_main = true};
     status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_raw"))); };
     return {
         sorted_by({.id = "type", .label = "Typ", .width = 148, .hideable = false}, "doc_type"),
-        {.id = "number", .label = "Nummer", .width = 150, .hideable = false},
-        {.id = "customer", .label = "Kunde", .width = 140, .hideable = false, .stretch = true},
+        {.id = "number", .label = "Nummer", .width = 150, .hideable = false, .is_main = true},
+        {.id = "customer",
+            .label = "Kunde",
+            .width = 140,
+            .hideable = false,
+            .stretch = true,
+            .is_main = true},
         {.id = "date", .label = "Datum", .width = 96},
-        sorted_by({.id = "amount", .label = "Betrag", .width = 108, .anchor = Anchor::right}, "amount_raw"),
+        sorted_by({.id = "amount", .label = "Betrag", .width = 108, .anchor = Anchor::right, .is_main = true},
+            "amount_raw"),
         sorted_by(std::move(status), "status_raw"),
         mark_column("link", "Link", 60),
         mark_column("attachments", "Anhänge", 82),
@@ -68,7 +80,7 @@ std::vector<ColumnDef> workflow_columns()
         mark_column("xrxml", "XR-XML", 72),
         mark_column("zugpdf", "ZUG-PDF/A", 88),
         mark_column("zugxml", "ZUG-XML", 80),
-        mark_column("dunning", "Mahn", 56, Tone::danger),
+        dunning_column("dunning", "dunning_sort"),
         mark_column("series", "Serie", 60),
     };
 }

@@ -79,21 +79,20 @@ void add_marks(Members& row, const sales::DocumentMarks& marks)
     add_mark(row, "series", "series_sort", "Ja", marks.has_series);
 }
 
-void add_dunning(Members& row, const ArchiveRow& document, const finance::InvoiceMarks& invoices)
+const finance::InvoiceMark& mark_of(const ArchiveRow& document, const finance::InvoiceMarks& invoices)
 {
     static const finance::InvoiceMark NO_MARK;
-    const bool is_invoice = document.doc_type == DocumentType::INVOICE;
-    const auto found = is_invoice ? invoices.find(document.id) : invoices.end();
-    const auto& mark = found == invoices.end() ? NO_MARK : found->second;
-    row.emplace_back("dunning", mark.dunning_code());
-    row.emplace_back("dunning_sort", is_invoice ? mark.dunning_order() : -1);
-    row.emplace_back("dunning_date", mark.dunning.last_date);
+    const auto found
+        = document.doc_type == DocumentType::INVOICE ? invoices.find(document.id) : invoices.end();
+    return found == invoices.end() ? NO_MARK : found->second;
 }
 
 Json build_row(
     const ArchiveRow& document, const sales::DocumentMarks& marks, const finance::InvoiceMarks& invoices)
 {
     const auto status = sales::normalize_status(document.status);
+    const auto& mark = mark_of(document, invoices);
+    const auto amount = mark.printed(document.amount);
     Json record = Json::object();
     auto& row = record.get_ref<Members&>();
     row.reserve(ROW_MEMBERS);
@@ -105,12 +104,14 @@ Json build_row(
     row.emplace_back("customer", document.customer.empty() ? "Unbekannt" : document.customer);
     row.emplace_back("customer_number", document.customer_number);
     row.emplace_back("date", document.date);
-    row.emplace_back("amount", fmt::format("{:.2f} {}", document.amount, document.currency));
-    row.emplace_back("amount_raw", document.amount);
+    row.emplace_back("amount", fmt::format("{:.2f} {}", amount, document.currency));
+    row.emplace_back("amount_raw", amount);
     row.emplace_back("status", status_label(status));
     row.emplace_back("status_raw", status);
     add_marks(row, marks);
-    add_dunning(row, document, invoices);
+    row.emplace_back("dunning", mark.dunning_code());
+    row.emplace_back("dunning_sort", document.doc_type == DocumentType::INVOICE ? mark.dunning_order() : -1);
+    row.emplace_back("dunning_date", mark.dunning.last_date);
     return record;
 }
 

@@ -16,6 +16,7 @@
 #include "ui/widgets/look/list_panes.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/widget_habits.h"
 #include "ui/workflow/document_filter.h"
 #include "ui/workflow/document_panel.h"
 #include "ui/workflow/series_actions.h"
@@ -131,8 +132,10 @@ QWidget* WorkflowTab::build_title_row()
         &DocumentCommands::convert_confirmation));
     row->addSpacing(GAP);
     status_ = named(new QComboBox, "status_menu");
-    status_->setAccessibleName("Status des ausgewählten Dokuments");
+    status_->setAccessibleName("Status ändern");
+    status_->setToolTip("Status ändern");
     status_->setMinimumWidth(130);
+    open_before_choosing(status_);
     set_place(status_, Place::bar);
     connect(status_, &QComboBox::activated, this,
         guarded("workflow.status", [this] { choose_status(status_->currentData().toString()); }));

@@ -7,6 +7,7 @@
 #include "foundation/files/archive.h"
 #include "foundation/program/bundle_pointer.h"
 #include "platform/identity.h"
+#include "sales/files/artifact_store.h"
 #include "sales/store/sales_repository.h"
 #include "support/verapdf_stub.h"
 
@@ -177,6 +178,31 @@ TEST_F(CheckTest, APdfIsJudgedByItsInvoiceAndItself)
     EXPECT_EQ(stored.pdfa_ok, false);
     ASSERT_EQ(stored.findings.size(), 1u);
     EXPECT_EQ(stored.findings[0].rule, PDFA_RULE);
+}
+
+// The validator rejects what it has no rules for, and its report names no finding.
+TEST_F(CheckTest, AReasonThatNoReportNamesIsKeptToo)
+{
+    test::write_text(report_,
+        R"x(<rep:report xmlns:rep="http://www.xoev.de/de/validator/varl/1"><rep:noScenarioMatched/>)x"
+        "<rep:assessment><rep:reject/></rep:assessment></rep:report>");
+    IncomingDocuments(store_).upsert_incoming_document({{"id", "d1"}});
+    const auto result = check(xml_);
+    ASSERT_EQ(result.findings.size(), 1u);
+    store_check(store_, "d1", result);
+    const auto stored = load_check(store_, "d1").value();
+    ASSERT_EQ(stored.findings.size(), 1u);
+    EXPECT_EQ(stored.findings[0].message, result.findings[0].message);
+}
+
+TEST_F(CheckTest, TheVerdictStaysWithItsDatabaseWhenAnotherOneIsOpened)
+{
+    validator_says("reject", "error");
+    const database::SQLiteStore former(data_.scratch() / "former.db");
+    IncomingDocuments(former).upsert_incoming_document({{"id", "d1"}});
+    EXPECT_TRUE(store_check(former, "d1", check(xml_)));
+    EXPECT_EQ(load_check(former, "d1").value().findings.size(), 1u);
+    EXPECT_FALSE(sales::artifact_exists("d1", sales::KIND_INCOMING_VALIDATION_REPORT_XML));
 }
 
 TEST_F(CheckTest, TheNewestVerdictIsKeptWithItsReport)

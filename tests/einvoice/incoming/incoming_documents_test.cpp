@@ -140,6 +140,7 @@ TEST_F(IncomingDocumentsTest, DeletesAnIncomingDocumentWithItsFilesButNoOthers)
     const auto foreign = data_.scratch() / "foreign.pdf";
     test::write_text(own, "x");
     test::write_text(foreign, "x");
+    test::write_text(drawing_folder("d1") / "Rechnung.html", "x");
     documents_.upsert_incoming_document({{"id", "d1"}});
     documents_.append_incoming_document_event("d1", "captured");
     for (const auto& [kind, path] : {std::pair<std::string, std::string>("A", "d1/file.pdf"),
@@ -153,6 +154,7 @@ TEST_F(IncomingDocumentsTest, DeletesAnIncomingDocumentWithItsFilesButNoOthers)
     EXPECT_FALSE(documents_.get_incoming_document("d1"));
     EXPECT_TRUE(select("SELECT * FROM artifacts").empty());
     EXPECT_FALSE(std::filesystem::exists(own));
+    EXPECT_FALSE(std::filesystem::exists(drawing_folder("d1")));
     EXPECT_TRUE(std::filesystem::exists(foreign));
 }
 

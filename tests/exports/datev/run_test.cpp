@@ -99,6 +99,24 @@ TEST_F(EditedInvoices, AreBookedAsItWouldBeDoneByHand)
     EXPECT_THAT(test::read_text(data_.scratch() / "April_Stammdaten.csv"), HasSubstr("\"Kunde K-2\""));
 }
 
+// Each down payment asks for all the work done so far, less what was asked for before.
+TEST_F(EditedInvoices, CountGrowingDownPaymentsOnce)
+{
+    const auto deducting = [](std::vector<std::string> earlier) {
+        return [=](sales::EditorForm& form) {
+            for (const auto& number : earlier)
+                form.prepay_rows.push_back(
+                    {.invoice_reference = number, .tax_rate = "19", .amount_net = "300"});
+        };
+    };
+    type("AZ-1", "K-1", {{300, 19}}, "DOWN_PAYMENT");
+    type("AZ-2", "K-1", {{600, 19}}, "DOWN_PAYMENT", deducting({"AZ-1"}));
+    type("SR-1", "K-1", {{1000, 19}}, "FINAL_INVOICE", deducting({"AZ-1", "AZ-2"}));
+    const auto result = run_datev();
+    ASSERT_TRUE(result.success);
+    EXPECT_THAT(BookingBatchReader(result.csv_path).balances(), Contains(Pair("84000000", "-1190.00")));
+}
+
 TEST_F(DatevRunTest, BooksEachInvoiceOnceWhenOnlyTheNewIsAskedFor)
 {
     save(invoice("RE-1", {{19, 100}}));
@@ -112,7 +130,8 @@ TEST_F(DatevRunTest, BooksEachInvoiceOnceWhenOnlyTheNewIsAskedFor)
     const auto delta = run_datev({.only_new = true});
     EXPECT_TRUE(delta.success);
     EXPECT_EQ(delta.booking_row_count, 1);
-    EXPECT_EQ(ExportHistoryService(store_.db_path()).list_export_runs().size(), 3U);
+    EXPECT_THAT(codes(run_datev().warnings), ElementsAre("DATEV_EXPORTED_AGAIN"));
+    EXPECT_EQ(ExportHistoryService(store_.db_path()).list_export_runs().size(), 4U);
 }
 
 TEST_F(DatevRunTest, LeavesEverythingToBeBookedWhenItIsBlocked)
@@ -177,7 +196,8 @@ TEST_F(DatevRunTest, NeedsNoRightToWriteOnceAllCustomersHaveAccounts)
 TEST_F(DatevRunTest, KeepsCompaniesApart)
 {
     save(with(invoice("A-1", {{19, 100}}), {{"doc.mandant_id", "a"}}));
-    save(with(invoice("B-1", {{19, 100}}), {{"doc.mandant_id", "b"}}));
+    save(with(invoice("B-1", {{19, 100}}), {{"doc.mandant_id", "b"}, {"seller.name", "B GmbH"}}));
+    EXPECT_THAT(codes(DatevExport(job()).result().warnings), ElementsAre("DATEV_SEVERAL_COMPANIES"));
     auto work = job();
     work.company_id = "b";
     work.target = data_.scratch() / "B.csv";

@@ -94,6 +94,7 @@ TEST_F(PackagesTest, NameWhatIsMissingAndWhyThereAreNoBookings)
     const auto outcome = export_steuerberater_komplettpaket(work);
     EXPECT_THAT(outcome.missing, ElementsAre("Rechnung RE-4", "Eingangsbeleg P-weg (Papier & Söhne)"));
     EXPECT_THAT(outcome.lines, Contains("- [DATEV_CLIENT_NUMBER_MISSING] Mandantennummer fehlt."));
+    EXPECT_THAT(outcome.warnings, ElementsAre("Die DATEV-Buchungen fehlen im Paket: Mandantennummer fehlt."));
     const auto root = unpacked(outcome.path);
     EXPECT_FALSE(fs::exists(root / "datev"));
     EXPECT_THAT(test::read_text(root / "README.md"), HasSubstr("DATEV_CLIENT_NUMBER_MISSING"));
@@ -107,7 +108,7 @@ TEST_F(PackagesTest, TellAViewerThatNothingWasNoted)
     work.source.may_write = false;
     const auto outcome = export_steuerberater_komplettpaket(work);
     EXPECT_EQ(outcome.lines.at(0), "DATEV-Unterordner: enthalten");
-    EXPECT_THAT(outcome.lines, Contains(HasSubstr("bucht diese Rechnungen noch einmal")));
+    EXPECT_THAT(outcome.warnings, Contains(HasSubstr("bucht diese Rechnungen noch einmal")));
 }
 
 TEST_F(PackagesTest, LeaveTheMonthToBeBookedWhenCancelled)
@@ -173,6 +174,13 @@ TEST_F(PackagesTest, GiveAuditorsEachPart)
         3U);
     EXPECT_THAT(test::read_text(root / "reports/report_scope.md"),
         HasSubstr("- Audit-Export ZIP: enthalten (audit_zip/"));
+}
+
+TEST_F(PackagesTest, RecordNoPartOfAnAuditPackageThatCouldNotBeWritten)
+{
+    test::write_text(data_.scratch() / "Pruefung.zip" / "in the way", "x");
+    EXPECT_ANY_THROW(export_pruefungs_komplettpaket(into("Pruefung.zip")));
+    EXPECT_THAT(select("SELECT 1 FROM export_runs"), IsEmpty());
 }
 
 }

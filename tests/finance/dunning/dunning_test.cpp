@@ -92,6 +92,23 @@ TEST_F(Dunning, NobodyIsRemindedWhileHeHasTime)
     EXPECT_EQ(history[0].deadline, "30.04.2026");
 }
 
+TEST_F(Dunning, AnInvoiceWhoseNumberIsOnlyDigitsHasItsOwnCase)
+{
+    run("INSERT INTO dunning_cases (invoice_id, stage) VALUES ('0014', 1)"); // kept as 14
+    for (const auto* number : {"0014", "2026.1", "2026.10", "7"})
+        save(invoice(number, 100, "2026-03-15"));
+    for (const auto* number : {"0014", "2026.10", "7"})
+        DunningEvents(store_).log_letter(
+            {number, 2, {}, {}, Decimal(100), add_days(TODAY, 10), {}}, DAYS, TODAY);
+    const auto states = read_dunning_states(store_);
+    EXPECT_EQ(states.size(), 3u);
+    for (const auto* number : {"0014", "2026.10", "7"}) {
+        ASSERT_TRUE(states.contains(number)) << number;
+        EXPECT_EQ(states.at(number).stage, 2) << number;
+        EXPECT_EQ(DunningEvents(store_).get_history(number).size(), 1u) << number;
+    }
+}
+
 TEST(DunningSettings, OnlyTheUsersOwnWordsReplaceTheShippedOnes)
 {
     const test::TemporaryAppData data;

@@ -116,6 +116,19 @@ TEST_F(Matching, TakesOverOnlyWhatIsBeyondDoubt)
     EXPECT_EQ(take_over().linked, 0);
 }
 
+TEST_F(Matching, FindsThePaymentThatNobodyHasLinked)
+{
+    save(invoice("RE-2026-0001", 119));
+    save(invoice("RE-2026-0002", 119));
+    const auto waiting
+        = [&](const char* id) { return find_waiting_payment(store_, repository_, id).has_value(); };
+    const auto payment = book(119, purpose("RE-2026-0001"));
+    EXPECT_TRUE(waiting("RE-2026-0001"));
+    EXPECT_FALSE(waiting("RE-2026-0002"));
+    BankLinks(store_).create_bank_tx_link(payment, "RE-2026-0002", 119);
+    EXPECT_FALSE(waiting("RE-2026-0001"));
+}
+
 TEST_F(Matching, KnowsThePayerByHisAccount)
 {
     parties::Customers(store_).upsert_customer(

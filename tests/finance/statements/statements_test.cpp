@@ -208,8 +208,10 @@ TEST(BankCsv, ReadsTheFilesOfTheLargeGroups)
         "\"DE02120300000000202051\";\"119,00\";\"EUR\";\"Umsatz gebucht\"\r\n"
         "\"DE1\";\"03.02.26\";\"\";\"\";\"Strom\";\"Werke\";\"\";\"-40,00\";\"EUR\";\"Umsatz vorgemerkt\"\r\n"
         "\"\";\"03.02.26\";\"\";\"\";\"Saldo\";\"\";\"\";\"79,00\";\"EUR\";\"\"\r\n"
-        "\"DE1\";\"x\";\"\";\"\";\"Strom\";\"Werke\";\"\";\"-40,00\";\"EUR\";\"\"\r\n");
-    EXPECT_THAT(identities(statement), ElementsAre("2026-02-02|119.0|Müller; Söhne|Summe RE-7"));
+        "\"DE1\";\"x\";\"\";\"\";\"Strom\";\"Werke\";\"\";\"-40,00\";\"EUR\";\"\"\r\n"
+        "\"DE1\";\"04.02.26\";\"\";\"ENTGELT\";\"\";\"\";\"\";\"-5,90\";\"EUR\";\"\"\r\n");
+    EXPECT_THAT(identities(statement),
+        ElementsAre("2026-02-02|119.0|Müller; Söhne|Summe RE-7", "2026-02-04|-5.9||ENTGELT"));
     EXPECT_EQ(statement.entries[0].counterparty_iban, "DE02120300000000202051");
     EXPECT_THAT(errors(statement), ElementsAre("row 4: booking_date not parseable"));
     EXPECT_EQ(statement.log.size(), 3u);

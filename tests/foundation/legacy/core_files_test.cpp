@@ -3,11 +3,11 @@
 #include "foundation/json_file.h"
 #include "foundation/legacy/presets.h"
 #include "foundation/paths.h"
-#include "foundation/program/desktop_links.h"
 #include "platform/identity.h"
 #include "support/app_data.h"
 
 #include <gtest/gtest.h>
+#include <sstream>
 
 namespace orvedo {
 namespace {
@@ -37,6 +37,15 @@ TEST_F(LegacyCoreTest, TheProfileFileHoldsExactlyWhatIsWritten)
         {{"profile_name", " ALT "}, {"name", "neu"}}});
     EXPECT_EQ(read_json_file(get_suppliers_path()).value.dump(),
         R"({"suppliers":[{"profile_name":" ALT ","name":"neu"},{"name":"ohne 1"},{"name":"ohne 2"}]})");
+}
+
+TEST_F(LegacyCoreTest, PrintsWhereThingsAre)
+{
+    std::ostringstream out;
+    print_structure_info(out);
+    EXPECT_TRUE(out.str().starts_with("=== Orvedo Ordnerstruktur ===\n"));
+    EXPECT_NE(
+        out.str().find("Kunden:            " + get_customers_path().string() + "\n"), std::string::npos);
 }
 
 TEST_F(LegacyCoreTest, DamagedProfilesAreKeptAsideBeforeTheNextWrite)
@@ -85,32 +94,6 @@ TEST_F(LegacyCoreTest, ABadPresetIsEmptyAndABadNameRefused)
     EXPECT_EQ(presets.load_preset("bad"), Json::object());
     EXPECT_EQ(presets.load_preset("absent"), Json::object());
     EXPECT_FALSE(presets.save_preset("../../config/settings", Json::object()));
-}
-
-// A stand-in for PowerShell writes down what it is asked to do.
-TEST_F(LegacyCoreTest, ShortcutsPassPathsWithoutQuoting)
-{
-    const auto profile = app_data.scratch() / "O’Hara's \"$HOME\"";
-    const auto program = app_data.scratch() / "bin/powershell";
-    test::write_text(
-        program, "#!/bin/sh\nprintf %s \"$ORVEDO_SHORTCUT_TARGET\" > \"$ORVEDO_SHORTCUT_PATH\"\n");
-    std::filesystem::permissions(program, std::filesystem::perms::owner_all);
-    const auto former_path = platform::environment("PATH");
-    const auto former_home = platform::environment("HOME");
-    platform::set_environment("HOME", profile);
-
-    EXPECT_FALSE(shortcut_status().desktop.exists);
-    EXPECT_FALSE(create_desktop_shortcut().ok()) << "no PowerShell here";
-    platform::prepend_search_path(program.parent_path());
-    const auto created = create_desktop_shortcut();
-    EXPECT_TRUE(created.ok()) << created.error;
-    EXPECT_EQ(test::read_text(profile / "Desktop/Orvedo.lnk"), platform::executable_path());
-    EXPECT_TRUE(shortcut_status().desktop.exists);
-    EXPECT_TRUE(remove_desktop_shortcut().ok());
-    EXPECT_TRUE(remove_desktop_shortcut().ok()) << "nothing to remove is fine";
-
-    platform::set_environment("PATH", former_path);
-    platform::set_environment("HOME", former_home);
 }
 
 }

@@ -1,6 +1,7 @@
 #include "foundation/program/bundle_pointer.h"
 
 #include "foundation/paths.h"
+#include "foundation/program/common_paths.h"
 #include "platform/identity.h"
 #include "platform/registry.h"
 #include "support/app_data.h"
@@ -119,8 +120,19 @@ TEST_F(BundlePointerTest, FindsTheValidatorOfTheBundle)
     const auto generated = get_active_autogen_dir() / "validator";
     test::write_text(generated / "bin/tool.jar", "x");
     test::write_text(generated / "scenarios/scenarios.xml", "x");
-    EXPECT_EQ(get_kosit_jar_path(), generated / "bin/tool.jar");
-    EXPECT_EQ(get_kosit_scenarios_path(), generated / "scenarios/scenarios.xml");
+    const auto [jar, scenarios] = ensure_kosit_artifacts();
+    EXPECT_EQ(jar, generated / "bin/tool.jar");
+    EXPECT_EQ(scenarios, generated / "scenarios/scenarios.xml");
+}
+
+TEST_F(BundlePointerTest, SharedServicesFindTheSamePlaces)
+{
+    EXPECT_EQ(xr_bundles_current_dir(), store);
+    write_current_bundle_id(store, name);
+    EXPECT_EQ(xr_bundles_current_dir(), store / name);
+    EXPECT_EQ(get_xr_bundle_current_dir_optional(), try_get_active_bundle_dir());
+    EXPECT_TRUE(std::filesystem::is_directory(data_dir()));
+    EXPECT_EQ(sqlite_dir() / get_main_db_file().filename(), get_central_db_path());
 }
 
 TEST_F(BundlePointerTest, MappingArtefactsMustBeComplete)

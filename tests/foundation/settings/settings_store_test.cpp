@@ -4,6 +4,7 @@
 #include "foundation/json_file.h"
 #include "foundation/paths.h"
 #include "foundation/settings/binding_context.h"
+#include "foundation/settings/settings_at_path.h"
 #include "support/app_data.h"
 
 #include <gtest/gtest.h>
@@ -44,6 +45,15 @@ TEST_F(SettingsStoreTest, OnlyAnEmptyTextFallsBackToTheGivenDefault)
     EXPECT_EQ(settings.get_setting("d.e.f", "none"), "none");
     settings.set_setting("d.e.f", 1);
     EXPECT_EQ(stored()["d"].dump(), R"({"e":{"f":1}})");
+}
+
+TEST_F(SettingsStoreTest, AnyFileCanHoldSettings)
+{
+    const auto other = app_data.scratch() / "other" / "settings.json";
+    EXPECT_EQ(load_settings_from_path(other), default_settings());
+    save_settings_to_path(other, {{"pdf", {{"language", "en"}}}});
+    EXPECT_EQ(load_settings_from_path(other).dump(), R"({"pdf":{"language":"en"}})");
+    EXPECT_FALSE(std::filesystem::exists(path));
 }
 
 TEST_F(SettingsStoreTest, TwoStoresKeepEachOthersChanges)

@@ -1,5 +1,6 @@
 #include "pdf/letter/context_mapper.h"
 
+#include "foundation/file_uri.h"
 #include "foundation/json_access.h"
 #include "pdf/letter/context_lines.h"
 #include "pdf/letter/logo.h"
@@ -83,8 +84,6 @@ TEST_F(ContextMapper, PrintsOnlyLogosOfTheLogoFolder)
     test::write_text(elsewhere, "png");
     const auto uri = to_file_uri(std::filesystem::canonical(logo));
     EXPECT_THAT(uri, HasSubstr("S%C3%B6hne%20%26%20Co.png"));
-    EXPECT_EQ(path_from_file_uri(uri), std::filesystem::canonical(logo));
-    EXPECT_EQ(path_from_file_uri("file:///C:/a/b.png"), "C:/a/b.png");
 
     EXPECT_EQ(resolve_logo_uri({{"paths", {{"logo", elsewhere.string()}}}}), "");
     for (const auto& candidate : {std::string("assets/logos/Söhne & Co.png"), logo.string(), uri})

@@ -66,7 +66,7 @@ TEST(EpcQr, RefusesWhatNoBankReads)
         {"IBAN zu lang.", {.bank = {std::string(35, '1')}}},
         {"Betrag ausserhalb EPC-Grenzen.", {.bank = {"DE1"}, .amount_eur = 0.0}},
         {"Betrag ausserhalb EPC-Grenzen.", {.bank = {"DE1"}, .amount_eur = 1e9}},
-        {"EPC Payload ueberschreitet 331 bytes (UTF-8).",
+        {"EPC Payload überschreitet 331 bytes (UTF-8).",
             {.bank = {"DE1", "", replace_all(std::string(70, 'x'), "x", "ü")},
                 .remittance_unstructured = replace_all(std::string(140, 'x'), "x", "ü")}},
     };

@@ -3,6 +3,7 @@
 #include "platform/identity.h"
 #include "platform/open_document.h"
 #include "platform/process.h"
+#include "platform/shortcut.h"
 #include "platform/single_instance.h"
 #include "platform/wide_text.h"
 
@@ -129,6 +130,7 @@ TEST_F(WindowsTest, KnowsNetworkPaths)
         EXPECT_TRUE(is_absolute_path(path));
     }
     EXPECT_FALSE(is_absolute_path(L"a\\b"));
+    EXPECT_EQ(canonical_path({}), fs::path());
     EXPECT_EQ(canonical_path(folder_ / L"no" / L"file"), canonical_path(folder_) / L"no" / L"file");
     EXPECT_EQ(canonical_path(L"\\\\server\\share\\x").wstring(), L"\\\\server\\share\\x");
     EXPECT_EQ(absolute_path(L"a\\b"), fs::current_path() / L"a" / L"b");
@@ -152,6 +154,15 @@ TEST_F(WindowsTest, OpensNoPrograms)
         write_file_atomic(folder_ / name, "x");
         EXPECT_FALSE(open_document(folder_ / name)) << to_utf8(name);
     }
+}
+
+TEST_F(WindowsTest, WritesAShortcut)
+{
+    const auto file = folder_ / L"Orvedo.lnk";
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(write_shortcut(file, {.program = executable_path(), .description = "Büro"}), "");
+    EXPECT_NE(read_file(file).text.find("platform_tests.exe"), std::string::npos);
+    EXPECT_NE(write_shortcut(folder_ / L"missing" / L"Orvedo.lnk", {.program = executable_path()}), "");
 }
 
 TEST_F(WindowsTest, RunsOnce)

@@ -16,8 +16,8 @@ TEST_F(RepositoryTest, EntersSavesInTheJournalOfATeamCheckout)
     binding.auth = database::AuthContext{.user_id = "1", .role = "editor"};
     SalesRepository repository(binding);
     auto snapshot = invoice("RE-1");
-    const auto file = data_.scratch() / "scan.pdf";
-    snapshot["attachments"]["items"] = {{{"filename", "scan.pdf"}, {"path", file.string()}}};
+    const auto file = data_.scratch() / "document_attachments" / "editor" / "scan.pdf";
+    snapshot["attachments"]["items"] = {{{"filename", "scan.pdf"}, {"rel_path", "editor/scan.pdf"}}};
     for (const char* content : {"eins", "zwei"}) {
         test::write_text(file, content);
         ASSERT_EQ(repository.save_document_snapshot(snapshot).journal_error, "");
@@ -27,11 +27,11 @@ TEST_F(RepositoryTest, EntersSavesInTheJournalOfATeamCheckout)
     EXPECT_EQ(open->files_by_kind.at("attachment"), 2) << "both versions of the scan";
     EXPECT_EQ(state.read_runtime_state()["dirty_count"], open->dirty_count());
 
-    // A colleague's document may name any file of this PC.
+    // A document made from a colleague's may name any file of this PC.
     snapshot = invoice("RE-2");
-    snapshot["attachments"]["items"] = {{{"filename", "private.pdf"}, {"path", file.string()}}};
-    binding.checkout_journal = nullptr;
-    SalesRepository(binding).save_document_snapshot(snapshot);
+    test::write_text(data_.scratch() / "private.pdf", "geheim");
+    snapshot["attachments"]["items"] = {{{"rel_path", (data_.scratch() / "private.pdf").string()}},
+        {{"rel_path", "../private.pdf"}}, {{"uri", "file://" + (data_.scratch() / "private.pdf").string()}}};
     ASSERT_EQ(repository.save_document_snapshot(snapshot).journal_error, "");
     EXPECT_EQ(journal.get_open_status("c1")->files_by_kind.at("attachment"), 2) << "it stays here";
 }

@@ -1,5 +1,5 @@
-#include "database/admin.h"
 #include "database/schema_gate.h"
+#include "database/upkeep/admin.h"
 #include "database/write_permit.h"
 #include "foundation/hash.h"
 #include "foundation/paths.h"
@@ -7,6 +7,7 @@
 #include "sales/files/artifact_store.h"
 #include "sales/form/form_export.h"
 #include "sales/form/snapshot_builder.h"
+#include "sales/store/document_copies.h"
 #include "sales/store/lost_database.h"
 
 #include <fmt/format.h>
@@ -258,20 +259,50 @@ TEST_F(DocumentSave, AnOldDraftDoesNotTakeBackAStatus)
 
 TEST_F(DocumentSave, ALostDatabaseIsNoticedAndFilledFromItsCopies)
 {
-    EXPECT_FALSE(find_lost_database(repository_).is_lost());
+    EXPECT_THAT(find_newer_copies(repository_), IsEmpty());
     auto snapshot = invoice("RE-1", "FINAL");
     repository_.save_document_snapshot(snapshot);
-    EXPECT_FALSE(find_lost_database(repository_).is_lost());
+    EXPECT_EQ(find_backup_of_lost_database(repository_), "");
     const auto backup = database::create_backup().backup_path;
     std::filesystem::remove(repository_.db_path());
 
     SalesRepository later;
-    const auto lost = find_lost_database(later);
-    EXPECT_EQ(lost.backup, backup);
-    EXPECT_EQ(lost.copies, 1);
-    EXPECT_EQ(take_over_copies(later), 1);
+    EXPECT_EQ(find_backup_of_lost_database(later), backup);
+    EXPECT_TRUE(may_have_newer_copies(later));
+    EXPECT_THAT(take_over_copies(later, find_newer_copies(later)), IsEmpty());
     EXPECT_THAT(later.list_invoices_for_archive_strict(), SizeIs(1));
-    EXPECT_EQ(take_over_copies(later), 0);
+    EXPECT_THAT(find_newer_copies(later), IsEmpty());
+}
+
+TEST_F(DocumentSave, ARestoredBackupDoesNotSilentlyTakeBackWhatCameAfterIt)
+{
+    const auto save = [&](const std::string& number, const std::string& status, const std::string& time) {
+        auto snapshot = invoice(number, status);
+        snapshot["meta"]["snapshot_id"] = "version-of-" + number;
+        snapshot["meta"]["status_updated_at"] = time;
+        repository_.save_document_snapshot(snapshot);
+    };
+    save("RE-1", "DRAFT", "2026-03-01T08:00:00");
+    save("RE-2", "DRAFT", "2026-03-01T08:00:00");
+    settle_copies(repository_); // the start of the day
+    EXPECT_FALSE(may_have_newer_copies(repository_));
+    const auto backup = database::create_backup().backup_path;
+    save("RE-2", "FINAL", "2026-03-01T17:00:00");
+    save("RE-3", "FINAL", "2026-03-01T17:00:00");
+    const auto copies = DocumentFiles(repository_.db_path()).folder("INVOICE");
+    std::filesystem::last_write_time(
+        copies, std::filesystem::last_write_time(copies) + std::chrono::hours(9)); // so long has the day been
+
+    ASSERT_TRUE(database::restore_db(backup).ok);
+    SalesRepository later;
+    settle_copies(later);
+    EXPECT_TRUE(may_have_newer_copies(later));
+    EXPECT_THAT(take_over_copies(later, find_newer_copies(later)), IsEmpty());
+    EXPECT_EQ(text_at(*later.load_document("INVOICE", "RE-2"), "meta.status"), "FINAL");
+    EXPECT_THAT(later.list_invoices_for_archive_strict(), SizeIs(3));
+    std::filesystem::last_write_time(copies, std::filesystem::file_time_type::clock::now());
+    bind_to_copies(later);
+    EXPECT_FALSE(may_have_newer_copies(later));
 }
 
 TEST_F(DocumentSave, ASharedDatabaseIsNeverReplacedByFilesOfThisWorkstation)
@@ -308,7 +339,14 @@ TEST_F(DocumentSave, WhoHasLostTheRightToWriteStoresNothing)
         EXPECT_EQ(path, binding.db_path);
         return allowed;
     });
-    EXPECT_THROW(team.save_document_snapshot(snapshot), PermissionError);
+    test::write_text(
+        binding.db_path.string() + ".lock", R"({"actor": {"os_user": "jonas", "host": "buero-2"}})");
+    try {
+        team.save_document_snapshot(snapshot);
+        FAIL() << "stored without the right to write";
+    } catch (const PermissionError& refusal) {
+        EXPECT_THAT(refusal.what(), HasSubstr("jonas an buero-2 hat das Schreibrecht übernommen"));
+    }
     EXPECT_FALSE(team.load_document("INVOICE", "RE-1"));
     allowed = true;
     team.save_document_snapshot(snapshot);

@@ -90,9 +90,9 @@ TEST_F(SaveCoordinatorTest, SavesOnlyWhenTheGuardAllows)
 
 TEST_F(SaveCoordinatorTest, ATeamCheckoutSavesIntoItsWorkingCopyAndNotesTheChange)
 {
-    test::write_text(data_.scratch() / "plan.pdf", "%PDF");
-    document_.snapshot["attachments"] = {{"default_dir", data_.scratch().string()},
-        {"items", {{{"filename", "plan.pdf"}}, {{"filename", "gone.pdf"}}}}};
+    test::write_text(data_.scratch() / "document_attachments/editor/1/plan.pdf", "%PDF");
+    document_.snapshot["attachments"]["items"] = {
+        {{"rel_path", "editor/1/plan.pdf"}, {"filename", "plan.pdf"}}, {{"rel_path", "editor/2/gone.pdf"}}};
     SaveCoordinator coordinator(repositories_, &guard_, [&] { return workspace_; });
     EXPECT_TRUE(coordinator.user_save(document_).ok);
     EXPECT_TRUE(workspace_.repository->load_document("INVOICE", "RE-1"));

@@ -62,6 +62,8 @@ TEST(Attachments, FollowTheirDocumentsToASharedDatabase)
     test::write_text(data.scratch() / "a/scan.pdf", "eins");
     test::write_text(data.scratch() / "b/scan.pdf", "zwei");
     test::write_text(get_data_dir() / "document_attachments/invoice/1/plan.pdf", "Plan");
+    test::write_text(get_data_dir() / "document_attachments/editor/2/foto.jpg", "Foto");
+    test::write_text(get_data_dir() / "artifacts/dunning_letters/M-1.pdf", "Mahnung");
     {
         auto db = database::open_connection(target_db, database::Access::write);
         db.exec("CREATE TABLE attachments (id INTEGER PRIMARY KEY, invoice_id, filename, external_uri)");
@@ -74,17 +76,23 @@ TEST(Attachments, FollowTheirDocumentsToASharedDatabase)
         db.exec("INSERT INTO document_attachments (attachment_id, owner_doc_type, owner_doc_id, "
                 "original_filename,"
                 " rel_path) VALUES ('d', 'INVOICE', '1', 'plan.pdf', 'invoice/1/plan.pdf')");
+        db.exec("INSERT INTO dunning_events (invoice_id, stage, action, artifact_ref_pdf)"
+                " VALUES ('1', 1, 'GENERATED', 'C:\\artifacts\\dunning_letters\\M-1.pdf')");
+        db.exec("INSERT INTO offers (offer_id, snapshot_json) VALUES ('AN-1',"
+                " '{\"attachments\": {\"items\": [{\"rel_path\": \"editor/2/foto.jpg\"}]}}')");
     }
     const auto report = migrate_external_attachments(get_db_path(), target_db, target_dir);
-    EXPECT_EQ(report.total_found, 4);
-    EXPECT_EQ(report.migrated, 2);
+    EXPECT_EQ(report.total_found, 6);
+    EXPECT_EQ(report.migrated, 4);
     EXPECT_EQ(report.missing.size(), 1u);
     EXPECT_EQ(report.errors.size(), 1u) << "another file of that name";
     EXPECT_EQ(test::read_text(target_dir / "attachments/INVOICE/7/scan.pdf"), "eins");
     EXPECT_EQ(test::read_text(target_dir / "document_attachments/invoice/1/plan.pdf"), "Plan");
+    EXPECT_EQ(test::read_text(target_dir / "document_attachments/editor/2/foto.jpg"), "Foto");
+    EXPECT_EQ(test::read_text(target_dir / "artifacts/dunning_letters/M-1.pdf"), "Mahnung");
     ASSERT_TRUE(report.report_path);
-    EXPECT_THAT(test::read_text(*report.report_path), HasSubstr("Migriert: 2\n"));
-    EXPECT_EQ(migrate_external_attachments(get_db_path(), target_db, target_dir).skipped, 2);
+    EXPECT_THAT(test::read_text(*report.report_path), HasSubstr("Migriert: 4\n"));
+    EXPECT_EQ(migrate_external_attachments(get_db_path(), target_db, target_dir).skipped, 4);
 }
 
 }

@@ -18,11 +18,13 @@ namespace {
 
 class ArchiveRows : public testing::Test {
 protected:
-    void save(const std::string& number, const std::string& date, const char* status)
+    void save(const std::string& number, const std::string& date, const char* status,
+        const char* variant = "STANDARD")
     {
         auto invoice = test::sample_invoice();
         invoice["doc"]["document_number"] = invoice["invoice"]["number"] = number;
         invoice["doc"]["document_date"] = invoice["invoice"]["issue_date"] = date;
+        invoice["invoice"]["invoice_variant"] = variant;
         sales::set_status(invoice, status);
         repository_.save_document_snapshot(invoice);
     }
@@ -57,6 +59,14 @@ TEST_F(ArchiveRows, OnlyFinalAndArchivedInvoicesAreListed)
     EXPECT_EQ(text_at(listing.rows[0], "pay"), "OVER");
     EXPECT_EQ(text_at(listing.rows[0], "dun"), "—");
     EXPECT_EQ(text_at(listing.rows[0], "amount"), "4782.14 EUR");
+}
+
+TEST_F(ArchiveRows, ACancellationTakesItsAmountBack)
+{
+    save("ST-1", "2026-01-01", "FINAL", "CANCELLATION_INVOICE");
+    const auto row = read_archive(repository_, &store_, nullptr, {}).rows.at(0);
+    EXPECT_EQ(text_at(row, "amount"), "-4782.14 EUR");
+    EXPECT_EQ(number_at(row, "amount_raw"), -4782.14);
 }
 
 TEST(ArchiveTexts, ALongXmlLineIsBrokenBetweenElements)

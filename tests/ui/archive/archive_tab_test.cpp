@@ -4,7 +4,7 @@
 #include "sales/rules/draft.h"
 #include "support/sample_documents.h"
 #include "ui/shell/main_window.h"
-#include "ui/shell/start/eula_store.h"
+#include "ui/shell/window_test.h"
 #include "ui/widgets/application.h"
 #include "ui/widgets/lists/document_list_view.h"
 
@@ -18,11 +18,10 @@ using orvedo::ui::test::child;
 
 namespace {
 
-class Archive : public ui::test::WidgetTest {
+class Archive : public ui::test::WindowTest {
 protected:
     Archive()
     {
-        mark_accepted();
         save("RE-1");
         window_.resize(1280, 720);
         window_.show();

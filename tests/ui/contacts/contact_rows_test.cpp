@@ -102,7 +102,7 @@ TEST_F(ContactFiguresTest, FiltersAndSortsContacts)
     parties::Customers(store_).upsert_customer({.customer_number = "K-8", .name = "Adler"});
     parties::Vendors(store_).upsert_vendor({.vendor_number = "L1", .name = "Holz", .city = "Ulm"});
     save(invoice("1", 100.0));
-    const auto contacts = read_contacts(store_, "Aktiv");
+    const auto contacts = read_contacts(store_, "Aktiv").contacts;
     const auto known = figures();
     const auto shown = [&](const ContactsSavedView& view, const ContactFigures* figures) {
         std::vector<std::string> names;
@@ -147,6 +147,20 @@ TEST_F(ContactStoreTest, NeverGivesANumberTwice)
     EXPECT_EQ(save_contact(store_, nullptr, vendor), "");
     EXPECT_EQ(save_contact(store_, &vendor, Vendor{.vendor_number = "L1", .name = "Holz & Co"}), "");
     EXPECT_THAT(save_contact(store_, nullptr, vendor), HasSubstr("„Holz & Co“"));
+}
+
+TEST_F(ContactStoreTest, KeepsWhatColleaguesHaveChangedOfAContact)
+{
+    parties::Customers customers(store_);
+    const Customer before{.customer_number = "K1", .name = "Müller", .email = "a@x"};
+    customers.upsert_customer({.customer_number = "K1", .name = "Müller", .email = "b@x", .phone = "0351"});
+    auto typed = before;
+    typed.name = "Müller GmbH";
+    EXPECT_EQ(save_contact(store_, &before, typed), "");
+    const auto stored = customers.find_customer("K1").value();
+    EXPECT_EQ(stored.name, "Müller GmbH");
+    EXPECT_EQ(stored.phone, "0351");
+    EXPECT_EQ(stored.email, "b@x");
 }
 
 TEST_F(ContactStoreTest, KeepsTheViewsOfColleagues)

@@ -4,7 +4,7 @@
 #include "foundation/json_access.h"
 #include "ui/contacts/contacts_tab.h"
 #include "ui/shell/main_window.h"
-#include "ui/shell/start/eula_store.h"
+#include "ui/shell/window_test.h"
 #include "ui/widgets/lists/document_list_view.h"
 
 #include <QComboBox>
@@ -20,11 +20,10 @@ using orvedo::ui::test::child;
 
 namespace {
 
-class Contacts : public ui::test::WidgetTest {
+class Contacts : public ui::test::WindowTest {
 protected:
     Contacts()
     {
-        mark_accepted();
         parties::Customers customers(store());
         customers.upsert_customer({.customer_number = "K1", .name = "Müller GmbH", .city = "Ulm"});
         customers.upsert_customer({.customer_number = "K2", .name = "Adler"});

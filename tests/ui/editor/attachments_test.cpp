@@ -6,9 +6,10 @@
 #include "pdf/export/attachment_store.h"
 #include "pdf/letter/specification.h"
 #include "sales/form/form_export.h"
+#include "ui/editor/dialogs/spec_dialog.h"
 #include "ui/editor/document_editor.h"
-#include "ui/editor/spec_dialog.h"
 #include "ui/shell/main_window.h"
+#include "ui/shell/window_test.h"
 
 #include <QClipboard>
 #include <QComboBox>
@@ -26,7 +27,7 @@ using testing::HasSubstr;
 
 namespace {
 
-class Attachments : public ui::test::WidgetTest {
+class Attachments : public ui::test::WindowTest {
 protected:
     std::filesystem::path file(const char* name) const
     {
@@ -112,7 +113,7 @@ TEST_F(AttachmentsInEditor, ListFollowsTheDocumentAndChangesIt)
 
 TEST_F(AttachmentsInEditor, TakesInACopiedPictureAndLetsItGo)
 {
-    SpecDialog dialog(editor_);
+    SpecDialog dialog(editor_, editor_.window());
     QApplication::clipboard()->clear();
     const auto copy = [&] { child<QPushButton>(dialog, "from_clipboard")->click(); };
     EXPECT_THAT(accept_messages(copy), HasSubstr("Kein Bild in der Zwischenablage"));

@@ -4,6 +4,7 @@
 #include "ui/editor/autosave.h"
 #include "ui/editor/document_editor.h"
 #include "ui/shell/main_window.h"
+#include "ui/shell/window_test.h"
 
 #include <gmock/gmock.h>
 
@@ -13,7 +14,7 @@ using testing::HasSubstr;
 
 namespace {
 
-class AutosaveTest : public ui::test::WidgetTest {
+class AutosaveTest : public ui::test::WindowTest {
 protected:
     AutosaveTest()
         : window_({{"Dokumenteditor",

@@ -169,7 +169,6 @@ TEST_F(DocumentEditorTest, EveryFieldSurvivesSavingAndLoading)
     EXPECT_EQ(typed["due_date"], typed["payment_due_date"]);
     typed.erase("valid_until");
 
-    answer({"message_ok"}); // replace the stored document
     ASSERT_TRUE(editor_.save(*repository_));
     const auto saved = editor_.form();
     ASSERT_TRUE(editor_.close_open_document());
@@ -239,37 +238,53 @@ TEST_F(DocumentEditorTest, AMissingNumberIsGeneratedWhenTheUserWants)
     EXPECT_NE(editor_.form().doc_number, first);
 }
 
-TEST_F(DocumentEditorTest, AFailedSaveIsOfferedAtTheNextStart)
+TEST_F(DocumentEditorTest, AFailedSaveIsOfferedAtTheNextStartAndLogin)
 {
-    {
-        auto db = database::open_connection(repository_->db_path(), database::Access::write);
-        db.exec("CREATE TRIGGER full BEFORE INSERT ON snapshots BEGIN SELECT RAISE(ABORT, 'disk full'); END");
-        start_invoice("RE-9");
-        answer({"message_ok", "message_ok"});
-        EXPECT_FALSE(editor_.save(*repository_));
-        db.exec("DROP TRIGGER full");
-    }
-    editor_.new_document("INVOICE");
-    answer({"message_ok"});
-    editor_.on_started();
-    EXPECT_EQ(editor_.form().doc_number, "RE-9");
-    EXPECT_TRUE(editor_.has_unsaved_changes());
-    EXPECT_EQ(sales::recovery_copies(*repository_).size(), 1u) << "it is still not saved";
+    const auto start = [&] {
+        answer({"message_ok"});
+        editor_.on_started();
+    };
+    const auto log_in = [&] {
+        app_.team.auth.user_id = "1";
+        app_.team.auth.role = "editor";
+        editor_.on_team_changed();
+        answer({"message_ok"});
+        QCoreApplication::processEvents();
+    };
+    for (const auto& [number, come_back] :
+        {std::pair<const char*, std::function<void()>>("RE-8", start), {"RE-9", log_in}}) {
+        {
+            auto db = database::open_connection(repository_->db_path(), database::Access::write);
+            db.exec(
+                "CREATE TRIGGER full BEFORE INSERT ON snapshots BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+            start_invoice(number);
+            answer({"message_ok", "message_ok"});
+            EXPECT_FALSE(editor_.save(*repository_));
+            db.exec("DROP TRIGGER full");
+        }
+        editor_.new_document("INVOICE");
+        come_back();
+        EXPECT_EQ(editor_.form().doc_number, number);
+        EXPECT_TRUE(editor_.has_unsaved_changes());
+        EXPECT_EQ(sales::recovery_copies(*repository_).size(), 1u) << "it is still not saved";
 
-    ASSERT_TRUE(editor_.save(*repository_));
-    EXPECT_TRUE(sales::recovery_copies(*repository_).empty());
+        ASSERT_TRUE(editor_.save(*repository_));
+        EXPECT_TRUE(sales::recovery_copies(*repository_).empty());
+    }
 }
 
 TEST_F(DocumentEditorTest, AnotherDocumentIsNeverReplacedUnasked)
 {
     start_invoice("RE-1");
     ASSERT_TRUE(editor_.save(*repository_));
+    editor_.change_form([](sales::EditorForm& form) { form.invoice_note = "Schlüssel beim Nachbarn"; });
+    ASSERT_TRUE(editor_.save(*repository_)) << "it is the same document";
     start_invoice("RE-1");
     answer({"message_cancel"});
     EXPECT_FALSE(editor_.save(*repository_));
 
-    // "No" keeps it and takes another number.
-    answer({"message_no"});
+    // The first answer keeps it and takes another number.
+    answer({"message_ok"});
     QTimer prompt_opens;
     QObject::connect(&prompt_opens, &QTimer::timeout, [&] {
         auto* prompt = QApplication::activeModalWidget();
@@ -350,13 +365,18 @@ TEST_F(DocumentEditorTest, AnUnreadablePriceComesOnNoDocument)
     EXPECT_FALSE(repository_->document_exists("INVOICE", "RE-1"));
 }
 
-TEST_F(DocumentEditorTest, APdfLeavesItsDateInTheDocument)
+TEST_F(DocumentEditorTest, ADocumentWithoutADateIsOfTodayAndSaysSo)
 {
     start_invoice("RE-1");
     type("doc_date", "");
     answer({"message_cancel"}); // the question whether to save it
     editor_.generate_pdf();
     EXPECT_EQ(editor_.form().doc_date, to_iso(today()));
+
+    type("doc_date", "");
+    ASSERT_TRUE(editor_.save(*repository_));
+    EXPECT_EQ(editor_.form().doc_date, to_iso(today())) << "once it is final, nothing can complete it";
+    EXPECT_FALSE(editor_.has_unsaved_changes());
 }
 
 TEST_F(DocumentEditorTest, DownPaymentsAreSettledInTheTotals)

@@ -1,3 +1,4 @@
+#include "ui/shell/window_test.h"
 #include "ui/widgets/application.h"
 
 #include "foundation/json_access.h"
@@ -9,7 +10,7 @@
 using namespace orvedo;
 using namespace orvedo::ui;
 
-class Draft : public ui::test::WidgetTest {
+class Draft : public ui::test::WindowTest {
 protected:
     App window_{{{"Dokumenteditor",
         [](AppContext& app, QWidget* parent) { return new DocumentEditor(app, parent); }}}};

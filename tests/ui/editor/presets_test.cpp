@@ -3,6 +3,7 @@
 #include "ui/editor/document_editor.h"
 #include "ui/editor/presets.h"
 #include "ui/shell/main_window.h"
+#include "ui/shell/window_test.h"
 
 #include <QLineEdit>
 #include <gmock/gmock.h>
@@ -15,7 +16,7 @@ using testing::HasSubstr;
 
 namespace {
 
-class Presets : public ui::test::WidgetTest {
+class Presets : public ui::test::WindowTest {
 protected:
     Presets() { editor_.new_document("INVOICE"); }
 

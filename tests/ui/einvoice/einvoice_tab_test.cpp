@@ -5,7 +5,7 @@
 #include "ui/editor/document_editor.h"
 #include "ui/einvoice/einvoice_tab.h"
 #include "ui/shell/main_window.h"
-#include "ui/shell/start/eula_store.h"
+#include "ui/shell/window_test.h"
 #include "ui/widgets/application.h"
 #include "ui/widgets/look/controls.h"
 
@@ -19,7 +19,7 @@ using orvedo::ui::test::child;
 
 namespace {
 
-class EInvoiceTabTest : public ui::test::WidgetTest {
+class EInvoiceTabTest : public ui::test::WindowTest {
 protected:
     EInvoiceTabTest()
         : window_({{"Dokumenteditor",
@@ -52,10 +52,6 @@ protected:
     }
     static std::string number() { return orvedo::test::sample_invoice()["doc"]["document_number"]; }
 
-    // No question stands in the way of a test that takes its time.
-    struct AcceptedLicence {
-        AcceptedLicence() { mark_accepted(); }
-    } licence_;
     App window_;
     DocumentEditor& editor_;
     EInvoiceTab& tab_;
@@ -131,11 +127,9 @@ TEST_F(EInvoiceTabTest, AWrongFieldIsMarkedUntilItIsMended)
     enter_form();
     auto* phone = field("supplier_contact_phone");
     phone->setText("");
-    QTest::qWait(500);
-    EXPECT_TRUE(is_invalid(phone));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return is_invalid(phone); }));
     phone->setText("02999 4410");
-    QTest::qWait(500);
-    EXPECT_FALSE(is_invalid(phone));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !is_invalid(phone); }));
 }
 
 TEST_F(EInvoiceTabTest, AnInvoiceIsHandedOverWithItsWayBack)

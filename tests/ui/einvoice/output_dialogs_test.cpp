@@ -10,7 +10,7 @@
 #include "ui/editor/document_editor.h"
 #include "ui/einvoice/einvoice_tab.h"
 #include "ui/shell/main_window.h"
-#include "ui/shell/start/eula_store.h"
+#include "ui/shell/window_test.h"
 #include "ui/widgets/application.h"
 
 #include <QFileDialog>
@@ -29,7 +29,7 @@ namespace {
 namespace fs = std::filesystem;
 using testing::HasSubstr;
 
-class EInvoiceOutput : public ui::test::WidgetTest {
+class EInvoiceOutput : public ui::test::WindowTest {
 protected:
     EInvoiceOutput()
     {
@@ -40,7 +40,6 @@ protected:
     // In a window with the stored invoice. Answers what the messages said; each gets its last button.
     std::string press(const char* command, const fs::path& target)
     {
-        mark_accepted();
         App window({{"Dokumenteditor",
                         [](AppContext& app, QWidget* parent) { return new DocumentEditor(app, parent); }},
             {"E-Rechnung",

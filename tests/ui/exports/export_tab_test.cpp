@@ -6,7 +6,7 @@
 #include "sales/store/sales_repository.h"
 #include "ui/exports/package_dialogs.h"
 #include "ui/shell/main_window.h"
-#include "ui/shell/start/eula_store.h"
+#include "ui/shell/window_test.h"
 #include "ui/widgets/application.h"
 #include "ui/widgets/lists/document_list_view.h"
 
@@ -28,12 +28,11 @@ namespace {
 
 using testing::HasSubstr;
 
-class Exports : public ui::test::WidgetTest {
+class Exports : public ui::test::WindowTest {
 protected:
     Exports()
     {
         QApplication::setAttribute(Qt::AA_DontUseNativeDialogs);
-        mark_accepted();
         SettingsStore settings(get_config_path());
         settings.set_settings({{"datev.extf700.advisor_number", "12345"},
             {"datev.extf700.client_number", "54321"}, {"datev.extf700.account_length", 4}});

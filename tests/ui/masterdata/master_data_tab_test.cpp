@@ -201,6 +201,24 @@ TEST_F(MasterData, KeepsACustomerThroughSaveDeleteAndRestore)
     EXPECT_EQ(parties::Customers(*app_.store).list_customers().size(), 1u);
 }
 
+TEST_F(MasterData, TakesACustomerByKeyboardAlone)
+{
+    tab_->show();
+    tab_->activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(tab_.get()));
+    auto* heading = child<QPushButton>(*tab_, "arrow"); // the customer's comes first
+    heading->setFocus();
+    QTest::keyClick(heading, Qt::Key_Space);
+    auto* first = child<QLineEdit>(*tab_, "customer_number");
+    EXPECT_EQ(QApplication::focusWidget(), first);
+    QTest::keyClicks(first, "K-7");
+    answers_ = {{"save", "Holtmoor"}, {"message_ok"}};
+    QObject waiting;
+    wait_for_dialog(&waiting);
+    QTest::keyClick(first, Qt::Key_S, Qt::ControlModifier);
+    EXPECT_EQ(parties::Customers(*app_.store).find_customer("K-7")->name, "Holtmoor");
+}
+
 TEST_F(MasterData, KeepsWhatAColleagueHasChangedMeanwhile)
 {
     parties::Customers customers(*app_.store);

@@ -6,7 +6,7 @@
 #include "ui/review/received_actions.h"
 #include "ui/review/received_page.h"
 #include "ui/shell/main_window.h"
-#include "ui/shell/start/eula_store.h"
+#include "ui/shell/window_test.h"
 #include "ui/widgets/application.h"
 
 #include <QLabel>
@@ -18,7 +18,7 @@ using orvedo::ui::test::child;
 
 namespace {
 
-class ReceivedPageTest : public ui::test::WidgetTest {
+class ReceivedPageTest : public ui::test::WindowTest {
 protected:
     ReceivedPageTest()
         : window_({{"E-Rechnung",
@@ -40,9 +40,6 @@ protected:
     std::shared_ptr<database::SQLiteStore> store() { return window_.repositories().repo(); }
     QPushButton* button(const char* name) const { return child<QPushButton>(page_, name); }
 
-    struct AcceptedLicence {
-        AcceptedLicence() { mark_accepted(); }
-    } licence_;
     App window_;
     ReceivedInvoicePage& page_;
 };

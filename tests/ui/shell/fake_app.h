@@ -4,6 +4,7 @@
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/dispatcher.h"
 
+#include <algorithm>
 #include <map>
 #include <memory>
 
@@ -24,12 +25,17 @@ public:
     bool may_write() const override { return writable; }
     std::shared_ptr<const database::MultiUserState> multi_user_state() const override
     {
-        return std::make_shared<const database::MultiUserState>();
+        return std::make_shared<const database::MultiUserState>(team);
     }
     database::Repositories& repositories() override { return repositories_; }
     UiDispatcher& dispatcher() override { return dispatcher_; }
     void notify(const QString& message, Notice) override { notices << message; }
     bool confirm_discard_if_needed(const QString&) override { return true; }
+    bool show_tab(const QWidget& tab) override
+    {
+        return std::ranges::any_of(
+            tabs, [&](const auto& entry) { return entry.second == &tab && select_tab(entry.first); });
+    }
     bool select_tab(const QString& label) override
     {
         shown_tab = label;
@@ -57,13 +63,11 @@ public:
     void set_pdf_language(const QString&) override { }
     QString resolve_default_export_dir(const QString& fallback) override { return fallback; }
     void open_file(const QString&) override { }
-    DocumentEditorAccess* document_editor() override
-    {
-        return neighbour<DocumentEditorAccess>();
-    }
+    DocumentEditorAccess* document_editor() override { return neighbour<DocumentEditorAccess>(); }
 
     std::shared_ptr<database::SQLiteStore> store;
     std::map<QString, QWidget*> tabs;
+    database::MultiUserState team;
     bool writable = true;
     QStringList notices;
     QString shown_tab;

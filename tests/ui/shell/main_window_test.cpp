@@ -7,7 +7,7 @@
 #include "ui/shell/keys.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/mode_control.h"
-#include "ui/shell/start/eula_store.h"
+#include "ui/shell/window_test.h"
 
 #include <QLabel>
 #include <QLineEdit>
@@ -79,10 +79,8 @@ private:
     AppContext& app_;
 };
 
-class MainWindow : public ui::test::WidgetTest {
+class MainWindow : public ui::test::WindowTest {
 protected:
-    MainWindow() { mark_accepted(); }
-
     void open()
     {
         window_ = std::make_unique<App>(factories_);
@@ -317,6 +315,10 @@ TEST_F(MainWindow, KeysBelongToTheFieldThatIsTypedIn)
     EXPECT_EQ(window_->current_tab(), "Dokumenteditor");
     QTest::keyClick(field, Qt::Key_P, Qt::ControlModifier);
     EXPECT_EQ(editor().pdfs, 1) << "no field has a use for it";
+    QTest::keyClick(field, Qt::Key_Tab, Qt::ControlModifier);
+    EXPECT_EQ(window_->current_tab(), "Kontakte");
+    QTest::keyClick(window_.get(), Qt::Key_Backtab, Qt::ControlModifier | Qt::ShiftModifier);
+    EXPECT_EQ(window_->current_tab(), "Dokumenteditor");
     button->setFocus();
 
     int replaced = 0;

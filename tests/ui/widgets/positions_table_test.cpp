@@ -3,6 +3,7 @@
 #include "ui/widgets/positions/position_line.h"
 #include "ui/widgets/positions/positions_table.h"
 
+#include <QBoxLayout>
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
@@ -142,6 +143,35 @@ TEST_F(Positions, CopiesStandAtTheEndAndForThemselves)
     table_.paste_row(1);
     EXPECT_EQ(total(0), QStringLiteral("100,00"));
     EXPECT_EQ(total(2), QStringLiteral("90,00"));
+}
+
+TEST_F(Positions, TabComesInAndGoesOnToWhatFollows)
+{
+    QWidget window;
+    QVBoxLayout column(&window);
+    QLineEdit before;
+    PositionsTable table;
+    QLineEdit after;
+    for (QWidget* widget : std::initializer_list<QWidget*>{&before, &table, &after})
+        column.addWidget(widget);
+    table.set_data({position("A", 1, 1), position("B", 1, 1)}); // its lines are younger than the last field
+    window.show();
+    QApplication::setActiveWindow(&window);
+    before.setFocus();
+    const auto press = [](Qt::Key key, int times) {
+        for (int i = 0; i < times; ++i)
+            QTest::keyClick(QApplication::focusWidget(), key);
+    };
+    press(Qt::Key_Tab, 2 * 7 + 1);
+    EXPECT_EQ(QApplication::focusWidget(), &after);
+    press(Qt::Key_Backtab, 1);
+    EXPECT_TRUE(table.isAncestorOf(QApplication::focusWidget()));
+    press(Qt::Key_Backtab, 2 * 7);
+    EXPECT_EQ(QApplication::focusWidget(), &before);
+
+    auto* description = child<QPlainTextEdit>(table, "description");
+    QTest::mouseClick(description->viewport(), Qt::LeftButton);
+    EXPECT_EQ(QApplication::focusWidget(), description);
 }
 
 TEST_F(Positions, TabWalksThroughTheRowsInTheirOrder)

@@ -1,3 +1,4 @@
+#include "ui/shell/window_test.h"
 #include "ui/widgets/application.h"
 
 #include "foundation/json_access.h"
@@ -42,7 +43,7 @@ public:
     Json draft;
 };
 
-class EditorIntegration : public ui::test::WidgetTest {
+class EditorIntegration : public ui::test::WindowTest {
 protected:
     void save_offer(const char* status)
     {
@@ -73,7 +74,7 @@ protected:
 TEST_F(EditorIntegration, ConvertsAFinalOfferOnly)
 {
     save_offer("DRAFT");
-    answer("message_ok", "auf 'FINAL'");
+    answer("message_ok", "„Final“");
     EXPECT_FALSE(integration_.create_from_template_with_status_validation("OFFER", "AN-7", "OC"));
     EXPECT_TRUE(editor_.draft.is_null());
 

@@ -4,6 +4,8 @@
 #include "foundation/settings/binding_context.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
+#include "support/sample_documents.h"
+#include "ui/workflow/document_info.h"
 
 #include <gmock/gmock.h>
 
@@ -86,4 +88,16 @@ TEST_F(WorkflowRows, MarkWhatExistsBesideEachDocument)
         EXPECT_EQ(text_at(row, "amount"), "119.00 EUR");
         EXPECT_EQ(text_at(row, "status"), "Entwurf");
     }
+}
+
+TEST_F(WorkflowRows, ACancellationNamesTheInvoiceThatItCancels)
+{
+    auto cancellation = test::sample_invoice();
+    cancellation["invoice"]["preceding_number"] = "RE-1";
+    repository_.save_document_snapshot(cancellation);
+    const auto info = read_document_info(
+        repository_, nullptr, {{"doc_type", "INVOICE"}, {"id", text_at(cancellation, "invoice.number")}});
+    const auto line = std::ranges::find(info.lines, "Quelle Rechnung:", &InfoLine::caption);
+    ASSERT_NE(line, info.lines.end());
+    EXPECT_EQ(line->value, "RE-1");
 }

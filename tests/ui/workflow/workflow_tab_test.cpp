@@ -6,8 +6,9 @@
 #include "sales/store/sales_repository.h"
 #include "support/sample_documents.h"
 #include "ui/shell/main_window.h"
-#include "ui/shell/start/eula_store.h"
+#include "ui/shell/window_test.h"
 #include "ui/widgets/lists/document_list_view.h"
+#include "ui/workflow/document_filter.h"
 #include "ui/workflow/workflow_tab.h"
 
 #include <QComboBox>
@@ -50,11 +51,10 @@ public:
     Json opened;
 };
 
-class Workflow : public ui::test::WidgetTest {
+class Workflow : public ui::test::WindowTest {
 protected:
     Workflow()
     {
-        mark_accepted();
         save("INVOICE", "RE-1", "DRAFT");
         save("OFFER", "AN-1", "FINAL");
         window_.resize(1280, 720);
@@ -252,6 +252,11 @@ TEST_F(Workflow, ShowsTheInvoicesOfOneCustomerAndTheWayBack)
     target.apply_navigation_payload({{"action", "contacts_customer_invoices"}});
     EXPECT_FALSE(QTest::qWaitFor([&] { return list().shown_count() != 2; }, 100));
     target.apply_navigation_payload({{"action", "contacts_customer_invoices"}, {"customer_number", "K-1"}});
+    EXPECT_TRUE(shows(0));
+    const auto way_back = tab_.findChild<DocumentFilter*>()->state();
+    target.apply_navigation_payload({{"filter_type", "Rechnungen"}, {"filter_status", "all"}});
+    EXPECT_TRUE(shows(1));
+    target.apply_navigation_payload(way_back);
     EXPECT_TRUE(shows(0));
     target.apply_navigation_payload(
         {{"filter_type", "Angebote"}, {"filter_status", "all"}, {"invoice_number", "AN-1"}});

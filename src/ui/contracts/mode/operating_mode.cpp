@@ -151,6 +151,8 @@ bool is_shared_db_read_only(const RuntimeMode& state)
 
 std::string format_reader_text(const Json& lock_info, bool stale)
 {
+    if (!get(lock_info, "actor").is_object())
+        return "Nur Lesen - niemand schreibt gerade";
     const auto owner = format_lock_owner(lock_info);
     return stale ? "Nur Lesen - verwaistes Lock erkannt (" + owner + ")"
                  : "Nur Lesen - gesperrt durch " + owner;

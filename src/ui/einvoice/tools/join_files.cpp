@@ -1,8 +1,8 @@
 #include "ui/einvoice/tools/join_files.h"
 
 #include "einvoice/outgoing/zugferd_run.h"
+#include "foundation/files/file_copy.h"
 #include "foundation/safe_path.h"
-#include "sales/files/stored_file.h"
 #include "ui/contracts/app_context.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
@@ -48,7 +48,7 @@ void join_chosen_files(AppContext& app, QWidget* window)
     if (!result.ok)
         return notify_error("Hybrid-PDF fehlgeschlagen", to_qt(result.message), window);
     try {
-        sales::copy_file_atomic(result.file, target);
+        copy_file_atomic(result.file, target);
     } catch (const std::exception& error) {
         return notify_error("Hybrid-PDF fehlgeschlagen",
             "Die Datei konnte nicht gespeichert werden:\n" + to_qt(error.what()), window);

@@ -69,7 +69,7 @@ DunningDialog::DunningDialog(AppContext& app, Invoice invoice, QWidget* parent)
     stage_->setCurrentIndex(invoice_.stage - 1);
     interest_mode_->addItem("Aus", int(InterestMode::off));
     if (settings_.allow_interest_amount)
-        interest_mode_->addItem("Betrag (EUR)", int(InterestMode::amount));
+        interest_mode_->addItem(to_qt("Betrag (" + invoice_.currency + ")"), int(InterestMode::amount));
     interest_mode_->addItem("Zinssatz p.a. (%)", int(InterestMode::annual_rate));
 
     auto* column = new QVBoxLayout(this);
@@ -125,7 +125,7 @@ QWidget* DunningDialog::build_form()
     auto* form = new FormColumn;
     form->add("Mahnstufe", side_by_side({stage_, reload}));
     form->add("Neue Zahlungsfrist", side_by_side({deadline_}));
-    form->add("Mahngebühr (EUR)", side_by_side({fee_}));
+    form->add(to_qt("Mahngebühr (" + invoice_.currency + ")"), side_by_side({fee_}));
     interest_->setFixedWidth(88);
     form->add("Verzugszinsen", side_by_side({interest_mode_, interest_, interest_days_}));
     form->add("Einleitungstext", intro_);

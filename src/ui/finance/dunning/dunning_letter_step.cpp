@@ -1,20 +1,39 @@
 #include "ui/finance/dunning/dunning_letter_step.h"
 
 #include "finance/dunning/dunning_events.h"
-#include "finance/open_items/open_items.h"
+#include "finance/matching/reconciliation_queue.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "sales/document/lifecycle.h"
 #include "ui/contracts/app_context.h"
 #include "ui/finance/dunning/dunning_pdf.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
+
+#include <fmt/format.h>
 
 namespace orvedo::ui {
 
 namespace {
 
 const Logger LOG("dunning");
+
+// The bank has the money already, but nobody has said what it is for.
+bool is_wanted_in_spite_of_payment(const std::shared_ptr<database::SQLiteStore>& store,
+    const std::shared_ptr<sales::SalesRepository>& repository, const std::string& invoice_id, QWidget* parent)
+{
+    std::optional<finance::TransactionRow> payment;
+    run_with_progress(parent, "Zahlungen werden geprüft …",
+        [&] { payment = finance::find_waiting_payment(*store, *repository, invoice_id); });
+    return !payment
+        || notify_confirm("Zahlung vorhanden",
+            to_qt(fmt::format("Zu dieser Rechnung passt eine Zahlung, die noch nicht zugeordnet "
+                              "ist:\n\n{} | {:.2f} {}\n{}\n\nTrotzdem mahnen?",
+                payment->booking_date, payment->amount, payment->currency,
+                finance::party_and_purpose(*payment))),
+            parent, {.loses_data = true});
+}
 
 bool produce(
     AppContext& app, const std::string& invoice_id, const finance::LetterTerms& terms, QWidget* parent)
@@ -37,6 +56,9 @@ bool produce(
         !problem.empty())
         return refuse(to_qt(problem));
 
+    if (!is_wanted_in_spite_of_payment(store, repository, invoice_id, parent))
+        return false;
+
     finance::DunningEvents events(*store);
     const auto context = finance::build_dunning_context(*snapshot,
         {invoice_id, item->number, item->payment.open(),
@@ -48,8 +70,9 @@ bool produce(
     const auto figure = [&](const char* key) { return Decimal::from_double(number_at(context, key)); };
     events.log_letter(
         {invoice_id, terms.stage, figure("dunning.fee_amount"), figure("dunning.interest_amount"),
-            figure("dunning.total_due"), terms.deadline, *pdf},
+            figure("dunning.total_due"), terms.deadline, pdf->copy},
         finance::read_dunning_settings().days());
+    offer_to_open(app, parent, *pdf);
     return true;
 }
 

@@ -28,17 +28,9 @@ QString ask_for_pdf(AppContext& app, QWidget* window, const QString& title, cons
     return path;
 }
 
-void offer_to_open(AppContext& app, QWidget* window, const QString& path)
-{
-    if (notify_confirm("PDF erstellt",
-            "PDF erfolgreich erstellt:\n" + path + "\n\nMöchten Sie die Datei öffnen?", window,
-            {.kind = NoticeKind::success}))
-        app.open_file(path);
 }
 
-}
-
-std::optional<std::filesystem::path> generate_dunning_pdf(AppContext& app, QWidget* window, Json context)
+std::optional<DunningPdf> generate_dunning_pdf(AppContext& app, QWidget* window, Json context)
 {
     const auto letter = finance::read_dunning_letter(context);
     const auto title = QString("Mahnung (Stufe %1) speichern unter").arg(letter.stage);
@@ -62,9 +54,7 @@ std::optional<std::filesystem::path> generate_dunning_pdf(AppContext& app, QWidg
         return {};
     }
     try {
-        const auto copy = finance::keep_dunning_copy(path, letter);
-        offer_to_open(app, window, chosen);
-        return copy;
+        return DunningPdf{path, finance::keep_dunning_copy(path, letter)};
     } catch (const std::exception& e) {
         LOG.error("Failed to copy to artifact store: {}", e.what());
         notify_error("Systemfehler",
@@ -74,6 +64,15 @@ std::optional<std::filesystem::path> generate_dunning_pdf(AppContext& app, QWidg
             window);
         return {};
     }
+}
+
+void offer_to_open(AppContext& app, QWidget* window, const DunningPdf& pdf)
+{
+    const auto path = to_qt(from_path(pdf.file));
+    if (notify_confirm("PDF erstellt",
+            "PDF erfolgreich erstellt:\n" + path + "\n\nMöchten Sie die Datei öffnen?", window,
+            {.kind = NoticeKind::success}))
+        app.open_file(path);
 }
 
 }

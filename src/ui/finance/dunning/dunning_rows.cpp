@@ -48,7 +48,7 @@ DunningMode dunning_mode_from(const std::string& text)
 
 std::vector<ColumnDef> dunning_columns()
 {
-    return {{.id = "number", .label = "Rechnung", .width = 150, .min_width = 90},
+    return {{.id = "number", .label = "Rechnung", .width = 116, .min_width = 90},
         {.id = "customer", .label = "Kunde", .width = 168, .min_width = 120},
         {.id = "due_date", .label = "Fällig", .width = 97, .min_width = 80},
         {.id = "overdue_days",
@@ -58,7 +58,7 @@ std::vector<ColumnDef> dunning_columns()
             .anchor = Anchor::center},
         sorted_by({.id = "open_amount",
                       .label = "Offen (€)",
-                      .width = 78,
+                      .width = 96,
                       .min_width = 78,
                       .anchor = Anchor::right},
             "open_raw"),
@@ -106,11 +106,11 @@ std::vector<InfoLine> describe_dunning_item(const finance::DunningItem& item)
 
 std::vector<ColumnDef> dunning_history_columns()
 {
-    return {{.id = "created", .label = "Datum/Zeit", .width = 130, .sortable = false},
-        {.id = "stage", .label = "Stufe", .width = 60, .anchor = Anchor::center, .sortable = false},
-        {.id = "total_due", .label = "Betrag", .width = 100, .anchor = Anchor::right, .sortable = false},
-        {.id = "deadline", .label = "Frist", .width = 90, .anchor = Anchor::center, .sortable = false},
-        {.id = "action", .label = "Aktion", .width = 100, .sortable = false, .stretch = true}};
+    return {{.id = "created", .label = "Datum/Zeit", .width = 138, .sortable = false},
+        {.id = "stage", .label = "Stufe", .width = 50, .anchor = Anchor::center, .sortable = false},
+        {.id = "total_due", .label = "Betrag", .width = 102, .anchor = Anchor::right, .sortable = false},
+        {.id = "deadline", .label = "Frist", .width = 94, .anchor = Anchor::center, .sortable = false},
+        {.id = "action", .label = "Aktion", .width = 60, .sortable = false, .stretch = true}};
 }
 
 std::vector<Json> dunning_history_rows(
@@ -121,7 +121,8 @@ std::vector<Json> dunning_history_rows(
         rows.push_back({{"created", replace_all(event.created_at.substr(0, 16), "T", " ")},
             {"stage", stage_text(event.stage)},
             {"total_due", event.total_due ? event.total_due->to_fixed(2) + " " + currency : "-"},
-            {"deadline", text_or(event.deadline, "-")}, {"action", text_or(event.action, "-")},
+            {"deadline", text_or(event.deadline, "-")},
+            {"action", event.action == "GENERATED" ? "Erstellt" : text_or(event.action, "-")},
             {"pdf", from_path(event.pdf)}});
     return rows;
 }

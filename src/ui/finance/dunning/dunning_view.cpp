@@ -89,7 +89,10 @@ QWidget* DunningView::build_panel()
         grid->addWidget(button, int(commands_.size()) / 2, int(commands_.size()) % 2);
         commands_.push_back(button);
     };
-    add(make_button("refresh_history", "Historie aktualisieren", Tone::quiet), [this] { read_letters(); });
+    add(make_button("refresh_history", "Historie aktualisieren", Tone::quiet), [this] {
+        tells_of_empty_history_ = true;
+        read_letters();
+    });
     add(make_button("open_last_letter", "Letzte Mahnung öffnen", Tone::quiet),
         [this] { open_last_letter(); });
     add(make_button("standard_letter", "Standardmahnung", Tone::normal, Emphasis::filled),
@@ -214,6 +217,8 @@ void DunningView::show_letters(const Letters& letters)
     panel_->load_pdf(to_qt(letters.invoice_pdf));
     panel_->load_pdf(to_qt(last_letter_), LETTER);
     hint_->setText(to_qt(letters.hint));
+    if (std::exchange(tells_of_empty_history_, false) && letters.events.empty())
+        notify_info(HISTORY, "Bisher keine Mahnereignisse für diese Rechnung.", this);
 }
 
 void DunningView::send_standard_letter()

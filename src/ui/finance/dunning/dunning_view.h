@@ -58,6 +58,7 @@ private:
     std::vector<finance::DunningItem> items_;
     std::string selected_;
     std::string last_letter_;
+    bool tells_of_empty_history_ = false; // the user has asked for it
     LatestRead letters_reader_;
     LatestRead list_reader_;
 };

@@ -95,6 +95,13 @@ std::string MetadataEditor::document_id() const
     return text_at(document_, "id");
 }
 
+void MetadataEditor::reject()
+{
+    if (input_ == finance::receipt_input(document_)
+        || notify_confirm("Schließen", "Änderungen verwerfen?", this, {.loses_data = true}))
+        QDialog::reject();
+}
+
 void MetadataEditor::save()
 {
     const auto store = app_.repositories().repo();
@@ -114,7 +121,7 @@ void MetadataEditor::save()
         return;
     }
     const auto id = document_id();
-    close();
+    accept();
     app_.received_document_changed(id);
 }
 

@@ -17,6 +17,8 @@ public:
     MetadataEditor(AppContext& app, const Json& document, const std::string& file_name, QWidget* parent);
 
     std::string document_id() const;
+    // Asks before it drops what was typed.
+    void reject() override;
 
 private:
     void save();

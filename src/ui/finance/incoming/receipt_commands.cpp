@@ -60,6 +60,11 @@ parties::Vendor vendor_prefill(const database::SQLiteStore& store, const Json& d
     return vendor;
 }
 
+bool ReceiptCommands::may_write(const char* action)
+{
+    return app_.ensure_shared_db_write_allowed(QString(action), parent_);
+}
+
 bool ReceiptCommands::write(const char* action, const char* failure,
     const std::function<void(database::SQLiteStore& store)>& work, QWidget* parent)
 {
@@ -135,6 +140,8 @@ bool ReceiptCommands::remove(const Receipt& receipt)
         notify_warning("Löschen nicht möglich", to_qt(refusal), parent_);
         return false;
     }
+    if (!may_write("Eingang löschen"))
+        return false;
     const auto question = "Soll der Eingang „" + receipt.file_name + "“ ("
         + finance::vendor_text(receipt.document)
         + ") inklusive zugehöriger Verknüpfungen und Artefakt-Referenzen gelöscht werden?";
@@ -164,7 +171,7 @@ void ReceiptCommands::open_in_einvoices(const Receipt& receipt)
     if (!einvoices)
         return;
     push_way_back(app_, receipt);
-    app_.select_tab("E-Rechnung");
+    app_.show_neighbour<EInvoiceAccess>();
     if (!einvoices->open_received(receipt.id()))
         notify_warning(HINT, "E-Rechnungs-Eingang konnte nicht geöffnet werden.", parent_);
 }
@@ -210,6 +217,8 @@ void ReceiptCommands::make_vendor(const Receipt& receipt)
 
 void ReceiptCommands::assign_vendor(const Receipt& receipt)
 {
+    if (!may_write("Lieferant zuordnen"))
+        return;
     const auto vendor = open_contact_picker(parent_, app_.repositories().repo(), ContactTypes::vendors);
     if (!vendor)
         return;
@@ -242,6 +251,8 @@ void ReceiptCommands::copy_from_payment(const Receipt& receipt)
             title, "In der verknüpften Bankbuchung sind keine übernehmbaren Daten vorhanden.", parent_);
         return;
     }
+    if (!may_write("Daten aus Bankbuchung übernehmen"))
+        return;
     const auto amount = payment->amount ? fmt::format("{:.2f}", *payment->amount) : std::string();
     const auto question = fmt::format("Verknüpfte Bankbuchung: {}\nGegenpartei -> Lieferant (roh): {}\n"
                                       "Währung: {}\nBetrag (optional): {}\n\n"
@@ -282,7 +293,8 @@ void ReceiptCommands::unlink(const Receipt& receipt, const Json& payment)
         notify_info("Info", "Bitte eine Bankbuchung in der Liste markieren.", parent_);
         return;
     }
-    if (!notify_confirm("Zuordnung löschen", "Möchten Sie diese Zuordnung entfernen?", parent_))
+    if (!may_write("Zuordnung löschen")
+        || !notify_confirm("Zuordnung löschen", "Möchten Sie diese Zuordnung entfernen?", parent_))
         return;
     if (write("Zuordnung löschen", "Konnte Zuordnung nicht löschen:", [&](auto& store) {
             finance::BankLinks(store).delete_bank_tx_link_by_target(
@@ -293,25 +305,26 @@ void ReceiptCommands::unlink(const Receipt& receipt, const Json& payment)
     }
 }
 
-void ReceiptCommands::add_receipt(const Json& payment, QWidget* parent)
+std::string ReceiptCommands::add_receipt(const Json& payment, QWidget* parent)
 {
     parent = parent ? parent : parent_;
     if (!app_.ensure_shared_db_write_allowed(QString("Beleg hinzufügen"), parent))
-        return;
+        return {};
     const auto path = QFileDialog::getOpenFileName(parent,
         payment.is_null() ? "Beleg hochladen" : "Beleg hochladen und verknüpfen", {},
         "PDF/Bilder (*.pdf *.png *.jpg *.jpeg *.PDF *.PNG *.JPG *.JPEG)");
     if (path.isEmpty())
-        return;
+        return {};
     std::string id;
     if (!write(
             "Beleg hinzufügen", "Der Beleg konnte nicht gespeichert werden:",
             [&](auto& store) { id = finance::add_receipt(store, path_from_qt(path), payment); }, parent))
-        return;
+        return {};
     app_.received_document_changed(id);
     toast(payment.is_null() ? "Beleg erfolgreich hochgeladen."
                             : "Beleg wurde hochgeladen und mit der Bankbuchung verknüpft.",
         NoticeKind::success, parent);
+    return id;
 }
 
 }

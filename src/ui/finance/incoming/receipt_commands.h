@@ -36,13 +36,15 @@ public:
     void find_payment(const finance::Receipt& receipt);
     void unlink(const finance::Receipt& receipt, const Json& payment);
 
-    // Lets the user choose a scan or photo, for that payment if one is named.
-    void add_receipt(const Json& payment = nullptr, QWidget* parent = nullptr);
+    // Lets the user choose a scan or photo, for that payment if one is named. Answers the new document's id.
+    std::string add_receipt(const Json& payment = nullptr, QWidget* parent = nullptr);
 
 private:
     template <class Decide>
     void decide(const Receipts& receipts, const QString& action, const char* done, const char* counted,
         Decide decide_on);
+    // Before any question. False when the user has been told that he may not.
+    bool may_write(const char* action);
     // The work with the stores of the moment; what it throws is told behind that text. False then.
     bool write(const char* action, const char* failure,
         const std::function<void(database::SQLiteStore& store)>& work, QWidget* parent = nullptr);

@@ -50,7 +50,7 @@ bool belongs_to(ReceiptsMode mode, const Receipt& receipt)
 std::vector<ColumnDef> receipt_columns(ReceiptsMode mode)
 {
     const bool books = mode == ReceiptsMode::books;
-    ColumnDef amount{.id = "amount", .label = "Brutto", .width = 100, .anchor = Anchor::right};
+    ColumnDef amount{.id = "amount", .label = "Brutto", .width = 120, .anchor = Anchor::right};
     amount.sort_accessor = [](const Json& row) { return get(row, "amount_sort"); };
     ColumnDef status{.id = "status", .label = "Status", .width = 126};
     if (books) {

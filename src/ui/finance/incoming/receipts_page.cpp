@@ -38,7 +38,7 @@ std::vector<ColumnDef> payment_columns()
 {
     return {{.id = "date", .label = "Datum", .width = 100, .sortable = false},
         {.id = "purpose", .label = "Verwendungszweck", .width = 150, .sortable = false, .stretch = true},
-        {.id = "amount", .label = "Zugeordnet", .width = 110, .anchor = Anchor::right, .sortable = false}};
+        {.id = "amount", .label = "Zugeordnet", .width = 120, .anchor = Anchor::right, .sortable = false}};
 }
 
 Json payment_row(const Json& link, const Json& document)
@@ -124,7 +124,10 @@ QWidget* ReceiptsPage::build_tools()
         reject_all_ = add_button(row, make("reject_selected", "Ablehnen", Tone::quiet),
             [this] { commands_.reject(selected_receipts()); });
     } else {
-        add_button(row, make("add_receipt", "Beleg hinzufügen..."), [this] { commands_.add_receipt(); });
+        add_button(row, make("add_receipt", "Beleg hinzufügen..."), [this] {
+            target_.document_id = commands_.add_receipt(); // its data come next
+            reload();
+        });
         add_button(
             row, make("missing_report", "Missing-Beleg-Report", Tone::quiet), [this] { open_report(); });
     }
@@ -441,8 +444,10 @@ void ReceiptsPage::edit_metadata(const Receipt& receipt)
     if (!may_leave(receipt.id(), this))
         return;
     if (!editor_) {
-        if (const auto store = app_.repositories().repo(); store && app_.may_write())
-            finance::record_editing(*store, receipt.id());
+        const auto store = app_.repositories().repo();
+        if (!store || !app_.ensure_shared_db_write_allowed(QString("Metadaten bearbeiten"), this))
+            return;
+        finance::record_editing(*store, receipt.id());
         editor_ = new MetadataEditor(app_, receipt.document, receipt.file_name, this);
         editor_->show();
     }

@@ -82,7 +82,7 @@ void FinanceTab::open(const FinanceTarget& target)
         return;
     }
     target_ = target;
-    app_.select_tab(TAB);
+    app_.show_tab(*this);
 }
 
 void FinanceTab::on_tab_activated()

@@ -1,7 +1,7 @@
 #include "ui/finance/payments/open_items_rows.h"
 
 #include "foundation/json_access.h"
-#include "ui/finance/payments/feed_rows.h"
+#include "ui/finance/payments/feed/feed_rows.h"
 
 namespace orvedo::ui {
 
@@ -48,7 +48,7 @@ std::vector<ColumnDef> open_item_columns()
         const auto* found = std::ranges::find(STATUSES, text_at(row, "status_display"), &Status::text);
         return found == std::end(STATUSES) ? Tone::quiet : found->tone;
     };
-    auto allocated = money_column("allocated", "Bezahlt", 110, "allocated_raw");
+    auto allocated = money_column("allocated", "Bezahlt", 120, "allocated_raw");
     allocated.mark
         = [](const Json& row) { return number_at(row, "allocated_raw") > 0 ? Tone::normal : Tone::quiet; };
     return {{.id = "number", .label = "Nummer", .width = 150, .min_width = 90},

@@ -2,8 +2,8 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
-#include "ui/finance/payments/document_preview.h"
-#include "ui/finance/payments/feed_rows.h"
+#include "ui/finance/payments/feed/document_preview.h"
+#include "ui/finance/payments/feed/feed_rows.h"
 #include "ui/finance/payments/open_items_rows.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/document_list_view.h"
@@ -16,6 +16,7 @@
 
 #include <QBoxLayout>
 #include <QPushButton>
+#include <cmath>
 
 namespace orvedo::ui {
 
@@ -23,8 +24,8 @@ namespace {
 
 std::vector<ColumnDef> payment_columns()
 {
-    return {{.id = "date", .label = "Datum", .width = 96, .sortable = false},
-        {.id = "amount", .label = "Betrag", .width = 100, .anchor = Anchor::right, .sortable = false},
+    return {{.id = "date", .label = "Datum", .width = 104, .sortable = false},
+        {.id = "amount", .label = "Betrag", .width = 120, .anchor = Anchor::right, .sortable = false},
         {.id = "purpose", .label = "Zweck (kurz)", .width = 150, .sortable = false, .stretch = true}};
 }
 
@@ -38,10 +39,13 @@ Payments read_payments_of(const database::SQLiteStore& store, const sales::Sales
     const std::string& invoice_id)
 {
     Payments payments{{}, invoice_preview(repository, invoice_id)};
-    for (const Json& payment : finance::OpenItems(store, repository).linked_transactions(invoice_id))
+    for (const Json& payment : finance::OpenItems(store, repository).linked_transactions(invoice_id)) {
+        // A returned payment takes back what came in.
+        const auto amount = std::copysign(number_at(payment, "mapped_amount"), number_at(payment, "amount"));
         payments.rows.push_back({{"date", text_at(payment, "booking_date")},
-            {"amount", money_text(number_at(payment, "mapped_amount"), text_at(payment, "currency"))},
+            {"amount", money_text(amount, text_at(payment, "currency"))},
             {"purpose", text_at(payment, "purpose")}});
+    }
     return payments;
 }
 

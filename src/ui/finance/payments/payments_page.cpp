@@ -1,7 +1,7 @@
 #include "ui/finance/payments/payments_page.h"
 
-#include "ui/finance/payments/feed_view.h"
-#include "ui/finance/payments/matching_view.h"
+#include "ui/finance/payments/feed/feed_view.h"
+#include "ui/finance/payments/matching/matching_view.h"
 #include "ui/finance/payments/open_items_view.h"
 #include "ui/finance/payments/page_switch.h"
 #include "ui/widgets/look/flow_layout.h"

@@ -6,8 +6,13 @@
 #include "foundation/time.h"
 #include "platform/file.h"
 #include "platform/identity.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
+#include <QApplication>
+#include <QElapsedTimer>
+#include <QThread>
 #include <cxxabi.h>
 #include <exception>
 
@@ -63,9 +68,21 @@ std::string uncaught_exception_text()
     std::abort();
 }
 
+// A button that does nothing leaves the user guessing. Timers may fail again and again: once is enough.
+void tell_user(const std::string& what)
+{
+    constexpr int SHOWN_MS = 8000;
+    static QElapsedTimer last;
+    if (!qApp || QThread::currentThread() != qApp->thread() || (last.isValid() && last.elapsed() < SHOWN_MS))
+        return;
+    last.start();
+    toast("Das hat nicht geklappt:\n" + to_qt(what), NoticeKind::error, nullptr, SHOWN_MS);
+}
+
 void capture_callback(const std::string& slot, const std::string& what)
 {
     write_trace("tk_callback_last.log", slot + ": " + what);
+    tell_user(what);
 }
 
 void log_environment()

@@ -5,7 +5,7 @@
 #include "foundation/paths.h"
 #include "foundation/program/desktop_links.h"
 #include "foundation/settings/settings_store.h"
-#include "platform/process.h"
+#include "platform/shortcut.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
@@ -41,7 +41,7 @@ bool is_wanted()
     SettingsStore settings(get_config_path());
     if (as_flag(settings.get_setting(DONE)) || as_flag(settings.get_setting(SUPPRESSED)))
         return false;
-    if (!platform::find_program("powershell"))
+    if (!platform::knows_shortcuts())
         return false;
     const auto status = shortcut_status();
     if (status.desktop.exists && status.startmenu.exists)

@@ -1,6 +1,6 @@
 #include "ui/shell/start/startup_check.h"
 
-#include "database/bootstrap.h"
+#include "database/upkeep/bootstrap.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/program/runtime_manifest.h"

@@ -147,8 +147,9 @@ FindingsList::FindingsList(QWidget* parent) : QTableWidget(0, 4, parent)
         Qt::QueuedConnection);
 }
 
-void FindingsList::show_findings(const einvoice::Findings& findings)
+void FindingsList::show_findings(const einvoice::Findings& findings, const QString& otherwise)
 {
+    otherwise_ = otherwise;
     const auto& theme = applied_theme();
     clearContents();
     setRowCount(static_cast<int>(findings.size()));
@@ -168,9 +169,23 @@ void FindingsList::show_findings(const einvoice::Findings& findings)
         setItem(row, 1,
             make_cell(to_qt(finding.rule.empty() ? finding.term : finding.rule), color, QFont::Medium));
         setItem(row, 2, where);
-        setItem(row, 3, make_cell(to_qt(finding.message), theme.color("text")));
+        auto* what = make_cell(to_qt(finding.message), theme.color("text"));
+        what->setToolTip(to_qt(finding.official));
+        setItem(row, 3, what);
     }
     resizeRowsToContents();
+    viewport()->update();
+}
+
+void FindingsList::paintEvent(QPaintEvent* event)
+{
+    QTableWidget::paintEvent(event);
+    if (rowCount() > 0)
+        return;
+    QPainter painter(viewport());
+    painter.setPen(QColor(to_qt(applied_theme().color("text_muted"))));
+    painter.drawText(
+        viewport()->rect().adjusted(GAP_CARD, GAP_CARD, -GAP_CARD, -GAP_CARD), Qt::TextWordWrap, otherwise_);
 }
 
 }

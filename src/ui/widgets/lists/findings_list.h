@@ -12,7 +12,14 @@ class FindingsList final : public QTableWidget {
 public:
     explicit FindingsList(QWidget* parent = nullptr);
 
-    void show_findings(const einvoice::Findings& findings);
+    // Without any finding `otherwise` stands in their place.
+    void show_findings(const einvoice::Findings& findings, const QString& otherwise = {});
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    QString otherwise_;
 };
 
 // "…/InvoiceLine[2]/Price" for a long path into an XML file: element names without namespaces. Any other

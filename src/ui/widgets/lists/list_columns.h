@@ -22,6 +22,7 @@ struct ColumnDef {
     bool sortable = true;
     bool hideable = true;
     bool stretch = false;
+    bool is_main = false; // comes first where the list is too narrow to show it in its place
     std::function<std::string(const Json& value)> formatter; // the text to show
     std::function<Json(const Json& row)> sort_accessor; // the value to sort by
     std::function<Tone(const Json& row)> chip; // the cell stands in a coloured chip, as a status does

@@ -312,7 +312,7 @@ std::string list_status(int shown, int total, int selected, const std::string& r
     if (shown == 0)
         parts.push_back(total > 0 ? "Keine passenden Einträge gefunden" : "Keine Einträge");
     else if (shown == total)
-        parts.push_back(fmt::format("{} Einträge", shown));
+        parts.push_back(shown == 1 ? "1 Eintrag" : fmt::format("{} Einträge", shown));
     else
         parts.push_back(fmt::format("{} von {} Einträgen", shown, total));
     if (selected > 0)

@@ -6,10 +6,13 @@
 #include "ui/widgets/look/theme_style.h"
 
 #include <QHeaderView>
+#include <QHelpEvent>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QScrollBar>
+#include <QToolTip>
 #include <algorithm>
+#include <numeric>
 
 namespace orvedo::ui {
 
@@ -28,6 +31,11 @@ Qt::Alignment alignment_of(const ColumnDef& column)
 QColor color(const std::string& text)
 {
     return QColor(to_qt(text));
+}
+
+int narrowest(const ColumnDef& column)
+{
+    return std::max(column.min_width, column.width * 2 / 3);
 }
 
 struct RowColors {
@@ -108,6 +116,11 @@ ListDelegate::ListDelegate(const ListRows& rows, QTableView* table)
 {
 }
 
+bool ListDelegate::is_first(const QModelIndex& index) const
+{
+    return table_->horizontalHeader()->visualIndex(index.column()) == 0;
+}
+
 void ListDelegate::paint_ground(
     QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const
 {
@@ -118,7 +131,7 @@ void ListDelegate::paint_ground(
         selected      ? colors.selected
             : hovered ? colors.hovered
                       : (index.row() % 2 ? colors.odd : colors.even));
-    if (selected && index.column() == 0)
+    if (selected && is_first(index))
         painter->fillRect(
             QRect(option.rect.topLeft(), QSize(SELECTION_BAR, option.rect.height())), colors.bar);
 }
@@ -143,7 +156,8 @@ void ListDelegate::paint(
     const ColumnDef& column = *rows_.visible_columns()[index.column()];
     const Json& row = rows_.shown_row(index.row());
     const QString text = index.data().toString();
-    const QRect cell = option.rect.adjusted(index.column() == 0 ? GAP_CARD : GAP, 0, -GAP, 0);
+    const int gap = column.anchor == Anchor::center ? GAP_SMALL : GAP;
+    const QRect cell = option.rect.adjusted(is_first(index) ? GAP_CARD : gap, 0, -gap, 0);
 
     painter->save();
     paint_ground(painter, option, index);
@@ -162,6 +176,22 @@ void ListDelegate::paint(
             painter->fontMetrics().elidedText(text, Qt::ElideRight, cell.width()));
     }
     painter->restore();
+}
+
+bool ListDelegate::helpEvent(
+    QHelpEvent* event, QAbstractItemView* view, const QStyleOptionViewItem& option, const QModelIndex& index)
+{
+    if (event->type() != QEvent::ToolTip)
+        return QStyledItemDelegate::helpEvent(event, view, option, index);
+    const auto text = index.data().toString();
+    const bool is_cut = view->fontMetrics().horizontalAdvance(text) > option.rect.width() - 2 * GAP;
+    constexpr int ONE_LINE = 90;
+    QToolTip::showText(event->globalPos(),
+        is_cut ? QString("<p style='white-space:%1'>%2</p>")
+                     .arg(text.size() > ONE_LINE ? "normal" : "pre", text.toHtmlEscaped())
+               : QString(),
+        view);
+    return true;
 }
 
 ListTable::ListTable(ListRows& rows, ListModel* model, bool multi_select, QWidget* parent)
@@ -190,15 +220,41 @@ ListTable::ListTable(ListRows& rows, ListModel* model, bool multi_select, QWidge
         [this](int section, int, int width) { keep_dragged_width(section, width); });
 }
 
-// Columns that stretch share what is left of the width; without one, the widest do.
+bool ListTable::hides_main_column() const
+{
+    int needed = 0;
+    bool hides = false;
+    for (const ColumnDef* column : rows_.visible_columns()) {
+        needed += column->stretch ? narrowest(*column) : column->width;
+        hides |= column->is_main && needed > viewport()->width();
+    }
+    return hides;
+}
+
+void ListTable::order_columns(bool main_ones_first)
+{
+    const auto& columns = rows_.visible_columns();
+    std::vector<int> order(columns.size());
+    std::iota(order.begin(), order.end(), 0);
+    if (main_ones_first)
+        std::ranges::stable_partition(order, [&](int column) { return columns[column]->is_main; });
+    for (int place = 0; place < static_cast<int>(order.size()); ++place)
+        horizontalHeader()->moveSection(horizontalHeader()->visualIndex(order[place]), place);
+}
+
+// Columns that stretch share what is left of the width; without one, the widest do. In a narrow list the main
+// columns have the width to themselves, and the others are scrolled to.
 void ListTable::fit_columns()
 {
     const auto& columns = rows_.visible_columns();
+    const bool is_narrow = hides_main_column();
+    order_columns(is_narrow);
     int left = viewport()->width();
     int widest = 0;
     bool any_stretches = false;
     for (const ColumnDef* column : columns) {
-        left -= column->width;
+        if (column->is_main || !is_narrow)
+            left -= column->width;
         widest = std::max(widest, column->width);
         any_stretches |= column->stretch;
     }
@@ -213,8 +269,7 @@ void ListTable::fit_columns()
     fitting_ = true;
     for (int i = 0; i < static_cast<int>(columns.size()); ++i) {
         const bool stretches = std::find(stretching.begin(), stretching.end(), i) != stretching.end();
-        const int narrowest = std::max(columns[i]->min_width, columns[i]->width * 2 / 3);
-        setColumnWidth(i, std::max(narrowest, columns[i]->width + (stretches ? share : 0)));
+        setColumnWidth(i, std::max(narrowest(*columns[i]), columns[i]->width + (stretches ? share : 0)));
     }
     fitting_ = false;
 }

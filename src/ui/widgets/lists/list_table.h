@@ -42,10 +42,14 @@ public:
     ListDelegate(const ListRows& rows, QTableView* table);
     void paint(
         QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override;
+    // Texts that are cut show whole.
+    bool helpEvent(QHelpEvent* event, QAbstractItemView* view, const QStyleOptionViewItem& option,
+        const QModelIndex& index) override;
 
 private:
     void paint_ground(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const;
     void paint_chip(QPainter* painter, const QRect& cell, const QString& text, Tone tone) const;
+    bool is_first(const QModelIndex& index) const;
 
     const ListRows& rows_;
     QTableView* table_;
@@ -69,6 +73,8 @@ protected:
     void leaveEvent(QEvent* event) override;
 
 private:
+    bool hides_main_column() const;
+    void order_columns(bool main_ones_first);
     void keep_dragged_width(int section, int width);
     void hover(int row);
 

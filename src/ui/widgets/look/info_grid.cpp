@@ -9,9 +9,9 @@ namespace orvedo::ui {
 
 namespace {
 
-QLabel* make_value(const std::string& text)
+QLabel* make_value(const std::string& text, TextRole role)
 {
-    auto* label = make_label(to_qt(text));
+    auto* label = make_label(to_qt(text), role);
     label->setWordWrap(true);
     label->setTextFormat(Qt::PlainText);
     label->setTextInteractionFlags(Qt::TextSelectableByMouse);
@@ -28,7 +28,7 @@ InfoGrid::InfoGrid(QWidget* parent) : QWidget(parent), grid_(new QGridLayout(thi
     grid_->setColumnStretch(1, 1);
 }
 
-void InfoGrid::show_lines(std::span<const InfoLine> lines)
+void InfoGrid::show_lines(std::span<const InfoLine> lines, std::string_view stressed)
 {
     while (auto* item = grid_->takeAt(0)) {
         delete item->widget();
@@ -37,7 +37,7 @@ void InfoGrid::show_lines(std::span<const InfoLine> lines)
     int row = 0;
     for (const auto& [caption, value] : lines) {
         grid_->addWidget(make_label(to_qt(caption), TextRole::muted), row, 0, Qt::AlignTop);
-        grid_->addWidget(make_value(value), row++, 1);
+        grid_->addWidget(make_value(value, caption == stressed ? TextRole::total : TextRole::body), row++, 1);
     }
 }
 

@@ -14,7 +14,8 @@ class InfoGrid final : public QWidget {
 public:
     explicit InfoGrid(QWidget* parent = nullptr);
 
-    void show_lines(std::span<const InfoLine> lines);
+    // The value with the caption `stressed` stands out.
+    void show_lines(std::span<const InfoLine> lines, std::string_view stressed = {});
     void show_lines(std::initializer_list<InfoLine> lines)
     {
         show_lines(std::span(lines.begin(), lines.size()));

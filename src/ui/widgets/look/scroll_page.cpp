@@ -2,8 +2,10 @@
 
 #include "ui/widgets/look/controls.h"
 
+#include <QApplication>
 #include <QBoxLayout>
 #include <QScrollBar>
+#include <QTimer>
 
 namespace orvedo::ui {
 
@@ -23,10 +25,21 @@ ScrollPage::ScrollPage(QWidget* parent) : QScrollArea(parent)
     setFocusPolicy(Qt::NoFocus);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setWidget(page);
+    // A scroll area follows the Tab key only while it moves within the area. What has just been unfolded gets
+    // its place later.
+    connect(qApp, &QApplication::focusChanged, this,
+        [this] { QTimer::singleShot(0, this, [this] { show_focus(); }); });
     // The bar takes its width from the page's margin, so that the cards keep theirs.
     connect(verticalScrollBar(), &QScrollBar::rangeChanged, this, [this](int, int last) {
         column_->setContentsMargins(GAP_PAGE, 0, last > 0 ? GAP_PAGE - SCROLL_BAR_WIDTH : GAP_PAGE, GAP_PAGE);
     });
+}
+
+void ScrollPage::show_focus()
+{
+    auto* focused = QApplication::focusWidget();
+    if (focused && widget()->isAncestorOf(focused) && focused->visibleRegion().isEmpty())
+        ensureWidgetVisible(focused);
 }
 
 }

@@ -14,6 +14,8 @@ public:
     QVBoxLayout* column() const { return column_; }
 
 private:
+    void show_focus();
+
     QVBoxLayout* column_;
 };
 

@@ -162,7 +162,7 @@ QTabBar::tab:hover, QTabBar::tab:selected { color: @text; }
 QTabBar::tab:selected { border-bottom-color: @primary; }
 QTabBar::tab:focus { color: @accent_text; }
 QTabBar::tab:disabled { color: @faint; }
-QTabBar[tight="true"]::tab { padding: 0 6px; }
+QTabBar[compact="true"]::tab { padding: 0 5px; font-size: @small; }
 QTabBar[look="main"]::tab { height: 32px; padding: 4px 14px 0 14px; border-bottom-width: 3px; }
 QTabBar[look="main"][tight="true"]::tab { padding: 4px 6px 0 6px; }
 QTabBar[look="text"]::tab { height: 24px; border: none; border-radius: 6px; font-size: @small; padding: 0 8px; }

@@ -44,6 +44,15 @@ bool is_enter(const QKeyEvent& event)
     return (event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter) && !event.isAutoRepeat();
 }
 
+constexpr const char* OPENS_FIRST = "opens_first";
+
+bool would_choose(const QKeyEvent& event)
+{
+    const bool moves = event.key() >= Qt::Key_Home && event.key() <= Qt::Key_PageDown;
+    const bool types = !event.text().isEmpty() && event.text().front().isPrint();
+    return moves || (types && !(event.modifiers() & (Qt::ControlModifier | Qt::AltModifier)));
+}
+
 class WidgetHabits final : public QObject {
 public:
     using QObject::QObject;
@@ -60,6 +69,11 @@ protected:
                 button->click();
                 return true;
             }
+        if (event->type() == QEvent::KeyPress && watched->property(OPENS_FIRST).toBool()
+            && would_choose(*static_cast<QKeyEvent*>(event))) {
+            static_cast<QComboBox*>(watched)->showPopup();
+            return true;
+        }
         if (event->type() == QEvent::Show && has_placeholder(watched))
             set_placeholder_color(static_cast<QWidget*>(watched));
         if (event->type() == QEvent::Show && applied_theme().is_dark())
@@ -103,6 +117,11 @@ void install_widget_habits()
     installed = new WidgetHabits(qApp);
     QObject::connect(installed, &QObject::destroyed, [] { installed = nullptr; });
     qApp->installEventFilter(installed);
+}
+
+void open_before_choosing(QComboBox* list)
+{
+    list->setProperty(OPENS_FIRST, true);
 }
 
 void install_sash_throttle(QSplitter* splitter, int delay_ms)

@@ -1,5 +1,6 @@
 #pragma once
 
+class QComboBox;
 class QSplitter;
 
 namespace orvedo::ui {
@@ -7,6 +8,10 @@ namespace orvedo::ui {
 // For the whole program, once: the wheel scrolls the page instead of changing a field that nobody is in,
 // Enter presses the button that has the focus, and placeholders keep a colour that reads.
 void install_widget_habits();
+
+// For a list whose choice acts at once, like a status: keys open it first, so that walking past an entry does
+// not choose it.
+void open_before_choosing(QComboBox* list);
 
 // Lets a drag move the sash at most once per interval, since each move lays out both panes anew.
 void install_sash_throttle(QSplitter* splitter, int delay_ms = 30);

@@ -81,6 +81,15 @@ QPushButton* make_small_button(const char* name, const char* symbol, const char*
     return button;
 }
 
+// The table leads the Tab key through its lines: in the window's own order they would come after everything
+// that was built before them.
+void leave_tab_order(const QWidget* parent)
+{
+    for (auto* child : parent->findChildren<QWidget*>())
+        if (child->window() == parent->window() && !child->focusProxy()) // else it would be set for the proxy
+            child->setFocusPolicy(child->focusPolicy() & Qt::ClickFocus ? Qt::ClickFocus : Qt::NoFocus);
+}
+
 }
 
 std::array<QRect, POSITION_COLUMNS> position_cells(int width, int height)
@@ -108,6 +117,7 @@ PositionLine::PositionLine(sales::PositionRow& row, bool compact, QWidget* paren
     build_fields();
     build_actions();
     show_total();
+    leave_tab_order(this);
 }
 
 void PositionLine::build_fields()
@@ -266,6 +276,7 @@ void PositionLine::toggle_details()
     const bool open = !details_open();
     if (!details_) {
         details_ = new PositionDetails(row_, compact_, this);
+        leave_tab_order(details_);
         connect(details_, &PositionDetails::edited, this, &PositionLine::edited);
         connect(
             details_, &PositionDetails::adjustments_requested, this, &PositionLine::adjustments_requested);

@@ -11,6 +11,7 @@
 
 #include <QApplication>
 #include <QBoxLayout>
+#include <QFocusEvent>
 #include <QLineEdit>
 #include <QMenu>
 #include <QPointer>
@@ -148,6 +149,13 @@ public:
         line.description()->setFocus(Qt::OtherFocusReason);
     }
 
+    // The Tab key has come to the table.
+    void enter(bool from_above)
+    {
+        const auto fields = line_at(from_above ? 0 : count() - 1).fields();
+        focus_field(from_above ? fields.front() : fields.back());
+    }
+
     // Puts every line where it belongs and numbers them.
     void place()
     {
@@ -194,7 +202,7 @@ protected:
             return true;
         }
         if (!has(index + step))
-            return leave(focused, next);
+            return leave(next);
         const std::vector<QWidget*> others = line_at(index + step).fields();
         focus_field(next ? others.front() : others.back());
         return true;
@@ -214,14 +222,14 @@ private:
         field->setFocus(Qt::TabFocusReason);
     }
 
-    bool leave(QWidget* from, bool next)
+    bool leave(bool next)
     {
-        for (QWidget* widget = from;;) {
+        for (QWidget* widget = &table_;;) {
             widget = next ? widget->nextInFocusChain() : widget->previousInFocusChain();
-            if (widget == from)
+            if (widget == &table_)
                 return false;
-            if (!table_.isAncestorOf(widget) && widget != &table_ && widget->focusPolicy() & Qt::TabFocus
-                && widget->isVisible() && widget->isEnabled()) {
+            if (!table_.isAncestorOf(widget) && widget->focusPolicy() & Qt::TabFocus && widget->isVisible()
+                && widget->isEnabled()) {
                 widget->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
                 return true;
             }
@@ -330,6 +338,7 @@ private:
 PositionsTable::PositionsTable(QWidget* parent, bool compact) : QWidget(parent), compact_(compact)
 {
     setObjectName(QStringLiteral("positions"));
+    setFocusPolicy(Qt::TabFocus);
     setMinimumHeight(LEAST_HEIGHT);
     rows_ = new Rows(*this, compact);
     auto* column = new QVBoxLayout(this);
@@ -347,6 +356,12 @@ void PositionsTable::showEvent(QShowEvent* event)
 {
     QWidget::showEvent(event);
     rows_->join_page();
+}
+
+void PositionsTable::focusInEvent(QFocusEvent* event)
+{
+    if (row_count() > 0)
+        rows_->enter(event->reason() != Qt::BacktabFocusReason);
 }
 
 void PositionsTable::changed()

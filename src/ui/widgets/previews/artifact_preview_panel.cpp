@@ -9,6 +9,7 @@
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/text_view.h"
 #include "ui/widgets/previews/image_preview_canvas.h"
 #include "ui/widgets/previews/pdf_preview_canvas.h"
 
@@ -31,17 +32,6 @@ constexpr size_t LONGEST_TEXT = 1000000;
 
 const QString NO_XML = QStringLiteral("Kein XML verfügbar");
 const QString NO_REPORT = QStringLiteral("Kein Validierungsreport verfügbar");
-
-QPlainTextEdit* make_text_box(const char* name, const QString& text)
-{
-    auto* box = named(new QPlainTextEdit(text), name);
-    box->setReadOnly(true);
-    box->setLineWrapMode(QPlainTextEdit::NoWrap);
-    QFont font({QStringLiteral("Consolas"), QStringLiteral("DejaVu Sans Mono"), QStringLiteral("monospace")});
-    font.setPixelSize(12);
-    box->setFont(font);
-    return box;
-}
 
 QString report_text(const std::filesystem::path& path)
 {
@@ -113,7 +103,7 @@ void ArtifactPreviewPanel::add_pdf_tab(const PreviewPanelOptions::PdfTab& tab)
 void ArtifactPreviewPanel::add_xml_tab()
 {
     xml_tab_ = new QStackedWidget;
-    xml_box_ = make_text_box("xml", NO_XML);
+    xml_box_ = make_text_view("xml", NO_XML);
     image_ = new ImagePreviewCanvas;
     xml_tab_->addWidget(xml_box_);
     xml_tab_->addWidget(image_);
@@ -122,7 +112,7 @@ void ArtifactPreviewPanel::add_xml_tab()
 
 void ArtifactPreviewPanel::add_report_tab(const QString& name)
 {
-    report_box_ = make_text_box("report", NO_REPORT);
+    report_box_ = make_text_view("report", NO_REPORT);
     report_button_ = make_button("open_report", QStringLiteral("Report öffnen"));
     report_button_->setMinimumWidth(140);
     report_button_->setEnabled(false);

@@ -69,7 +69,7 @@ public:
         if (has_image()) {
             const double width = std::max(50, viewport()->width() - 4);
             const double height = std::max(50, viewport()->height() - 4);
-            zoom_ = std::max(SMALLEST_ZOOM, std::min(width / image_.width(), height / image_.height()));
+            zoom_ = std::min({LARGEST_ZOOM, width / image_.width(), height / image_.height()});
         }
         update_view();
     }
@@ -162,26 +162,39 @@ ImagePreviewCanvas::ImagePreviewCanvas(const QString& empty_text, QWidget* paren
     clear();
 }
 
-QString ImagePreviewCanvas::load_image(const QString& image_path)
+ReadPicture read_picture(const QString& path)
 {
-    const auto fail = [this](const QString& message) {
-        set_message(message);
-        return message;
-    };
-    if (image_path.trimmed().isEmpty())
-        return fail(empty_text_);
-    if (!QFileInfo(image_path).isFile())
-        return fail(QStringLiteral("Bilddatei nicht gefunden."));
+    if (!QFileInfo(path).isFile())
+        return {{}, QStringLiteral("Bilddatei nicht gefunden.")};
     QImageReader::setAllocationLimit(LARGEST_IMAGE_MB);
-    QImageReader reader(image_path);
+    QImageReader reader(path);
     reader.setDecideFormatFromContent(true);
     reader.setAutoTransform(true);
     const QImage image = reader.read();
     if (image.isNull())
-        return fail(QStringLiteral("Bilddatei konnte nicht gelesen werden."));
-    view_->show_image(image.convertToFormat(QImage::Format_ARGB32_Premultiplied));
+        return {{}, QStringLiteral("Bilddatei konnte nicht gelesen werden.")};
+    return {image.convertToFormat(QImage::Format_ARGB32_Premultiplied), {}};
+}
+
+QString ImagePreviewCanvas::load_image(const QString& image_path)
+{
+    if (image_path.trimmed().isEmpty()) {
+        clear();
+        return empty_text_;
+    }
+    const auto read = read_picture(image_path);
+    show_picture(read);
+    return read.problem;
+}
+
+void ImagePreviewCanvas::show_picture(const ReadPicture& read)
+{
+    if (read.picture.isNull()) {
+        set_message(read.problem);
+        return;
+    }
+    view_->show_image(read.picture);
     toolbar_->show_zoom(view_->zoom(), true);
-    return {};
 }
 
 void ImagePreviewCanvas::set_message(const QString& message)
@@ -200,7 +213,8 @@ void ImagePreviewCanvas::zoom_by(double factor)
     if (!view_->has_image())
         return;
     const double zoom = view_->zoom() * factor;
-    view_->set_zoom(factor > 1 ? std::min(zoom, LARGEST_ZOOM) : std::max(zoom, SMALLEST_ZOOM));
+    view_->set_zoom(
+        factor > 1 ? std::min(zoom, LARGEST_ZOOM) : std::max(zoom, std::min(view_->zoom(), SMALLEST_ZOOM)));
     toolbar_->show_zoom(view_->zoom(), false);
 }
 

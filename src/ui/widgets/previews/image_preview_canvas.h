@@ -1,11 +1,19 @@
 #pragma once
 
+#include <QImage>
 #include <QWidget>
 
 namespace orvedo::ui {
 
 class ImageView;
 class PreviewToolbar;
+
+struct ReadPicture {
+    QImage picture;
+    QString problem; // why there is none
+};
+// On any thread: a photo takes longer than a blink.
+ReadPicture read_picture(const QString& path);
 
 // One picture with zoom and scrolling, or a message in its place.
 class ImagePreviewCanvas final : public QWidget {
@@ -17,6 +25,7 @@ public:
 
     // Empty when the picture is shown, else the message that stands in its place.
     QString load_image(const QString& image_path);
+    void show_picture(const ReadPicture& read);
     void set_message(const QString& message);
     void clear() { set_message({}); }
 

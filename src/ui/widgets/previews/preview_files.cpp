@@ -4,6 +4,7 @@
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "platform/file.h"
 #include "sales/files/artifact_store.h"
 
 namespace orvedo::ui {
@@ -100,7 +101,7 @@ fs::path find_report(const std::string& report_path, const std::string& entity_i
     const std::string given = trimmed(report_path);
     if (given.empty())
         return {};
-    if (to_path(given).is_absolute())
+    if (platform::is_absolute_path(to_path(given)))
         return is_file(to_path(given)) ? to_path(given) : fs::path();
     const auto below = resolve_inside(get_appdata_root(), given);
     return below && is_file(*below) ? *below : fs::path();

@@ -6,7 +6,7 @@
 #include "ui/finance/incoming/metadata_editor.h"
 #include "ui/finance/incoming/missing_report.h"
 #include "ui/shell/main_window.h"
-#include "ui/shell/start/eula_store.h"
+#include "ui/shell/window_test.h"
 #include "ui/widgets/application.h"
 #include "ui/widgets/lists/document_list_view.h"
 
@@ -44,11 +44,10 @@ public:
     ReceiptsPage* inbox;
 };
 
-class ReceiptsView : public ui::test::WidgetTest {
+class ReceiptsView : public ui::test::WindowTest {
 protected:
     ReceiptsView()
     {
-        mark_accepted();
         documents_.upsert_incoming_document(
             {{"id", "scan"}, {"source_type", "PDF"}, {"source_filename", "Scan.pdf"}, {"note", "Diesel"}});
         documents_.upsert_incoming_document(

@@ -6,7 +6,7 @@
 #include "foundation/json_access.h"
 #include "sales/store/sales_repository.h"
 #include "ui/shell/main_window.h"
-#include "ui/shell/start/eula_store.h"
+#include "ui/shell/window_test.h"
 #include "ui/widgets/application.h"
 #include "ui/widgets/lists/document_list_view.h"
 
@@ -19,11 +19,10 @@ using orvedo::ui::test::child;
 
 namespace {
 
-class Finance : public ui::test::WidgetTest {
+class Finance : public ui::test::WindowTest {
 protected:
     Finance()
     {
-        mark_accepted();
         save("RE-1", "K-1", 100);
         save("RE-2", "K-2", 200);
         window_.resize(1280, 720);
@@ -108,12 +107,16 @@ TEST_F(Finance, LinksTheChosenPaymentToTheChosenInvoice)
     EXPECT_EQ(text_at(links[0], "target_id"), "RE-2");
     EXPECT_EQ(number_at(links[0], "mapped_amount"), 150);
 
+    auto* unlink = child<QPushButton>(tab_, "unlink");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return unlink->isEnabled(); }));
+
     // A returned payment is sought among the invoices that were paid.
     book(-150);
     finance_.open({.view = FinanceView::matching});
     ASSERT_TRUE(shows(list("queue"), 2));
     list("queue").select_by_index(0);
     EXPECT_TRUE(shows(list("invoice_candidates"), 1));
+    EXPECT_FALSE(link_all->isEnabled()) << "the other payment's invoice is not chosen for it";
 }
 
 TEST_F(Finance, ListsTheBookingsOfTheFirstAccount)

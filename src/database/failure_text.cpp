@@ -1,0 +1,43 @@
+#include "database/failure_text.h"
+
+#include "foundation/safe_path.h"
+
+#include <sqlite3.h>
+
+namespace orvedo::database {
+
+std::string describe_failure(const SQLite::Exception& error)
+{
+    switch (error.getErrorCode()) {
+    case SQLITE_BUSY:
+    case SQLITE_LOCKED:
+        return "Ein anderer Arbeitsplatz speichert gerade. Bitte versuchen Sie es gleich noch einmal.";
+    case SQLITE_FULL:
+        return "Auf dem Laufwerk der Datenbank ist kein Platz mehr.";
+    case SQLITE_CANTOPEN:
+    case SQLITE_IOERR:
+        return "Die Datenbank ist nicht erreichbar. Bitte prüfen Sie die Verbindung.";
+    case SQLITE_READONLY:
+    case SQLITE_PERM:
+        return "Ihnen fehlt das Recht, im Ordner der Datenbank zu schreiben.";
+    case SQLITE_NOTADB:
+    case SQLITE_CORRUPT:
+        return "Die Datenbank ist beschädigt.";
+    default:
+        return error.what();
+    }
+}
+
+std::string describe_refused_file(const std::filesystem::path& path)
+{
+    const auto folder = path.parent_path();
+    std::error_code error;
+    if (!std::filesystem::is_directory(folder, error))
+        return "Der Ordner " + from_path(folder) + " ist nicht erreichbar. Ist das Laufwerk verbunden?";
+    const auto space = std::filesystem::space(folder, error);
+    return !error && space.available == 0
+        ? "Auf dem Laufwerk von " + from_path(folder) + " ist kein Platz mehr."
+        : "Ihnen fehlt das Recht, im Ordner " + from_path(folder) + " zu schreiben.";
+}
+
+}

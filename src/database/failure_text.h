@@ -1,0 +1,15 @@
+#pragma once
+
+#include <SQLiteCpp/Exception.h>
+#include <filesystem>
+#include <string>
+
+// What has gone wrong with a database, in words for the user: what SQLite and the system say of a full disk,
+// a disconnected drive and a colleague who is saving differs from machine to machine and helps nobody.
+namespace orvedo::database {
+
+std::string describe_failure(const SQLite::Exception& error);
+// Why no file can be created at that place.
+std::string describe_refused_file(const std::filesystem::path& path);
+
+}

@@ -1,0 +1,58 @@
+#include "sales/files/unfinished_artifacts.h"
+
+#include "foundation/hash.h"
+#include "foundation/json_access.h"
+#include "foundation/json_file.h"
+#include "foundation/log.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/settings/mode_paths.h"
+#include "sales/files/artifact_journal.h"
+
+namespace orvedo::sales {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+const Logger LOG("artifact_store");
+
+fs::path notes_folder()
+{
+    return get_sales_root() / "unfinished_artifacts";
+}
+
+}
+
+UnfinishedArtifact::UnfinishedArtifact(const ArtifactRecord& record)
+    : note_(notes_folder() / to_path(random_uuid() + ".json"))
+{
+    write_json_file(note_,
+        {{"database", from_path(get_artifact_db_path())}, {"snapshot_id", record.snapshot_id},
+            {"kind", record.kind}, {"doc_type", record.doc_type}});
+}
+
+void UnfinishedArtifact::finished() const
+{
+    std::error_code ignored; // then the next start finds nothing to mend
+    fs::remove(note_, ignored);
+}
+
+void settle_artifacts()
+{
+    std::error_code error;
+    for (const auto& entry : fs::directory_iterator(notes_folder(), error)) {
+        const auto note = read_json_file(entry.path()).value;
+        if (text_at(note, "database") != from_path(get_artifact_db_path()))
+            continue;
+        try {
+            register_stored_file(
+                text_at(note, "snapshot_id"), text_at(note, "kind"), text_at(note, "doc_type"));
+            fs::remove(entry.path(), error);
+        } catch (const std::exception& failure) {
+            LOG.warning("{} stays unsettled: {}", text_at(note, "kind"), failure.what());
+        }
+    }
+}
+
+}

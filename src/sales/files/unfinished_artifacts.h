@@ -1,0 +1,24 @@
+#pragma once
+
+#include <filesystem>
+
+namespace orvedo::sales {
+
+struct ArtifactRecord;
+
+// Kept on this PC from before a registered file is written until its row says so: the program may die in
+// between.
+class UnfinishedArtifact {
+public:
+    explicit UnfinishedArtifact(const ArtifactRecord& record);
+
+    void finished() const;
+
+private:
+    std::filesystem::path note_;
+};
+
+// For the next start: lets the rows of such files say what lies in their place.
+void settle_artifacts();
+
+}

@@ -1,0 +1,130 @@
+#include "sales/store/document_copies.h"
+
+#include "database/connection.h"
+#include "foundation/event_log.h"
+#include "foundation/json_access.h"
+#include "foundation/json_file.h"
+#include "foundation/log.h"
+#include "foundation/paths.h"
+#include "foundation/time.h"
+#include "sales/document/document_ids.h"
+#include "sales/document/lifecycle.h"
+#include "sales/store/document_table.h"
+#include "sales/store/sales_repository.h"
+
+namespace orvedo::sales {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+const Logger LOG("document_copies");
+
+// Names the last change that all copies have: its number alone could belong to another database.
+fs::path mark_file()
+{
+    return get_sales_root() / "copied_until.json";
+}
+
+// Each copy follows its document at once: only the last ones can be missing.
+constexpr int LAST_CHANGES = 200;
+constexpr std::chrono::seconds A_MOMENT(5);
+
+Json change(SQLite::Database& db, const std::string& condition, const database::Values& values = {})
+{
+    return database::query_row(
+        db, "SELECT seq, entity_id, changed_at_utc FROM change_journal WHERE " + condition, values);
+}
+
+Json last_change(SQLite::Database& db)
+{
+    return change(db, "seq = (SELECT max(seq) FROM change_journal)");
+}
+
+// Copies were written or removed after the last change that the database knows.
+bool is_behind(const Json& last, const fs::path& copies)
+{
+    std::error_code missing;
+    const auto written = fs::last_write_time(copies, missing);
+    if (missing)
+        return false;
+    if (const auto settled = fs::last_write_time(mark_file(), missing); !missing && written <= settled)
+        return false;
+    const auto known = parse_utc_iso(text_at(last, "changed_at_utc"));
+    return !known || std::chrono::file_clock::to_sys(written) > *known + A_MOMENT;
+}
+
+// Not the database to which the copies belong: its file was deleted, or replaced by an older one.
+bool is_another(SQLite::Database& db, const DocumentFiles& files, const Json& mark, const Json& last)
+{
+    return (!mark.is_null() && change(db, "seq = ?", {get(mark, "seq")}) != mark)
+        || is_behind(last, files.folder(DocumentType::INVOICE));
+}
+
+Json changed_since(SQLite::Database& db, const Json& mark)
+{
+    return database::query(db,
+        "SELECT DISTINCT entity_id FROM (SELECT entity_id FROM change_journal"
+        " WHERE domain = 'snapshots' AND seq > ? ORDER BY seq DESC LIMIT ?)",
+        {as_int(get(mark, "seq")), LAST_CHANGES});
+}
+
+void settle_copy(
+    SQLite::Database& db, const DocumentFiles& files, const std::string& type, const std::string& id)
+{
+    const auto stored = read_document(db, type, id);
+    const bool has_copy = type == DocumentType::INVOICE || files.exists(type, id);
+    if (!stored || stored->snapshot.is_null() || !has_copy || files.read(type, id) == stored->snapshot)
+        return;
+    files.write(type, id, stored->snapshot);
+    LOG.info("Copy of {} written anew", short_document_id(id));
+}
+
+}
+
+void settle_copies(const SalesRepository& repository)
+{
+    const DocumentFiles files(repository.db_path());
+    if (!repository.use_db() || !files.can_stand_in())
+        return;
+    try {
+        auto db = database::open_connection(repository.db_path(), database::Access::read);
+        const auto mark = read_json_file(mark_file()).value;
+        const auto last = last_change(db);
+        if (last == mark || is_another(db, files, mark, last))
+            return;
+        for (const Json& row : changed_since(db, mark))
+            for (const auto* type : {DocumentType::INVOICE, DocumentType::OFFER, DocumentType::OC})
+                settle_copy(db, files, type, text_at(row, "entity_id"));
+        write_json_file(mark_file(), last);
+    } catch (const std::exception& error) {
+        LOG.warning("Copies of documents not compared: {}", error.what());
+    }
+}
+
+void take_back_copy(const fs::path& database, const std::string& type, const std::string& id)
+{
+    try {
+        const DocumentFiles files(database);
+        files.remove(type, id);
+        auto db = database::open_connection(database, database::Access::read);
+        settle_copy(db, files, type, id);
+    } catch (const std::exception& error) {
+        LOG.warning("Copy of {} not written: {}", short_document_id(id), error.what());
+    }
+}
+
+bool belongs_to_copies(const SalesRepository& repository)
+{
+    auto db = database::open_connection(repository.db_path(), database::Access::read);
+    const DocumentFiles files(repository.db_path());
+    return !is_another(db, files, read_json_file(mark_file()).value, last_change(db));
+}
+
+void bind_to_copies(const SalesRepository& repository)
+{
+    auto db = database::open_connection(repository.db_path(), database::Access::read);
+    write_json_file(mark_file(), last_change(db));
+}
+
+}

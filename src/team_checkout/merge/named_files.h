@@ -1,0 +1,43 @@
+#pragma once
+
+#include "foundation/json.h"
+
+#include <string>
+#include <vector>
+
+// The files that belong to the documents of a database. They lie in folders beside it and have to go where it
+// goes.
+namespace orvedo::team_checkout {
+
+struct NamedFiles {
+    const char* folder;
+    const char* sql; // answers `rel_path` and `sha256`, which may be empty
+};
+
+inline constexpr NamedFiles NAMED_FILES[] = {
+    {"artifacts", "SELECT rel_path, sha256 FROM artifacts"},
+    {"artifacts",
+        "SELECT DISTINCT 'dunning_letters/' || replace(path, rtrim(path, replace(path, '/', '')), '') AS "
+        "rel_path,"
+        " '' AS sha256 FROM (SELECT replace(trim(artifact_ref_pdf), '\\', '/') AS path FROM dunning_events)"
+        " WHERE path <> ''"},
+    {"document_attachments", "SELECT rel_path, sha256 FROM document_attachments WHERE is_active = 1"},
+    // What was attached in the editor: nothing but the document names it.
+    {"document_attachments",
+        "SELECT DISTINCT file.value ->> '$.rel_path' AS rel_path, file.value ->> '$.hash' AS sha256"
+        " FROM (SELECT payload_json AS document FROM snapshots"
+        " UNION ALL SELECT snapshot_json FROM offers UNION ALL SELECT snapshot_json FROM "
+        "order_confirmations),"
+        " json_each(CASE WHEN json_valid(document) THEN document ELSE '{}' END, '$.attachments.items') AS "
+        "file"
+        " WHERE file.type = 'object' AND rel_path <> ''"},
+};
+
+struct KeptFile {
+    std::string rel_path;
+    std::string sha256;
+};
+// What was attached to this document in the editor.
+std::vector<KeptFile> kept_files(const Json& document);
+
+}

@@ -1,0 +1,40 @@
+#include "ui/finance/payments/feed/account_box.h"
+
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
+
+#include <QSignalBlocker>
+
+namespace orvedo::ui {
+
+AccountBox::AccountBox(QWidget* parent) : QComboBox(parent)
+{
+    setObjectName("bank_account");
+    setAccessibleName("Bankprofil");
+    setMinimumWidth(110); // in a small window
+    set_place(this, Place::bar);
+    addItem("Lade Profile...");
+}
+
+void AccountBox::show_accounts(const AccountChoice& choice)
+{
+    const QSignalBlocker quiet(this);
+    clear();
+    for (const auto& account : choice.accounts)
+        addItem(to_qt(account.name), QVariant::fromValue(account.id));
+    if (choice.accounts.empty())
+        addItem("Kein Profil");
+    setCurrentIndex(std::max(0, findData(QVariant::fromValue(choice.chosen))));
+}
+
+QSize AccountBox::sizeHint() const
+{
+    return {200, QComboBox::sizeHint().height()};
+}
+
+long long AccountBox::account() const
+{
+    return currentData().toLongLong();
+}
+
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "ui/finance/payments/feed/bank_accounts.h"
+
+#include <QComboBox>
+
+namespace orvedo::ui {
+
+// "Bankprofil": the account whose bookings a view lists. `activated` tells of the user's choice.
+class AccountBox final : public QComboBox {
+public:
+    explicit AccountBox(QWidget* parent = nullptr);
+
+    void show_accounts(const AccountChoice& choice);
+    long long account() const; // 0 while there is none
+
+    QSize sizeHint() const override;
+};
+
+}

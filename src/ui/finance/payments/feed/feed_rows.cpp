@@ -1,0 +1,96 @@
+#include "ui/finance/payments/feed/feed_rows.h"
+
+#include "foundation/json_access.h"
+
+#include <fmt/format.h>
+
+namespace orvedo::ui {
+
+namespace {
+
+using finance::LinkState;
+
+constexpr LinkState STATES[]
+    = {LinkState::unlinked, LinkState::partial, LinkState::linked, LinkState::ignored};
+constexpr Tone TONES[] = {Tone::warning, Tone::info, Tone::success, Tone::quiet};
+
+constexpr const char* PAID = "Soll";
+constexpr const char* RECEIVED = "Haben";
+
+}
+
+std::string money_text(double amount, const std::string& currency)
+{
+    return fmt::format("{:.2f} {}", amount, currency.empty() ? "EUR" : currency);
+}
+
+const char* direction_text(double amount)
+{
+    return amount < 0 ? PAID : RECEIVED;
+}
+
+FilterDef direction_filter(const char* label)
+{
+    return {.id = "direction",
+        .label = label,
+        .values = {{"", "Alle"}, {PAID, "Soll (Debit)"}, {RECEIVED, "Haben (Credit)"}}};
+}
+
+Tone link_state_tone(const std::string& state)
+{
+    for (const auto known : STATES)
+        if (state == finance::link_state_text(known))
+            return TONES[static_cast<int>(known)];
+    return Tone::quiet;
+}
+
+std::vector<ColumnDef> feed_columns()
+{
+    ColumnDef amount{
+        .id = "amount", .label = "Betrag", .width = 120, .min_width = 80, .anchor = Anchor::right};
+    amount.sort_accessor = [](const Json& row) { return get(row, "amount_raw"); };
+    ColumnDef allocated{
+        .id = "allocated", .label = "Zugeordnet", .width = 88, .min_width = 80, .anchor = Anchor::right};
+    allocated.formatter = [](const Json& value) { return fmt::format("{:.2f}", as_number(value)); };
+    ColumnDef direction{.id = "direction", .label = "Typ", .width = 64};
+    direction.mark = [](const Json&) { return Tone::quiet; };
+    ColumnDef status{
+        .id = "status_display", .label = "Status", .width = 124, .min_width = 80, .anchor = Anchor::center};
+    status.chip = [](const Json& row) { return link_state_tone(text_at(row, "status_display")); };
+    return {
+        {.id = "date", .label = "Buchungsdatum", .width = 117, .min_width = 90},
+        {.id = "import_date", .label = "Importdatum", .width = 96, .min_width = 90},
+        std::move(amount),
+        std::move(allocated),
+        std::move(direction),
+        {.id = "counterparty", .label = "Gegenpartei", .width = 166, .min_width = 120},
+        {.id = "purpose", .label = "Verwendungszweck", .width = 150, .min_width = 120, .stretch = true},
+        std::move(status),
+    };
+}
+
+std::vector<FilterDef> feed_filters()
+{
+    FilterDef status{.id = "status_display", .label = "Status:", .values = {{"", "Alle"}}};
+    for (const auto state : STATES)
+        if (state != LinkState::ignored)
+            status.values.push_back({finance::link_state_text(state), finance::link_state_text(state)});
+    return {std::move(status), direction_filter("Richtung:")};
+}
+
+std::vector<Json> feed_rows(std::span<const finance::TransactionRow> transactions)
+{
+    std::vector<Json> rows;
+    rows.reserve(transactions.size());
+    for (const auto& transaction : transactions)
+        rows.push_back({{"id", transaction.id}, {"date", transaction.booking_date},
+            {"import_date", transaction.import_date},
+            {"amount", money_text(transaction.amount, transaction.currency)},
+            {"amount_raw", transaction.amount}, {"allocated", transaction.allocated},
+            {"direction", direction_text(transaction.amount)},
+            {"counterparty", transaction.counterparty_name}, {"purpose", transaction.purpose},
+            {"status_display", finance::link_state_text(finance::link_state(transaction))}});
+    return rows;
+}
+
+}

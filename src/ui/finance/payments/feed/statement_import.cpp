@@ -1,0 +1,106 @@
+#include "ui/finance/payments/feed/statement_import.h"
+
+#include "platform/file.h"
+#include "ui/contracts/app_context.h"
+#include "ui/finance/payments/feed/import_texts.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/progress.h"
+#include "ui/widgets/look/qt_text.h"
+
+#include <QDir>
+#include <QFileDialog>
+#include <sqlite3.h>
+
+namespace orvedo::ui {
+
+namespace {
+
+using finance::StatementFormat;
+
+struct Question {
+    const char* title;
+    const char* filter;
+};
+
+Question question_for(StatementFormat format)
+{
+    switch (format) {
+    case StatementFormat::camt053:
+        return {"CAMT.053 Datei auswählen", "XML CAMT (*.xml);;Alle Dateien (*.*)"};
+    case StatementFormat::mt940:
+        return {"MT940 Datei auswählen", "MT940 Dateien (*.mt940 *.sta *.txt);;Alle Dateien (*.*)"};
+    case StatementFormat::csv:
+        break;
+    }
+    return {"CSV Datei auswählen", "CSV Dateien (*.csv);;Text/CSV (*.txt *.csv);;Alle Dateien (*.*)"};
+}
+
+void tell(const ImportNotice& notice, QWidget* parent)
+{
+    const auto title = to_qt(notice.title);
+    const auto text = to_qt(notice.text);
+    if (notice.kind == ImportNotice::Kind::error)
+        notify_error(title, text, parent);
+    else if (notice.kind == ImportNotice::Kind::warning)
+        notify_warning(title, text, parent);
+    else
+        notify_info(title, text, parent);
+}
+
+}
+
+bool import_statement(AppContext& app, long long account, StatementFormat format, QWidget* parent)
+{
+    if (!app.ensure_shared_db_write_allowed(QString("Kontoauszug importieren"), parent))
+        return false;
+    const auto store = app.repositories().repo();
+    if (!store || account == 0) {
+        notify_error("Fehler", "Kein Bankprofil ausgewählt.", parent);
+        return false;
+    }
+    const auto [title, filter] = question_for(format);
+    const auto chosen = QFileDialog::getOpenFileName(parent, title, {}, filter);
+    if (chosen.isEmpty())
+        return false;
+
+    finance::ImportResult result;
+    try {
+        run_with_progress(parent, "Kontoauszug wird importiert …", [&] {
+            result = finance::BankImportService(*store).import_file(path_from_qt(chosen), account, format);
+        });
+    } catch (const SQLite::Exception& error) {
+        if (error.getErrorCode() != SQLITE_READONLY)
+            throw;
+        notify_warning("Import nicht möglich",
+            "Die aktuelle Datenbankverbindung ist noch im Nur-Lesen-Modus.\n\n"
+            "Bitte Schreibrecht anfordern und den Import erneut starten.",
+            parent);
+        return false;
+    }
+    tell(import_notice(result), parent);
+    return true;
+}
+
+void save_sample_statement(AppContext& app, QWidget* parent)
+{
+    const auto suggestion = QDir(app.resolve_default_export_dir()).filePath("beispiel_bankimport.csv");
+    auto path = QFileDialog::getSaveFileName(
+        parent, "Beispiel-CSV speichern", suggestion, "CSV Dateien (*.csv);;Alle Dateien (*.*)");
+    if (path.isEmpty())
+        return;
+    if (QFileInfo(path).suffix().isEmpty())
+        path += ".csv";
+    try {
+        platform::write_file_atomic(path_from_qt(path), sample_statement_csv());
+    } catch (const std::exception& error) {
+        notify_error("Speichern fehlgeschlagen",
+            QString("Die Beispiel-CSV konnte nicht gespeichert werden.\n\nDetails: ") + error.what(), parent);
+        return;
+    }
+    notify_info("Beispiel gespeichert",
+        "Die Beispiel-CSV wurde gespeichert.\n\nHinweis: Diese Vorlage entspricht dem aktuellen "
+        "CSV-Standardprofil und kann an Ihre Bankdatei angepasst werden.",
+        parent);
+}
+
+}

@@ -1,0 +1,202 @@
+#include "ui/finance/payments/matching/matching_rows.h"
+
+#include "einvoice/incoming/incoming_documents.h"
+#include "finance/bank/allocations.h"
+#include "finance/bank/bank_terms.h"
+#include "finance/incoming/receipt_terms.h"
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/document/document_list.h"
+#include "sales/document/lifecycle.h"
+#include "ui/finance/payments/feed/feed_rows.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace orvedo::ui {
+
+namespace {
+
+using finance::LinkState;
+using finance::MetadataState;
+using finance::QueueClass;
+using sales::DocumentStatus;
+
+constexpr QueueClass QUEUES[] = {QueueClass::auto_safe, QueueClass::review, QueueClass::manual};
+constexpr Tone QUEUE_TONES[] = {Tone::success, Tone::warning, Tone::quiet};
+constexpr LinkState STATES[]
+    = {LinkState::unlinked, LinkState::partial, LinkState::linked, LinkState::ignored};
+constexpr MetadataState METADATA[] = {MetadataState::missing, MetadataState::partial, MetadataState::ready};
+constexpr Tone METADATA_TONES[] = {Tone::danger, Tone::warning, Tone::success};
+
+// The tone of the entry whose text the row shows.
+template <class Value, size_t N>
+Tone tone_of(
+    const std::string& text, const Value (&values)[N], const Tone (&tones)[N], const char* (*label)(Value))
+{
+    for (size_t i = 0; i < N; ++i)
+        if (text == label(values[i]))
+            return tones[i];
+    return Tone::quiet;
+}
+
+ColumnDef amount_column(const char* label, int width)
+{
+    ColumnDef column{
+        .id = "amount", .label = label, .width = width, .min_width = 90, .anchor = Anchor::right};
+    column.sort_accessor = [](const Json& row) { return get(row, "amount_raw"); };
+    return column;
+}
+
+template <class Value, size_t N>
+FilterDef choices(const char* id, const char* label, const Value (&values)[N], const char* (*text)(Value))
+{
+    FilterDef filter{.id = id, .label = label, .values = {{"", "Alle"}}};
+    for (const auto value : values)
+        filter.values.push_back({text(value), text(value)});
+    return filter;
+}
+
+const char* invoice_status_text(const std::string& status)
+{
+    return status == DocumentStatus::DRAFT ? "Entwurf" : status == DocumentStatus::FINAL ? "Finalisiert" : "";
+}
+
+// Without an amount nobody knows what is open; one payment is enough then.
+long long open_cents(double amount, bool has_payment, long long paid)
+{
+    if (amount == 0)
+        return has_payment ? 0 : 1;
+    const auto open = std::llround(std::abs(amount) * 100) - paid;
+    return open > 1 ? open : 0; // a cent too little is paid
+}
+
+}
+
+std::vector<ColumnDef> queue_columns()
+{
+    ColumnDef status{
+        .id = "status", .label = "Status", .width = 130, .min_width = 110, .anchor = Anchor::center};
+    status.chip = [](const Json& row) { return link_state_tone(text_at(row, "status")); };
+    ColumnDef queue{.id = "queue", .label = "Queue", .width = 140, .min_width = 90};
+    queue.mark = [](const Json& row) {
+        return tone_of(text_at(row, "queue"), QUEUES, QUEUE_TONES, finance::queue_label);
+    };
+    return {{.id = "date", .label = "Datum", .width = 100, .min_width = 90}, amount_column("Betrag", 120),
+        {.id = "purpose", .label = "Gegenpartei / Zweck", .width = 250, .min_width = 160, .stretch = true},
+        std::move(status), std::move(queue)};
+}
+
+std::vector<FilterDef> queue_filters()
+{
+    return {choices("queue", "Queue:", QUEUES, finance::queue_label), direction_filter("Typ:"),
+        choices("status", "Zuordnung:", STATES, finance::link_state_text)};
+}
+
+std::vector<Json> queue_rows(
+    std::span<const finance::TransactionRow> transactions, const finance::Proposals& proposals)
+{
+    std::vector<Json> rows;
+    rows.reserve(transactions.size());
+    for (const auto& transaction : transactions)
+        rows.push_back({{"id", transaction.id}, {"date", transaction.booking_date},
+            {"amount", money_text(transaction.amount, transaction.currency)},
+            {"amount_raw", transaction.amount}, {"purpose", finance::party_and_purpose(transaction)},
+            {"status", finance::link_state_text(finance::link_state(transaction))},
+            {"queue", finance::queue_label(finance::queue_class(proposals, transaction.id))},
+            {"direction", direction_text(transaction.amount)}});
+    return rows;
+}
+
+std::vector<ColumnDef> invoice_candidate_columns()
+{
+    ColumnDef status{.id = "status", .label = "Status", .width = 110, .anchor = Anchor::center};
+    status.chip = [](const Json& row) {
+        return text_at(row, "status") == invoice_status_text(DocumentStatus::FINAL) ? Tone::success
+                                                                                    : Tone::warning;
+    };
+    return {{.id = "number", .label = "Rechnungsnr.", .width = 150, .min_width = 100},
+        {.id = "customer", .label = "Kunde", .width = 150, .min_width = 120, .stretch = true},
+        amount_column("Betrag", 120), std::move(status)};
+}
+
+std::vector<ColumnDef> receipt_candidate_columns()
+{
+    ColumnDef metadata{.id = "metadata", .label = "Metadaten", .width = 148, .min_width = 120};
+    metadata.mark = [](const Json& row) {
+        return tone_of(text_at(row, "metadata"), METADATA, METADATA_TONES, finance::metadata_state_text);
+    };
+    ColumnDef status{.id = "status", .label = "Status", .width = 90, .anchor = Anchor::center};
+    status.chip = [](const Json& row) {
+        return text_at(row, "status") == finance::receipt_status_text("REVIEWED") ? Tone::success
+                                                                                  : Tone::quiet;
+    };
+    return {{.id = "number", .label = "Beleg-Nr.", .width = 134, .min_width = 100},
+        {.id = "file_name", .label = "Dateiname", .width = 226, .min_width = 120},
+        {.id = "vendor", .label = "Lieferant", .width = 150, .min_width = 120, .stretch = true},
+        amount_column("Brutto", 120), std::move(metadata), std::move(status)};
+}
+
+std::vector<Json> invoice_candidates(
+    const database::SQLiteStore& store, const sales::SalesRepository& repository)
+{
+    const auto invoices = repository.list_invoices_for_archive_strict();
+    const auto payments = finance::read_invoice_payments(store, invoices);
+    std::vector<Json> rows;
+    rows.reserve(invoices.size());
+    for (const auto& invoice : invoices) {
+        const auto& id = invoice.id.empty() ? invoice.number : invoice.id;
+        const auto& payment = payments.at(id);
+        const bool is_paid = payment.status == finance::PaymentStatus::paid;
+        const bool is_working = *invoice_status_text(invoice.status) != '\0';
+        rows.push_back({{"id", id}, {"type", finance::TARGET_TYPE_OUTGOING_INVOICE},
+            {"snapshot_id", invoice.snapshot_id}, {"number", invoice.number}, {"customer", invoice.customer},
+            {"amount", money_text(payment.amount.to_double(), invoice.currency)},
+            {"amount_raw", payment.amount.to_double()},
+            {"status",
+                is_working ? invoice_status_text(invoice.status) : sales::get_status_label(invoice.status)},
+            {"open", is_working && !is_paid ? payment.open().to_cents() : 0},
+            {"paid", is_working ? payment.allocated.to_cents() : 0},
+            {"settled_by", sales::is_refund(invoice) ? -1 : 1}});
+    }
+    return rows;
+}
+
+std::vector<Json> receipt_candidates(const database::SQLiteStore& store)
+{
+    const auto flow = finance::money_flow_of_incoming_documents(store);
+    std::vector<Json> rows;
+    for (const Json& document : einvoice::IncomingDocuments(store).list_incoming_documents_operational()) {
+        const auto id = text_at(document, "id");
+        const auto linked = flow.find(id);
+        const bool has_payment = linked != flow.end();
+        const auto amount = finance::receipt_amount(document);
+        // What is paid for a refund comes in.
+        const int settled_by = amount < 0 ? 1 : -1;
+        const auto paid = has_payment ? std::max(0LL, settled_by * linked->second) : 0;
+        const auto status = to_upper(trimmed_at(document, "status"));
+        const bool is_closed = status == "LINKED" || status == "EXPORTED" || status == "ARCHIVED";
+        const auto file_name = finance::receipt_file_name(document);
+        rows.push_back({{"id", id}, {"type", finance::TARGET_TYPE_INCOMING_DOC},
+            {"source_type", text_at(document, "source_type")},
+            {"number", text_or(trimmed_at(document, "invoice_number"), file_name)}, {"file_name", file_name},
+            {"vendor", text_at(document, "vendor_name_raw")},
+            {"amount", money_text(amount, text_at(document, "currency"))}, {"amount_raw", amount},
+            {"metadata", finance::metadata_state_text(finance::metadata_state(document, has_payment))},
+            {"status", finance::receipt_status_text(status)},
+            {"open", is_closed ? 0 : open_cents(amount, has_payment, paid)}, {"paid", paid},
+            {"settled_by", settled_by}});
+    }
+    return rows;
+}
+
+bool is_candidate(const Json& document, const SoughtFor& booking)
+{
+    if (booking.linked.contains(text_at(document, "id")))
+        return true;
+    const bool flows_back = booking.amount * number_at(document, "settled_by") < 0;
+    return number_at(document, flows_back ? "paid" : "open") > 0;
+}
+
+}

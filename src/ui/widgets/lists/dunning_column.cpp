@@ -1,0 +1,26 @@
+#include "ui/widgets/lists/dunning_column.h"
+
+#include "foundation/json_access.h"
+
+namespace orvedo::ui {
+
+namespace {
+
+Tone tone_of(const std::string& code)
+{
+    if (code == "STOP")
+        return Tone::warning;
+    return code.starts_with("D") ? Tone::danger : Tone::normal;
+}
+
+}
+
+ColumnDef dunning_column(const std::string& id, const std::string& order)
+{
+    ColumnDef column{.id = id, .label = "Mahn", .width = 62, .min_width = 62, .anchor = Anchor::center};
+    column.sort_accessor = [order](const Json& row) { return get(row, order); };
+    column.mark = [id](const Json& row) { return tone_of(text_at(row, id)); };
+    return column;
+}
+
+}

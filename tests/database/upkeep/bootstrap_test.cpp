@@ -1,0 +1,260 @@
+#include "database/connection.h"
+#include "database/schema_gate.h"
+#include "database/upkeep/admin.h"
+#include "database/upkeep/bootstrap.h"
+#include "foundation/json_access.h"
+#include "foundation/json_file.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "support/app_data.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace orvedo::database {
+namespace {
+
+using testing::ElementsAre;
+using testing::StartsWith;
+
+std::vector<std::string> steps(const StartupActions& result)
+{
+    std::vector<std::string> names;
+    for (const Json& action : result.actions)
+        names.push_back(action.begin().key());
+    return names;
+}
+
+void add_offer(const std::filesystem::path& db_path, const std::string& id, const std::string& customer)
+{
+    auto db = open_connection(db_path, Access::write);
+    execute(db, "INSERT INTO offers (offer_id, customer_name, snapshot_json) VALUES (?, ?, '{}')",
+        {id, customer});
+}
+
+std::vector<std::string> offers_in(const std::filesystem::path& db_path)
+{
+    auto db = open_connection(db_path, Access::read);
+    std::vector<std::string> ids;
+    for (const Json& row : query(db, "SELECT offer_id FROM offers ORDER BY offer_id"))
+        ids.push_back(row["offer_id"]);
+    return ids;
+}
+
+class Startup : public testing::Test {
+protected:
+    std::filesystem::path new_database(const std::string& name, const std::string& offer)
+    {
+        const auto path = data_.scratch() / name;
+        ensure_schema(path);
+        add_offer(path, offer, "Kunde");
+        return path;
+    }
+
+    test::TemporaryAppData data_;
+    StartupOptions options_{.project_root = data_.scratch() / "program"};
+};
+
+TEST_F(Startup, PreparesAFreshUserOnceAndKeepsWhatHeChanges)
+{
+    EXPECT_THAT(steps(bootstrap_appdata(options_)),
+        ElementsAre("init_paths", "create_empty_db", "ensure_schema", "seed_resources"));
+    const auto companies = get_data_dir() / "firms.json";
+    EXPECT_TRUE(list_at(read_json_file(companies).value, "firmen").empty());
+    EXPECT_FALSE(std::filesystem::is_empty(get_data_dir() / "presets" / "invoice"));
+
+    test::write_text(companies, "mine");
+    EXPECT_THAT(steps(bootstrap_appdata(options_)), ElementsAre("init_paths", "ensure_schema"));
+    EXPECT_EQ(test::read_text(companies), "mine");
+    EXPECT_TRUE(startup_warmup(options_).ok);
+}
+
+TEST_F(Startup, AdoptsTheDatabaseBesideTheProgramWithoutItsTestRecords)
+{
+    const auto legacy = *options_.project_root / "data" / "sqlite" / "orvedo.db";
+    ensure_schema(legacy);
+    add_offer(legacy, "A-1", "Kunde");
+    add_offer(legacy, "SANITY-OFFER-1", "Sanity Customer GmbH");
+    bootstrap_appdata(options_);
+    EXPECT_THAT(offers_in(get_db_path()), ElementsAre("A-1"));
+    EXPECT_EQ(steps(bootstrap_appdata(options_)).back(), "migration_skipped_marker_exists");
+}
+
+TEST_F(Startup, MergesTheRowsThatFitAndLetsExistingOnesWin)
+{
+    bootstrap_appdata(options_);
+    add_offer(get_db_path(), "A-1", "Neu");
+
+    const auto legacy = *options_.project_root / "data" / "sqlite" / "orvedo.db";
+    std::filesystem::create_directories(legacy.parent_path());
+    SQLite::Database(from_path(legacy), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE).exec(R"sql(
+        CREATE TABLE offers (offer_id TEXT, customer_name TEXT, snapshot_json TEXT, "odd "" column" TEXT);
+        INSERT INTO offers VALUES ('A-1', 'Alt', '{}', ''), ('A-2', 'Alt', '{}', '');
+        CREATE TABLE customers (customer_id TEXT, name TEXT);
+        INSERT INTO customers VALUES ('K-1', 'Anna');
+        CREATE TABLE invoices (invoice_id TEXT PRIMARY KEY);
+        INSERT INTO invoices VALUES ('1');
+        CREATE TABLE invoice_lines (id INTEGER PRIMARY KEY, invoice_id TEXT);
+        INSERT INTO invoice_lines VALUES (1, '1'), (2, 'without invoice');
+    )sql");
+    EXPECT_EQ(steps(bootstrap_appdata(options_)).back(), "migrate_legacy_db");
+
+    auto db = open_connection(get_db_path(), Access::read);
+    EXPECT_THAT(offers_in(get_db_path()), ElementsAre("A-1", "A-2"));
+    EXPECT_EQ(query_value(db, "SELECT customer_name FROM offers WHERE offer_id = 'A-1'"), "Neu");
+    EXPECT_EQ(query_value(db, "SELECT name FROM customers WHERE customer_number = 'K-1'"), "Anna");
+    EXPECT_EQ(query_value(db, "SELECT group_concat(id) FROM invoice_lines"), "1");
+}
+
+TEST_F(Startup, ReportsADamagedDatabaseAndLeavesItAlone)
+{
+    const std::string damaged(5000, 'x');
+    test::write_text(get_db_path(), damaged);
+    const auto result = startup_warmup(options_);
+    EXPECT_FALSE(result.ok);
+    EXPECT_THAT(steps(result), testing::Contains("db_warmup_error"));
+    EXPECT_EQ(test::read_text(get_db_path()), damaged);
+}
+
+class Administration : public Startup {
+protected:
+    Administration()
+    {
+        ensure_schema(get_db_path());
+        add_offer(get_db_path(), "current", "Kunde");
+    }
+};
+
+TEST_F(Administration, RestoresAtOnceAfterABackup)
+{
+    const auto source = new_database("backup.db", "restored");
+    const auto result = restore_db(source);
+    ASSERT_TRUE(result.ok) << result.error;
+    EXPECT_FALSE(result.restart_required);
+    EXPECT_THAT(offers_in(get_db_path()), ElementsAre("restored"));
+    EXPECT_THAT(offers_in(result.backup_path), ElementsAre("current"));
+    EXPECT_EQ(get_db_status().health, "OK");
+    EXPECT_EQ(get_db_status().schema_version, "1");
+}
+
+TEST_F(Administration, QueuesARestoreWhileTheDatabaseIsInUse)
+{
+    const auto source = new_database("backup.db", "restored");
+    {
+        auto other = open_connection(get_db_path(), Access::write);
+        SQLite::Transaction writing(other, SQLite::TransactionBehavior::IMMEDIATE);
+        const auto result = restore_db(source);
+        ASSERT_TRUE(result.ok) << result.error;
+        EXPECT_TRUE(result.restart_required);
+    }
+    EXPECT_TRUE(restore_is_pending());
+    EXPECT_THAT(offers_in(get_db_path()), ElementsAre("current"));
+
+    EXPECT_EQ(steps(bootstrap_appdata(options_))[1], "pending_restore_applied");
+    EXPECT_THAT(offers_in(get_db_path()), ElementsAre("restored"));
+    EXPECT_TRUE(std::filesystem::is_empty(get_migrations_dir()));
+    EXPECT_THAT(
+        steps(bootstrap_appdata(options_)), testing::Not(testing::Contains("pending_restore_applied")));
+}
+
+TEST_F(Administration, TriesAFailedRestoreAgainUntilItIsGivenUp)
+{
+    const auto staged = new_database("backup.db", "restored");
+    test::write_text(
+        get_migrations_dir() / PENDING_RESTORE_MARKER, to_json_line({{"staged_path", from_path(staged)}}));
+    auto obstacle = get_db_path();
+    test::write_text(obstacle.replace_extension(".restore.tmp") / "full", "x");
+    EXPECT_THAT(steps(bootstrap_appdata(options_)), testing::Contains("pending_restore_error"));
+    EXPECT_THAT(offers_in(get_db_path()), ElementsAre("current"));
+    EXPECT_TRUE(restore_is_pending());
+
+    abandon_restore();
+    EXPECT_FALSE(restore_is_pending());
+    EXPECT_TRUE(std::filesystem::exists(staged)) << "only copies of its own are deleted";
+}
+
+TEST_F(Administration, WarnsThatTheBackupOfADamagedDatabaseIsDamaged)
+{
+    EXPECT_TRUE(create_backup().warnings.empty());
+    test::write_text(get_db_path(), std::string(5000, 'x'));
+    EXPECT_EQ(create_backup("broken").warnings.size(), 1U);
+}
+
+TEST_F(Administration, KeepsTheQueuedRestoreWhoseCopyIsGone)
+{
+    const auto marker = get_migrations_dir() / PENDING_RESTORE_MARKER;
+    test::write_text(marker, R"({"staged_path": "/gone.db"})");
+    EXPECT_EQ(bootstrap_appdata(options_).actions[1]["pending_restore_missing"], "/gone.db");
+    EXPECT_TRUE(std::filesystem::exists(marker));
+    EXPECT_THAT(offers_in(get_db_path()), ElementsAre("current"));
+}
+
+TEST_F(Administration, ReplacesADamagedDatabaseAndKeepsItsBytes)
+{
+    const std::string damaged(5000, 'x');
+    test::write_text(get_db_path(), damaged);
+    EXPECT_EQ(get_db_status().health, "ERROR");
+    const auto result = restore_db(new_database("backup.db", "restored"));
+    ASSERT_TRUE(result.ok) << result.error;
+    EXPECT_THAT(offers_in(get_db_path()), ElementsAre("restored"));
+    EXPECT_EQ(test::read_text(result.backup_path), damaged);
+}
+
+TEST_F(Administration, TakesADamagedCopyOnlyForADamagedDatabase)
+{
+    const auto source = new_database("backup.db", "restored");
+    {
+        auto db = open_connection(source, Access::write);
+        for (int i = 0; i < 200; ++i)
+            execute(db, "INSERT INTO offers (offer_id, snapshot_json) VALUES (?, ?)",
+                {std::to_string(i), std::string(3000, 'x')});
+        query_value(db, "PRAGMA journal_mode=DELETE");
+    }
+    auto bytes = test::read_text(source);
+    for (size_t at = bytes.size() / 8192 * 4096; at < bytes.size(); at += 4096)
+        bytes.replace(at, 600, 600, 'z');
+    test::write_text(source, bytes);
+
+    auto result = restore_db(source);
+    EXPECT_FALSE(result.ok);
+    EXPECT_FALSE(result.damage_may_be_accepted);
+    EXPECT_THAT(result.error, StartsWith("Die Datei ist beschädigt"));
+    EXPECT_THAT(offers_in(get_db_path()), ElementsAre("current"));
+
+    test::write_text(get_db_path(), "no database");
+    result = restore_db(source);
+    EXPECT_FALSE(result.ok);
+    EXPECT_TRUE(result.damage_may_be_accepted);
+    EXPECT_TRUE(restore_db(source, DamagedCopy::accept).ok);
+    EXPECT_EQ(test::read_text(get_db_path()).size(), bytes.size());
+    for (const auto& file : std::filesystem::directory_iterator(get_db_path().parent_path()))
+        EXPECT_THAT(file.path().filename().string(), Not(testing::HasSubstr("restore-")));
+}
+
+TEST_F(Administration, JudgesAFileBeforeRestoringIt)
+{
+    const auto partial = data_.scratch() / "partial.db";
+    SQLite::Database(from_path(partial), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE)
+        .exec("CREATE TABLE snapshots (id)");
+    const auto foreign = data_.scratch() / "foreign.db";
+    SQLite::Database(from_path(foreign), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE)
+        .exec("CREATE TABLE songs (id)");
+    const auto letter = data_.scratch() / "letter.txt";
+    test::write_text(letter, "SQLite format 3 is nice");
+
+    EXPECT_THAT(
+        validate_db_file(partial).warnings, ElementsAre("Fehlende Tabellen: offers, order_confirmations"));
+    struct {
+        std::filesystem::path path;
+        const char* error;
+    } cases[] = {{data_.scratch() / "none", "Datei nicht gefunden: "}, {data_.scratch(), "Kein Datei-Pfad: "},
+        {letter, "Datei ist keine SQLite-Datenbank."}, {foreign, "Schema unvollständig"}};
+    for (const auto& [path, error] : cases) {
+        EXPECT_THAT(validate_db_file(path).error, StartsWith(error));
+        EXPECT_FALSE(restore_db(path).ok) << path;
+    }
+    EXPECT_THAT(offers_in(get_db_path()), ElementsAre("current"));
+}
+
+}
+}

@@ -1,0 +1,39 @@
+#include "foundation/files/file_copy.h"
+
+#include "foundation/files/common_files.h"
+#include "platform/file.h"
+#include "support/app_data.h"
+
+#include <gtest/gtest.h>
+
+namespace orvedo {
+namespace {
+
+TEST(FileCopy, CanBeReadByColleaguesAlsoWhenItsSourceWasPrivate)
+{
+    const test::TemporaryAppData data;
+    const auto source = data.scratch() / "private.xml";
+    const auto target = data.scratch() / "Rechnungen" / "Müller.xml";
+    platform::write_file_atomic(source, "<Invoice/>", platform::Access::owner_only);
+    copy_file_atomic(source, target);
+
+    EXPECT_EQ(platform::read_file(target).text, "<Invoice/>");
+    using std::filesystem::perms;
+    const auto readable = perms::owner_write | perms::group_read | perms::others_read;
+    EXPECT_EQ(std::filesystem::status(target).permissions() & readable, readable);
+}
+
+TEST(CommonFiles, SayWhetherItWorked)
+{
+    const test::TemporaryAppData data;
+    const auto state = data.scratch() / "state.json";
+    EXPECT_FALSE(atomic_read_json(state));
+    EXPECT_TRUE(atomic_write_json(state, {{"open", 3}}));
+    EXPECT_TRUE(safe_copy_file(state, data.scratch() / "kept" / "state.json"));
+    EXPECT_EQ(atomic_read_json(data.scratch() / "kept" / "state.json"), Json({{"open", 3}}));
+    EXPECT_FALSE(safe_copy_file(data.scratch() / "missing", state));
+    EXPECT_TRUE(atomic_read_json(state));
+}
+
+}
+}
