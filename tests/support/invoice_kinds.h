@@ -185,6 +185,12 @@ inline const std::vector<InvoiceKind>& invoice_kinds()
             }},
         {"credit note",
             [](sales::EditorForm& form, sales::PartyForms&) { form.invoice_variant = "CREDIT_NOTE"; }, true},
+        {"credit note with a negative quantity",
+            [](sales::EditorForm& form, sales::PartyForms&) {
+                form.invoice_variant = "CREDIT_NOTE";
+                form.positions = {position("Druck", -1, 1000)};
+            },
+            true},
         {"cancellation as credit note",
             [](sales::EditorForm& form, sales::PartyForms&) {
                 form.invoice_variant = "CANCELLATION_INVOICE";
@@ -253,6 +259,10 @@ inline const std::vector<InvoiceKind>& invoice_kinds()
                 form.attachments_list
                     = Json::array({"/tmp/Aufmaß.pdf", {{"uri", "https://lang.example/plan"}},
                         {{"path", "plan.pdf"}, {"filename", "plan.pdf"}, {sales::EMBED_IN_XML, true}}});
+            }},
+        {"discount for early payment",
+            [](sales::EditorForm& form, sales::PartyForms&) {
+                form.payment_terms_text = "Zahlbar in 14 Tagen #SKONTO#TAGE=7#PROZENT=2.00#";
             }},
         {"order known only to the seller",
             [](sales::EditorForm& form, sales::PartyForms&) { form.so_ref = "A-12"; }},

@@ -69,12 +69,4 @@ XmlDocument parse_official_xml(const fs::path& path)
     }
 }
 
-std::string whole_text(const xmlNode* node)
-{
-    xmlChar* content = xmlNodeGetContent(const_cast<xmlNode*>(node));
-    const auto text = collapse_blanks(reinterpret_cast<const char*>(content));
-    xmlFree(content);
-    return text;
-}
-
 }

@@ -36,7 +36,5 @@ private:
 std::string_view file_name_of(std::string_view path);
 // Official schemas may hold a document type, unlike invoices from outside. Throws XmlError.
 XmlDocument parse_official_xml(const std::filesystem::path& path);
-// All text in the element, with single blanks.
-std::string whole_text(const xmlNode* node);
 
 }

@@ -161,7 +161,7 @@ std::string test_of(const xmlNode* assertion)
     auto test = xml_attribute(assertion, "test");
     for (const auto* attribute : children_of(assertion, "attribute"))
         if (test.empty() && xml_attribute(attribute, "name") == "test")
-            test = whole_text(attribute);
+            test = xml_whole_text(attribute);
     return test;
 }
 
@@ -188,7 +188,7 @@ void collect_targets(Targets& targets, const fs::path& file)
             = path.starts_with("ram:") || path.starts_with("qdt:") || path.starts_with("udt:");
         if (const auto context = first_path(context_of(node)); is_relative && !context.empty())
             path = context + "/" + path;
-        for (const int term : terms_in(whole_text(node)))
+        for (const int term : terms_in(xml_whole_text(node)))
             found.try_emplace(term, path);
     }
     targets.merge(found); // what earlier files say stays
@@ -210,7 +210,7 @@ Json collect_code_lists(const BundleFiles& bundle)
         for (const auto* rule = root; rule; rule = xml_next(rule, root))
             if (xml_name(rule) == "rule")
                 for (const auto* assertion : children_of(rule, "assert")) {
-                    const auto message = whole_text(assertion);
+                    const auto message = xml_whole_text(assertion);
                     for (const auto& id : lists_named_in(xml_attribute(assertion, "test"), message))
                         references[id].push_back({{"source_file", from_path(file)},
                             {"rule_id", text_or_null(xml_attribute(rule, "id"))},

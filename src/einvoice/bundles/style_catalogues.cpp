@@ -106,7 +106,7 @@ Json collect_parameters(const Json& style_sheets)
             const auto select = xml_attribute(node, "select");
             const auto used_by = users.find(name);
             parameters.push_back({{"name", parameter}, {"file", name},
-                {"default", text_or_null(text_or(select, whole_text(node)))},
+                {"default", text_or_null(text_or(select, xml_whole_text(node)))},
                 {"select", text_or_null(select)}, {"as", text_or_null(xml_attribute(node, "as"))},
                 {"location", xml_name(node->parent)},
                 {"applies_to", used_by == users.end() ? Json::array() : Json(used_by->second)},

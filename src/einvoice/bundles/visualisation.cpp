@@ -58,7 +58,7 @@ std::string description_of(const xmlNode* root)
         for (const auto* child = xmlFirstElementChild(const_cast<xmlNode*>(node)); child;
              child = xmlNextElementSibling(const_cast<xmlNode*>(child)))
             if (xml_name(child) == "p")
-                if (auto text = whole_text(child); !text.empty())
+                if (auto text = xml_whole_text(child); !text.empty())
                     paragraphs.push_back(std::move(text));
         return join(paragraphs, " ");
     }

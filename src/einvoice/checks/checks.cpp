@@ -504,6 +504,10 @@ private:
                 error(category_rule(row.category, "10"), "BT-120",
                     fmt::format("Der Grund der Steuerbefreiung fehlt (Kategorie {})", row.category), {},
                     fmt::format("taxBreakdown[{}]", index));
+            if (!row.exemption_code.empty() && !row.exemption_code.starts_with("VATEX-"))
+                error("BR-CL-22", "BT-121",
+                    "Der Code der Steuerbefreiung muss mit VATEX- beginnen: " + row.exemption_code, {},
+                    fmt::format("taxBreakdown[{}]", index));
         }
     }
 

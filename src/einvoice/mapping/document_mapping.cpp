@@ -3,6 +3,7 @@
 #include "einvoice/checks/field_checks.h"
 #include "einvoice/mapping/document_values.h"
 #include "einvoice/model/code_lists.h"
+#include "einvoice/model/terms.h"
 #include "foundation/files/mime.h"
 #include "foundation/json_access.h"
 #include "foundation/settings/doc_texts.h"
@@ -13,11 +14,13 @@
 #include "sales/document/position_row.h"
 #include "sales/document/settlement.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/document/tax_hints.h"
 #include "sales/form/form_load.h"
 #include "sales/form/party_forms.h"
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <regex>
 
 namespace orvedo::einvoice {
 
@@ -140,6 +143,15 @@ void map_preceding_invoices(EInvoice& invoice, const Json& document)
             invoice, trimmed(first_text(row, {"invoice_reference", "reference"})), first_date(row, {"date"}));
 }
 
+// "#SKONTO#TAGE=14#PROZENT=2.00#" is read by programs: the official rules want it in a line of its own, with
+// a break at the end. The editor's field has a single line.
+std::string with_discount_lines(const std::string& terms)
+{
+    static const std::regex DISCOUNT(R"(\s*(#SKONTO#))");
+    const auto lines = trimmed(std::regex_replace(terms, DISCOUNT, "\n$1"));
+    return lines.find("#SKONTO#") != std::string::npos && lines.ends_with('#') ? lines + "\n" : lines;
+}
+
 void map_header(EInvoice& invoice, const Json& document)
 {
     const auto text
@@ -151,7 +163,8 @@ void map_header(EInvoice& invoice, const Json& document)
         = text_or(text({"invoice.currency", "doc.currency", "amounts.currency", "currency"}), "EUR");
     invoice.buyer_reference = buyer_reference(document, invoice.buyer);
     invoice.due_date = first_date(document, {"invoice.due_date", "payment.due_date"});
-    invoice.payment_terms = text({"payment.terms_text"});
+    invoice.payment_terms = with_discount_lines(text(
+        {"payment.terms_text", "invoice.payment_terms", "payment.payment_terms", "terms.payment.method"}));
     invoice.note = text({"invoice.note"});
     invoice.project = text({"invoice.project_reference", "reference.project_reference"});
     invoice.contract = text({"invoice.contract_reference", "reference.contract_reference"});
@@ -359,23 +372,24 @@ Line map_line(const Json& entry, size_t position, const VatCategories& vat)
 
 // --- sums
 
-// What the letter says about the exemption, else the usual sentence.
+// What the letter says about the exemption.
 std::string exemption_note(const Json& document, const std::string& category, bool small_business)
 {
-    struct Note {
-        std::string_view category;
-        const char* path;
-        const char* key; // of the usual sentence
-    };
-    constexpr Note NOTES[] = {{"AE", "texts.reverse_charge_note", "HINT_REVERSE_CHARGE_DEFAULT"},
-        {"G", "texts.export_note", "HINT_EXPORT_DEFAULT"},
-        {"K", "texts.export_note", "HINT_INTRA_COMMUNITY"}};
     static const DocTexts texts("de");
-    for (const auto& note : NOTES)
-        if (category == note.category)
-            return text_or(trimmed_at(document, note.path), texts.t(note.key));
+    const auto note_or = [&](const char* path, std::string_view usual) {
+        return text_or(trimmed_at(document, path), texts.t(usual));
+    };
+    if (category == "AE") {
+        const auto hint = sales::reverse_charge_hint(text_at(document, "buyer.country_code"));
+        const auto note = note_or("texts.reverse_charge_note", hint);
+        return note == texts.t("HINT_REVERSE_CHARGE_DEFAULT") ? texts.t(hint) : note;
+    }
+    if (category == "G")
+        return note_or("texts.export_note", "HINT_EXPORT_DEFAULT");
+    if (category == "K")
+        return note_or("texts.export_note", "HINT_INTRA_COMMUNITY");
     if (category == "E" && small_business)
-        return text_or(trimmed_at(document, "texts.small_business_note"), texts.t("HINT_SMALL_BUSINESS"));
+        return note_or("texts.small_business_note", "HINT_SMALL_BUSINESS");
     return category == "O" ? "Nicht steuerbar" : "Steuerfrei";
 }
 
@@ -393,13 +407,15 @@ void explain_exemption(VatRow& row, const EInvoice& invoice, const Json& documen
 {
     if (row.category == "S" || row.category == "Z")
         return;
+    std::vector<std::string> reasons;
     for (const auto& line : invoice.lines)
         if (line.vat_category == row.category) {
-            row.exemption_reason = text_or(row.exemption_reason, line.exemption_reason);
+            if (!line.exemption_reason.empty() && std::ranges::count(reasons, line.exemption_reason) == 0)
+                reasons.push_back(line.exemption_reason);
             row.exemption_code = text_or(row.exemption_code, line.exemption_code);
         }
     row.exemption_reason
-        = text_or(row.exemption_reason, exemption_note(document, row.category, small_business));
+        = text_or(join(reasons, "; "), exemption_note(document, row.category, small_business));
     row.exemption_code = text_or(row.exemption_code, exemption_code(row.category));
 }
 
@@ -549,6 +565,19 @@ EInvoice map_document(const Json& document, const AttachmentFinder& find_file)
     settle(invoice, document);
     invoice.documents = map_attachments(document, find_file);
     return invoice;
+}
+
+Findings compare_with_letter(const EInvoice& invoice, const Json& document)
+{
+    const auto without_sign = [](const Decimal& amount) { return amount.is_negative() ? -amount : amount; };
+    const auto printed = first_number(document, {"amounts.total_gross"});
+    const auto stated = without_sign(invoice.totals.gross.value_or(Decimal()));
+    if (!printed || without_sign(printed->rounded()) == stated)
+        return {};
+    return {{.term = "BT-112",
+        .field = term_name("BT-112"),
+        .message = fmt::format("Die gedruckte Rechnung lautet auf {}, die E-Rechnung ergäbe {}.",
+            without_sign(*printed).to_fixed(2), stated.to_fixed(2))}};
 }
 
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "einvoice/model/einvoice.h"
+#include "einvoice/model/finding.h"
 
 #include <filesystem>
 #include <functional>
@@ -14,5 +15,8 @@ using AttachmentFinder = std::function<std::filesystem::path(const Json& item)>;
 // and the business rules can settle is settled: one group of payment details, a reason for each exemption,
 // the address of a delivery. Nothing else is invented: what is missing stays empty, and the checks name it.
 EInvoice map_document(const Json& snapshot, const AttachmentFinder& find_file = {});
+
+// An error when the letter asks for another amount, as documents of other programs may: both leave together.
+Findings compare_with_letter(const EInvoice& invoice, const Json& snapshot);
 
 }

@@ -1,11 +1,11 @@
 #include "einvoice/model/einvoice.h"
 
+#include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "platform/file.h"
 
 #include <fmt/format.h>
 #include <set>
-#include <system_error>
 
 namespace orvedo::einvoice {
 
@@ -26,7 +26,8 @@ std::string embedded_content(const SupportingDocument& document)
         return document.content;
     auto content = platform::read_file(document.file);
     if (!content.ok())
-        throw std::system_error(std::make_error_code(std::errc::io_error), document.file.string());
+        throw std::runtime_error(fmt::format("Der Anhang {} kann nicht gelesen werden: {}", document.filename,
+            from_path(document.file)));
     return std::move(content.text);
 }
 

@@ -276,7 +276,7 @@ EInvoice einvoice_from_json(const Json& record);
 enum class Merge { fill_empty, overwrite };
 void merge(EInvoice& target, const EInvoice& source, Merge how = Merge::fill_empty);
 
-// The bytes to embed. Throws std::system_error when the file cannot be read.
+// The bytes to embed. Throws std::runtime_error with the German message when the file cannot be read.
 std::string embedded_content(const SupportingDocument& document);
 // Gives embedded files of the same name, whatever its case, names of their own: a.pdf, a__2.pdf.
 void make_filenames_unique(std::vector<SupportingDocument>& documents);

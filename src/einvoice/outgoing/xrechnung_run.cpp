@@ -16,6 +16,7 @@
 #include "sales/files/artifact_store.h"
 #include "sales/form/form_load.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 
 namespace orvedo::einvoice {
@@ -111,8 +112,10 @@ private:
     void write_xml(const XRechnungGenerator& generator)
     {
         log_.info("XR_XML_GENERATE_START syntax={}", to_text(syntax_));
-        auto generated = generator.generate(invoice_of(job_), syntax_, job_.recipient);
+        const auto invoice = invoice_of(job_);
+        auto generated = generator.generate(invoice, syntax_, job_.recipient);
         result_.findings = std::move(generated.findings);
+        std::ranges::move(compare_with_letter(invoice, job_.snapshot), std::back_inserter(result_.findings));
         if (has_errors(result_.findings))
             return fail("invoice_incomplete", "Der Rechnung fehlen Angaben, oder sie widersprechen sich.");
         result_.file = temporary_file(WORK_FOLDER, "XR_TEMP_", ".xml");

@@ -1,5 +1,6 @@
 #include "einvoice/outgoing/zugferd_run.h"
 
+#include "einvoice/mapping/document_mapping.h"
 #include "einvoice/outgoing/file_names.h"
 #include "einvoice/xrechnung/generator.h"
 #include "einvoice/xrechnung/kosit.h"
@@ -184,6 +185,8 @@ private:
         profile_ = find_profile(wanted_);
         result_.profile = profile_.name;
         const auto invoice = invoice_of(job_);
+        result_.findings = compare_with_letter(invoice, job_.snapshot);
+        refuse_incomplete();
         return profile_.is_xrechnung() ? generate_xrechnung(invoice) : generate(invoice);
     }
 

@@ -30,6 +30,11 @@ constexpr std::pair<std::string_view, const char*> SECTIONS[] = {{"SELLER", "sup
     {"ORDER_REFERENCE", "orderReference"}, {"CONTRACT_REFERENCE", "contractReference"},
     {"ADDITIONAL_SUPPORTING_DOCUMENTS", "supportingDocuments.0"}};
 
+// Names under which other records know a term.
+constexpr std::pair<std::string_view, std::string_view> ALIASES[] = {{"Invoicecurrencycode", "currency"},
+    {"Invoicecurrencycode", "currencyCode"}, {"VATaccountingcurrencycode", "accountingCurrency"},
+    {"VATaccountingcurrencycode", "accountingCurrencyCode"}};
+
 // --- plans as JSON
 
 struct SourceName {
@@ -221,17 +226,28 @@ private:
                 value = &(*value)[index];
                 continue;
             }
-            if (!value->is_object())
+            value = find_member(*value, part);
+            if (!value)
                 return missing();
-            auto member = value->find(part);
-            for (auto each = value->begin(); member == value->end() && each != value->end(); ++each)
-                if (to_lower(each.key()) == to_lower(part))
-                    member = each;
-            if (member == value->end())
-                return missing();
-            value = &*member;
         }
         return *value;
+    }
+
+    // In any case, else by another name.
+    static const Json* find_member(const Json& record, std::string_view key)
+    {
+        if (!record.is_object())
+            return nullptr;
+        if (const auto exact = record.find(key); exact != record.end())
+            return &*exact;
+        for (const auto& [name, value] : record.items())
+            if (to_lower(name) == to_lower(key))
+                return &value;
+        for (const auto& [term, alias] : ALIASES)
+            if (term == key)
+                if (const auto* value = find_member(record, alias))
+                    return value;
+        return nullptr;
     }
 
     std::string text_of(SourceType type, const std::string& fixed, const std::string& pointer) const
@@ -254,6 +270,10 @@ private:
 
     std::vector<Node> build(const PlanElement& element)
     {
+        if (element.repeat_source.empty() && element.children.empty()
+            && element.source_type == SourceType::path)
+            if (const auto& value = value_at(element.source_pointer); value.is_structured())
+                return build_each(element, value);
         if (element.repeat_source.empty())
             return !element.children.empty() && !element.is_required() && !has_content(element)
                 ? std::vector<Node>()
@@ -273,18 +293,47 @@ private:
         return nodes;
     }
 
+    // An element for each value of a list.
+    std::vector<Node> build_each(const PlanElement& element, const Json& values)
+    {
+        std::vector<Node> nodes;
+        for (const auto& value : values) {
+            if (!values.is_array() || value.is_structured())
+                throw std::runtime_error(fmt::format(
+                    "Leaf element expects scalar: {} from {}", element.qname, element.source_pointer));
+            if (!trimmed(as_text(value)).empty())
+                nodes.push_back(with_attributes({.qname = element.qname, .text = as_text(value)}, element));
+        }
+        if (nodes.size() > 1 && !element.allows_multiple())
+            throw std::runtime_error(
+                "Element not multiple but value is list with >1 items: " + element.qname);
+        if (nodes.empty())
+            require_none(element);
+        return nodes;
+    }
+
     std::vector<Node> build_once(const PlanElement& element)
     {
         Node node{.qname = element.qname, .children = run(element.children)};
         if (node.children.empty())
             node.text = text_of(element.source_type, element.static_value, element.source_pointer);
         if (node.text.empty() && node.children.empty()) {
-            if (!element.is_required())
-                return {};
+            require_none(element);
+            return {};
+        }
+        return {with_attributes(std::move(node), element)};
+    }
+
+    static void require_none(const PlanElement& element)
+    {
+        if (element.is_required())
             throw RequiredElementMissing(
                 fmt::format("Required element missing: {} (BT={})", element.qname, element.bt_reference),
                 element.qname, element.bt_reference);
-        }
+    }
+
+    Node with_attributes(Node node, const PlanElement& element) const
+    {
         for (const auto& rule : element.attributes) {
             auto value = text_or(
                 text_of(rule.source_type, rule.source_value, rule.source_value), rule.default_value);
@@ -295,7 +344,7 @@ private:
             if (!value.empty())
                 node.attributes.emplace_back(rule.name, std::move(value));
         }
-        return {std::move(node)};
+        return node;
     }
 
     const Json& record_;
@@ -304,6 +353,10 @@ private:
 
 void write(XmlWriter& xml, const Node& node)
 {
+    const auto prefix = node.qname.substr(0, node.qname.find(':'));
+    if (prefix != node.qname
+        && std::ranges::none_of(NAMESPACES, [&](const auto& known) { return prefix == known.first; }))
+        throw std::runtime_error("Unbekannter QName: " + node.qname);
     xml.open(node.qname);
     for (const auto& [name, value] : node.attributes)
         xml.attribute(name, value);

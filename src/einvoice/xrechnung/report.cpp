@@ -104,12 +104,6 @@ Findings findings_of_assessment(const xmlNode* assessment)
     return findings;
 }
 
-std::string whole_text(const xmlNode* node)
-{
-    const std::unique_ptr<xmlChar, decltype(xmlFree)> text(xmlNodeGetContent(node), xmlFree);
-    return collapse_blanks(reinterpret_cast<const char*>(text.get()));
-}
-
 // "Konformitätsprüfung: …" and "Bewertung: …" stand in paragraphs of their own.
 void read_sentences(ValidationReport& report, const xmlNode* assessment)
 {
@@ -121,7 +115,7 @@ void read_sentences(ValidationReport& report, const xmlNode* assessment)
     for (const auto* node = assessment; node; node = xml_next(node, assessment)) {
         if (xml_name(node) != "p" || xml_attribute(node, "class").find("important") == std::string::npos)
             continue;
-        const auto text = whole_text(node);
+        const auto text = xml_whole_text(node);
         for (const auto& [title, sentence] : sentences)
             if (sentence.empty() && text.starts_with(title))
                 sentence = trimmed(text.substr(title.size()));

@@ -5,7 +5,7 @@
 
 namespace orvedo::einvoice {
 
-// The invoice in UBL 2.1. Throws std::system_error when a file to embed cannot be read.
+// The invoice in UBL 2.1. Throws std::runtime_error when a file to embed cannot be read.
 std::string write_ubl(const EInvoice& invoice, const SchemaOrder& order);
 
 }

@@ -69,27 +69,33 @@ public:
     Findings run()
     {
         check_correction();
-        if (!profile_.is_for_customers()) {
-            if (profile_.terms == Profile::minimum && invoice_.seller.vat_id.empty()
-                && invoice_.seller.legal_registration.empty())
-                add("BR-CO-26", "BT-30",
-                    "Das Profil MINIMUM verlangt vom Verkäufer eine USt-IdNr. oder eine Registernummer.");
-            return std::move(findings_);
+        if (profile_.is_for_customers()) {
+            demand(invoice_.buyer_reference, "BT-10");
+            demand(invoice_.payment_terms, "BT-20");
+            demand(invoice_.seller.endpoint, "BT-34");
+            demand(invoice_.buyer.endpoint, "BT-49");
+            if (invoice_.lines.empty())
+                add("missing_lines_for_profile", "", "Die Rechnung hat keine Positionen.");
+        } else if (profile_.terms == Profile::minimum && invoice_.seller.vat_id.empty()
+            && invoice_.seller.legal_registration.empty()) {
+            add("BR-CO-26", "BT-30",
+                "Das Profil MINIMUM verlangt vom Verkäufer eine USt-IdNr. oder eine Registernummer.");
         }
-        demand(invoice_.buyer_reference, "BT-10");
-        demand(invoice_.payment_terms, "BT-20");
-        demand(invoice_.seller.endpoint, "BT-34");
-        demand(invoice_.buyer.endpoint, "BT-49");
-        if (invoice_.lines.empty())
-            add("missing_lines_for_profile", "", "Die Rechnung hat keine Positionen.");
-        // Rules of XRechnung alone bind no other profile.
         for (auto& finding : check_invoice(invoice_))
-            if (!finding.rule.starts_with("BR-DE") && !is_named(finding.term))
+            if (is_binding(finding) && !is_named(finding.term))
                 findings_.push_back(std::move(finding));
         return std::move(findings_);
     }
 
 private:
+    // Rules of XRechnung alone bind no other profile, and the smallest ones share only the lists of codes.
+    bool is_binding(const Finding& finding) const
+    {
+        return profile_.is_for_customers()
+            ? !finding.rule.starts_with("BR-DE")
+            : finding.rule.starts_with("BR-CL-") && finding.severity == Severity::error;
+    }
+
     void add(const char* rule, const char* term, std::string message)
     {
         findings_.push_back({.rule = rule,

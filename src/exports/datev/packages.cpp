@@ -1,6 +1,7 @@
 #include "exports/datev/packages.h"
 
 #include "exports/lists/period_rows.h"
+#include "exports/runs/export_period.h"
 #include "exports/runs/file_names.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -46,7 +47,7 @@ const char* kind_of(const std::string& path)
 
 std::string month_of(Date date)
 {
-    return replace_all(to_iso(date), "-", "").substr(0, 6);
+    return date_digits(date).substr(0, 6);
 }
 
 std::string package_name(const PackageKind& kind, const DatevExport& run)
@@ -54,7 +55,7 @@ std::string package_name(const PackageKind& kind, const DatevExport& run)
     const auto& result = run.result();
     const auto company = text_or(result.mandant_label, run.seller());
     return fmt::format("{}{}_{}_{}", kind.title, safe_segment(company, "Mandant"), month_of(result.date_to),
-        replace_all(to_iso(today()), "-", ""));
+        date_digits(today()));
 }
 
 // Fills one package below its root folder.
@@ -111,7 +112,7 @@ private:
 
     void add_document(const ExportedDocument& document)
     {
-        const auto date = document.date ? replace_all(to_iso(*document.date), "-", "") : "undated";
+        const auto date = document.date ? date_digits(*document.date) : "undated";
         const auto name = safe_segment(document.invoice_number + "-" + date, "artifact");
         const auto& files = run_.files();
         const auto pdf = files.pdf(sales::DocumentType::INVOICE, document.doc_id, document.snapshot_id);
@@ -246,25 +247,6 @@ fs::path write_steuerberater_zip(
     PackageFiller filler(ADVISER_PACKAGE, job, run, package);
     missing = filler.fill();
     return package.finish();
-}
-
-std::string format_datev_issues(
-    const std::vector<DatevIssue>& blockers, const std::vector<DatevIssue>& warnings)
-{
-    std::vector<std::string> lines;
-    const auto add = [&](const char* title, const std::vector<DatevIssue>& issues) {
-        if (issues.empty())
-            return;
-        if (!lines.empty())
-            lines.emplace_back();
-        lines.emplace_back(title);
-        for (const auto& issue : issues)
-            lines.push_back(fmt::format(
-                "- [{}] {} ({})", text_or(issue.code, "?"), issue.message, text_or(issue.field_path, "-")));
-    };
-    add("Blocker:", blockers);
-    add("Warnungen:", warnings);
-    return lines.empty() ? "Keine Probleme gemeldet." : join(lines, "\n");
 }
 
 fs::path zip_path(const fs::path& target)

@@ -26,10 +26,6 @@ DatevPackageResult export_datev_belegpaket(const ExportJob& job, const std::stri
 std::filesystem::path write_steuerberater_zip(const ExportJob& job, const DatevExport& run,
     const std::filesystem::path& folder, std::vector<std::string>& missing);
 
-// "Blocker:" and "Warnungen:" with a line for each issue.
-std::string format_datev_issues(
-    const std::vector<DatevIssue>& blockers, const std::vector<DatevIssue>& warnings);
-
 // A chosen name as that of a ZIP file: "paket.tar" gives "paket.zip", "Paket.ZIP" stays.
 std::filesystem::path zip_path(const std::filesystem::path& target);
 

@@ -6,6 +6,7 @@
 #include "sales/document/stored_number.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <optional>
 
 namespace orvedo::exports {
@@ -134,6 +135,25 @@ private:
 DatevPreflightResult preflight_datev_extf700_settings(const Json& settings)
 {
     return Preflight(settings).run();
+}
+
+std::string format_datev_issues(
+    const std::vector<DatevIssue>& blockers, const std::vector<DatevIssue>& warnings)
+{
+    std::vector<std::string> lines;
+    const auto add = [&](const char* title, const std::vector<DatevIssue>& issues) {
+        if (issues.empty())
+            return;
+        if (!lines.empty())
+            lines.emplace_back();
+        lines.emplace_back(title);
+        for (const auto& issue : issues)
+            lines.push_back(fmt::format(
+                "- [{}] {} ({})", text_or(issue.code, "?"), issue.message, text_or(issue.field_path, "-")));
+    };
+    add("Blocker:", blockers);
+    add("Warnungen:", warnings);
+    return lines.empty() ? "Keine Probleme gemeldet." : join(lines, "\n");
 }
 
 DatevSettings::DatevSettings(const Json& settings) : block(object_at(settings, "datev.extf700"))

@@ -18,6 +18,10 @@ struct DatevPreflightResult {
 // Whether the settings suffice for a booking batch. Takes the whole settings, never fails.
 DatevPreflightResult preflight_datev_extf700_settings(const Json& settings);
 
+// "Blocker:" and "Warnungen:" with a line for each issue.
+std::string format_datev_issues(
+    const std::vector<DatevIssue>& blockers, const std::vector<DatevIssue>& warnings);
+
 // The block `datev.extf700`, read once. What is missing or unreadable has the value that the export falls
 // back to.
 struct DatevSettings {

@@ -25,18 +25,6 @@ namespace fs = std::filesystem;
 
 constexpr size_t MOST_ROWS = 99'999; // that the format takes in one file
 
-std::string run_id(const char* prefix)
-{
-    constexpr size_t RANDOM_BYTES = 4;
-    return fmt::format(
-        "{}-{}-{}", prefix, replace_all(file_stamp(), "_", ""), to_hex(random_bytes(RANDOM_BYTES)));
-}
-
-std::string digits(Date date)
-{
-    return replace_all(to_iso(date), "-", "");
-}
-
 Date first_of_month(Date day)
 {
     return day.year() / day.month() / std::chrono::day(1);
@@ -58,8 +46,9 @@ DatevExport::DatevExport(const ExportJob& job, DatevRunOptions options)
     : job_(job), options_(std::move(options)), settings_(job.source.settings),
       layout_(find_booking_layout(options_.layout_profile))
 {
-    result_.export_id = run_id("datev");
-    result_.batch_id = run_id("batch");
+    constexpr size_t RANDOM_BYTES = 4;
+    result_.export_id = new_export_id("datev", RANDOM_BYTES);
+    result_.batch_id = new_export_id("batch", RANDOM_BYTES);
     result_.created_at = local_now_iso();
     result_.mode = options_.only_new ? "DELTA" : "FULL";
     result_.layout_profile = layout_.profile;
@@ -267,8 +256,8 @@ std::string DatevExport::render_bookings() const
              .mandantennummer = settings_.client_number,
              .wirtschaftsjahr_beginn = std::to_string(static_cast<int>(result_.date_from.year())),
              .sachkontenlaenge = std::to_string(settings_.account_length),
-             .datum_von = digits(result_.date_from),
-             .datum_bis = digits(result_.date_to),
+             .datum_von = date_digits(result_.date_from),
+             .datum_bis = date_digits(result_.date_to),
              .bezeichnung = "Orvedo Export " + to_iso(today())},
             .rows = rows_,
             .layout_profile = result_.layout_profile,

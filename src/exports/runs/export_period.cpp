@@ -53,6 +53,11 @@ std::string last_day(const Period& period)
     return period.last ? to_iso(*period.last) : "";
 }
 
+std::string date_digits(Date day)
+{
+    return replace_all(to_iso(day), "-", "");
+}
+
 std::string iso_day(std::string_view date)
 {
     const auto day = day_of(date);

@@ -18,6 +18,8 @@ bool is_in_period(const Period& period, std::string_view date);
 std::string first_day(const Period& period); // 2026-04-01; empty when open
 std::string last_day(const Period& period);
 
+std::string date_digits(Date day); // 20260401
+
 // The day of a stored date as 2026-04-01; empty when it holds none.
 std::string iso_day(std::string_view date);
 

@@ -96,11 +96,10 @@ void attempt(const char* name, Step step)
 
 }
 
-std::string new_export_id(const std::string& prefix)
+std::string new_export_id(const std::string& prefix, size_t randomness)
 {
-    constexpr size_t RANDOM_BYTES = 3;
     return fmt::format(
-        "{}-{}-{}", prefix, replace_all(file_stamp(), "_", ""), to_hex(random_bytes(RANDOM_BYTES)));
+        "{}-{}-{}", prefix, replace_all(file_stamp(), "_", ""), to_hex(random_bytes(randomness)));
 }
 
 ProtocolFiles ExportProtocolWriter::write_protocol(ExportReport report, std::filesystem::path folder) const

@@ -36,7 +36,7 @@ struct ProtocolFiles {
 };
 
 // "IDEA-20260514101500-3fa2c1", with digits that no other run of the same second gets.
-std::string new_export_id(const std::string& prefix = "EXP");
+std::string new_export_id(const std::string& prefix = "EXP", size_t randomness = 3);
 
 // Records every export run: as two files of its own, in this workstation's history and in the database.
 class ExportProtocolWriter {

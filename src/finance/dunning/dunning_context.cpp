@@ -33,6 +33,57 @@ std::string intro_of(const Json& snapshot, const LetterTerms& terms, const std::
     return own.find("Mahnung") != std::string::npos ? own : default_dunning_intro(terms.stage, language);
 }
 
+struct Claim {
+    Decimal open;
+    Decimal fee;
+    Decimal interest;
+
+    Decimal total() const { return open + fee + interest; }
+};
+
+Claim claim_of(const DunnedInvoice& invoice, const LetterTerms& terms)
+{
+    return {invoice.open_amount.rounded(), std::max(Decimal(), terms.fee).rounded(),
+        std::max(Decimal(), terms.interest).rounded()};
+}
+
+Json dunning_record(const Json& snapshot, const DunnedInvoice& invoice, const LetterTerms& terms,
+    const Claim& claim, Date today)
+{
+    const auto due_text = trimmed(first_text(snapshot, {"invoice.due_date", "payment.due_date"}));
+    const auto due = parse_any_date(due_text);
+    const bool has_rate = terms.interest_mode == InterestMode::annual_rate;
+    return {{"stage", terms.stage}, {"stage_label", dunning_stage_label(terms.stage)},
+        {"invoice_number", invoice.number}, {"source_invoice", invoice.number},
+        {"dunning_number", invoice.letter_number},
+        {"invoice_date", first_text(snapshot, {"invoice.issue_date", "doc.document_date"})},
+        {"dunning_date", to_german(today)}, {"dunning_date_iso", to_iso(today)},
+        {"due_date", due ? to_german(*due) : due_text}, {"due_date_iso", due ? to_iso(*due) : due_text},
+        {"open_amount", claim.open.to_double()}, {"fee_amount", claim.fee.to_double()},
+        {"interest_amount", claim.interest.to_double()},
+        {"interest_mode", MODES[static_cast<int>(terms.interest_mode)]},
+        {"interest_rate_pa", has_rate ? terms.interest_rate.rounded(4).to_double() : 0.0},
+        {"interest_days", due ? days_overdue(*due, today) : 0}, {"total_due", claim.total().to_double()},
+        {"deadline", to_iso(terms.deadline)}, {"new_deadline", to_german(terms.deadline)},
+        {"payment_reference", invoice.letter_number}};
+}
+
+void write_texts(Json& context, const Json& snapshot, const DunnedInvoice& invoice, const LetterTerms& terms,
+    const Claim& claim, const std::string& language)
+{
+    const pdf::LetterLanguage letter(language);
+    const auto fill = [&](const std::string& text) {
+        return filled(text,
+            {{"invoice_number", invoice.number}, {"deadline", letter.date(to_iso(terms.deadline))},
+                {"open_amount", letter.amount(claim.open)}, {"total_due", letter.amount(claim.total())},
+                {"payment_reference", invoice.letter_number}});
+    };
+    auto& texts = ensure_object(context, "texts");
+    texts["intro_text"] = fill(intro_of(snapshot, terms, language));
+    if (!terms.closing_text.empty())
+        texts["footer_text"] = fill(terms.closing_text);
+}
+
 }
 
 Decimal default_interest(const Decimal& open_amount, const Decimal& rate, int days)
@@ -44,54 +95,21 @@ Json build_dunning_context(const Json& snapshot, const DunnedInvoice& invoice, c
     const std::string& language, Date today)
 {
     auto context = snapshot.is_object() ? snapshot : Json::object();
-    const auto open = invoice.open_amount.rounded();
-    const auto fee = std::max(Decimal(), terms.fee).rounded();
-    const auto interest = std::max(Decimal(), terms.interest).rounded();
-    const auto total = open + fee + interest;
-    // Names the invoice too, in every language.
-    const auto& reference = invoice.letter_number;
-    const auto due_text = trimmed(first_text(snapshot, {"invoice.due_date", "payment.due_date"}));
-    const auto due = parse_any_date(due_text);
-
+    const auto claim = claim_of(invoice, terms);
     // The letter's number counts by this id, as its events do.
     ensure_object(context, "invoice")["id"] = invoice.id;
     auto& amounts = ensure_object(context, "amounts");
-    amounts["open_amount"] = open.to_double();
-    amounts["amount_due"] = total.to_double();
-    amounts["payable"] = total.to_double();
+    amounts["open_amount"] = claim.open.to_double();
+    amounts["amount_due"] = claim.total().to_double();
+    amounts["payable"] = claim.total().to_double();
     auto& payment = ensure_object(context, "payment");
-    payment["payment_reference"] = reference;
+    payment["payment_reference"] = invoice.letter_number;
     // These would go before the letter's own reference.
     payment.erase("remittance_info");
     payment.erase("creditor_reference");
     ensure_object(context, "reference")["source_invoice_id"] = invoice.number;
-    context["dunning"] = {{"stage", terms.stage}, {"stage_label", dunning_stage_label(terms.stage)},
-        {"invoice_number", invoice.number}, {"source_invoice", invoice.number},
-        {"dunning_number", invoice.letter_number},
-        {"invoice_date", first_text(snapshot, {"invoice.issue_date", "doc.document_date"})},
-        {"dunning_date", to_german(today)}, {"dunning_date_iso", to_iso(today)},
-        {"due_date", due ? to_german(*due) : due_text}, {"due_date_iso", due ? to_iso(*due) : due_text},
-        {"open_amount", open.to_double()}, {"fee_amount", fee.to_double()},
-        {"interest_amount", interest.to_double()},
-        {"interest_mode", MODES[static_cast<int>(terms.interest_mode)]},
-        {"interest_rate_pa",
-            terms.interest_mode == InterestMode::annual_rate ? terms.interest_rate.rounded(4).to_double()
-                                                             : 0.0},
-        {"interest_days", due ? days_overdue(*due, today) : 0}, {"total_due", total.to_double()},
-        {"deadline", to_iso(terms.deadline)}, {"new_deadline", to_german(terms.deadline)},
-        {"payment_reference", reference}};
-
-    const pdf::LetterLanguage letter(language);
-    const auto fill = [&](const std::string& text) {
-        return filled(text,
-            {{"invoice_number", invoice.number}, {"deadline", letter.date(to_iso(terms.deadline))},
-                {"open_amount", letter.amount(open)}, {"total_due", letter.amount(total)},
-                {"payment_reference", reference}});
-    };
-    auto& texts = ensure_object(context, "texts");
-    texts["intro_text"] = fill(intro_of(snapshot, terms, language));
-    if (!terms.closing_text.empty())
-        texts["footer_text"] = fill(terms.closing_text);
+    context["dunning"] = dunning_record(snapshot, invoice, terms, claim, today);
+    write_texts(context, snapshot, invoice, terms, claim, language);
 
     const auto code = pdf::build_epc_qr_context(context, "INVOICE");
     context["qr_epc_enabled"] = code.enabled;

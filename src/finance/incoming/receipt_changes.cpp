@@ -108,6 +108,28 @@ double open_amount(const Json& payment)
     return open > 0.005 ? std::round(open * 100) / 100 : amount;
 }
 
+// By their values: a field that was only left writes its amount in another way.
+std::optional<ReceiptInputError> read_changes(const Json& document, const ReceiptInput& input, Json& changes)
+{
+    const auto before = receipt_input(document);
+    auto typed = input;
+    for (const auto& field : FIELDS)
+        typed.*field.member = trimmed(typed.*field.member);
+    // An amount without currency is one in the document's.
+    if (typed.currency.empty() && !(typed.amount_gross.empty() && typed.amount_payable.empty()))
+        typed.currency = text_or(currency_code(before.currency), "EUR");
+
+    for (const auto& field : FIELDS) {
+        Json value;
+        Json stored;
+        if (auto error = read_field(field, typed.*field.member, value))
+            return error;
+        if (read_field(field, trimmed(before.*field.member), stored) || value != stored)
+            changes[field.name] = value.is_null() && field.kind == Kind::currency ? Json("") : value;
+    }
+    return std::nullopt;
+}
+
 }
 
 ReceiptInput receipt_input(const Json& document)
@@ -122,25 +144,18 @@ ReceiptInput receipt_input(const Json& document)
     return input;
 }
 
+bool is_changed(const Json& document_as_opened, const ReceiptInput& input)
+{
+    auto changes = Json::object();
+    return read_changes(document_as_opened, input, changes) || !changes.empty();
+}
+
 std::optional<ReceiptInputError> save_receipt_input(
     const database::SQLiteStore& store, const Json& document_as_opened, const ReceiptInput& input)
 {
-    const auto before = receipt_input(document_as_opened);
-    auto typed = input;
-    for (const auto& field : FIELDS)
-        typed.*field.member = trimmed(typed.*field.member);
-    // An amount without currency is one in the document's.
-    if (typed.currency.empty() && !(typed.amount_gross.empty() && typed.amount_payable.empty()))
-        typed.currency = text_or(currency_code(before.currency), "EUR");
-
     auto changes = Json::object();
-    for (const auto& field : FIELDS) {
-        Json value;
-        if (auto error = read_field(field, typed.*field.member, value))
-            return error;
-        if (typed.*field.member != trimmed(before.*field.member))
-            changes[field.name] = value.is_null() && field.kind == Kind::currency ? Json("") : value;
-    }
+    if (auto error = read_changes(document_as_opened, input, changes))
+        return error;
     const auto id = text_at(document_as_opened, "id");
     change(store, id, changes);
     IncomingDocuments(store).append_incoming_document_event(id, "manual_metadata_saved",

@@ -23,8 +23,6 @@ struct ReceiptInput {
     std::string amount_payable;
     std::string currency;
     std::string note;
-
-    bool operator==(const ReceiptInput&) const = default;
 };
 ReceiptInput receipt_input(const Json& document);
 
@@ -33,6 +31,7 @@ struct ReceiptInputError {
     std::string title;
     std::string message;
 };
+bool is_changed(const Json& document_as_opened, const ReceiptInput& input);
 // What is wrong with the first field that cannot be stored. Without an error, the changed fields are stored.
 std::optional<ReceiptInputError> save_receipt_input(
     const database::SQLiteStore& store, const Json& document_as_opened, const ReceiptInput& input);

@@ -134,6 +134,12 @@ std::string xml_own_text(const xmlNode* element)
     return trimmed(text);
 }
 
+std::string xml_whole_text(const xmlNode* node)
+{
+    const std::unique_ptr<xmlChar, decltype(xmlFree)> text(xmlNodeGetContent(node), xmlFree);
+    return text ? collapse_blanks(reinterpret_cast<const char*>(text.get())) : std::string();
+}
+
 const xmlNode* xml_next(const xmlNode* element, const xmlNode* root)
 {
     if (const xmlNode* child = xmlFirstElementChild(const_cast<xmlNode*>(element)))

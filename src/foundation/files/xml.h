@@ -47,6 +47,8 @@ std::string_view xml_namespace(const xmlNode* element);
 std::string xml_attribute(const xmlNode* element, const char* name);
 // The text before the first child element, trimmed.
 std::string xml_own_text(const xmlNode* element);
+// All text of an element and of those in it, or of an attribute, with single blanks.
+std::string xml_whole_text(const xmlNode* node);
 // The next element in document order below `root`; none at the end.
 const xmlNode* xml_next(const xmlNode* element, const xmlNode* root);
 

@@ -3,6 +3,7 @@
 #include "pdf/letter/context_lines.h"
 #include "pdf/letter/letter_parts.h"
 #include "sales/document/settlement.h"
+#include "sales/document/tax_hints.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -14,17 +15,9 @@ namespace {
 // The last positions stay with the totals, so that these never stand alone on a page.
 constexpr size_t POSITIONS_BESIDE_TOTALS = 2;
 
-constexpr std::string_view EU_COUNTRIES[] = {"AT", "BE", "BG", "CY", "CZ", "DE", "DK", "EE", "ES", "FI", "FR",
-    "GR", "HR", "HU", "IE", "IT", "LT", "LU", "LV", "MT", "NL", "PL", "PT", "RO", "SE", "SI", "SK"};
-
-// The recipient's country decides which law makes him liable for the tax.
 std::string_view reverse_charge_hint(const Json& document)
 {
-    const auto country = to_upper(trimmed_at(document, "buyer.country_code"));
-    if (country.empty() || country == "DE")
-        return "HINT_REVERSE_CHARGE_DEFAULT";
-    return std::ranges::count(EU_COUNTRIES, country) ? "HINT_REVERSE_CHARGE_EU"
-                                                     : "HINT_REVERSE_CHARGE_ABROAD";
+    return sales::reverse_charge_hint(text_at(document, "buyer.country_code"));
 }
 
 // VAT categories without tax that explain themselves.
@@ -242,7 +235,9 @@ void add_prepayments(Totals& totals, const LetterSource& source)
     // A cancelled final invoice gives back the down payments that it had taken off.
     const Decimal sign(source.cancels() ? 1 : -1);
     const auto total = source.amount(source.document, "amounts.total_gross");
-    const auto due = source.cancels() ? total + settlement.paid.gross : settlement.amount_due().rounded();
+    const auto due = source.cancels() ? total + settlement.paid.gross
+        : source.turns_sign           ? total - settlement.paid.gross
+                                      : settlement.amount_due().rounded();
 
     for (const auto& row : settlement.prepayments) {
         const auto date = language.date(row.date);
@@ -259,7 +254,7 @@ void add_prepayments(Totals& totals, const LetterSource& source)
         totals.add_strong("SUM_BALANCE", due);
     else if (!settlement.prepayments.empty() || due != total)
         totals.add_strong(
-            settlement.is_refund() ? "SUM_REFUND" : "SUM_DUE", settlement.is_refund() ? -due : due);
+            due.is_negative() || source.credits() ? "SUM_REFUND" : "SUM_DUE", due.is_negative() ? -due : due);
 }
 
 std::string_view total_label(const LetterSource& source)

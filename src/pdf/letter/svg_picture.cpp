@@ -11,14 +11,6 @@ namespace {
 
 constexpr std::string_view OWN_PICTURES[] = {"data:image/png", "data:image/jpeg", "data:image/gif"};
 
-std::string text_of(const xmlNode* node)
-{
-    xmlChar* content = xmlNodeGetContent(node);
-    std::string text = content ? reinterpret_cast<const char*>(content) : "";
-    xmlFree(content);
-    return text;
-}
-
 bool is_own_target(const std::string& target)
 {
     const auto text = to_lower(trimmed(target));
@@ -44,7 +36,7 @@ void clean_attributes(xmlNode* element)
 {
     for (auto* attribute = element->properties; attribute;) {
         auto* next = attribute->next;
-        const auto value = text_of(reinterpret_cast<const xmlNode*>(attribute));
+        const auto value = xml_whole_text(reinterpret_cast<const xmlNode*>(attribute));
         const std::string_view name = reinterpret_cast<const char*>(attribute->name);
         if (name == "href" || name == "src" ? !is_own_target(value) : has_outside_reference(value))
             xmlRemoveProp(attribute);
@@ -60,7 +52,7 @@ bool is_allowed(const xmlNode* node)
         return false;
     const auto name = xml_name(node);
     return name != "script" && name != "foreignObject"
-        && (name != "style" || !has_outside_reference(text_of(node)));
+        && (name != "style" || !has_outside_reference(xml_whole_text(node)));
 }
 
 void clean_children(xmlNode* parent)

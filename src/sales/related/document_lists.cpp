@@ -26,19 +26,11 @@ ArchiveRow row_from(shared_db::CachedDocument&& document)
     return row;
 }
 
-bool knows(const ArchiveFilter& filter)
-{
-    return filter.customer.empty() && filter.customer_number.empty() && filter.date_from.empty()
-        && filter.date_to.empty();
-}
-
-std::vector<ArchiveRow> read_cache(
-    shared_db::SharedCacheService& cache, const std::string& doc_type, const ArchiveFilter& filter)
+std::vector<ArchiveRow> read_cache(shared_db::SharedCacheService& cache, const std::string& doc_type)
 {
     std::vector<ArchiveRow> rows;
     try {
-        for (auto& document :
-            cache.list_cached_snapshots({doc_type, filter.status, filter.year, filter.search}))
+        for (auto& document : cache.list_cached_snapshots({doc_type}))
             rows.push_back(row_from(std::move(document)));
     } catch (const std::exception& error) {
         LOG.warning("Lesecache nicht gelesen, die Datenbank wird gefragt: {}", error.what());
@@ -51,16 +43,21 @@ std::vector<ArchiveRow> read_cache(
 
 // An empty answer may come from a cache that is not filled yet. The usual list of the repository answers an
 // unreadable or locked database with no documents: that would look as if all were lost.
-std::vector<ArchiveRow> list_for_view(const SalesRepository& repository, shared_db::SharedCacheService* cache,
-    const std::string& doc_type, const ArchiveFilter& filter)
+std::vector<ArchiveRow> list_for_view(
+    const SalesRepository& repository, shared_db::SharedCacheService* cache, const std::string& doc_type)
 {
-    if (cache && knows(filter))
-        if (auto rows = read_cache(*cache, doc_type, filter); !rows.empty())
+    // The cache lacks whose an invoice is and which other one it settles: there it only stands in for a
+    // database that does not answer.
+    if (cache && doc_type == DocumentType::INVOICE)
+        if (auto rows = repository.list_documents(doc_type); !rows.empty())
+            return rows;
+    if (cache)
+        if (auto rows = read_cache(*cache, doc_type); !rows.empty())
             return rows;
     if (repository.use_db())
-        if (auto rows = repository.list_documents_strict(doc_type, filter); !rows.empty())
+        if (auto rows = repository.list_documents_strict(doc_type); !rows.empty())
             return rows;
-    return repository.list_documents(doc_type, filter);
+    return repository.list_documents(doc_type);
 }
 
 }

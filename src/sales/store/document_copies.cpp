@@ -27,7 +27,7 @@ fs::path mark_file()
 }
 
 // Each copy follows its document at once: only the last ones can be missing.
-constexpr int LAST_CHANGES = 200;
+constexpr int LAST_CHANGES = 20;
 constexpr std::chrono::seconds A_MOMENT(5);
 
 Json change(SQLite::Database& db, const std::string& condition, const database::Values& values = {})

@@ -11,6 +11,7 @@
 #include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "platform/identity.h"
+#include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_identity.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
@@ -254,11 +255,9 @@ void SalesRepository::check_change(const DocumentIdentity& identity,
     const bool approves
         = identity.status == DocumentStatus::FINAL || identity.status == DocumentStatus::ARCHIVED;
     if (approves && before != identity.status && role != "admin" && role != "approver")
-        throw refuse(
-            fmt::format(
-                "Berechtigung fehlt: Status '{}' darf nur von einem Approver oder Administrator gesetzt "
-                "werden (aktuelle Rolle: '{}').",
-                identity.status, role),
+        throw refuse(fmt::format("Berechtigung fehlt: Den Status „{}“ setzen nur Approver und "
+                                 "Administratoren (Ihre Rolle: {}).",
+                         get_status_label(identity.status), role),
             identity.doc_id, role, before, identity.status);
 }
 
@@ -299,9 +298,9 @@ void check_deletion(
     const std::string& type, const std::string& id, const std::string& status, const std::string& role)
 {
     if (!can_delete(type, status))
-        throw refuse(
-            fmt::format("{} '{}' hat den Status {} und kann nicht gelöscht werden.", type, id, status), id,
-            role, status, "DELETED");
+        throw refuse(fmt::format("{} {} hat den Status „{}“ und kann nicht gelöscht werden.",
+                         get_doc_type_label(type), id, get_status_label(status)),
+            id, role, status, "DELETED");
 }
 
 }

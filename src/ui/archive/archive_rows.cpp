@@ -76,9 +76,7 @@ ArchiveListing read_archive(const sales::SalesRepository& repository, const data
     auto invoices = sales::list_for_view(repository, cache, sales::DocumentType::INVOICE);
     finance::InvoiceMarks marks;
     if (store)
-        // The cache does not know which invoice a credit note settles.
-        marks
-            = finance::read_invoice_marks(*store, cache ? repository.list_invoices_for_archive() : invoices);
+        marks = finance::read_invoice_marks(*store, invoices);
     const auto files = sales::read_document_marks(repository);
 
     std::set<std::string, std::greater<>> years;

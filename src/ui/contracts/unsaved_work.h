@@ -1,13 +1,23 @@
 #pragma once
 
+#include "ui/contracts/app_context.h"
+
+#include <algorithm>
+
 namespace orvedo::ui {
 
-// A tab whose unsaved work can wait on this PC while it cannot be stored.
+// A tab that holds typed work of its own beside the open document.
 class UnsavedWork {
 public:
     virtual ~UnsavedWork() = default;
-    // The program ends; the next start offers it again. False when it cannot be kept: the user has been told.
-    virtual bool keep_for_next_start() = 0;
+    // Asks whether to save it. False when the user wants to stay, or when saving failed.
+    virtual bool confirm_leaving(const QString& action_name) = 0;
 };
+
+inline bool confirm_leaving_tabs(const AppContext& app, const QString& action_name)
+{
+    return std::ranges::all_of(
+        app.neighbours<UnsavedWork>(), [&](UnsavedWork* tab) { return tab->confirm_leaving(action_name); });
+}
 
 }

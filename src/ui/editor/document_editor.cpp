@@ -11,6 +11,7 @@
 #include "sales/form/form_rules.h"
 #include "sales/form/form_texts.h"
 #include "sales/store/sales_repository.h"
+#include "ui/contracts/unsaved_work.h"
 #include "ui/editor/autosave.h"
 #include "ui/editor/document_settings.h"
 #include "ui/editor/editor_view.h"
@@ -243,6 +244,8 @@ bool DocumentEditor::close_open_document()
 {
     if (!parts_->state.active)
         return true;
+    if (!confirm_leaving_tabs(parts_->app, "Dokument schließen"))
+        return false;
     if (has_unsaved_changes()) {
         const auto answer
             = ask_to_save("Dokument schließen", "Das Dokument hat ungespeicherte Änderungen.", this);

@@ -7,7 +7,7 @@
 #include "ui/contracts/mode/team_access.h"
 #include "ui/contracts/open_document.h"
 #include "ui/contracts/startup_consumer.h"
-#include "ui/contracts/unsaved_work.h"
+#include "ui/contracts/draft_keeper.h"
 
 #include <QWidget>
 #include <functional>
@@ -28,7 +28,7 @@ class DocumentEditor final : public QWidget,
                              public StartupConsumer,
                              public TeamConsumer,
                              public sales::DocumentState,
-                             public UnsavedWork {
+                             public DraftKeeper {
     Q_OBJECT
 
 public:

@@ -61,19 +61,22 @@ Target choose_target(DocumentEditor& editor, SalesRepository& repository, const 
     const std::string& number)
 {
     const auto& form = editor.form();
-    if (number == form.current_doc_id && doc_type == form.current_doc_type)
-        return {number, form.last_saved_snapshot_id};
+    const bool is_own = number == form.current_doc_id && doc_type == form.current_doc_type;
+    const auto own_version = is_own ? std::optional(form.last_saved_snapshot_id) : std::nullopt;
     if (!repository.document_exists(doc_type, number))
-        return {number, ""};
+        return {number, own_version.value_or("")};
+    if (editor.is_saved())
+        return {number, own_version};
     const auto answer = notify_question("Dokument überschreiben?",
         "Ein Dokument mit der Nummer '" + to_qt(number)
-            + "' existiert bereits.\n\nWenn Sie es überschreiben, geht der vorhandene Datensatz verloren.\n"
-              "Hinweis: Bereits erzeugte PDF/XML im Archiv/Export können dadurch ungültig werden.",
-        &editor, {.yes = "Andere Nummer", .no = "Überschreiben"});
+            + "' existiert bereits.\n\nWenn Sie fortfahren, wird der vorhandene Datensatz überschrieben.\n"
+              "Hinweis: Bereits erzeugte PDF/XML im Archiv/Export können dadurch ungültig werden.\n\n"
+              "Ja = Überschreiben\nNein = Als neues Dokument speichern\nAbbrechen = Vorgang abbrechen",
+        &editor, {.enter = is_own ? Answer::yes : Answer::no});
     if (answer == Answer::cancel)
         return {};
-    if (answer == Answer::no)
-        return {number, std::nullopt};
+    if (answer == Answer::yes)
+        return {number, own_version};
     return {ask_for_other_number(editor, repository, doc_type, number), std::string()};
 }
 

@@ -20,6 +20,7 @@
 #include "ui/einvoice/record_import.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/scroll_page.h"
 #include "ui/widgets/look/slots.h"
 #include "ui/widgets/positions/allowance_dialog.h"
 #include "ui/widgets/positions/positions_table.h"
@@ -30,8 +31,6 @@
 #include <QMenu>
 #include <QPushButton>
 #include <QScopedValueRollback>
-#include <QScrollArea>
-#include <QScrollBar>
 #include <QShortcut>
 
 namespace orvedo::ui {
@@ -39,7 +38,6 @@ namespace orvedo::ui {
 namespace {
 
 constexpr int TITLE_ROW_HEIGHT = 52;
-constexpr int SCROLL_BAR_WIDTH = 12;
 constexpr int THREE_COLUMNS = 1360;
 constexpr int TWO_COLUMNS = 900;
 constexpr int CHECK_MS = 400;
@@ -177,20 +175,10 @@ void EInvoiceForm::build_sections()
     adjustments_ = new AdjustmentsCard(section);
     attachments_ = new AttachmentsCard(section);
 
-    area_ = new QScrollArea;
-    area_->setWidgetResizable(true);
-    area_->setFocusPolicy(Qt::NoFocus);
-    area_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    auto* page = named(new QWidget, "einvoice_fields");
-    rows_ = new QVBoxLayout(page);
-    rows_->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP_PAGE);
-    rows_->setSpacing(GAP_CARD);
+    area_ = new ScrollPage;
+    area_->widget()->setObjectName("einvoice_fields");
     for (Card* card : cards())
-        card->setParent(page);
-    area_->setWidget(page);
-    connect(area_->verticalScrollBar(), &QScrollBar::rangeChanged, this, [this](int, int last) {
-        rows_->setContentsMargins(GAP_PAGE, 0, last > 0 ? GAP_PAGE - SCROLL_BAR_WIDTH : GAP_PAGE, GAP_PAGE);
-    });
+        card->setParent(area_->widget());
     arrange();
     QWidget* last = nullptr;
     for (Card* card : cards())
@@ -225,14 +213,14 @@ void EInvoiceForm::arrange()
             {{delivery_, 1}, {references_, 1}}, {{positions_card_, 7}, {totals_, 3}}, {{prepayments_, 1}},
             {{adjustments_, 1}}, {{attachments_, 1}}};
     else if (columns == 2)
-        rows = {{{header_, 1}, {seller_, 1}}, {{buyer_, 1}, {payment_, 1}},
-            {{delivery_, 1}, {references_, 1}}, {{positions_card_, 1}}, {{totals_, 1}}, {{prepayments_, 1}},
+        rows = {{{header_, 1}, {seller_, 1}}, {{buyer_, 1}, {payment_, 1}}, {{delivery_, 1}},
+            {{references_, 1}}, {{positions_card_, 1}}, {{totals_, 1}}, {{prepayments_, 1}},
             {{adjustments_, 1}}, {{attachments_, 1}}};
     else
         for (auto* card : cards())
             rows.push_back({{card, 1}});
 
-    while (auto* row = rows_->takeAt(0)) {
+    while (auto* row = area_->column()->takeAt(0)) {
         while (auto* item = row->layout() ? row->layout()->takeAt(0) : nullptr)
             delete item;
         delete row;
@@ -244,10 +232,11 @@ void EInvoiceForm::arrange()
             card->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
             row->addWidget(card, share);
         }
-        rows_->addLayout(row);
+        area_->column()->addLayout(row);
     }
-    rows_->addStretch(1);
+    area_->column()->addStretch(1);
     payment_->set_wide(columns == 3);
+    prepayments_->set_wide(columns == 3);
 }
 
 OpenDocument* EInvoiceForm::document() const
@@ -285,10 +274,10 @@ void EInvoiceForm::document_changed()
     if (open_ != before || form != known_form_ || parties != known_parties_) {
         known_form_ = form;
         known_parties_ = parties;
-        has_new_additions_ = false;
         if (open_ == Open::final_invoice)
             einvoice::lay_over(stored_additions(), form, parties);
         show_document(make_record(std::move(form), std::move(parties)));
+        saved_additions_ = einvoice::additions_of(record_.form, record_.parties);
     }
     show_editable();
     check_.start();
@@ -323,7 +312,6 @@ void EInvoiceForm::record_changed()
     settle(record_);
     refresh();
     check_.start();
-    has_new_additions_ = open_ == Open::final_invoice;
     auto* open = document();
     if (!open || open_ != Open::invoice)
         return;
@@ -341,9 +329,15 @@ Json EInvoiceForm::stored_additions() const
     return store ? einvoice::EInvoiceAdditions(*store).load(known_form_.doc_number) : Json::object();
 }
 
+bool EInvoiceForm::has_new_additions() const
+{
+    return open_ == Open::final_invoice
+        && einvoice::additions_of(record_.form, record_.parties) != saved_additions_;
+}
+
 bool EInvoiceForm::save_additions()
 {
-    if (!has_new_additions_)
+    if (!has_new_additions())
         return true;
     const auto store = app_.repositories().repo();
     if (!store || !app_.ensure_shared_db_write_allowed("Angaben für die E-Rechnung speichern", this))
@@ -355,16 +349,31 @@ bool EInvoiceForm::save_additions()
         notify_error("Fehler", "Die Angaben wurden nicht gespeichert:\n" + to_qt(error.what()), this);
         return false;
     }
-    has_new_additions_ = false;
+    saved_additions_ = einvoice::additions_of(record_.form, record_.parties);
     app_.notify("Angaben für die E-Rechnung gespeichert.", Notice::ok);
+    return true;
+}
+
+bool EInvoiceForm::confirm_leaving(const QString& action_name)
+{
+    if (!has_new_additions())
+        return true;
+    const auto answer = ask_to_save(action_name,
+        "Die Angaben für die E-Rechnung " + to_qt(known_form_.doc_number) + " sind nicht gespeichert.", this);
+    if (answer == Answer::yes)
+        return save_additions();
+    if (answer == Answer::cancel)
+        return false;
+    saved_additions_ = einvoice::additions_of(record_.form, record_.parties);
+    known_form_ = {}; // what is stored comes back
+    document_changed();
     return true;
 }
 
 void EInvoiceForm::show_editable()
 {
-    constexpr const char* NOTICES[] = {"Bitte zuerst im Dokumenteditor ein Dokument öffnen oder neu anlegen.",
-        "XML-Erzeugung nur für Rechnungen.",
-        "Finale Rechnung: Nur die Angaben für die E-Rechnung können ergänzt werden.", ""};
+    constexpr const char* NOTICES[] = {"Bitte zuerst ein Dokument öffnen.",
+        "XML-Erzeugung nur für Rechnungen.", "Final: Nur Ergänzungen sind möglich.", ""};
     notice_->setText(QString::fromUtf8(NOTICES[size_t(open_)]));
     const bool editable = open_ == Open::invoice;
     const bool has_invoice = editable || open_ == Open::final_invoice;
@@ -493,7 +502,7 @@ void EInvoiceForm::import_record()
         document()->set_parties(parties);
         document()->change_form([&form](sales::EditorForm& open) { open = std::move(form); });
         app_.notify("CDM-JSON geladen!", Notice::ok);
-    } catch (const einvoice::InvalidRecord& error) {
+    } catch (const std::exception& error) {
         notify_error("Fehler", "Fehler beim Laden:\n" + to_qt(error.what()), this);
     }
 }

@@ -10,7 +10,6 @@
 
 class QHBoxLayout;
 class QPushButton;
-class QScrollArea;
 class QVBoxLayout;
 
 namespace orvedo::ui {
@@ -24,6 +23,7 @@ class LineAdjustmentEditor;
 class PaymentCard;
 class PositionsTable;
 class PrepaymentsCard;
+class ScrollPage;
 class SellerCard;
 class TotalsCard;
 
@@ -38,6 +38,8 @@ public:
     void document_changed();
     // The profile or the syntax was chosen on the tab's bar.
     void choices_changed();
+    // What was typed for a final invoice is not part of the document: asks whether to save it.
+    bool confirm_leaving(const QString& action_name);
     // Customers or companies were added or renamed.
     void refresh_names();
 
@@ -65,6 +67,7 @@ private:
     void finish_typing();
     // The values that a final invoice still takes are kept beside it.
     Json stored_additions() const;
+    bool has_new_additions() const;
     bool save_additions();
 
     sales::SnapshotBuild build_document() const;
@@ -84,7 +87,7 @@ private:
     // The document as it was last read, to tell whether it has changed since.
     sales::EditorForm known_form_;
     sales::PartyForms known_parties_;
-    bool has_new_additions_ = false;
+    Json saved_additions_ = Json::object(); // of the final invoice that is shown
     bool showing_ = false;
     std::vector<int> marked_rows_; // positions with a finding
     QTimer check_; // a moment after the last key: it builds a snapshot
@@ -96,8 +99,7 @@ private:
     QPushButton* write_xml_;
     QPushButton* write_cii_;
     QPushButton* write_pdf_;
-    QScrollArea* area_;
-    QVBoxLayout* rows_;
+    ScrollPage* area_;
     std::unique_ptr<LineAdjustmentEditor> line_adjustments_;
     HeaderCard* header_;
     SellerCard* seller_;

@@ -1,6 +1,8 @@
 #include "ui/einvoice/einvoice_tab.h"
 
+#include "einvoice/bundles/contract.h"
 #include "foundation/paths.h"
+#include "foundation/program/bundle_pointer.h"
 #include "foundation/safe_path.h"
 #include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
@@ -8,12 +10,14 @@
 #include "ui/einvoice/einvoice_form.h"
 #include "ui/einvoice/tools/bundle_window.h"
 #include "ui/einvoice/tools/pack_window.h"
+#include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
 #include <QBoxLayout>
 #include <QComboBox>
+#include <QDialog>
 #include <QPushButton>
 #include <QSignalBlocker>
 #include <QStackedWidget>
@@ -144,8 +148,29 @@ void EInvoiceTab::choose_view(int index)
     show_state();
 }
 
+// Without a sound schema tree no CII can be written, until the bundle is prepared anew or another one is
+// active.
+void EInvoiceTab::check_cii()
+{
+    if (!get_active_bundle_dir_optional())
+        return; // the output says what is missing
+    try {
+        einvoice::verify_cii_xsd_tree_contract(get_active_autogen_dir(Ensure::no));
+    } catch (const std::exception& error) {
+        syntax_->removeItem(syntax_->findText("CII"));
+        app_.notify("CII-Export deaktiviert: Autogen CII ungültig.", Notice::error);
+        notify_error("CII derzeit nicht verfügbar",
+            "Autogen CII ungültig → Autogen neu laufen lassen.\n\nBis dahin wird nur UBL "
+            "angeboten.\n\nDetails:\n"
+                + to_qt(error.what()),
+            this);
+    }
+}
+
 void EInvoiceTab::choose_syntax()
 {
+    if (syntax_->currentText() == "CII")
+        check_cii();
     const auto name = syntax_->currentText();
     choices_.syntax = name == "CII" ? einvoice::Syntax::CII : einvoice::Syntax::UBL;
     app_.notify("XRechnung-Syntax: " + name, Notice::info);
@@ -262,14 +287,25 @@ bool EInvoiceTab::open_received(const std::string& id)
     return false;
 }
 
+// The form offers what the active bundle and the active pack have.
+void EInvoiceTab::refresh_after(QDialog* window)
+{
+    connect(window, &QObject::destroyed, this, guarded("einvoice.refresh_choices", [this] {
+        if (syntax_->findText("CII") < 0)
+            syntax_->addItem("CII");
+        if (form_)
+            form_->choices_changed();
+    }));
+}
+
 void EInvoiceTab::open_bundle_window()
 {
-    open_bundles_updates_window(this);
+    refresh_after(open_bundles_updates_window(this));
 }
 
 void EInvoiceTab::open_pack_window()
 {
-    open_zugferd_pack_manager_window(this, app_);
+    refresh_after(open_zugferd_pack_manager_window(this, app_));
 }
 
 void EInvoiceTab::apply_navigation_payload(const NavigationPayload& payload)
@@ -288,6 +324,11 @@ void EInvoiceTab::on_open_document_changed()
 {
     if (form_)
         form_->document_changed();
+}
+
+bool EInvoiceTab::confirm_leaving(const QString& action_name)
+{
+    return !form_ || form_->confirm_leaving(action_name);
 }
 
 void EInvoiceTab::on_party_lists_changed()

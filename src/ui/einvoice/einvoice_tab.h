@@ -4,12 +4,14 @@
 #include "ui/contracts/einvoice_pages.h"
 #include "ui/contracts/open_document.h"
 #include "ui/contracts/party_access.h"
+#include "ui/contracts/unsaved_work.h"
 #include "ui/einvoice/cards/form_choices.h"
 #include "ui/einvoice/frame_state.h"
 
 #include <QWidget>
 
 class QComboBox;
+class QDialog;
 class QHBoxLayout;
 class QStackedWidget;
 class QTabBar;
@@ -26,6 +28,7 @@ class EInvoiceTab final : public QWidget,
                           public OpenDocumentConsumer,
                           public PartyConsumer,
                           public RuntimeRepoConsumer,
+                          public UnsavedWork,
                           public ReceivedDocumentsConsumer {
 public:
     EInvoiceTab(AppContext& app, EInvoicePages pages, QWidget* parent = nullptr);
@@ -41,6 +44,7 @@ public:
 
     void apply_navigation_payload(const NavigationPayload& payload) override;
     void on_open_document_changed() override;
+    bool confirm_leaving(const QString& action_name) override;
     void on_parties_changed(ChangedBy /*by*/) override { }
     void on_party_lists_changed() override;
     bool may_replace_buyer(const std::string& /*customer_name*/) const override { return true; }
@@ -55,6 +59,8 @@ private:
     void choose_area(int index);
     void choose_view(int index);
     void choose_syntax();
+    void check_cii();
+    void refresh_after(QDialog* window);
     QWidget* page(EInvoiceView view);
     QWidget* build_page(EInvoiceView view);
     template <class Interface>

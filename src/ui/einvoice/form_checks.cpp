@@ -1,6 +1,5 @@
 #include "ui/einvoice/form_checks.h"
 
-#include "einvoice/mapping/document_mapping.h"
 #include "einvoice/outgoing/xrechnung_run.h"
 #include "einvoice/zugferd/profiles.h"
 #include "foundation/numbers.h"
@@ -21,14 +20,28 @@ bool is_final_check_on()
     return std::ranges::count(YES, wanted) > 0;
 }
 
+einvoice::Findings check_pack(const std::string& profile)
+{
+    const auto pack = einvoice::ZugferdPackManager().get_active_pack();
+    if (std::ranges::count(einvoice::list_profile_options(pack), profile) > 0)
+        return {};
+    return {{.term = "BT-24",
+        .field = "ZUGFeRD-Profil",
+        .message = pack ? "Das aktive Profilpaket enthält das Profil " + profile + " nicht."
+                        : "Es ist kein ZUGFeRD-Profilpaket aktiv."}};
+}
+
 }
 
 einvoice::Findings check_document(const Json& document, const FormChoices& choices)
 {
-    const auto invoice = einvoice::map_document(document);
+    const auto invoice = einvoice::invoice_of({.snapshot = document});
     const einvoice::ZugferdProfile profile{.name = choices.zugferd_profile};
-    return choices.zugferd && !profile.is_xrechnung() ? einvoice::check_for_profile(invoice, profile)
-                                                      : einvoice::check_invoice(invoice, choices.recipient);
+    if (!choices.zugferd || profile.is_xrechnung())
+        return einvoice::check_invoice(invoice, choices.recipient);
+    auto findings = check_pack(choices.zugferd_profile);
+    std::ranges::move(einvoice::check_for_profile(invoice, profile), std::back_inserter(findings));
+    return findings;
 }
 
 einvoice::Findings run_final_check(QWidget* window, const Json& document, const FormChoices& choices)

@@ -1,8 +1,14 @@
 #include "ui/einvoice/record_import.h"
 
+#include "foundation/hash.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "pdf/export/attachment_store.h"
+#include "platform/file.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
+#include "sales/form/form_load.h"
 
 namespace orvedo::ui {
 
@@ -91,6 +97,48 @@ void fill_payment(sales::EditorForm& form, const einvoice::EInvoice& record)
     form.payment_card_holder = payment.card_holder;
 }
 
+// What was paid before, so that the new invoice asks for the same amount.
+void fill_prepayment(sales::EditorForm& form, const einvoice::EInvoice& record)
+{
+    const auto paid = record.totals.paid.value_or(Decimal());
+    if (paid.is_zero())
+        return;
+    sales::PrepaymentRow row{.description = "Bereits gezahlt", .currency = form.currency};
+    row.amount_gross = paid.to_fixed(2);
+    if (!record.preceding_invoices.empty()) {
+        row.invoice_reference = record.preceding_invoices.front().number;
+        row.date = record.preceding_invoices.front().issue_date;
+    }
+    form.prepay_rows.push_back(std::move(row));
+}
+
+void fill_tax_representative(sales::EditorForm& form, const einvoice::TaxRepresentative& representative)
+{
+    form.tax_rep_name = representative.name;
+    form.tax_rep_vat_id = representative.vat_id;
+    form.tax_rep_street = representative.line1;
+    form.tax_rep_zip = representative.postcode;
+    form.tax_rep_city = representative.city;
+    form.tax_rep_country = text_or(representative.country_code, "DE");
+}
+
+// Embedded files join the program's own attachments.
+Json to_attachment(const einvoice::SupportingDocument& document)
+{
+    if (!document.is_embedded())
+        return {{"uri", document.location}, {"description", document.description}};
+    const auto folder = get_data_dir() / "tmp" / to_path(to_hex(random_bytes(4)));
+    const auto file
+        = folder / to_path(safe_segment(text_or(document.filename, document.reference), "Anhang"));
+    platform::write_file_atomic(file, document.content, platform::Access::owner_only);
+    auto item = pdf::keep_attachment(file);
+    std::error_code ignored;
+    std::filesystem::remove_all(folder, ignored);
+    item["description"] = document.description;
+    item[sales::EMBED_IN_XML] = true;
+    return item;
+}
+
 void fill_delivery(sales::EditorForm& form, const einvoice::Delivery& delivery)
 {
     form.del_date = delivery.date;
@@ -127,7 +175,12 @@ ImportedInvoice to_invoice(const einvoice::EInvoice& record)
     auto& [form, parties] = invoice;
     fill_head(form, record);
     fill_payment(form, record);
+    fill_prepayment(form, record);
+    fill_tax_representative(form, record.tax_representative);
     fill_delivery(form, record.delivery);
+    for (const auto& document : record.documents)
+        if (document.is_embedded() || !document.location.empty())
+            form.attachments_list.push_back(to_attachment(document));
     fill_party(parties.company, record.seller);
     parties.company.contact_person = record.seller.contact_name;
     parties.company.legal_registration_id = record.seller.legal_registration;

@@ -11,6 +11,7 @@ struct ImportedInvoice {
     sales::EditorForm form;
     sales::PartyForms parties;
 };
+// Embedded files are stored with the program's own attachments. Throws when one cannot be written.
 ImportedInvoice to_invoice(const einvoice::EInvoice& record);
 
 }

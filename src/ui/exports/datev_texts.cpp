@@ -1,6 +1,6 @@
 #include "ui/exports/datev_texts.h"
 
-#include "exports/datev/packages.h"
+#include "exports/datev/preflight.h"
 #include "foundation/files/csv.h"
 #include "foundation/files/text_encoding.h"
 #include "foundation/safe_path.h"

@@ -1,5 +1,6 @@
 #include "ui/settings/datev_card.h"
 
+#include "exports/datev/preflight.h"
 #include "foundation/paths.h"
 #include "foundation/text.h"
 #include "ui/settings/settings_fields.h"
@@ -116,7 +117,7 @@ void run_preflight(const SettingsRecord& record, QLabel* status)
 {
     const auto block = record.datev_block(SettingsStore(get_config_path()).get_all_settings());
     const auto result = exports::preflight_datev_extf700_settings({{"datev", {{"extf700", block}}}});
-    const auto issues = to_qt(format_datev_preflight_issues(result.blockers, result.warnings));
+    const auto issues = to_qt(exports::format_datev_issues(result.blockers, result.warnings));
     const auto title = QStringLiteral("DATEV Preflight");
     if (!result.blockers.empty()) {
         status->setText(QString("Preflight: %1 Blocker").arg(result.blockers.size()));
@@ -202,25 +203,6 @@ Card* make_datev_card(SettingsFields& fields)
     QObject::connect(check, &QPushButton::clicked, card,
         guarded("settings.datev_preflight", [&fields, status] { run_preflight(fields.record(), status); }));
     return card;
-}
-
-std::string format_datev_preflight_issues(
-    const std::vector<exports::DatevIssue>& blockers, const std::vector<exports::DatevIssue>& warnings)
-{
-    std::vector<std::string> lines;
-    const auto add = [&](const char* title, const std::vector<exports::DatevIssue>& issues) {
-        if (issues.empty())
-            return;
-        if (!lines.empty())
-            lines.emplace_back();
-        lines.emplace_back(title);
-        for (const auto& issue : issues)
-            lines.push_back("- [" + text_or(issue.code, "?") + "] " + issue.message + " ("
-                + text_or(issue.field_path, "-") + ")");
-    };
-    add("Blocker:", blockers);
-    add("Warnungen:", warnings);
-    return lines.empty() ? "Keine Probleme." : join(lines, "\n");
 }
 
 }

@@ -4,6 +4,7 @@
 #include "foundation/log.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/store/sales_repository.h"
+#include "ui/contracts/draft_keeper.h"
 #include "ui/contracts/unsaved_work.h"
 #include "ui/shell/header_status.h"
 #include "ui/widgets/dialogs/notifications.h"
@@ -27,6 +28,8 @@ bool DocumentActions::has_unsaved_changes() const
 
 bool DocumentActions::confirm_discard(const QString& action_name) const
 {
+    if (!confirm_leaving_tabs(app_, action_name))
+        return false;
     if (!has_unsaved_changes())
         return true;
     const auto answer
@@ -42,14 +45,15 @@ bool DocumentActions::confirm_end(const std::optional<WriteRefusal>& refusal) co
     constexpr const char* TITLE = "Orvedo beenden";
     if (!refusal || !has_unsaved_changes())
         return confirm_discard(TITLE);
+    if (!confirm_leaving_tabs(app_, TITLE))
+        return false;
     const auto answer = notify_question(TITLE,
         to_qt(refusal->text)
             + "\n\nSollen Ihre Eingaben auf diesem PC aufgehoben werden? Orvedo bietet sie beim nächsten "
-              "Start "
-              "wieder an.",
+              "Start wieder an.",
         window_, {.yes = "Aufheben", .no = "Verwerfen", .cancel = "Nicht beenden"});
-    auto* work = app_.neighbour<UnsavedWork>();
-    return answer == Answer::no || (answer == Answer::yes && work && work->keep_for_next_start());
+    auto* editor = app_.neighbour<DraftKeeper>();
+    return answer == Answer::no || (answer == Answer::yes && editor && editor->keep_for_next_start());
 }
 
 void DocumentActions::start_new(const QString& doc_type, bool ask_first)

@@ -163,6 +163,15 @@ void DocumentFilter::show_customer_invoices(const std::string& customer_number)
     emit changed();
 }
 
+QString DocumentFilter::note() const
+{
+    if (const auto& number = filter_.archive.customer_number; !number.empty())
+        return "nur Kundennummer " + to_qt(number);
+    const bool is_extended = !filter_.archive.customer.empty() || !filter_.date_from.empty()
+        || !filter_.date_to.empty() || filter_.amount_from || filter_.amount_to;
+    return is_extended ? QStringLiteral("erweiterte Suche") : QString();
+}
+
 Json DocumentFilter::state() const
 {
     const auto status = from_qt(status_->currentData().toString());
@@ -174,7 +183,8 @@ Json DocumentFilter::state() const
     for (const auto& [name, value] : details_of(filter))
         details[name] = value;
     for (const auto& [name, value] : LIMITS)
-        details[name] = filter.*value ? Json(*(filter.*value)) : Json();
+        if (filter.*value)
+            details[name] = *(filter.*value);
     return state;
 }
 

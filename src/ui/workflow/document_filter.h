@@ -24,6 +24,8 @@ public:
     // Only the invoices of one customer, until the user chooses anything else.
     void show_customer_invoices(const std::string& customer_number);
     void clear();
+    // What the controls don't show of it, or nothing: "nur Kundennummer 10001".
+    QString note() const;
 
     // For the way back to this view.
     Json state() const;

@@ -128,9 +128,7 @@ DocumentStock read_stock(const sales::SalesRepository& repository, const databas
     stock.marks = sales::read_document_marks(repository);
     if (!store)
         return stock;
-    // The cache does not know which invoice a credit note settles.
-    const auto invoices = cache ? repository.list_invoices_for_archive() : invoices_of(stock.documents);
-    stock.invoices = finance::read_invoice_marks(*store, invoices);
+    stock.invoices = finance::read_invoice_marks(*store, invoices_of(stock.documents));
     stock.due_series = count_due_series(*store);
     return stock;
 }

@@ -290,7 +290,9 @@ void WorkflowTab::show_listing(Listing listing)
             select_document(std::exchange(select_next_, nullptr));
         return;
     }
-    count_->setText(QString::number(listing.rows->size()) + " Dokumente verfügbar");
+    const auto note = filter_->note();
+    count_->setText(QString::number(listing.rows->size()) + " Dokumente verfügbar"
+        + (note.isEmpty() ? note : " · " + note));
     const auto wanted = select_next_.is_null() ? selected_ : std::exchange(select_next_, nullptr);
     list_->set_data(std::move(*listing.rows));
     list_->refresh();

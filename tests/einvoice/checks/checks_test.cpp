@@ -111,6 +111,11 @@ TEST(InvoiceCheck, NamesWhatTheOfficialRulesWouldRefuse)
              i.vat_rows[0].exemption_reason.clear();
          },
             "BT-120", ""},
+        {[](auto& i) {
+             make_tax_free(i, "E");
+             i.vat_rows[0].exemption_code = "§ 4 Nr. 12 UStG";
+         },
+            "BT-121", ""},
         {[](auto& i) { i.lines[0].period_start = "2026-01-31"; }, "BT-134", "Position 1 > "},
         {[](auto& i) { i.documents = {{.reference = "A", .mime_code = "text/html", .content = "x"}}; },
             "BT-125", ""},

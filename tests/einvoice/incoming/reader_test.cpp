@@ -2,6 +2,7 @@
 
 #include "einvoice/mapping/document_mapping.h"
 #include "einvoice/xrechnung/generator.h"
+#include "foundation/text.h"
 #include "support/invoice_kinds.h"
 #include "support/official_bundle.h"
 
@@ -23,6 +24,7 @@ TEST(InvoiceReader, ReadsBackWhatWasWritten)
                 continue; // a credit note has one syntax only
             if (auto& preceding = invoice.preceding_invoices; syntax == Syntax::CII && preceding.size() > 1)
                 preceding = {preceding.back()}; // there is room for one
+            invoice.payment_terms = trimmed(invoice.payment_terms);
             const auto read = read_invoice(parse_xml(written.xml));
             EXPECT_EQ(Json::diff(to_json(invoice), to_json(read.invoice)), Json::array())
                 << kind.name << " in " << to_text(syntax);

@@ -19,11 +19,16 @@ const pdf::LetterLanguage& german()
     return GERMAN;
 }
 
+Json letter_of(const Json& snapshot)
+{
+    return pdf::build_letter(
+        pdf::prepare_for_rendering(snapshot, "INVOICE"), pdf::LetterKind::invoice, german());
+}
+
 // The sums below the positions of the printed letter, from top to bottom.
 std::vector<std::string> printed(const Json& snapshot)
 {
-    const auto letter = pdf::build_letter(
-        pdf::prepare_for_rendering(snapshot, "INVOICE"), pdf::LetterKind::invoice, german());
+    const auto letter = letter_of(snapshot);
     std::vector<std::string> amounts;
     for (const auto& row : letter["totals"])
         amounts.push_back(text_at(row, "amount"));
@@ -90,6 +95,7 @@ TEST(AmountsOfEInvoices, AreThoseOfThePrintedLetter)
         const auto snapshot = test::snapshot_of(kind);
         const auto invoice = map_document(snapshot);
         expect_sums_fit(invoice);
+        EXPECT_TRUE(compare_with_letter(invoice, snapshot).empty());
         auto letter = printed(snapshot);
         if (invoice.type_code == "381") // its type says that the amounts are given back
             std::ranges::transform(letter, letter.begin(), without_sign);
@@ -100,6 +106,31 @@ TEST(AmountsOfEInvoices, AreThoseOfThePrintedLetter)
         }
         EXPECT_THAT(letter, testing::ElementsAreArray(amounts));
     }
+}
+
+// The sentence on the letter is the one that the law asks for.
+TEST(ExemptionsOfEInvoices, AreExplainedAsInTheLetter)
+{
+    const test::TemporaryAppData data;
+    for (const auto& kind : test::invoice_kinds()) {
+        SCOPED_TRACE(kind.name);
+        const auto snapshot = test::snapshot_of(kind);
+        const auto notes = letter_of(snapshot)["tax_notes"].get<std::vector<std::string>>();
+        for (const auto& row : map_document(snapshot).vat_rows)
+            if (!notes.empty() && !row.exemption_reason.empty()) {
+                EXPECT_THAT(notes, testing::Contains(row.exemption_reason));
+            }
+    }
+}
+
+TEST(AmountsOfEInvoices, ThatDifferFromTheLetterAreRefused)
+{
+    const test::TemporaryAppData data;
+    auto snapshot = test::snapshot_of(test::invoice_kinds().front());
+    const auto invoice = map_document(snapshot);
+    EXPECT_TRUE(compare_with_letter(invoice, snapshot).empty());
+    snapshot["amounts"]["total_gross"] = number_at(snapshot, "amounts.total_gross") + 0.01;
+    EXPECT_TRUE(has_errors(compare_with_letter(invoice, snapshot)));
 }
 
 TEST(AmountsOfEInvoices, FitInAnyInvoice)

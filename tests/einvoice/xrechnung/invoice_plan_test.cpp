@@ -1,4 +1,4 @@
-#include "einvoice/xrechnung/invoice_plan.h"
+#include "einvoice/xrechnung/plan_store.h"
 
 #include "einvoice/bundles/contract.h"
 #include "support/app_data.h"
@@ -34,6 +34,25 @@ TEST(InvoicePlan, WritesWhatTheRecordHolds)
         EXPECT_EQ(missing.bt_reference, "BT-1");
     }
     EXPECT_THROW(parse_plan({{"a", 1}}), std::runtime_error);
+}
+
+TEST(InvoicePlan, IsFoundByItsNameInTheIndex)
+{
+    const test::TemporaryAppData data;
+    const auto folder = data.scratch();
+    const InvoicePlan plan{
+        .elements = {{.qname = "cbc:Note", .source_pointer = "notes", .occurs = "0..n"},
+            {.qname = "cbc:DocumentCurrencyCode", .source_pointer = "invoice.Invoicecurrencycode"}}};
+    save_plan(plan, folder / "small.json");
+    test::write_text(folder / "index.json", R"({"plans": {"kurz": "small.json", "fremd": "../x.json"}})");
+    const PlanLoader plans(folder);
+    EXPECT_EQ(plans.load_plan("kurz"), plan);
+    EXPECT_EQ(plans.load_plan("small"), plan);
+    EXPECT_THROW(plans.load_plan("fremd"), std::runtime_error);
+
+    const auto xml = write_by_plan(plan, {{"notes", {"a", "", "b"}}, {"invoice", {{"currency", "EUR"}}}});
+    EXPECT_THAT(xml, HasSubstr("<cbc:Note>a</cbc:Note>\n  <cbc:Note>b</cbc:Note>"));
+    EXPECT_THAT(xml, HasSubstr("<cbc:DocumentCurrencyCode>EUR</cbc:DocumentCurrencyCode>"));
 }
 
 TEST(CompiledPlans, BecomeATreeOfTheirTargets)

@@ -23,10 +23,10 @@ protected:
         parties.buyer.customer_number = fmt::format("K-{}", index % 7);
         const auto snapshot = test::snapshot_of(form, parties);
         const auto total = sales::settle(snapshot).total;
-        owed_[parties.buyer.customer_number]
-            += form.invoice_variant == "CREDIT_NOTE" || form.invoice_variant == "CANCELLATION_INVOICE"
-            ? -total
-            : total;
+        const bool credits
+            = form.invoice_variant == "CREDIT_NOTE" || form.invoice_variant == "CANCELLATION_INVOICE";
+        // A credit gives money back, whichever sign its positions have.
+        owed_[parties.buyer.customer_number] += credits && !total.is_negative() ? -total : total;
         save(snapshot);
     }
 

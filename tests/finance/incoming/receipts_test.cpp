@@ -82,6 +82,11 @@ TEST_F(ReceiptsTest, StoresOnlyWhatWasTyped)
     EXPECT_EQ(text_at(stored, "note"), "alt");
     const auto event = documents_.list_incoming_document_events("d", {"manual_metadata_saved"}).front();
     EXPECT_EQ(event["meta"]["changed_fields"], Json({"due_date", "amount_gross"}));
+    auto again = receipt_input(stored);
+    again.amount_gross = "1.234,5";
+    EXPECT_FALSE(is_changed(stored, again)) << "only written in another way";
+    again.note = "neu";
+    EXPECT_TRUE(is_changed(stored, again));
 
     struct {
         std::string ReceiptInput::*field;

@@ -169,6 +169,7 @@ TEST_F(DocumentEditorTest, EveryFieldSurvivesSavingAndLoading)
     EXPECT_EQ(typed["due_date"], typed["payment_due_date"]);
     typed.erase("valid_until");
 
+    answer({"message_ok"}); // replace the stored document
     ASSERT_TRUE(editor_.save(*repository_));
     const auto saved = editor_.form();
     ASSERT_TRUE(editor_.close_open_document());
@@ -277,20 +278,20 @@ TEST_F(DocumentEditorTest, AnotherDocumentIsNeverReplacedUnasked)
 {
     start_invoice("RE-1");
     ASSERT_TRUE(editor_.save(*repository_));
-    editor_.change_form([](sales::EditorForm& form) { form.invoice_note = "Schlüssel beim Nachbarn"; });
-    ASSERT_TRUE(editor_.save(*repository_)) << "it is the same document";
     start_invoice("RE-1");
     answer({"message_cancel"});
     EXPECT_FALSE(editor_.save(*repository_));
 
-    // The first answer keeps it and takes another number.
-    answer({"message_ok"});
+    // Enter keeps it and asks for another number.
     QTimer prompt_opens;
     QObject::connect(&prompt_opens, &QTimer::timeout, [&] {
         auto* prompt = QApplication::activeModalWidget();
         auto* number = prompt ? prompt->findChild<QLineEdit*>("answer") : nullptr;
-        if (!number)
+        if (!number) {
+            if (prompt)
+                QTest::keyClick(prompt, Qt::Key_Return);
             return;
+        }
         prompt_opens.stop();
         number->setText("RE-2");
         child<QAbstractButton>(*prompt, "ok")->click();

@@ -1,7 +1,9 @@
 #include "database/store.h"
+#include "einvoice/outgoing/additions.h"
 #include "sales/store/sales_repository.h"
 #include "support/sample_documents.h"
 #include "ui/contracts/invoice_hand_over.h"
+#include "ui/editor/answers.h"
 #include "ui/editor/document_editor.h"
 #include "ui/einvoice/einvoice_tab.h"
 #include "ui/shell/main_window.h"
@@ -119,6 +121,18 @@ TEST_F(EInvoiceTabTest, AFinalInvoiceTakesOnlyWhatItsEInvoiceNeeds)
     ASSERT_TRUE(editor_.open_snapshot(*stored));
     QTest::qWait(20);
     EXPECT_EQ(field("invoice_Buyerreference")->text(), "04011000-12345-03");
+}
+
+TEST_F(EInvoiceTabTest, AsksBeforeWhatWasTypedForAFinalInvoiceIsLost)
+{
+    open_final_invoice();
+    enter_form();
+    field("invoice_Buyerreference")->setText("04011000-12345-03");
+    const auto leave = [&] { EXPECT_TRUE(window_.confirm_discard_if_needed("Neues Dokument")); };
+    EXPECT_NE(ui::test::accept_messages(leave), "");
+    EXPECT_EQ(ui::test::accept_messages(leave), "") << "it is saved now";
+    const einvoice::EInvoiceAdditions additions(*window_.repositories().repo());
+    EXPECT_EQ(additions.load(number())["reference.buyer_reference"], "04011000-12345-03");
 }
 
 TEST_F(EInvoiceTabTest, AWrongFieldIsMarkedUntilItIsMended)

@@ -1,6 +1,8 @@
 #include "einvoice/mapping/document_mapping.h"
+#include "pdf/export/attachment_store.h"
 #include "sales/form/form_export.h"
 #include "sales/form/snapshot_builder.h"
+#include "support/app_data.h"
 #include "support/sample_documents.h"
 #include "ui/einvoice/record_import.h"
 
@@ -11,13 +13,20 @@ using namespace orvedo::ui;
 
 TEST(RecordImport, AnInvoiceComesBackFromItsRecord)
 {
-    const auto before = einvoice::map_document(test::sample_invoice());
+    const test::TemporaryAppData data;
+    auto before = einvoice::map_document(test::sample_invoice());
+    before.documents
+        = {{.reference = "Plan", .mime_code = "text/csv", .filename = "plan.csv", .content = "1;2"}};
+    before.totals.paid = 100;
+    before.totals.due = *before.totals.gross - 100;
     const auto [form, parties] = to_invoice(einvoice::einvoice_from_json(einvoice::to_json(before)));
     const sales::FormSource source(form, parties, [] { return Json::object(); });
     const auto build = sales::SnapshotService(source).build_snapshot_from_ui("INVOICE");
     ASSERT_EQ(build.error, "");
 
-    const auto after = einvoice::map_document(build.snapshot);
+    const auto after = einvoice::map_document(build.snapshot, pdf::attachment_path);
+    ASSERT_EQ(after.documents.size(), 1u);
+    EXPECT_EQ(einvoice::embedded_content(after.documents[0]), "1;2");
     EXPECT_EQ(after.number, before.number);
     EXPECT_EQ(after.buyer.name, before.buyer.name);
     EXPECT_EQ(after.seller.vat_id, before.seller.vat_id);

@@ -3,7 +3,7 @@
 #include "database/schema_gate.h"
 #include "database/store.h"
 #include "ui/contracts/mode/shared_services.h"
-#include "ui/contracts/unsaved_work.h"
+#include "ui/contracts/draft_keeper.h"
 #include "ui/shell/keys.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/mode_control.h"
@@ -22,7 +22,7 @@ using orvedo::ui::test::child;
 
 namespace {
 
-class FakeEditor final : public QWidget, public DocumentEditorAccess, public UnsavedWork {
+class FakeEditor final : public QWidget, public DocumentEditorAccess, public DraftKeeper {
 public:
     using QWidget::QWidget;
 

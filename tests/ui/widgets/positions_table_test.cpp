@@ -1,5 +1,6 @@
 #include "application.h"
 
+#include "ui/widgets/look/scroll_page.h"
 #include "ui/widgets/positions/position_line.h"
 #include "ui/widgets/positions/positions_table.h"
 
@@ -9,6 +10,7 @@
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QScrollBar>
 
 using namespace orvedo;
 using namespace orvedo::ui;
@@ -183,4 +185,24 @@ TEST_F(Positions, TabWalksThroughTheRowsInTheirOrder)
         QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
     EXPECT_TRUE(line(59).isAncestorOf(QApplication::focusWidget()));
     EXPECT_EQ(QApplication::focusWidget()->objectName(), QStringLiteral("description"));
+}
+
+TEST_F(Positions, TheirHeadingStaysAboveThemWhenThePageChanges)
+{
+    ScrollPage page;
+    auto* above = new QWidget;
+    above->setFixedHeight(100);
+    auto* table = new PositionsTable;
+    page.column()->addWidget(above);
+    page.column()->addWidget(table);
+    table->set_data(std::vector<PositionRow>(9, position("A", 1, 1)));
+    page.resize(900, 300);
+    page.show();
+    QApplication::processEvents();
+    const auto* row = table->findChild<PositionLine*>();
+    const auto* heading = child<QWidget>(*table, "heading");
+    page.verticalScrollBar()->setValue(200);
+    EXPECT_GT(heading->y(), row->y()) << "it stays in sight";
+    above->setFixedHeight(400);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return heading->y() < row->y(); }));
 }

@@ -251,13 +251,18 @@ TEST_F(Workflow, ShowsTheInvoicesOfOneCustomerAndTheWayBack)
     auto& target = dynamic_cast<NavigationTarget&>(tab_);
     target.apply_navigation_payload({{"action", "contacts_customer_invoices"}});
     EXPECT_FALSE(QTest::qWaitFor([&] { return list().shown_count() != 2; }, 100));
+    auto other = orvedo::test::sample_invoice();
+    other["doc"]["document_number"] = other["invoice"]["number"] = "RE-2";
+    other["buyer"]["customer_id"] = "K-1";
+    repository().save_document_snapshot(other);
     target.apply_navigation_payload({{"action", "contacts_customer_invoices"}, {"customer_number", "K-1"}});
-    EXPECT_TRUE(shows(0));
+    EXPECT_TRUE(shows(1));
+    EXPECT_TRUE(child<QLabel>(tab_, "document_count")->text().endsWith("nur Kundennummer K-1"));
     const auto way_back = tab_.findChild<DocumentFilter*>()->state();
     target.apply_navigation_payload({{"filter_type", "Rechnungen"}, {"filter_status", "all"}});
-    EXPECT_TRUE(shows(1));
+    EXPECT_TRUE(shows(2));
     target.apply_navigation_payload(way_back);
-    EXPECT_TRUE(shows(0));
+    EXPECT_TRUE(shows(1));
     target.apply_navigation_payload(
         {{"filter_type", "Angebote"}, {"filter_status", "all"}, {"invoice_number", "AN-1"}});
     EXPECT_TRUE(shows(1));

@@ -42,7 +42,8 @@ QComboBox* make_codes(const char* name, const std::vector<einvoice::Code>& codes
 {
     auto* box = named(new QComboBox, name);
     box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
-    box->setMinimumWidth(130);
+    box->setMinimumContentsLength(15);
+    box->setMinimumWidth(96);
     fill_codes(box, codes);
     return box;
 }
@@ -57,13 +58,15 @@ struct AdjustmentsCard::Row {
         const bool is_charge = entry.kind == AdjustmentKind::charge;
         auto codes = to_codes(reason_codes(entry.kind));
         codes.insert(codes.begin(), {"", ""});
-        amount = make_number("amount", "Betrag (z.B. 100.00)", 130);
-        percent = make_number("percent", "Prozent (z.B. 10)", 96);
+        amount = make_number("amount", "Betrag (z.B. 100.00)", 88);
+        percent = make_number("percent", "Prozent (z.B. 10)", 72);
         reason = named(new QLineEdit, "reason");
+        reason->setMinimumWidth(140);
         reason->setPlaceholderText(is_charge ? "z.B. Versandkosten" : "z.B. Mengenrabatt 10%");
         code = make_codes("reason_code", codes);
         category = make_codes("tax_category", to_codes(tax_categories()));
         rate = make_codes("tax_rate", {});
+        rate->setMinimumContentsLength(2);
         rate->setMinimumWidth(56);
         remove = make_icon_button("remove", "✕", "Zeile löschen", Tone::danger);
         cells = {make_label(is_charge ? "💸 Zuschlag" : "💚 Rabatt", TextRole::section_title), amount,

@@ -1,5 +1,6 @@
 #include "ui/einvoice/cards/header_card.h"
 
+#include "einvoice/zugferd/profiles.h"
 #include "sales/form/form_rules.h"
 #include "ui/einvoice/cards/section_help.h"
 #include "ui/widgets/look/qt_text.h"
@@ -10,12 +11,24 @@
 #include <QComboBox>
 #include <QLineEdit>
 #include <QPushButton>
+#include <algorithm>
 
 namespace orvedo::ui {
 
 namespace {
 
-constexpr const char* ZUGFERD_PROFILES[] = {"BASIC", "EN16931", "EXTENDED", "XRECHNUNG"};
+// Those of the active pack that make whole invoices. The chosen one stays, whatever the pack offers.
+std::vector<std::string> zugferd_profiles(const std::string& chosen)
+{
+    constexpr std::string_view WHOLE_INVOICES[]
+        = {"BASIC", "EN16931", "EXTENDED", einvoice::XRECHNUNG_PROFILE};
+    auto profiles = einvoice::list_profile_options(einvoice::ZugferdPackManager().get_active_pack());
+    std::erase_if(
+        profiles, [&](const std::string& name) { return std::ranges::count(WHOLE_INVOICES, name) == 0; });
+    if (std::ranges::count(profiles, chosen) == 0)
+        profiles.insert(profiles.begin(), chosen);
+    return profiles;
+}
 
 // Only the kinds that the document has.
 std::vector<einvoice::Code> invoice_types()
@@ -96,8 +109,6 @@ QWidget* HeaderCard::make_profile()
 
     auto* specifications = new FormColumn;
     specification_ = new QComboBox;
-    for (const auto& specification : einvoice::get_specifications())
-        specification_->addItem(to_qt(specification.label), to_qt(specification.id));
     section_.fields.add(
         specifications, {"invoice_customizationID", "XRechnung-Profil (BT-24) *", "BT-24"}, specification_);
     connect(specification_, &QComboBox::activated, this, guarded("einvoice.specification", [this] {
@@ -108,9 +119,7 @@ QWidget* HeaderCard::make_profile()
 
     auto* profiles = new FormColumn;
     zugferd_profile_ = new QComboBox;
-    for (const char* profile : ZUGFERD_PROFILES)
-        zugferd_profile_->addItem(profile);
-    section_.fields.add(profiles, {"zugferd_profile", "ZUGFeRD-Profil *", ""}, zugferd_profile_);
+    section_.fields.add(profiles, {"zugferd_profile", "ZUGFeRD-Profil *", "BT-24"}, zugferd_profile_);
     connect(zugferd_profile_, &QComboBox::activated, this, guarded("einvoice.profile", [this] {
         section_.choices.zugferd_profile = from_qt(zugferd_profile_->currentText());
         section_.changed();
@@ -124,9 +133,19 @@ QWidget* HeaderCard::make_profile()
     return box;
 }
 
+// Another bundle or pack may have become active.
 void HeaderCard::show_choices()
 {
     const auto& choices = section_.choices;
+    if (choices.zugferd) {
+        zugferd_profile_->clear();
+        for (const auto& profile : zugferd_profiles(choices.zugferd_profile))
+            zugferd_profile_->addItem(to_qt(profile));
+    } else {
+        specification_->clear();
+        for (const auto& specification : einvoice::get_specifications())
+            specification_->addItem(to_qt(specification.label), to_qt(specification.id));
+    }
     authority_->setVisible(!choices.zugferd);
     specification_row_->setVisible(!choices.zugferd);
     zugferd_row_->setVisible(choices.zugferd);

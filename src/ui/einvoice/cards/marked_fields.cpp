@@ -35,7 +35,7 @@ const einvoice::Finding* worst(const einvoice::Findings& findings, std::string_v
 {
     const einvoice::Finding* found = nullptr;
     for (const auto& finding : findings)
-        if (finding.term == term && !finding.place.starts_with("lines[")
+        if (!term.empty() && finding.term == term && !finding.place.starts_with("lines[")
             && (!found || finding.severity < found->severity))
             found = &finding;
     return found;

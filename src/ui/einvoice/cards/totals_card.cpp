@@ -126,12 +126,17 @@ PrepaymentsCard::PrepaymentsCard() : Card("8a. Abschlagszahlungen / Verrechnung"
         sums->addWidget(make_label(QString::fromUtf8(caption), TextRole::muted), row, 0);
         sums->addWidget(sums_.back(), row, 1, Qt::AlignRight);
     }
-    auto* row = new QHBoxLayout;
-    row->setSpacing(2 * GAP_PAGE);
-    row->addLayout(rows_, 1);
-    row->addLayout(sums);
-    body()->addLayout(row);
+    parts_ = new QBoxLayout(QBoxLayout::LeftToRight);
+    parts_->setSpacing(2 * GAP_PAGE);
+    parts_->addLayout(rows_, 1);
+    parts_->addLayout(sums);
+    body()->addLayout(parts_);
     hide();
+}
+
+void PrepaymentsCard::set_wide(bool wide)
+{
+    parts_->setDirection(wide ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom);
 }
 
 void PrepaymentsCard::show_totals(const FormTotals& totals)

@@ -3,6 +3,7 @@
 #include "ui/einvoice/cards/form_totals.h"
 #include "ui/widgets/look/controls.h"
 
+class QBoxLayout;
 class QGridLayout;
 
 namespace orvedo::ui {
@@ -23,8 +24,11 @@ class PrepaymentsCard final : public Card {
 public:
     PrepaymentsCard();
     void show_totals(const FormTotals& totals);
+    // The sums stand beside the payments where there is room, else below.
+    void set_wide(bool wide);
 
 private:
+    QBoxLayout* parts_;
     QGridLayout* rows_;
     std::vector<QLabel*> sums_;
 };

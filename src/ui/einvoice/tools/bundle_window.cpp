@@ -318,9 +318,9 @@ std::string BundlesAndUpdatesWindow::selected() const
     return row ? from_qt(row->data(Qt::UserRole).toString()) : std::string();
 }
 
-void open_bundles_updates_window(QWidget* parent)
+QDialog* open_bundles_updates_window(QWidget* parent)
 {
-    show_tool_window<BundlesAndUpdatesWindow>(parent);
+    return show_tool_window<BundlesAndUpdatesWindow>(parent);
 }
 
 }

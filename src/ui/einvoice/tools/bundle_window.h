@@ -55,6 +55,6 @@ private:
 };
 
 // Shows the window; at most one exists.
-void open_bundles_updates_window(QWidget* parent);
+QDialog* open_bundles_updates_window(QWidget* parent);
 
 }

@@ -266,9 +266,9 @@ void ZugferdPackManagerWindow::copy_diagnosis()
     notify_info("Diagnose kopiert", "Pack-Diagnose wurde in die Zwischenablage kopiert.", this);
 }
 
-void open_zugferd_pack_manager_window(QWidget* parent, AppContext& app)
+QDialog* open_zugferd_pack_manager_window(QWidget* parent, AppContext& app)
 {
-    show_tool_window<ZugferdPackManagerWindow>(parent, app);
+    return show_tool_window<ZugferdPackManagerWindow>(parent, app);
 }
 
 }

@@ -47,6 +47,6 @@ private:
 };
 
 // Shows the window; at most one exists.
-void open_zugferd_pack_manager_window(QWidget* parent, AppContext& app);
+QDialog* open_zugferd_pack_manager_window(QWidget* parent, AppContext& app);
 
 }

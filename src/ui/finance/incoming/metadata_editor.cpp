@@ -39,6 +39,28 @@ MetadataEditor::MetadataEditor(
     setAttribute(Qt::WA_DeleteOnClose);
     setWindowTitle(to_qt("Metadaten bearbeiten - " + shorten_middle(file_name, 54)));
 
+    auto* hint = make_label("Hinweis: Es werden nur gültige Datumswerte (YYYY-MM-DD) und numerische Beträge "
+                            "gespeichert. Leere Felder bleiben leer.",
+        TextRole::caption);
+    hint->setWordWrap(true);
+
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(GAP_PAGE, GAP_CARD, GAP_PAGE, GAP_CARD);
+    column->setSpacing(GAP);
+    column->addWidget(make_label(
+        to_qt("Beleg: " + shorten_middle(file_name, 72) + " | ID: " + shorten_middle(document_id(), 18)),
+        TextRole::section_title));
+    column->addWidget(build_fields());
+    column->addWidget(hint);
+    column->addStretch();
+    column->addLayout(build_buttons());
+    binding_.show_record();
+    resize(WIDTH, sizeHint().height());
+    move(parent->window()->pos() + FROM_WINDOW_CORNER);
+}
+
+QWidget* MetadataEditor::build_fields()
+{
     auto* fields = new FormColumn;
     const auto add = [&](const char* name, const char* caption, auto* field, std::string& value) {
         binding_.bind(named(field, name), value);
@@ -58,11 +80,11 @@ MetadataEditor::MetadataEditor(
     note->setFixedHeight(NOTE_HEIGHT);
     note->setTabChangesFocus(true);
     add("note", "Notiz", note, input_.note);
+    return fields;
+}
 
-    auto* hint = make_label("Hinweis: Es werden nur gültige Datumswerte (YYYY-MM-DD) und numerische Beträge "
-                            "gespeichert. Leere Felder bleiben leer.",
-        TextRole::caption);
-    hint->setWordWrap(true);
+QLayout* MetadataEditor::build_buttons()
+{
     auto* save_button = make_button("save", "Speichern", Tone::normal, Emphasis::filled, Place::dialog);
     auto* close_button = make_button("close", "Schließen", Tone::quiet, Emphasis::soft, Place::dialog);
     connect(save_button, &QPushButton::clicked, this, guarded("metadata.save", [this] { save(); }));
@@ -74,20 +96,7 @@ MetadataEditor::MetadataEditor(
         button->setMinimumWidth(110);
         buttons->addWidget(button);
     }
-
-    auto* column = new QVBoxLayout(this);
-    column->setContentsMargins(GAP_PAGE, GAP_CARD, GAP_PAGE, GAP_CARD);
-    column->setSpacing(GAP);
-    column->addWidget(make_label(
-        to_qt("Beleg: " + shorten_middle(file_name, 72) + " | ID: " + shorten_middle(document_id(), 18)),
-        TextRole::section_title));
-    column->addWidget(fields);
-    column->addWidget(hint);
-    column->addStretch();
-    column->addLayout(buttons);
-    binding_.show_record();
-    resize(WIDTH, sizeHint().height());
-    move(parent->window()->pos() + FROM_WINDOW_CORNER);
+    return buttons;
 }
 
 std::string MetadataEditor::document_id() const
@@ -97,7 +106,7 @@ std::string MetadataEditor::document_id() const
 
 void MetadataEditor::reject()
 {
-    if (input_ == finance::receipt_input(document_)
+    if (!finance::is_changed(document_, input_)
         || notify_confirm("Schließen", "Änderungen verwerfen?", this, {.loses_data = true}))
         QDialog::reject();
 }

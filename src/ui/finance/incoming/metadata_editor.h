@@ -21,6 +21,8 @@ public:
     void reject() override;
 
 private:
+    QWidget* build_fields();
+    QLayout* build_buttons();
     void save();
 
     AppContext& app_;

@@ -64,7 +64,7 @@ std::vector<ColumnDef> receipt_columns(ReceiptsMode mode)
         {.id = "import_date", .label = "Importdatum", .width = 102},
         {.id = "invoice_date", .label = "Rechnungsdatum", .width = 120},
         std::move(amount),
-        {.id = "vendor", .label = "Lieferant", .width = 180},
+        {.id = "vendor", .label = "Lieferant", .width = 160},
         {.id = "type", .label = "Typ", .width = 128},
         std::move(status),
         books ? marked({.id = "metadata_status", .label = "Metadaten", .width = 142},

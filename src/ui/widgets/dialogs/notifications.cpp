@@ -249,7 +249,9 @@ bool notify_confirm(const QString& title, const QString& msg, QWidget* parent, c
 
 Answer notify_question(const QString& title, const QString& msg, QWidget* parent, const QuestionTexts& texts)
 {
-    return static_cast<Answer>(notify_choice(title, msg, {texts.yes, texts.no, texts.cancel}, parent));
+    const QStringList buttons{texts.yes, texts.no, texts.cancel};
+    return static_cast<Answer>(
+        show_message({NoticeKind::warning, title, msg, buttons, int(texts.enter)}, parent));
 }
 
 int notify_choice(const QString& title, const QString& msg, const QStringList& choices, QWidget* parent)

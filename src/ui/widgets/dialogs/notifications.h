@@ -33,8 +33,9 @@ struct QuestionTexts {
     QString yes = QStringLiteral("Ja");
     QString no = QStringLiteral("Nein");
     QString cancel = QStringLiteral("Abbrechen");
+    Answer enter = Answer::yes; // what Enter takes: it must lose nothing
 };
-// Enter takes the first answer, which must lose nothing; closing the window and Escape cancel.
+// Closing the window and Escape cancel.
 Answer notify_question(
     const QString& title, const QString& msg, QWidget* parent = nullptr, const QuestionTexts& texts = {});
 // Before unsaved work would go: "Speichern", "Verwerfen" and "Abbrechen".

@@ -61,7 +61,7 @@ const char* severity_name(Severity severity)
 class PositionsTable::Rows final : public QWidget {
 public:
     Rows(PositionsTable& table, bool compact)
-        : table_(table), compact_(compact), header_(new PositionHeader(this))
+        : table_(table), compact_(compact), header_(named(new PositionHeader(this), "heading"))
     {
         header_->set_compact(compact);
         header_->setProperty("role", "sticky_head");
@@ -82,10 +82,14 @@ public:
         if (page == page_)
             return;
         disconnect(scrolling_);
+        if (page_)
+            page_->widget()->removeEventFilter(this);
         page_ = page;
-        if (page)
+        if (page) {
             scrolling_ = connect(
                 page->verticalScrollBar(), &QScrollBar::valueChanged, this, [this] { follow_scrolling(); });
+            page->widget()->installEventFilter(this);
+        }
         area_->setVerticalScrollBarPolicy(page ? Qt::ScrollBarAlwaysOff : Qt::ScrollBarAsNeeded);
         place();
     }
@@ -179,10 +183,15 @@ public:
     }
 
 protected:
-    bool eventFilter(QObject*, QEvent* event) override
+    bool eventFilter(QObject* watched, QEvent* event) override
     {
-        if (event->type() == QEvent::Resize)
-            place();
+        const bool resized = event->type() == QEvent::Resize;
+        if (watched == area_->viewport()) {
+            if (resized)
+                place();
+        } else if (resized || event->type() == QEvent::LayoutRequest) {
+            follow_scrolling(); // what stands above the table has grown or shrunk
+        }
         return false;
     }
 

@@ -119,6 +119,19 @@ TEST_F(Finance, LinksTheChosenPaymentToTheChosenInvoice)
     EXPECT_FALSE(link_all->isEnabled()) << "the other payment's invoice is not chosen for it";
 }
 
+TEST_F(Finance, APaidInvoiceTakesAnotherPaymentWhenTheUserNamesIt)
+{
+    const auto store = window_.repositories().repo();
+    finance::BankLinks(*store).create_bank_tx_link(book(100), "RE-1", 100);
+    book(100.5);
+    finance_.open({.view = FinanceView::matching, .invoice_id = "RE-1"});
+    ASSERT_TRUE(selects(list("invoice_candidates"), "RE-1"));
+    ASSERT_TRUE(
+        list("queue").select_where([](const Json& row) { return text_at(row, "status") == "Unzugeordnet"; }));
+    auto* link_all = child<QPushButton>(tab_, "link_all");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return link_all->isEnabled(); }));
+}
+
 TEST_F(Finance, ListsTheBookingsOfTheFirstAccount)
 {
     book(-49.9);

@@ -36,7 +36,10 @@ MatchingPanel::MatchingPanel(QWidget* parent) : Card({}, parent)
     preview_ = named(new ArtifactPreviewPanel({.enable_report = false}), "preview");
     preview_->setMinimumHeight(60); // its pages scroll; the commands above stay whole in a low window
     proposals_ = new ProposalCards;
-    preview_->tabview()->insertTab(0, proposals_, "Vorschläge");
+    auto* pages = preview_->tabview();
+    pages->insertTab(0, proposals_, "Vorschläge");
+    connect(pages, &QTabWidget::tabBarClicked, this,
+        [this, pages](int page) { goes_through_proposals_ = pages->widget(page) == proposals_; });
     build_details();
 
     body()->addLayout(head);
@@ -147,6 +150,14 @@ void MatchingPanel::show_document(const std::vector<InfoLine>& lines, const QStr
 void MatchingPanel::show_document_preview(const PreviewSource& source)
 {
     show_preview(*preview_, source);
+}
+
+void MatchingPanel::show_booking_page(bool has_proposals)
+{
+    if (has_proposals && goes_through_proposals_)
+        preview_->tabview()->setCurrentWidget(proposals_);
+    else
+        show_details();
 }
 
 void MatchingPanel::show_details()

@@ -44,6 +44,8 @@ public:
     void show_document(const std::vector<InfoLine>& lines, const QString& note);
     void show_document_preview(const PreviewSource& source);
     void show_details();
+    // Its details, or its proposals when the user has opened those of another payment.
+    void show_booking_page(bool has_proposals);
 
     ProposalCards& proposals() { return *proposals_; }
 
@@ -62,6 +64,7 @@ private:
     QAction* complete_vendor_;
     ArtifactPreviewPanel* preview_;
     ProposalCards* proposals_;
+    bool goes_through_proposals_ = false;
     QLabel* links_;
     QPushButton* unlink_;
     InfoGrid* document_;

@@ -154,6 +154,8 @@ std::vector<Json> invoice_candidates(
             {"snapshot_id", invoice.snapshot_id}, {"number", invoice.number}, {"customer", invoice.customer},
             {"amount", money_text(payment.amount.to_double(), invoice.currency)},
             {"amount_raw", payment.amount.to_double()},
+            {"gross", money_text(invoice.amount, invoice.currency)},
+            {"open_amount", money_text(payment.open().to_double(), invoice.currency)},
             {"status",
                 is_working ? invoice_status_text(invoice.status) : sales::get_status_label(invoice.status)},
             {"open", is_working && !is_paid ? payment.open().to_cents() : 0},

@@ -79,7 +79,7 @@ std::vector<InfoLine> describe_document(const Json& document)
             {"Fälliger Betrag:", text_at(document, "amount")}, {"Metadaten:", text_at(document, "metadata")}};
     return {{"Nummer:", text_at(document, "number")},
         {"Kunde:", text_or(text_at(document, "customer"), "Unbekannt")},
-        {"Bruttobetrag:", text_at(document, "amount")}};
+        {"Bruttobetrag:", text_at(document, "gross")}, {"Noch offen:", text_at(document, "open_amount")}};
 }
 
 QString describe_links(const finance::TransactionRow& booking, const TransactionDetails& details)
@@ -174,6 +174,7 @@ void MatchingView::enter_at(const FinanceTarget& target)
         queue_->set_filter("status",
             wants_waiting ? Json(finance::link_state_text(finance::LinkState::unlinked)) : Json(""));
     target_ = target;
+    named_.clear();
     QString context;
     if (!target.vendor_number.empty())
         context = to_qt("Lieferanten-Kontext: " + text_or(target.contact_name, target.vendor_number));
@@ -220,7 +221,8 @@ void MatchingView::select_target_of_jump()
         return;
     queue_->clear_selection();
     // What was paid long ago is no candidate, but the user has named it.
-    candidates_->seek_for({.linked = {document, invoice}});
+    named_ = {document, invoice};
+    candidates_->seek_for({.linked = named_});
     if (!document.empty())
         candidates_->select(finance::TARGET_TYPE_INCOMING_DOC, document);
     else
@@ -311,7 +313,7 @@ void MatchingView::show_booking(Booking found)
     if (!selected)
         return;
     panel_->show_links(describe_links(*selected, booking_.details));
-    SoughtFor sought{selected->amount, {}};
+    SoughtFor sought{selected->amount, named_};
     for (const Json& link : booking_.details.links)
         sought.linked.insert(text_at(link, "target_id"));
     candidates_->seek_for(std::move(sought));
@@ -325,7 +327,7 @@ void MatchingView::show_booking(Booking found)
         candidates_->show_list(
             selected->amount > 0 ? finance::TARGET_TYPE_OUTGOING_INVOICE : finance::TARGET_TYPE_INCOMING_DOC);
     }
-    panel_->show_details();
+    panel_->show_booking_page(!proposals().empty());
     show_document();
 }
 

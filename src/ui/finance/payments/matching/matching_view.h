@@ -82,6 +82,7 @@ private:
     long long selected_ = 0; // the booking
     Booking booking_;
     Json document_; // the selected candidate, or null
+    std::set<std::string> named_; // documents that a jump has led to
     std::string linked_document_; // selected because the booking pays it, not by the user
     LatestRead booking_reader_;
     LatestRead list_reader_;
