@@ -26,7 +26,8 @@ const Logger LOG("team_desk");
 
 constexpr int LOOK_MS = 5'000;
 constexpr int SESSION_MS = 60'000;
-constexpr std::chrono::seconds LONGEST_GOODBYE(4);
+constexpr std::chrono::milliseconds LONGEST_GOODBYE(4'000);
+constexpr std::chrono::milliseconds SHORT_GOODBYE(500); // when the share is known to hang
 constexpr std::chrono::seconds LONGEST_ANSWER(20);
 constexpr std::chrono::minutes LONGEST_CHECKOUT(10);
 constexpr const char* TITLE = "Shared-DB";
@@ -146,17 +147,20 @@ void TeamDesk::run_checkout(CheckoutAction action)
             "verloren.",
             &app_, {.loses_data = true}))
         return;
-    carry_out(CHECKOUT_TITLE, TITLES[static_cast<int>(action)],
-        [checkout = checkout_, action] { return checkout->run(action); });
+    carry_out(
+        CHECKOUT_TITLE, TITLES[static_cast<int>(action)],
+        [checkout = checkout_, action] { return checkout->run(action); }, LONGEST_CHECKOUT);
 }
 
 void TeamDesk::take_checkout_over()
 {
     if (const auto reason = ask_takeover_reason(&app_))
         carry_out(
-            CHECKOUT_TITLE, "Checkout wird übernommen …", [checkout = checkout_, text = from_qt(*reason)] {
+            CHECKOUT_TITLE, "Checkout wird übernommen …",
+            [checkout = checkout_, text = from_qt(*reason)] {
                 return checkout->run(CheckoutAction::force_takeover, text);
-            });
+            },
+            LONGEST_CHECKOUT);
 }
 
 // What is known may be some seconds old.
@@ -366,28 +370,25 @@ void TeamDesk::shut_down()
 {
     look_timer_.stop();
     session_timer_.stop();
-    auto done = std::make_shared<std::promise<void>>();
-    auto ended = done->get_future();
-    std::thread([session = session_, done] {
-        try {
-            session->log_out("app_close");
-        } catch (const std::exception& error) {
-            LOG.warning("Abmeldung beim Beenden fehlgeschlagen: {}", error.what());
-        }
-        done->set_value();
-    }).detach();
-    if (ended.wait_for(LONGEST_GOODBYE) != std::future_status::ready)
-        LOG.warning("Die Team-Datenbank antwortet nicht; das Programm endet ohne Abmeldung.");
+    auto farewell = ui::ask_share([session = session_] { session->log_out("app_close"); });
+    if (farewell.wait_for(session_->share_hangs() ? SHORT_GOODBYE : LONGEST_GOODBYE)
+        != std::future_status::ready)
+        return LOG.warning("Die Team-Datenbank antwortet nicht; das Programm endet ohne Abmeldung.");
+    try {
+        farewell.get();
+    } catch (const std::exception& error) {
+        LOG.warning("Abmeldung beim Beenden fehlgeschlagen: {}", error.what());
+    }
 }
 
 // Right to write
 
-void TeamDesk::carry_out(
-    const char* title, const QString& progress, const std::function<TeamSession::Answer()>& work)
+void TeamDesk::carry_out(const char* title, const QString& progress,
+    const std::function<TeamSession::Answer()>& work, std::chrono::milliseconds longest)
 {
     TeamSession::Answer answer;
     try {
-        answer = ask_share(&app_, progress, work, LONGEST_CHECKOUT);
+        answer = ask_share(&app_, progress, work, longest);
     } catch (const std::exception& error) {
         LOG.warning("{}: {}", from_qt(progress), error.what());
         run_with_progress(&app_, "Die Verbindung wird geprüft …", [this] { session_->look(); });
@@ -457,7 +458,7 @@ void TeamDesk::look_now()
         lost = ask_share(
             &app_, "Die Verbindung wird geprüft …", [session = session_, &backends = control_.backends()] {
                 session->look();
-                return backends.mode()->shared_db_answers && session->give_up_lost_write();
+                return !session->share_hangs() && session->give_up_lost_write();
             });
     } catch (const std::exception& error) {
         LOG.warning("Verbindung nicht geprüft: {}", error.what());

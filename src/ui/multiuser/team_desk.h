@@ -53,8 +53,9 @@ private:
     void force_write();
     void change_user();
     // Runs it behind a progress window and shows the outcome.
-    void carry_out(
-        const char* title, const QString& progress, const std::function<TeamSession::Answer()>& work);
+    void carry_out(const char* title, const QString& progress,
+        const std::function<TeamSession::Answer()>& work,
+        std::chrono::milliseconds longest = std::chrono::seconds(20));
     // The stores or the rights have changed.
     void tell_all(const ModeEvent& event = {});
 

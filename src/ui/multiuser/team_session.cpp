@@ -330,10 +330,12 @@ bool TeamSession::look()
     if (!mode->shared_db_enabled)
         return false;
     const std::lock_guard one_at_a_time(look_mutex_);
-    if (!sight_.valid())
+    if (!sight_.valid()) {
         sight_ = ask_share([mode] { return look_at(*mode); });
-    const bool hangs = sight_.wait_for(LONGEST_LOOK) != std::future_status::ready;
-    auto sight = hangs ? Sight{false, mode->shared_db_lock_info, mode->shared_db_lock_holder} : sight_.get();
+        look_began_ = std::chrono::steady_clock::now();
+    }
+    hangs_ = sight_.wait_until(look_began_ + LONGEST_LOOK) != std::future_status::ready;
+    auto sight = hangs_ ? Sight{false, mode->shared_db_lock_info, mode->shared_db_lock_holder} : sight_.get();
     const auto shown = [](bool answers, const Json& lock, LockHolder holder) {
         return std::tuple(answers, text_at(lock, "actor.uuid"), text_at(lock, "since"), holder);
     };
@@ -346,12 +348,6 @@ bool TeamSession::look()
         now.shared_db_lock_holder = sight.holder;
     });
     return true;
-}
-
-bool TeamSession::share_hangs()
-{
-    const std::lock_guard one_at_a_time(look_mutex_);
-    return sight_.valid();
 }
 
 void TeamSession::audit(const std::string& action, const std::string& entity, const std::string& entity_id,

@@ -5,6 +5,8 @@
 #include "shared_db/writer_lock.h"
 #include "ui/shell/runtime_backends.h"
 
+#include <atomic>
+#include <chrono>
 #include <functional>
 #include <future>
 #include <memory>
@@ -53,8 +55,8 @@ public:
     // Reads whether the share is there and who holds the lock; true when anything has changed. A share that
     // hangs counts as gone after some seconds.
     bool look();
-    // The last look still waits for an answer.
-    bool share_hangs();
+    // The last look got no answer in time.
+    bool share_hangs() const { return hangs_; }
     // Called on the heartbeat's thread when another workstation has taken the lock.
     std::function<void()> on_write_lost;
     // After that call: this workstation only reads from now on. False when that is known already.
@@ -87,6 +89,8 @@ private:
     std::shared_ptr<shared_db::SharedDbLockManager> lock_;
     std::mutex look_mutex_;
     std::future<Sight> sight_; // of a look that still waits for the share
+    std::chrono::steady_clock::time_point look_began_;
+    std::atomic<bool> hangs_ = false;
 };
 
 }

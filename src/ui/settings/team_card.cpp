@@ -229,24 +229,26 @@ SharedDbSettings TeamCard::entered() const
         MODES[std::max(0, mode_->checkedId())]};
 }
 
-void TeamCard::load()
+// A database that was only prepared, or used before, is proposed again.
+SharedDbSettings TeamCard::read_stored()
 {
-    if (is_loaded_ && is_changed())
-        refresh();
-    else
-        show_stored();
+    SettingsStore settings(get_config_path());
+    auto stored = settings.get_shared_db_settings();
+    if (stored.db_path.empty())
+        stored.db_path = as_text(settings.get_setting(last_path_setting(SHARED_TEAM)));
+    stored.mode = MODES[stored.mode == TEAM_CHECKOUT_MODE];
+    return stored;
 }
 
-void TeamCard::show_stored()
+void TeamCard::load()
 {
+    const auto stored = read_stored();
+    if (is_loaded_ && is_changed() && is_same(stored, stored_))
+        return refresh();
     is_loaded_ = true;
-    SettingsStore settings(get_config_path());
-    stored_ = settings.get_shared_db_settings();
-    if (stored_.db_path.empty())
-        stored_.db_path = as_text(settings.get_setting(last_path_setting(SHARED_TEAM)));
+    stored_ = stored;
     enabled_->setChecked(stored_.enabled);
     mode_->button(stored_.mode == TEAM_CHECKOUT_MODE)->setChecked(true);
-    stored_.mode = MODES[mode_->checkedId()];
     path_->setText(to_qt(stored_.db_path));
     stale_->setText(QString::number(stored_.stale_minutes));
     refresh();
@@ -337,7 +339,7 @@ void TeamCard::open_assistant()
 {
     if (auto* team = app_.team())
         team->open_assistant(window());
-    show_stored();
+    load();
 }
 
 void TeamCard::prepare()

@@ -39,7 +39,7 @@ private:
 
     SharedDbSettings entered() const;
     bool is_changed() const;
-    void show_stored();
+    static SharedDbSettings read_stored();
     void open_assistant();
     void choose_file();
     void prepare();

@@ -476,7 +476,7 @@ void App::closeEvent(QCloseEvent* event)
     if (parts_->is_shutting_down)
         return event->accept();
     auto* actions = parts_->mode.actions();
-    if (actions)
+    if (actions && parts_->documents.has_unsaved_changes())
         actions->look_now();
     const bool may_close
         = parts_->documents.confirm_end(refuse_write(*parts_->mode.backends().mode(), "Dokument speichern"))
