@@ -106,12 +106,19 @@ CheckoutPhase own_lock_phase(const Json& summary)
     return {phase::CHECKOUT_ACTIVE_CLEAN, "Checkout aktiv und sauber.", ""};
 }
 
+std::string why_stale(std::string_view code)
+{
+    if (code == "process_missing")
+        return "Das Programm, das den Checkout hat, läuft nicht mehr.";
+    return code == "heartbeat_expired" ? "Der Inhaber des Checkouts meldet sich nicht mehr."
+                                       : "Checkout-Lock ist verwaist.";
+}
+
 CheckoutPhase foreign_lock_phase(const Json& summary, bool local_session)
 {
     const std::string still_readable = local_session ? " Lokale Session bleibt nur lesend verfügbar." : "";
     if (flag_at(summary, "lock_stale"))
-        return {phase::STALE_LOCK_DETECTED,
-            first_or(summary, {"lock_stale_reason"}, "Checkout-Lock ist verwaist.") + still_readable,
+        return {phase::STALE_LOCK_DETECTED, why_stale(text_at(summary, "lock_stale_reason")) + still_readable,
             "Verwaister Lock muss übernommen oder bereinigt werden."};
     const auto owner = trimmed_at(summary, "lock_owner");
     return blocked(phase::LOCKED_BY_OTHER,

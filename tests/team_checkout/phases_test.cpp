@@ -41,6 +41,8 @@ TEST(CheckoutPhase, FollowsFromTheSummary)
         {own, phase::CHECKOUT_ACTIVE_CLEAN, "Checkout aktiv und sauber."},
         {{{"lock_exists", true}, {"lock_stale", true}}, phase::STALE_LOCK_DETECTED,
             "Checkout-Lock ist verwaist."},
+        {{{"lock_exists", true}, {"lock_stale", true}, {"lock_stale_reason", "process_missing"}},
+            phase::STALE_LOCK_DETECTED, "Das Programm, das den Checkout hat, läuft nicht mehr."},
         {with(ready, {{"lock_exists", true}, {"lock_owner", "bernd@buero-2"}}), phase::LOCKED_BY_OTHER,
             "Checkout-Lock gehört bernd@buero-2. Lokale Session bleibt nur lesend verfügbar."},
         {{{"checkout_active", true}}, phase::RECOVERY_REQUIRED,

@@ -15,6 +15,7 @@ namespace orvedo::ui {
 
 namespace {
 
+constexpr int WIDTH = 560;
 constexpr std::pair<const char*, const char*> LINES[]
     = {{"Status:", "status_label"}, {"Phase:", "checkout_phase"}, {"Operation:", "operation_state"},
         {"Zustandsgrund:", "state_reason"}, {"Blockierungsgrund:", "blocking_reason"},
@@ -47,7 +48,7 @@ std::optional<CheckoutAction> ask_recovery(QWidget* parent, const RuntimeMode& m
     QDialog dialog(parent);
     dialog.setObjectName("checkout_recovery");
     dialog.setWindowTitle("Team Checkout Recovery");
-    dialog.setMinimumWidth(560);
+    dialog.setMinimumWidth(WIDTH);
     auto* column = new QVBoxLayout(&dialog);
     column->setContentsMargins(GAP_PAGE, GAP_PAGE, GAP_PAGE, GAP_PAGE);
     column->setSpacing(GAP_CARD);
@@ -83,6 +84,7 @@ std::optional<CheckoutAction> ask_recovery(QWidget* parent, const RuntimeMode& m
     grid->setColumnStretch(2, 1);
     grid->addWidget(close, 1, 3);
     column->addLayout(grid);
+    dialog.resize(WIDTH, column->totalHeightForWidth(WIDTH));
     dialog.exec();
     return chosen;
 }
