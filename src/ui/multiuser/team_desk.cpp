@@ -7,8 +7,8 @@
 #include "ui/multiuser/account_dialogs.h"
 #include "ui/multiuser/recovery_dialog.h"
 #include "ui/multiuser/setup_assistant.h"
+#include "ui/multiuser/share_progress.h"
 #include "ui/multiuser/user_admin.h"
-#include "ui/shell/ask_share.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/team_sentence.h"
 #include "ui/widgets/dialogs/notifications.h"
@@ -28,7 +28,6 @@ constexpr int LOOK_MS = 5'000;
 constexpr int SESSION_MS = 60'000;
 constexpr std::chrono::milliseconds LONGEST_GOODBYE(4'000);
 constexpr std::chrono::milliseconds SHORT_GOODBYE(500); // when the share is known to hang
-constexpr std::chrono::seconds LONGEST_ANSWER(20);
 constexpr std::chrono::minutes LONGEST_CHECKOUT(10);
 constexpr const char* TITLE = "Shared-DB";
 constexpr const char* CHECKOUT_TITLE = "Team Checkout";
@@ -37,21 +36,6 @@ bool has_open_changes(const RuntimeMode& mode)
 {
     return current_operating_mode(mode) == TEAM_CHECKOUT_MODE
         && team_checkout::is_dirty(mode.team_checkout_summary);
-}
-
-// Behind a progress window. A share that hangs must not keep the user for ever: the work, which owns what it
-// uses, is then left to itself.
-template <class Work>
-auto ask_share(
-    QWidget* parent, const QString& title, Work work, std::chrono::milliseconds longest = LONGEST_ANSWER)
-{
-    auto answer = ui::ask_share(std::move(work));
-    auto status = std::future_status::timeout;
-    run_with_progress(parent, title, [&] { status = answer.wait_for(longest); });
-    if (status != std::future_status::ready)
-        throw std::runtime_error("Die Team-Datenbank antwortet nicht. Bitte prüfen Sie die Verbindung und "
-                                 "versuchen Sie es erneut.");
-    return answer.get();
 }
 
 }
@@ -167,7 +151,7 @@ void TeamDesk::take_checkout_over()
 void TeamDesk::look_at_checkout()
 {
     try {
-        ask_share(
+        ask_share_with_progress(
             &app_, "Der Checkout wird geprüft …", [checkout = checkout_] { return checkout->look(); },
             LONGEST_GOODBYE);
     } catch (const std::exception& error) {
@@ -196,7 +180,7 @@ bool TeamDesk::may_close()
         return true;
     if (!has_open_changes(*now)) {
         try {
-            ask_share(
+            ask_share_with_progress(
                 &app_, "Checkout wird freigegeben …",
                 [checkout = checkout_] { return checkout->run(CheckoutAction::release); }, LONGEST_GOODBYE);
         } catch (const std::exception& error) {
@@ -234,7 +218,7 @@ std::optional<bool> TeamDesk::open_accounts()
     for (;;) {
         QString problem;
         try {
-            return ask_share(&app_, "Team-Datenbank wird geöffnet …", [session = session_] {
+            return ask_share_with_progress(&app_, "Team-Datenbank wird geöffnet …", [session = session_] {
                 session->open();
                 return session->has_users();
             });
@@ -269,7 +253,7 @@ bool TeamDesk::ask_for_first_admin()
 {
     const auto create = [this](const NewAccount& account) -> QString {
         try {
-            ask_share(&app_, "Benutzer wird angelegt …",
+            ask_share_with_progress(&app_, "Benutzer wird angelegt …",
                 [session = session_, name = from_qt(account.username),
                     display_name = from_qt(account.display_name), password = from_qt(account.password)] {
                     session->create_first_admin(name, display_name, password);
@@ -289,7 +273,7 @@ bool TeamDesk::ask_for_login()
 {
     const auto log_in = [this](const QString& username, const QString& password) -> QString {
         try {
-            const auto answer = ask_share(&app_, "Anmeldung wird geprüft …",
+            const auto answer = ask_share_with_progress(&app_, "Anmeldung wird geprüft …",
                 [session = session_, checkout = checkout_, name = from_qt(username),
                     password = from_qt(password)] {
                     auto checked = session->log_in(name, password);
@@ -305,7 +289,7 @@ bool TeamDesk::ask_for_login()
     for (;;) {
         QStringList users;
         try {
-            for (const auto& name : ask_share(&app_, "Benutzer werden gelesen …",
+            for (const auto& name : ask_share_with_progress(&app_, "Benutzer werden gelesen …",
                      [session = session_] { return session->user_names(); }))
                 users << to_qt(name);
         } catch (const std::exception& error) {
@@ -327,7 +311,7 @@ void TeamDesk::greet()
         return;
     const auto submit = [&](const QString& password) -> QString {
         try {
-            ask_share(
+            ask_share_with_progress(
                 &app_, "Passwort wird gespeichert …", [session = session_, auth, text = from_qt(password)] {
                     session->users()->set_password(std::stoll(auth.user_id), text, false, auth.session_id);
                 });
@@ -358,7 +342,7 @@ void TeamDesk::change_user()
 void TeamDesk::log_out()
 {
     try {
-        ask_share(&app_, "Abmeldung …", [session = session_] { session->log_out(); });
+        ask_share_with_progress(&app_, "Abmeldung …", [session = session_] { session->log_out(); });
     } catch (const std::exception& error) {
         LOG.warning("Abmeldung ohne Team-Datenbank: {}", error.what());
         control_.backends().change([](RuntimeMode& now) { shared_db::clear_login(now.auth); });
@@ -370,7 +354,7 @@ void TeamDesk::shut_down()
 {
     look_timer_.stop();
     session_timer_.stop();
-    auto farewell = ui::ask_share([session = session_] { session->log_out("app_close"); });
+    auto farewell = ask_share([session = session_] { session->log_out("app_close"); });
     if (farewell.wait_for(session_->share_hangs() ? SHORT_GOODBYE : LONGEST_GOODBYE)
         != std::future_status::ready)
         return LOG.warning("Die Team-Datenbank antwortet nicht; das Programm endet ohne Abmeldung.");
@@ -388,7 +372,7 @@ void TeamDesk::carry_out(const char* title, const QString& progress,
 {
     TeamSession::Answer answer;
     try {
-        answer = ask_share(&app_, progress, work, longest);
+        answer = ask_share_with_progress(&app_, progress, work, longest);
     } catch (const std::exception& error) {
         LOG.warning("{}: {}", from_qt(progress), error.what());
         run_with_progress(&app_, "Die Verbindung wird geprüft …", [this] { session_->look(); });
@@ -426,7 +410,7 @@ void TeamDesk::force_write()
 
 WriteRelease TeamDesk::release_write_access()
 {
-    const auto answer = ask_share(
+    const auto answer = ask_share_with_progress(
         &app_, "Schreibrecht wird freigegeben …",
         [session = session_] { return session->release_write("app_close"); }, LONGEST_GOODBYE);
     tell_all();
@@ -455,7 +439,7 @@ void TeamDesk::look_now()
         return;
     bool lost = false;
     try {
-        lost = ask_share(
+        lost = ask_share_with_progress(
             &app_, "Die Verbindung wird geprüft …", [session = session_, &backends = control_.backends()] {
                 session->look();
                 return !session->share_hangs() && session->give_up_lost_write();
@@ -538,7 +522,7 @@ void TeamDesk::open_user_administration(QWidget* parent)
         notify_warning(
             "Benutzerverwaltung", "Die Benutzerverwaltung ist nur für Administratoren verfügbar.", parent);
     else
-        (new UserAdminDialog(parent, *session_))->open();
+        (new UserAdminDialog(parent, session_))->open();
 }
 
 QString TeamDesk::refuse_mode_change() const
