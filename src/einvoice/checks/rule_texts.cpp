@@ -342,7 +342,6 @@ constexpr Form FORMS[] = {
     {R"(.*Element '(?:\{[^}]*\})?([\w:]+)': Missing child element\(s\)\..*)", "In „$1“ fehlen Angaben."},
     {R"(.*Element '(?:\{[^}]*\})?([\w:]+)': '([^']*)' is not a valid value.*)",
         "„$2“ ist kein gültiger Wert für „$1“."},
-    {R"((Die XML-Datei ist beschädigt \(Zeile \d+\)): .*)", "$1."},
 };
 
 std::string named_term(const std::string& number)

@@ -123,7 +123,6 @@ private:
     {
         result_.status = "RED";
         result_.findings.push_back({.rule = rule, .message = message, .line = line});
-        explain(result_.findings.back());
     }
     // A tool is: nothing is said about the document.
     void give_up(const std::string& code, const std::string& message)

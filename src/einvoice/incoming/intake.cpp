@@ -3,7 +3,7 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/reader.h"
 #include "einvoice/incoming/stored_checks.h"
-#include "foundation/files/archive.h"
+#include "foundation/files/work_folder.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
@@ -35,31 +35,11 @@ struct Refused {
     std::string message;
 };
 
-// Files of one run; they go with it. Others may draw the same document meanwhile.
-class WorkFolder {
-public:
-    explicit WorkFolder(const std::string& id) : path_(drawing_folder(id) / to_hex(random_bytes(4)))
-    {
-        fs::create_directories(path_);
-    }
-    ~WorkFolder()
-    {
-        try {
-            remove_tree(path_);
-            std::error_code others; // files of theirs keep the folder
-            fs::remove(path_.parent_path(), others);
-        } catch (const std::exception& error) {
-            LOG.warning("Arbeitsordner nicht entfernt: {}", error.what());
-        }
-    }
-    WorkFolder(const WorkFolder&) = delete;
-    WorkFolder& operator=(const WorkFolder&) = delete;
-
-    const fs::path& path() const { return path_; }
-
-private:
-    fs::path path_;
-};
+// Beside the drawings of documents, since others may draw the same one meanwhile.
+fs::path new_work_path()
+{
+    return drawing_folder(random_uuid());
+}
 
 Json to_json(const Number& number)
 {
@@ -85,7 +65,7 @@ public:
         if (!holds_files_of(store_))
             throw Refused{
                 "not_stored", "Inzwischen ist eine andere Datenbank geöffnet. Bitte erneut versuchen."};
-        const WorkFolder work(id_);
+        const WorkFolder work(new_work_path());
         try {
             extension == ".xml" ? take_xml() : take_pdf(work.path());
             store_document();
@@ -252,7 +232,7 @@ std::vector<ReceivedFile> check_received(const std::shared_ptr<database::SQLiteS
             if (file.empty())
                 throw Refused{"file_missing", "Die empfangene Datei ist nicht mehr vorhanden."};
             const auto stem = from_path(to_path(text_at(*document, "source_filename")).stem());
-            const auto& work = folders.emplace_back(id).path();
+            const auto& work = folders.emplace_back(new_work_path()).path();
             files.push_back(
                 {file, {.folder = work, .name = safe_segment(stem, "Rechnung"), .cancelled = cancelled}});
             places.push_back(results.size());

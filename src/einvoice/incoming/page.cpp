@@ -4,7 +4,7 @@
 #include "einvoice/zugferd/saxon.h"
 #include "foundation/event_log.h"
 #include "foundation/file_uri.h"
-#include "foundation/files/archive.h"
+#include "foundation/files/work_folder.h"
 #include "foundation/files/xml.h"
 #include "foundation/files/xml_writer.h"
 #include "foundation/hash.h"
@@ -42,31 +42,6 @@ constexpr std::chrono::seconds TRANSFORM_LIMIT{180};
 // The message is German, for the user.
 struct PageError : std::runtime_error {
     using std::runtime_error::runtime_error;
-};
-
-// What the page is made of goes with the run.
-class WorkFolder {
-public:
-    explicit WorkFolder(const fs::path& target)
-        : path_(target.parent_path() / to_path(".page_" + to_hex(random_bytes(4))))
-    {
-        fs::create_directories(path_);
-    }
-    ~WorkFolder()
-    {
-        try {
-            remove_tree(path_);
-        } catch (const std::exception& error) {
-            LOG.warning("Work files not removed: {}", error.what());
-        }
-    }
-    WorkFolder(const WorkFolder&) = delete;
-    WorkFolder& operator=(const WorkFolder&) = delete;
-
-    fs::path file(const char* name) const { return path_ / name; }
-
-private:
-    fs::path path_;
 };
 
 StyleSheet common_form_of(const fs::path& xml)
@@ -172,9 +147,9 @@ void write_fonts(const fs::path& path)
     platform::write_file_atomic(path, xml.finish());
 }
 
-void print(const PageRequest& request, const WorkFolder& work, const fs::path& formatted, const fs::path& pdf)
+void print(const PageRequest& request, const fs::path& folder, const fs::path& formatted, const fs::path& pdf)
 {
-    const auto fonts = work.file("fonts.xml");
+    const auto fonts = folder / "fonts.xml";
     write_fonts(fonts);
     auto command = fop_command();
     for (const auto& argument : {std::string("-q"), std::string("-c"), from_path(fonts), std::string("-fo"),
@@ -210,12 +185,13 @@ DrawnPage draw_page(const PageRequest& request)
         return DrawnPage{.message = message};
     };
     try {
-        const WorkFolder work(platform::absolute_path(request.target));
-        auto page = work.file(request.format == PageFormat::pdf ? "page.fo" : "page.html");
+        const WorkFolder work(platform::absolute_path(request.target).parent_path()
+            / to_path(".page_" + to_hex(random_bytes(4))));
+        auto page = work.path() / (request.format == PageFormat::pdf ? "page.fo" : "page.html");
         transform(request, page);
         if (request.format == PageFormat::pdf) {
-            const auto pdf = work.file("page.pdf");
-            print(request, work, page, pdf);
+            const auto pdf = work.path() / "page.pdf";
+            print(request, work.path(), page, pdf);
             page = pdf;
         }
         fs::rename(page, request.target);

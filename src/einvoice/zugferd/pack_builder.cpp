@@ -1,6 +1,7 @@
 #include "einvoice/zugferd/pack_builder.h"
 
 #include "einvoice/zugferd/publication.h"
+#include "foundation/files/work_folder.h"
 #include "foundation/files/xml.h"
 #include "foundation/files/zip_writer.h"
 #include "foundation/hash.h"
@@ -307,7 +308,7 @@ PackSummary build(const fs::path& zip, const fs::path& target, const std::string
     const auto digest = is_file(zip) ? sha256_file(zip) : std::nullopt;
     if (!digest)
         throw PackError("infopaket_zip_missing");
-    const PackWorkFolder work("z_");
+    const WorkFolder work(new_unpack_path());
     unpack_package(zip, work.path(), PackageKind::information_package);
     const auto publication = detect_publication(work.path(), from_path(zip.filename()), *digest);
 

@@ -187,19 +187,9 @@ void record_pack_event(const std::string& event, const Json& extra, int exit_cod
     }
 }
 
-PackWorkFolder::PackWorkFolder(const std::string& prefix)
-    : path_(get_appdata_root() / "t" / (prefix + to_hex(random_bytes(3))))
+fs::path new_unpack_path()
 {
-    fs::create_directories(path_);
-}
-
-PackWorkFolder::~PackWorkFolder()
-{
-    try {
-        remove_tree(path_);
-    } catch (const std::exception& error) {
-        LOG.warning("Unpacked files not removed: {}", error.what());
-    }
+    return get_appdata_root() / "t" / to_hex(random_bytes(4));
 }
 
 }

@@ -42,18 +42,7 @@ std::string publication_label(const std::string& family, const std::string& vers
 // One line in the log of engine runs.
 void record_pack_event(const std::string& event, const Json& extra, int exit_code = 0);
 
-// A folder for unpacking, removed at the end. Its path is short, since the official names are long.
-class PackWorkFolder {
-public:
-    explicit PackWorkFolder(const std::string& prefix);
-    ~PackWorkFolder();
-    PackWorkFolder(const PackWorkFolder&) = delete;
-    PackWorkFolder& operator=(const PackWorkFolder&) = delete;
-
-    const std::filesystem::path& path() const { return path_; }
-
-private:
-    std::filesystem::path path_;
-};
+// A new folder for unpacking. Its path is short, since the official names are long.
+std::filesystem::path new_unpack_path();
 
 }

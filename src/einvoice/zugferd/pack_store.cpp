@@ -1,6 +1,7 @@
 #include "einvoice/zugferd/pack_store.h"
 
 #include "foundation/files/archive.h"
+#include "foundation/files/work_folder.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
@@ -220,7 +221,7 @@ PackInfo ZugferdPackManager::install(const fs::path& zip_path)
     const auto digest = is_file(zip_path) ? sha256_file(zip_path) : std::nullopt;
     if (!digest)
         throw PackError("zip_missing");
-    const PackWorkFolder work("p_");
+    const WorkFolder work(new_unpack_path());
     unpack_package(zip_path, work.path(), PackageKind::profile_pack);
     const auto fresh = pack_root_in(work.path());
     if (const auto check = verify_pack(fresh); !check.ok()) {

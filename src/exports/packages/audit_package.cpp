@@ -9,7 +9,7 @@
 #include "exports/packages/package_overview.h"
 #include "exports/runs/export_period.h"
 #include "exports/runs/history.h"
-#include "foundation/files/archive.h"
+#include "foundation/files/work_folder.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -39,27 +39,6 @@ struct Component {
     std::string error;
 
     bool is_included() const { return !path.empty(); }
-};
-
-// The ZIP within the package needs a file of its own until that is written.
-class TemporaryFolder {
-public:
-    TemporaryFolder() : path_(get_temp_root() / to_path("audit_" + file_stamp() + "_" + new_export_id()))
-    {
-        std::filesystem::create_directories(path_);
-    }
-    ~TemporaryFolder()
-    {
-        std::error_code ignored;
-        std::filesystem::remove_all(path_, ignored);
-    }
-    TemporaryFolder(const TemporaryFolder&) = delete;
-    TemporaryFolder& operator=(const TemporaryFolder&) = delete;
-
-    const std::filesystem::path& path() const { return path_; }
-
-private:
-    std::filesystem::path path_;
 };
 
 class AuditPackage {
@@ -180,7 +159,8 @@ private:
 
     const ExportJob& job_;
     const Package& root_;
-    TemporaryFolder folder_;
+    // The ZIP within the package needs a file of its own until that is written.
+    WorkFolder folder_{get_temp_root() / to_path("audit_" + file_stamp() + "_" + new_export_id())};
     std::vector<Component> components_;
     std::vector<ExportPart> parts_;
 };

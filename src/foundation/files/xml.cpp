@@ -85,8 +85,10 @@ XmlDocument parse_foreign_xml(std::string_view bytes, size_t limit)
         const xmlError* error = xmlCtxtGetLastError(parser.get());
         if (!error || !error->message || trimmed(bytes).empty())
             throw ForeignXmlError(Reason::damaged, "Die Datei enthält kein XML.");
+        const bool is_cut_off = error->code == XML_ERR_TAG_NOT_FINISHED;
         throw ForeignXmlError(Reason::damaged,
-            fmt::format("Die XML-Datei ist beschädigt (Zeile {}): {}", error->line, trimmed(error->message)),
+            fmt::format("Die XML-Datei ist {} (Zeile {}).", is_cut_off ? "unvollständig" : "beschädigt",
+                error->line),
             error->line);
     }
     return document;

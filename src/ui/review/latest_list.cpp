@@ -1,5 +1,6 @@
 #include "ui/review/latest_list.h"
 
+#include "ui/review/cut_label.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -22,28 +23,6 @@ constexpr Verdict VERDICTS[] = {
     {"YELLOW", Tone::warning, "Hinweise"},
     {"RED", Tone::danger, "Fehler"},
     {"NO_XML_ATTACHMENT", Tone::danger, "Kein XML-Anhang"},
-};
-
-// One line that ends in "…" where it has no room; its tool tip tells all of it.
-class CutLabel final : public QLabel {
-public:
-    explicit CutLabel(const QString& text) : text_(text)
-    {
-        setProperty("role", "caption");
-        setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
-        setText(text);
-        setToolTip(text);
-    }
-
-protected:
-    void resizeEvent(QResizeEvent* event) override
-    {
-        QLabel::resizeEvent(event);
-        setText(fontMetrics().elidedText(text_, Qt::ElideRight, width()));
-    }
-
-private:
-    QString text_;
 };
 
 QString reasons_of(const ReceivedEntry& entry)
@@ -70,7 +49,7 @@ QWidget* make_entry_line(int number, const ReceivedEntry& entry)
         if (entry.validation == verdict.status)
             grid->addWidget(new StatusChip(QString::fromUtf8(verdict.text), verdict.tone), 0, 2);
     if (const auto reasons = reasons_of(entry); !reasons.isEmpty())
-        grid->addWidget(new CutLabel(reasons), 1, 1, 1, 2);
+        grid->addWidget(new CutLabel("caption", reasons), 1, 1, 1, 2);
     grid->addWidget(make_line(), 2, 0, 1, 3);
     return line;
 }

@@ -6,6 +6,7 @@
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "ui/review/cut_label.h"
 #include "ui/review/latest_list.h"
 #include "ui/review/received_actions.h"
 #include "ui/review/received_preview.h"
@@ -118,12 +119,13 @@ QWidget* ReceivedInvoicePage::build_title_row()
     row->addWidget(make_label(
         is_xml ? "Eingehende XRechnung prüfen" : "Eingehende ZUGFeRD-Rechnung prüfen", TextRole::page_title));
     row->addSpacing(GAP_CARD);
-    status_ = named(make_label({}, TextRole::muted), "received_status");
-    status_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    status_ = named(new CutLabel("muted"), "received_status");
     row->addWidget(status_, 1);
     choose_ = add_command(
         row, "choose_file", is_xml ? "XML auswählen" : "PDF auswählen", [this] { choose_file(); });
     check_ = add_command(row, "check_file", is_xml ? "Validieren (KoSIT)" : "Prüfen", [this] { check(); });
+    view_ = add_command(row, "view_menu", "Anzeigen ▾", [this] { show_view_menu(); });
+    view_->setVisible(is_xml);
     open_ = add_command(row, "open_menu", "Öffnen ▾", [this] { show_open_menu(); });
     return box;
 }
@@ -311,11 +313,12 @@ void ReceivedInvoicePage::check()
 void ReceivedInvoicePage::check_without_storing()
 {
     const auto folder = einvoice::drawing_folder(document_.id);
+    const auto name = from_path(to_path(text_at(document_.record, "source_filename")).stem());
     checks_.submit(
-        [file = document_.file, folder, closing = closing_] {
+        [file = document_.file, folder, name, closing = closing_] {
             fs::create_directories(folder);
             return einvoice::check_file(
-                file, {.folder = folder, .cancelled = [closing] { return closing->load(); }});
+                file, {.folder = folder, .name = name, .cancelled = [closing] { return closing->load(); }});
         },
         [this, id = document_.id](const einvoice::FileCheck& check) {
             if (document_.id == id && check.has_verdict()) {
@@ -374,6 +377,16 @@ void ReceivedInvoicePage::open_in_validator()
             document_.is_pdf() && by_pack ? document_.file : document_.xml, *document_.check);
 }
 
+void ReceivedInvoicePage::show_view_menu()
+{
+    QMenu menu(this);
+    menu.addAction("XRechnung-Visualisierung", this,
+        guarded("received.view", [this] { preview_->choose(PreviewKind::text); }));
+    menu.addAction(
+        "PDF-Vorschau", this, guarded("received.view", [this] { preview_->choose(PreviewKind::page); }));
+    menu.exec(view_->mapToGlobal(QPoint(0, view_->height() + GAP_SMALL)));
+}
+
 void ReceivedInvoicePage::show_open_menu()
 {
     const auto check = document_.check.value_or(einvoice::FileCheck());
@@ -399,8 +412,7 @@ void ReceivedInvoicePage::show_open_menu()
 
 void ReceivedInvoicePage::set_status(const QString& text)
 {
-    status_->setText(text);
-    status_->setToolTip(text);
+    status_->show_text(text);
 }
 
 // What does not change while the document is checked and decided on.
@@ -426,7 +438,8 @@ void ReceivedInvoicePage::show_verdict()
     verdict_->set_notice(
         running ? QString::fromUtf8(WAIT_FOR_CHECK) : to_qt(problem_), running ? Tone::info : Tone::danger);
     check_->setEnabled(has_file && !running);
-    open_->setEnabled(has_file);
+    for (auto* button : {view_, open_})
+        button->setEnabled(has_file);
     // One filled button: the next step.
     set_tone(choose_, Tone::normal, document_.id.empty() ? Emphasis::filled : Emphasis::soft);
     set_tone(

@@ -20,6 +20,7 @@ class QTabWidget;
 
 namespace orvedo::ui {
 
+class CutLabel;
 class FindingsList;
 class InfoGrid;
 class LatestList;
@@ -61,6 +62,7 @@ private:
     void checked(const std::string& id, const std::string& problem);
     void decide(bool (*decision)(AppContext&, QWidget*, const ReceivedDocument&));
     void save_page();
+    void show_view_menu();
     void show_open_menu();
     void open_in_validator();
 
@@ -76,9 +78,10 @@ private:
     std::set<std::string> running_; // documents that are being checked
     std::string problem_; // of the last check of this document
 
-    QLabel* status_;
+    CutLabel* status_;
     QPushButton* choose_;
     QPushButton* check_;
+    QPushButton* view_; // only of XML files
     QPushButton* open_;
     VerdictCard* verdict_;
     QBoxLayout* columns_;

@@ -78,9 +78,14 @@ void ReceivedPreview::show_document(const ReceivedDocument& document)
         draw_page();
 }
 
+void ReceivedPreview::choose(PreviewKind kind)
+{
+    views_->setCurrentIndex(int(kind));
+}
+
 bool ReceivedPreview::wants_text() const
 {
-    return views_->currentIndex() == 1;
+    return views_->currentIndex() == int(PreviewKind::text);
 }
 
 // A page that was drawn once is stored with its document.

@@ -13,6 +13,9 @@ namespace orvedo::ui {
 
 class PdfPreviewCanvas;
 
+// In the order of their tabs.
+enum class PreviewKind { page, text };
+
 // A received invoice for people to read: a PDF as it came; of an XML invoice the page that the official style
 // sheets draw, and what it says as text. Both are drawn when they are first wanted.
 class ReceivedPreview final : public Card {
@@ -22,6 +25,7 @@ public:
     ~ReceivedPreview() override;
 
     void show_document(const ReceivedDocument& document);
+    void choose(PreviewKind kind);
     const std::filesystem::path& page() const { return document_.page; }
 
 private:

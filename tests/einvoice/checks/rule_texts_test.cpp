@@ -32,8 +32,6 @@ TEST(RuleTexts, SayInGermanWhatARuleMeans)
             "„InvoiceLine SubInvoiceLine“ gehört nicht in eine E-Rechnung.", ""},
         {"", "Element 'ram:SellerTradeParty' must occur exactly 1 times.",
             "„ram:SellerTradeParty“ muss genau 1-mal vorkommen.", ""},
-        {"XML", "Die XML-Datei ist beschädigt (Zeile 7): Premature end of data",
-            "Die XML-Datei ist beschädigt (Zeile 7).", ""},
         {"", "Element '{urn:oasis:names}DueDate': This element is not expected. Expected is ( {urn}ID ).",
             "„DueDate“ steht an falscher Stelle oder gehört nicht in die Rechnung.", ""},
         {"cvc-complex-type.2.4.a",

@@ -37,7 +37,9 @@ void InfoGrid::show_lines(std::span<const InfoLine> lines, std::string_view stre
     int row = 0;
     for (const auto& [caption, value] : lines) {
         grid_->addWidget(make_label(to_qt(caption), TextRole::muted), row, 0, Qt::AlignTop);
-        grid_->addWidget(make_value(value, caption == stressed ? TextRole::total : TextRole::body), row++, 1);
+        grid_->addWidget(
+            make_value(value, !caption.empty() && caption == stressed ? TextRole::total : TextRole::body),
+            row++, 1);
     }
 }
 
