@@ -245,7 +245,7 @@ DirtyJournalStatus find_open_changes(const TeamCheckoutContext& context)
     return prepared.open;
 }
 
-Json open_workspace(const TeamCheckoutContext& context, FormerCopy former)
+Json open_workspace(const TeamCheckoutContext& context)
 {
     const auto workspace = context.workspace();
     const auto paths = workspace.paths();
@@ -254,11 +254,9 @@ Json open_workspace(const TeamCheckoutContext& context, FormerCopy former)
         const auto open = find_open_changes(context);
         if (!open.dirty_state())
             return take_fresh_copy(context);
-        if (former == FormerCopy::keep_when_changed) {
-            auto fields = note_workspace(context, Json::object(), open);
-            fields["kept"] = true;
-            return fields;
-        }
+        auto fields = note_workspace(context, Json::object(), open);
+        fields["kept"] = true;
+        return fields;
     }
     // Without its original nobody can tell what a copy holds.
     if (std::filesystem::exists(paths.working_db, ignored))

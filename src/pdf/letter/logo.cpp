@@ -70,6 +70,19 @@ std::string resolve_logo_uri(const Json& snapshot)
     return file ? to_file_uri(*file) : std::string();
 }
 
+void place_logo(Json& render)
+{
+    const auto logo = resolve_logo_uri(render);
+    render["logo_path"] = logo;
+    render["has_logo"] = !logo.empty();
+    if (!logo.empty() || get(render, "paths").is_object())
+        set_path(render, "paths.logo", logo);
+    if (!logo.empty() || get_path(render, "settings.paths").is_object())
+        set_path(render, "settings.paths.logo", logo);
+    if (logo.empty() && get(render, "settings").is_object())
+        render["settings"]["logo_path"] = "";
+}
+
 std::string logo_data_uri(const Json& context)
 {
     const auto logo = trimmed(first_text(context, {"paths.logo", "settings.paths.logo"}));
