@@ -90,6 +90,7 @@ TEST_F(Dunning, NobodyIsRemindedWhileHeHasTime)
     ASSERT_EQ(history.size(), 1u);
     EXPECT_EQ(history[0].total_due, Decimal(105));
     EXPECT_EQ(history[0].deadline, "30.04.2026");
+    EXPECT_THAT(history[0].created_at, StartsWith(to_iso(TODAY)));
 }
 
 TEST_F(Dunning, AnInvoiceWhoseNumberIsOnlyDigitsHasItsOwnCase)
