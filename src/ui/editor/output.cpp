@@ -116,7 +116,8 @@ bool confirm_missing_rates(DocumentEditor& editor)
     int number = 0;
     for (const auto& row : editor.form().positions) {
         ++number;
-        if (!row.tax_rate && !sales::is_exempt_category(row.vat_category)
+        // A rate that was never chosen comes back as 0 from a stored document.
+        if (row.tax_rate.value_or(0.0) == 0.0 && !sales::is_exempt_category(row.vat_category)
             && !trimmed(row.description).empty())
             numbers << QString::number(number);
     }
