@@ -411,7 +411,10 @@ private:
         try {
             if (!store)
                 throw database::StoreError("Es ist keine Datenbank geöffnet.");
-            database::in_transaction(*store, [&](SQLite::Database& db) {
+            auto connection = store->conn();
+            // What a savepoint may have to bring back would be written to a file of its own.
+            connection.exec("PRAGMA temp_store = MEMORY");
+            database::in_transaction(connection, [&](SQLite::Database& db) {
                 const auto stored = read_stored(db, rows);
                 const database::ReuseStatements reuse(db);
                 SQLite::Statement begin(db, "SAVEPOINT contact");

@@ -94,21 +94,26 @@ std::vector<DirtyEntity> entities_for(const std::vector<RowChange>& changes)
     return result;
 }
 
-// Only what lies here can be carried home; the rest is with the team already.
-void add_kept_files(
+// Files that no row of their own announces. Only what lies here can be carried home; the rest is with the
+// team already.
+void add_files_named_in(
     std::map<std::string, DirtyFileEntry>& files, const RowChange& change, const std::filesystem::path& root)
 {
-    for (const auto& table : DOCUMENTS) {
-        if (table.table != change.table || table.document_column.empty())
-            continue;
-        const auto document = parse_json(text_at(change.after, table.document_column));
-        for (const auto& [rel_path, sha256] : kept_files(document.value_or(Json())))
-            if (const auto path = resolve_inside(root / "document_attachments", rel_path);
-                path && is_file(*path))
-                files.insert_or_assign("attachment" + rel_path,
-                    DirtyFileEntry{"document_attachments", "attachment", rel_path, rel_path, rel_path,
-                        "update", sha256, {}});
-    }
+    const auto add = [&](const char* folder, const std::string& rel_path, const std::string& sha256) {
+        if (const auto path = resolve_inside(root / folder, rel_path); path && is_file(*path))
+            files.insert_or_assign("attachment" + rel_path,
+                DirtyFileEntry{folder, "attachment", rel_path, rel_path, rel_path, "update", sha256, {}});
+    };
+    constexpr std::string_view ASSETS = "assets/";
+    if (const auto logo = text_at(change.after, "logo_path");
+        change.table == "suppliers" && logo.starts_with(ASSETS))
+        add("assets", logo.substr(ASSETS.size()), "");
+    for (const auto& table : DOCUMENTS)
+        if (table.table == change.table && !table.document_column.empty()) {
+            const auto document = parse_json(text_at(change.after, table.document_column));
+            for (const auto& [rel_path, sha256] : kept_files(document.value_or(Json())))
+                add("document_attachments", rel_path, sha256);
+        }
 }
 
 std::vector<DirtyFileEntry> files_for(
@@ -116,7 +121,7 @@ std::vector<DirtyFileEntry> files_for(
 {
     std::map<std::string, DirtyFileEntry> files;
     for (const auto& change : changes) {
-        add_kept_files(files, change, root);
+        add_files_named_in(files, change, root);
         for (const auto& [table, kind, id_columns] : FILES) {
             const Json& row = content_of(change);
             const auto rel_path = text_at(row, "rel_path");
@@ -245,7 +250,7 @@ DirtyJournalStatus find_open_changes(const TeamCheckoutContext& context)
     return prepared.open;
 }
 
-Json open_workspace(const TeamCheckoutContext& context, FormerCopy former)
+Json open_workspace(const TeamCheckoutContext& context)
 {
     const auto workspace = context.workspace();
     const auto paths = workspace.paths();
@@ -254,11 +259,9 @@ Json open_workspace(const TeamCheckoutContext& context, FormerCopy former)
         const auto open = find_open_changes(context);
         if (!open.dirty_state())
             return take_fresh_copy(context);
-        if (former == FormerCopy::keep_when_changed) {
-            auto fields = note_workspace(context, Json::object(), open);
-            fields["kept"] = true;
-            return fields;
-        }
+        auto fields = note_workspace(context, Json::object(), open);
+        fields["kept"] = true;
+        return fields;
     }
     // Without its original nobody can tell what a copy holds.
     if (std::filesystem::exists(paths.working_db, ignored))

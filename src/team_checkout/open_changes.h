@@ -37,13 +37,9 @@ void journal_changes(const TeamCheckoutContext& context, const std::vector<RowCh
 // and state. Reads both databases whole. Throws.
 DirtyJournalStatus find_open_changes(const TeamCheckoutContext& context);
 
-enum class FormerCopy {
-    keep_when_changed,
-    set_aside_when_changed,
-};
 // Makes the checkout ready to work on, with a fresh copy or with the former one and its open changes. Answers
 // what the state knows of the workspace now, with `kept` telling the two apart. Throws.
-Json open_workspace(const TeamCheckoutContext& context, FormerCopy former);
+Json open_workspace(const TeamCheckoutContext& context);
 // Throws away the former copy.
 Json take_fresh_copy(const TeamCheckoutContext& context);
 

@@ -26,14 +26,24 @@ constexpr std::pair<std::string_view, const char*> LABELS[] = {
     {phase::RELEASED_OR_INACTIVE, "Checkout inaktiv"},
 };
 
-constexpr std::pair<const char*, OperationState> OPERATIONS[] = {
-    {"idle", OperationState::idle},
-    {"acquire_in_progress", OperationState::acquire_in_progress},
-    {"sync_in_progress", OperationState::sync_in_progress},
-    {"commit_in_progress", OperationState::commit_in_progress},
-    {"release_in_progress", OperationState::release_in_progress},
-    {"takeover_in_progress", OperationState::takeover_in_progress},
-    {"recovery_action_in_progress", OperationState::recovery_action_in_progress},
+struct Operation {
+    const char* name;
+    const char* title; // German
+};
+constexpr Operation OPERATIONS[] = {
+    // as in OperationState
+    {"idle", "keine"},
+    {"acquire_in_progress", "Checkout anfordern"},
+    {"sync_in_progress", "Arbeitskopie synchronisieren"},
+    {"commit_in_progress", "Änderungen zurückschreiben"},
+    {"release_in_progress", "Checkout freigeben"},
+    {"takeover_in_progress", "Checkout übernehmen"},
+    {"recovery_action_in_progress", "Checkout wiederherstellen"},
+};
+
+constexpr std::pair<std::string_view, const char*> STALE_REASONS[] = {
+    {"process_missing", "Das Programm, das den Checkout hatte, läuft nicht mehr."},
+    {"heartbeat_expired", "Der Arbeitsplatz, der den Checkout hat, meldet sich nicht mehr."},
 };
 
 // What an unavailable team database is called when the context does not say it better.
@@ -74,13 +84,13 @@ CheckoutPhase context_phase(const Json& summary)
     return blocked(phase::CONTEXT_ERROR, first_or(summary, {"context_error"}, fallback));
 }
 
-CheckoutPhase operation_phase(const Json& summary, const std::string& operation)
+CheckoutPhase operation_phase(const Json& summary, const std::string& title)
 {
     if (!flag_at(summary, "stuck_operation_detected"))
-        return blocked(phase::CONTEXT_PENDING, "Team-Checkout-Operation läuft (" + operation + ").");
+        return blocked(phase::CONTEXT_PENDING, "Team-Checkout-Operation läuft (" + title + ").");
     return {phase::RECOVERY_REQUIRED,
         first_or(summary, {"stuck_operation_reason"},
-            "Vorherige Team-Checkout-Operation wurde unterbrochen (" + operation + ")."),
+            "Vorherige Team-Checkout-Operation wurde unterbrochen (" + title + ")."),
         "Recovery oder Übernahme ist erforderlich."};
 }
 
@@ -109,10 +119,14 @@ CheckoutPhase own_lock_phase(const Json& summary)
 CheckoutPhase foreign_lock_phase(const Json& summary, bool local_session)
 {
     const std::string still_readable = local_session ? " Lokale Session bleibt nur lesend verfügbar." : "";
-    if (flag_at(summary, "lock_stale"))
-        return {phase::STALE_LOCK_DETECTED,
-            first_or(summary, {"lock_stale_reason"}, "Checkout-Lock ist verwaist.") + still_readable,
+    if (flag_at(summary, "lock_stale")) {
+        std::string reason = "Checkout-Lock ist verwaist.";
+        for (const auto& [code, text] : STALE_REASONS)
+            if (text_at(summary, "lock_stale_reason") == code)
+                reason = text;
+        return {phase::STALE_LOCK_DETECTED, reason + still_readable,
             "Verwaister Lock muss übernommen oder bereinigt werden."};
+    }
     const auto owner = trimmed_at(summary, "lock_owner");
     return blocked(phase::LOCKED_BY_OTHER,
         "Checkout-Lock gehört " + (owner.empty() ? "einem anderen Benutzer" : owner) + "." + still_readable);
@@ -147,10 +161,10 @@ CheckoutPhase derive_checkout_phase(const Json& summary)
         return context_phase(summary);
     if (const auto operation = operation_state_from(text_at(summary, "operation_state"));
         operation != OperationState::idle)
-        return operation_phase(summary, name_of(operation));
+        return operation_phase(summary, title_of(operation));
     if (flag_at(summary, "recovery_required") || flag_at(summary, "write_blocked"))
         return blocked(phase::RECOVERY_REQUIRED,
-            first_or(summary, {"recovery_code", "last_error"},
+            first_or(summary, {"last_error", "last_commit_error"},
                 "Recovery-/Inkonsistenzstatus blockiert den Checkout."));
     if (is_incomplete_commit(to_lower(trimmed_at(summary, "last_commit_status"))))
         return {phase::COMMIT_PARTIAL_PENDING,
@@ -195,16 +209,20 @@ CheckoutPhase enforce_forbidden_phase_combinations(const Json& summary, Checkout
 
 const char* name_of(OperationState state)
 {
-    return OPERATIONS[static_cast<size_t>(state)].first;
+    return OPERATIONS[static_cast<size_t>(state)].name;
+}
+
+const char* title_of(OperationState state)
+{
+    return OPERATIONS[static_cast<size_t>(state)].title;
 }
 
 OperationState operation_state_from(std::string_view name)
 {
     const auto wanted = to_lower(trimmed(name));
-    for (const auto& [known, state] : OPERATIONS)
-        if (wanted == known)
-            return state;
-    return OperationState::idle;
+    const auto* known = std::ranges::find(OPERATIONS, wanted, &Operation::name);
+    return known == std::end(OPERATIONS) ? OperationState::idle
+                                         : static_cast<OperationState>(known - OPERATIONS);
 }
 
 bool is_operation_stuck(

@@ -45,6 +45,7 @@ enum class OperationState {
     recovery_action_in_progress,
 };
 const char* name_of(OperationState state);
+const char* title_of(OperationState state); // German
 // Unknown names count as idle.
 OperationState operation_state_from(std::string_view name);
 

@@ -48,7 +48,7 @@ Json TeamCheckoutRecoveryService::resume_checkout() const
     const auto record = take_lock(context_.lock_manager());
     activate_checkout(context_, record);
     auto payload = succeeded("resumed");
-    payload["workspace"] = open_workspace(context_, FormerCopy::keep_when_changed);
+    payload["workspace"] = open_workspace(context_);
     if (!context_.state_service().mark_resume(
             actor_display(get(record, "actor")), "", TeamCheckoutStateService::Recovery::clear))
         throw CheckoutError("state_update_failed", "Checkout-Status konnte nicht gespeichert werden.");
@@ -100,12 +100,10 @@ Json TeamCheckoutRecoveryService::force_takeover_checkout(const std::string& rea
                 error.empty() ? "Ein anderer Arbeitsplatz hat den Checkout soeben übernommen." : error}};
     }
     const Json& previous = get(taken.previous, "actor");
-    const auto former
-        = is_this_user(previous) ? FormerCopy::keep_when_changed : FormerCopy::set_aside_when_changed;
     auto payload = succeeded("taken_over");
     try {
         activate_checkout(context_, taken.record);
-        payload["workspace"] = open_workspace(context_, former);
+        payload["workspace"] = open_workspace(context_);
     } catch (...) {
         context_.state_service().mark_lock_released();
         lock.release();

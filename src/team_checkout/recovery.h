@@ -20,7 +20,7 @@ public:
     Json resume_checkout() const;
     // Gives up the open changes and the lock.
     Json abort_checkout(const std::string& reason, Workspace workspace) const;
-    // Takes the lock from whoever holds it. Open changes are kept when they were made under that lock.
+    // Takes the lock from whoever holds it. Changes that are still open here are kept.
     Json force_takeover_checkout(const std::string& reason) const;
     // Also settles conflicts that the first attempt has reported.
     Json retry_last_commit() const;

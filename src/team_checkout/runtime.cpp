@@ -263,8 +263,8 @@ Json TeamCheckoutRuntimeService::acquire(const TeamCheckoutContext& context)
         activate_checkout(context, attempt.record);
         auto payload = succeeded("acquired");
         payload["checkout_id"] = checkout_id_of(context);
-        payload["workspace"] = replacing_workspace(context, "reacquire_prepare",
-            [&] { return open_workspace(context, FormerCopy::keep_when_changed); });
+        payload["workspace"]
+            = replacing_workspace(context, "reacquire_prepare", [&] { return open_workspace(context); });
         return payload;
     } catch (const CheckoutError& error) {
         return roll_back(error.code(), reason_of(error, context));

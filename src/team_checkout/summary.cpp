@@ -180,7 +180,7 @@ void TeamCheckoutRuntimeService::add_operation_state(
     summary["stuck_operation_reason"] = "";
     if (stuck) {
         const auto reason
-            = fmt::format("Vorherige Operation wurde nicht sauber beendet ({}).", name_of(effective));
+            = fmt::format("Vorherige Operation wurde nicht sauber beendet ({}).", title_of(effective));
         LOG.warning("stuck_operation_detected: operation_state={} actor_pid={} actor_app={}",
             name_of(effective), as_int(get(state, "operation_actor_pid")),
             text_at(state, "operation_actor_app"));
@@ -198,7 +198,7 @@ void TeamCheckoutRuntimeService::add_operation_state(
             effective = OperationState::idle;
     } else if (flag_at(summary, "active") && effective != OperationState::idle) {
         summary["context_pending"] = true;
-        summary["pending_reason"] = fmt::format("Team-Checkout-Operation läuft ({}).", name_of(effective));
+        summary["pending_reason"] = fmt::format("Team-Checkout-Operation läuft ({}).", title_of(effective));
     }
     summary["operation_state"] = name_of(effective);
 }

@@ -32,13 +32,6 @@ struct Recovery : testing::Test {
         ASSERT_TRUE(checkout.acquire_checkout().ok);
         team.here(ADD_CUSTOMER, {"K-1", "von hier"});
     }
-    int kept_copies() const
-    {
-        int count = 0;
-        for (const auto& entry : std::filesystem::directory_iterator(team.working_db().parent_path()))
-            count += entry.path().filename().string().starts_with("kept_");
-        return count;
-    }
 };
 
 }
@@ -73,11 +66,11 @@ TEST_F(Recovery, TakesTheLockFromAnotherOnlyByForce)
 
     EXPECT_FALSE(checkout.force_takeover_checkout("  ").ok);
     const auto taken = checkout.force_takeover_checkout("Bernd ist krank");
-    EXPECT_EQ(phase_of(taken), phase::CHECKOUT_ACTIVE_CLEAN) << taken.error;
+    EXPECT_EQ(phase_of(taken), phase::CHECKOUT_ACTIVE_DIRTY) << taken.error;
     EXPECT_EQ(text_at(read_json_file(lock_path).value, "takeover.previous_actor.os_user"), "bernd");
-    // What was changed under an earlier lock is out of date, but not gone.
-    EXPECT_EQ(team.value_here("SELECT count(*) FROM customers"), 0);
-    EXPECT_EQ(kept_copies(), 1);
+    // What was changed here under an earlier lock joins what others have done since.
+    EXPECT_TRUE(checkout.commit_pending().ok);
+    EXPECT_EQ(team.value_there("SELECT name FROM customers"), "von hier");
 }
 
 TEST_F(Recovery, AbortGivesUpTheChanges)

@@ -149,10 +149,14 @@ TEST_F(RoundTrip, CarriesWhatWasAttachedInTheEditor)
     const auto here = team.working_db().parent_path() / "document_attachments" / "editor";
     EXPECT_EQ(test::read_text(here / "1" / "plan.pdf"), "Plan");
 
+    const auto logo = std::filesystem::path("assets") / "logos" / "Nord.png";
+    test::write_text(team.working_db().parent_path() / logo, "Logo");
+    team.here("INSERT INTO suppliers (name, logo_path) VALUES ('Nord', 'assets/logos/Nord.png')");
     test::write_text(here / "2" / "scan.pdf", "Scan");
     team.here(SAVE_DOCUMENT, {"v2", "RE-2", "DRAFT", naming("editor/2/scan.pdf")});
     commit();
     EXPECT_EQ(test::read_text(share / "2" / "scan.pdf"), "Scan");
+    EXPECT_EQ(test::read_text(team.db_path.parent_path() / logo), "Logo");
 }
 
 TEST_F(RoundTrip, JoinsWithWhatOthersHaveChangedMeanwhile)

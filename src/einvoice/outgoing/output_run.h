@@ -45,6 +45,7 @@ struct OutputResult {
     std::filesystem::path report_html;
     std::filesystem::path svrl; // of ZUGFeRD rules
     std::string first_violation; // of PDF/A
+    std::string attachment; // the one that cannot be part of the PDF
 };
 
 // Empty for an invoice without number.

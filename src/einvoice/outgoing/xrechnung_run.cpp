@@ -95,8 +95,7 @@ public:
             keep_sent_file(result_, job_, sales::KIND_XR_XML, target);
         } catch (const std::exception& error) {
             result_.ok = false;
-            fail("target_not_written",
-                fmt::format("Die XML-Datei konnte nicht gespeichert werden: {}", error.what()));
+            fail("target_not_written", error.what());
         }
         return std::move(result_);
     }

@@ -17,6 +17,7 @@
 #include "pdf/files/verapdf.h"
 #include "platform/file.h"
 #include "platform/identity.h"
+#include "platform/process.h"
 #include "sales/files/artifact_store.h"
 
 #include <fmt/format.h>
@@ -78,10 +79,8 @@ void require_productive(const ZugferdProfile& profile)
 {
     if (!profile.is_for_customers())
         throw Stopped{"profile_disabled_productive",
-            fmt::format(
-                "Das Profil {} ist keine vollständige Rechnung und wird nicht an Kunden ausgegeben.\n\n"
-                "Bitte wählen Sie BASIC, EN16931, EXTENDED oder XRECHNUNG.",
-                profile.name)};
+            "Das Profil MINIMUM/BASIC WL wird in Orvedo V2 für produktive Ausgangsrechnungen nicht "
+            "angeboten.\n\nBitte wählen Sie BASIC, EN16931, EXTENDED oder XRECHNUNG."};
     if (profile.guideline_id.empty())
         throw Stopped{"guideline_id_not_found",
             "Das Profilpaket nennt für dieses Profil keine Kennung. Bitte ein anderes Paket aktivieren."};
@@ -91,7 +90,7 @@ void require_tools(const ZugferdProfile& profile, ZugferdOutput output)
 {
     if (!profile.is_xrechnung())
         if (const auto problem = saxon_problem(); !problem.empty())
-            throw Stopped{"java_missing", problem};
+            throw Stopped{platform::find_program("java") ? "saxon_unavailable" : "java_missing", problem};
     if (output != ZugferdOutput::hybrid_pdf)
         return;
     if (const auto probe = pdf::PdfaValidationService().probe_verapdf(); !probe.found)
@@ -268,6 +267,7 @@ private:
             return std::move(base.file);
         result_.findings.clear();
         result_.first_violation = text_at(base.issue.details, "first_violation");
+        result_.attachment = text_at(base.issue.details, "attachment_name");
         result_.report_xml = to_path(text_at(base.issue.details, "report_path"));
         throw Stopped{base.issue.code, base.issue.message};
     }

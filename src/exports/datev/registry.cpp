@@ -49,8 +49,7 @@ std::unordered_set<std::string> read_exported_documents(const ExportSource& sour
 void register_datev_export(
     const ExportSource& source, const ExportResult& result, const std::vector<ExportedDocument>& documents)
 {
-    auto db = database::open_connection(
-        source.store->db_path(), database::Access::write, std::chrono::seconds(5));
+    auto db = source.store->conn(5);
     database::in_transaction(db, [&](SQLite::Database& open) {
         insert_run(open, result);
         SQLite::Statement item(open,

@@ -236,10 +236,13 @@ void DatevExport::check_size()
     result_.booking_row_count = static_cast<int>(rows_.size());
     if (is_blocked())
         return;
-    if (options_.books ? rows_.empty() : documents_.empty())
-        block("DATEV_EXPORT_EMPTY",
-            "Keine exportfähigen Daten (weder Rechnungen noch Mahnungen) im angegebenen Zeitraum gefunden.",
-            "date_range");
+    if (options_.books ? rows_.empty() : documents_.empty()) {
+        std::string message
+            = "Keine exportfähigen Daten (weder Rechnungen noch Mahnungen) im angegebenen Zeitraum gefunden.";
+        if (const auto others = result_.skipped_by_mandant_count)
+            message += fmt::format(" Zu anderen Firmen gehörende Rechnungen: {}.", others);
+        block("DATEV_EXPORT_EMPTY", message, "date_range");
+    }
     if (rows_.size() > MOST_ROWS)
         block("DATEV_TOO_MANY_ROWS",
             fmt::format(

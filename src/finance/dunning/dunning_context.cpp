@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "pdf/letter/letter_language.h"
+#include "pdf/letter/logo.h"
 #include "pdf/letter/payment_context.h"
 
 #include <algorithm>
@@ -80,8 +81,12 @@ void write_texts(Json& context, const Json& snapshot, const DunnedInvoice& invoi
     };
     auto& texts = ensure_object(context, "texts");
     texts["intro_text"] = fill(intro_of(snapshot, terms, language));
-    if (!terms.closing_text.empty())
-        texts["footer_text"] = fill(terms.closing_text);
+    if (terms.closing_text.empty())
+        return; // that of the invoice stays
+    auto closing = fill(terms.closing_text);
+    if (terms.closing_text == default_dunning_closing(language)) // ends with a greeting
+        closing += "\n" + text_at(snapshot, "seller.name");
+    texts["footer_text"] = trimmed(closing);
 }
 
 }
@@ -111,6 +116,7 @@ Json build_dunning_context(const Json& snapshot, const DunnedInvoice& invoice, c
     context["dunning"] = dunning_record(snapshot, invoice, terms, claim, today);
     write_texts(context, snapshot, invoice, terms, claim, language);
 
+    pdf::place_logo(context);
     const auto code = pdf::build_epc_qr_context(context, "INVOICE");
     context["qr_epc_enabled"] = code.enabled;
     context["qr_epc_data_uri"] = code.data_uri;

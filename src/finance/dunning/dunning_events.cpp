@@ -44,7 +44,9 @@ void DunningEvents::log_letter(const SentLetter& letter, const DunningDays& days
                 db, "UPDATE dunning_cases SET invoice_id = ? WHERE " + of_invoice(), {id, letter.invoice_id});
         insert_row(db, "dunning_events",
             {{"invoice_id", id}, {"stage", letter.stage}, {"action", "GENERATED"},
-                {"artifact_ref_pdf", from_path(letter.pdf)}, {"note", to_compact_json(note)}});
+                {"artifact_ref_pdf", from_path(letter.pdf)}, {"note", to_compact_json(note)},
+                // The day on the letter: its fee is booked on it.
+                {"created_at", to_iso(today) + " " + local_now_iso().substr(11, 8)}});
         execute(db,
             "INSERT INTO dunning_cases (invoice_id, stage, last_generated_at, next_due_at, created_at,"
             " updated_at) VALUES (?1, ?2, ?3, ?4, ?3, ?3) ON CONFLICT (invoice_id) DO UPDATE SET"

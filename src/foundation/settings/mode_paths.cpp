@@ -152,6 +152,13 @@ fs::path get_document_attachments_root()
     return root;
 }
 
+std::vector<fs::path> get_asset_roots()
+{
+    const auto own = get_data_dir();
+    const auto bound = get_artifacts_root().parent_path();
+    return bound == own ? std::vector{own} : std::vector{own, bound};
+}
+
 std::optional<fs::path> find_checkout_file(std::string_view folder, std::string_view rel_path)
 {
     const auto context = get_active_context();

@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // Locations that depend on the operating mode. The binding in force answers first; before anything is bound,
 // the settings file does.
@@ -34,6 +35,8 @@ std::filesystem::path get_failclosed_db_path(std::string_view db_id = {});
 std::filesystem::path get_artifact_db_path();
 std::filesystem::path get_artifacts_root();
 std::filesystem::path get_document_attachments_root();
+// The folders with `assets/logos`: this PC's own, and the one beside a team's database for all colleagues.
+std::vector<std::filesystem::path> get_asset_roots();
 // A team checkout has files beside its working copy and beside the team's database: one that is missing where
 // it should be may lie at the other place. The folder is "artifacts" or "document_attachments".
 std::optional<std::filesystem::path> find_checkout_file(std::string_view folder, std::string_view rel_path);

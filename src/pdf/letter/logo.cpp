@@ -7,6 +7,7 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "pdf/letter/svg_picture.h"
 #include "platform/file.h"
@@ -29,10 +30,17 @@ std::optional<std::filesystem::path> existing_logo(const std::filesystem::path& 
 {
     if (!sales::is_logo_asset(from_path(candidate)))
         return std::nullopt;
-    const auto root = get_appdata_root();
-    const auto places = platform::is_absolute_path(candidate)
-        ? std::vector{candidate}
-        : std::vector{root / "data" / candidate, root / candidate};
+    std::vector<std::filesystem::path> places;
+    if (platform::is_absolute_path(candidate))
+        places.push_back(candidate);
+    // A colleague's document names the folder on his own PC.
+    const auto text = replace_all(from_path(candidate), "\\", "/");
+    auto roots = get_asset_roots();
+    roots.push_back(get_appdata_root());
+    for (const auto& root : roots)
+        if (const auto start = text.rfind("assets/logos/"); start != text.npos)
+            if (auto place = resolve_inside(root, text.substr(start)))
+                places.push_back(std::move(*place));
     std::error_code error;
     for (const auto& place : places)
         if (std::filesystem::is_regular_file(place, error))
@@ -68,6 +76,19 @@ std::string resolve_logo_uri(const Json& snapshot)
 {
     const auto file = find_logo_file(snapshot);
     return file ? to_file_uri(*file) : std::string();
+}
+
+void place_logo(Json& render)
+{
+    const auto logo = resolve_logo_uri(render);
+    render["logo_path"] = logo;
+    render["has_logo"] = !logo.empty();
+    if (!logo.empty() || get(render, "paths").is_object())
+        set_path(render, "paths.logo", logo);
+    if (!logo.empty() || get_path(render, "settings.paths").is_object())
+        set_path(render, "settings.paths.logo", logo);
+    if (logo.empty() && get(render, "settings").is_object())
+        render["settings"]["logo_path"] = "";
 }
 
 std::string logo_data_uri(const Json& context)

@@ -12,6 +12,8 @@ namespace orvedo::pdf {
 std::optional<std::filesystem::path> find_logo_file(const Json& snapshot);
 // The same as a file URI; empty when there is none.
 std::string resolve_logo_uri(const Json& snapshot);
+// The letter then names that file alone, wherever its document has named another.
+void place_logo(Json& render);
 
 // The logo that the context names in `paths.logo`, inlined as data so that a template fetches nothing.
 std::string logo_data_uri(const Json& context);

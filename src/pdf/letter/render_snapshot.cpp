@@ -81,19 +81,6 @@ void spread_due_date(Json& render, const Json& mapped)
         render["texts"]["payment_text"] = fill_payment_text(text, due_date);
 }
 
-void place_logo(Json& render)
-{
-    const auto logo = resolve_logo_uri(render);
-    render["logo_path"] = logo;
-    render["has_logo"] = !logo.empty();
-    if (!logo.empty() || get(render, "paths").is_object())
-        set_path(render, "paths.logo", logo);
-    if (!logo.empty() || get_path(render, "settings.paths").is_object())
-        set_path(render, "settings.paths.logo", logo);
-    if (logo.empty() && get(render, "settings").is_object())
-        render["settings"]["logo_path"] = "";
-}
-
 }
 
 Json build_render_snapshot(const Json& snapshot, const Json& mapped_context, const std::string& doc_type)

@@ -4,6 +4,7 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "platform/file.h"
 
@@ -17,13 +18,9 @@ namespace fs = std::filesystem;
 
 const Logger LOG("logo_resolver");
 
+constexpr const char* LOGO_FOLDER = "assets/logos";
 constexpr std::string_view COPIED_EXTENSIONS[] = {".bmp", ".gif", ".jpg", ".png", ".svg", ".jpeg", ".webp"};
 constexpr std::string_view SEARCHED_EXTENSIONS[] = {".png", ".jpg", ".jpeg", ".svg", ".webp"};
-
-fs::path logo_folder()
-{
-    return get_data_dir() / "assets" / "logos";
-}
 
 std::string with_slashes(std::string_view path)
 {
@@ -72,7 +69,7 @@ fs::path copy_to_logo_folder(const fs::path& source, const std::string& owner)
     if (!std::ranges::count(COPIED_EXTENSIONS, extension))
         extension = ".png";
     const auto stem = logo_file_stem(slug(owner).empty() ? from_path(source.stem()) : owner);
-    const auto target = logo_folder() / to_path(stem + extension);
+    const auto target = get_data_dir() / LOGO_FOLDER / to_path(stem + extension);
     std::error_code error;
     if (!fs::equivalent(source, target, error)) {
         const auto image = platform::read_file(source);
@@ -94,12 +91,8 @@ bool is_logo_of(const std::string& file_name, const std::string& company)
     return !is_letter_or_digit(to_code_points(name.substr(company.size())).front());
 }
 
-fs::path find_by_name(const std::string& owner)
+fs::path find_by_name(const fs::path& folder, const std::string& company)
 {
-    const auto company = slug(owner);
-    if (company.empty())
-        return {};
-    const auto folder = logo_folder();
     for (const auto extension : SEARCHED_EXTENSIONS)
         if (const auto path = folder / to_path(company + std::string(extension)); is_file(path))
             return path;
@@ -125,12 +118,18 @@ fs::path find_logo(const Json& snapshot, const Json& ui_data)
                 return copy;
         }
         if (!platform::is_absolute_path(path) && is_logo_asset(chosen)) {
-            const auto stored = resolve_inside(get_data_dir(), replace_all(chosen, "\\", "/"));
-            if (stored && is_file(*stored))
-                return *stored;
+            for (const auto& root : get_asset_roots())
+                if (const auto stored = resolve_inside(root, replace_all(chosen, "\\", "/"));
+                    stored && is_file(*stored))
+                    return *stored;
         }
     }
-    return find_by_name(owner);
+    const auto company = slug(owner);
+    for (const auto& root : get_asset_roots())
+        if (auto logo = company.empty() ? fs::path() : find_by_name(root / LOGO_FOLDER, company);
+            !logo.empty())
+            return logo;
+    return {};
 }
 
 bool needs_resolution(const Json& logo)

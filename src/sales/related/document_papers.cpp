@@ -1,5 +1,6 @@
 #include "sales/related/document_papers.h"
 
+#include "foundation/json_access.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
 #include "sales/store/sales_repository.h"
@@ -16,6 +17,13 @@ std::filesystem::path existing(const std::optional<std::filesystem::path>& path)
     return path && std::filesystem::is_regular_file(*path, error) ? *path : std::filesystem::path();
 }
 
+std::string stored_version(
+    const SalesRepository& repository, const std::string& doc_type, const std::string& doc_id)
+{
+    const auto document = repository.load_document(doc_type, doc_id);
+    return document ? text_at(*document, "meta.snapshot_id") : std::string();
+}
+
 }
 
 const std::filesystem::path& DocumentPapers::first() const
@@ -30,10 +38,11 @@ DocumentPapers find_papers(const SalesRepository& repository, const std::string&
     constexpr std::pair<Paper, const char*> KINDS[]
         = {{Paper::pdf, KIND_PDF}, {Paper::xrechnung, KIND_XR_XML}, {Paper::zugferd_xml, KIND_ZUGFERD_XML},
             {Paper::hybrid_pdf, KIND_ZUGFERD_HYBRID_PDF}};
+    const auto version = snapshot_id.empty() ? stored_version(repository, doc_type, doc_id) : snapshot_id;
     DocumentPapers papers;
-    if (!snapshot_id.empty())
+    if (!version.empty())
         for (const auto& [paper, kind] : KINDS)
-            papers[paper] = existing(resolve_artifact_path(snapshot_id, kind));
+            papers[paper] = existing(resolve_artifact_path(version, kind));
     if (doc_type == DocumentType::INVOICE)
         papers[Paper::dunning] = existing(repository.get_latest_dunning_pdf_path(doc_id));
     return papers;

@@ -25,7 +25,7 @@ private:
     std::array<std::filesystem::path, std::size(ALL_PAPERS)> files_;
 };
 
-// Of that version, and an invoice's last dunning letter.
+// Of that version, or of the stored one where a list does not know it, and an invoice's last dunning letter.
 DocumentPapers find_papers(const SalesRepository& repository, const std::string& doc_type,
     const std::string& doc_id, const std::string& snapshot_id);
 

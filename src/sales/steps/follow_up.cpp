@@ -15,6 +15,23 @@ namespace {
 
 constexpr const char* ORIGIN = "meta.workflow_link_context";
 
+// The status that the user should give the source first.
+std::string required_status(const FollowUp& follow_up)
+{
+    struct Hint {
+        const char* source_type;
+        const char* target_type;
+        const char* status;
+    };
+    constexpr Hint HINTS[] = {{DocumentType::OFFER, DocumentType::OC, DocumentStatus::FINAL},
+        {DocumentType::OFFER, DocumentType::INVOICE, DocumentStatus::FINAL},
+        {DocumentType::OC, DocumentType::INVOICE, DocumentStatus::FINAL}};
+    for (const auto& [source, target, status] : HINTS)
+        if (follow_up.source_type == source && follow_up.target_type == target)
+            return status;
+    return "FINAL/SENT";
+}
+
 Json converted(const Json& source, const std::string& target_type)
 {
     const auto source_type = text_at(source, "meta.doc_type");
@@ -87,13 +104,15 @@ std::optional<std::string> conversion_refusal(const FollowUp& follow_up, const s
         follow_up.source_type, source_status, follow_up.target_type);
     if (check.allowed)
         return std::nullopt;
-    return fmt::format("{} {} hat den Status „{}“ und kann nicht in eine {} umgewandelt werden.\n\n"
+    return fmt::format("Ein {0} mit Status '{1}' kann nicht in eine {2} umgewandelt werden.\n\n"
+                       "Bitte ändern Sie zuerst den Status des Dokuments auf '{3}'.\n\n"
                        "So gehen Sie vor:\n"
-                       "1. Markieren Sie das Dokument im Workflow\n"
-                       "2. Wählen Sie in der Statusauswahl über der Liste „{}“\n"
-                       "3. Starten Sie die Umwandlung erneut",
-        get_doc_type_label(follow_up.source_type), follow_up.source_id, get_status_label(source_status),
-        get_doc_type_label(follow_up.target_type), get_status_label(DocumentStatus::FINAL));
+                       "1. Wählen Sie das {0} in der Liste aus\n"
+                       "2. Klicken Sie auf 'Status ändern'\n"
+                       "3. Wählen Sie '{3}'\n"
+                       "4. Versuchen Sie die Transformation erneut",
+        get_doc_type_label(follow_up.source_type), source_status, get_doc_type_label(follow_up.target_type),
+        required_status(follow_up));
 }
 
 Json build_follow_up(const Json& source, const FollowUp& follow_up)

@@ -21,6 +21,9 @@ inline constexpr NamedFiles NAMED_FILES[] = {
         "rel_path,"
         " '' AS sha256 FROM (SELECT replace(trim(artifact_ref_pdf), '\\', '/') AS path FROM dunning_events)"
         " WHERE path <> ''"},
+    {"assets",
+        "SELECT DISTINCT substr(logo_path, 8) AS rel_path, '' AS sha256 FROM suppliers"
+        " WHERE logo_path LIKE 'assets/logos/%'"},
     {"document_attachments", "SELECT rel_path, sha256 FROM document_attachments WHERE is_active = 1"},
     // What was attached in the editor: nothing but the document names it.
     {"document_attachments",

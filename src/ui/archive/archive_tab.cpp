@@ -65,22 +65,30 @@ QWidget* ArchiveTab::build_head()
     head_ = new QHBoxLayout(box);
     head_->setContentsMargins(0, 0, 0, 0);
     head_->setSpacing(GAP);
+    head_->addLayout(build_search(), 1);
+    head_->addSpacing(GAP);
+    head_->addLayout(build_filters());
+    return box;
+}
 
-    auto* find = new QHBoxLayout;
-    find->setSpacing(GAP);
+QLayout* ArchiveTab::build_search()
+{
     search_ = named(new QLineEdit, "search");
     search_->setPlaceholderText("Suche: Nummer, Kunde...");
     search_->setMinimumWidth(160);
     set_place(search_, Place::bar);
-    auto* search = make_button("find", "Suchen", Tone::normal, Emphasis::soft, Place::bar);
-    search->setMinimumWidth(100);
-    find->addWidget(make_label("Rechnungsarchiv", TextRole::page_title));
-    find->addSpacing(GAP_PAGE);
-    find->addWidget(search_, 1);
-    find->addWidget(search);
+    connect(search_, &QLineEdit::returnPressed, this, [this] { reload_timer_.start(0); });
+    auto* row = new QHBoxLayout;
+    row->setSpacing(GAP);
+    row->addWidget(make_label("Rechnungsarchiv", TextRole::page_title));
+    row->addSpacing(GAP_PAGE);
+    row->addWidget(search_, 1);
+    row->addWidget(make_reload_button("find", "Suchen", 100));
+    return row;
+}
 
-    auto* filters = new QHBoxLayout;
-    filters->setSpacing(GAP);
+QLayout* ArchiveTab::build_filters()
+{
     year_ = named(new QComboBox, "year");
     year_->addItem(ALL, "");
     year_->setMinimumWidth(100);
@@ -89,28 +97,29 @@ QWidget* ArchiveTab::build_head()
     for (const auto& [label, code] : {std::pair(ALL, ""), std::pair("Final", sales::DocumentStatus::FINAL),
              std::pair("Archiviert", sales::DocumentStatus::ARCHIVED)})
         status_->addItem(label, code);
-    filters->addWidget(make_label("Filter:", TextRole::muted));
+    auto* row = new QHBoxLayout;
+    row->setSpacing(GAP);
+    row->addWidget(make_label("Filter:", TextRole::muted));
     for (const auto& [caption, field] : {std::pair("Jahr:", year_), std::pair("Status:", status_)}) {
         set_place(field, Place::bar);
         auto* label = make_label(caption, TextRole::muted);
         label->setBuddy(field);
-        filters->addWidget(label);
-        filters->addWidget(field);
+        row->addWidget(label);
+        row->addWidget(field);
         connect(field, &QComboBox::activated, this, [this] { reload_timer_.start(0); });
     }
-    auto* refresh = make_button("refresh", "Aktualisieren", Tone::normal, Emphasis::soft, Place::bar);
-    refresh->setMinimumWidth(120);
-    filters->addWidget(refresh);
-    filters->addStretch();
-    filters->addWidget(new BackButton(app_.navigation()));
+    row->addWidget(make_reload_button("refresh", "Aktualisieren", 120));
+    row->addStretch();
+    row->addWidget(new BackButton(app_.navigation()));
+    return row;
+}
 
-    head_->addLayout(find, 1);
-    head_->addSpacing(GAP);
-    head_->addLayout(filters);
-    for (auto* button : {search, refresh})
-        connect(button, &QPushButton::clicked, this, [this] { reload_timer_.start(0); });
-    connect(search_, &QLineEdit::returnPressed, this, [this] { reload_timer_.start(0); });
-    return box;
+QPushButton* ArchiveTab::make_reload_button(const char* name, const char* text, int width)
+{
+    auto* button = make_button(name, text, Tone::normal, Emphasis::soft, Place::bar);
+    button->setMinimumWidth(width);
+    connect(button, &QPushButton::clicked, this, [this] { reload_timer_.start(0); });
+    return button;
 }
 
 void ArchiveTab::resizeEvent(QResizeEvent* event)

@@ -10,6 +10,7 @@
 
 class QBoxLayout;
 class QComboBox;
+class QLayout;
 class QLineEdit;
 class QPushButton;
 
@@ -40,6 +41,9 @@ protected:
 
 private:
     QWidget* build_head();
+    QLayout* build_search();
+    QLayout* build_filters();
+    QPushButton* make_reload_button(const char* name, const char* text, int width);
     QWidget* build_list();
     QWidget* build_panel();
 

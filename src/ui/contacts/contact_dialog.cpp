@@ -182,57 +182,106 @@ FieldGroup address(auto& record, const char* number_caption, std::string& number
         }};
 }
 
+ContactForm customer_form(Customer& customer)
+{
+    return {
+        "Kunde bearbeiten",
+        "Kundendetails",
+        "Bitte Kundennummer und Name angeben.",
+        128,
+        customer.customer_number,
+        customer.name,
+        customer.country_code,
+        {
+            address(customer, "Kundennummer*", customer.customer_number, customer.zip),
+            {"Steuer",
+                {
+                    {"vat_id", "USt-ID", customer.vat_id, "vat_id"},
+                    {"tax_no", "Steuernummer", customer.tax_no, "tax_no"},
+                }},
+            {"Bank",
+                {
+                    {"bank_account_holder", "Kontoinhaber", customer.bank_account_holder,
+                        "bank_account_holder"},
+                    {"bank_iban", "IBAN", customer.bank_iban},
+                    {"bank_bic", "BIC", customer.bank_bic},
+                }},
+        },
+        {
+            identification(customer),
+            {"Kontakt",
+                {
+                    {"email", "E-Mail", customer.email},
+                    {"phone", "Telefon", customer.phone},
+                    {"fax", "Fax", customer.fax},
+                    {"website", "Website", customer.website},
+                    {"contact_name", "Kontaktperson", customer.contact_name},
+                    {"contact_email", "Kontakt E-Mail", customer.contact_email},
+                    {"contact_phone", "Kontakt Telefon", customer.contact_phone},
+                }},
+            {"Erweitert",
+                {
+                    {"address_addition", "Adresszusatz", customer.address_addition, "address_addition"},
+                    {"department", "Abteilung", customer.department, "department"},
+                    {"datev_debtor_number", "DATEV Debitor", customer.datev_debtor_number},
+                }},
+        },
+    };
+}
+
+ContactForm vendor_form(Vendor& vendor)
+{
+    return {
+        "Lieferant bearbeiten",
+        "Lieferantendetails",
+        "Bitte Lieferantennummer und Name angeben.",
+        138,
+        vendor.vendor_number,
+        vendor.name,
+        vendor.country_code,
+        {
+            address(vendor, "Lieferantennummer*", vendor.vendor_number, vendor.postcode),
+            {"Steuer",
+                {
+                    {"vat_id", "USt-ID", vendor.vat_id},
+                    {"tax_no", "Steuernummer", vendor.tax_no},
+                }},
+            {"Banking",
+                {
+                    {"iban", "IBAN", vendor.iban},
+                    {"bic", "BIC", vendor.bic},
+                    {"bank_name", "Bankname", vendor.bank_name},
+                }},
+        },
+        {
+            identification(vendor),
+            {"Kontakt",
+                {
+                    {"contact_name", "Kontaktperson", vendor.contact_name},
+                    {"contact_email", "E-Mail", vendor.contact_email},
+                    {"contact_phone", "Telefon", vendor.contact_phone},
+                }},
+            {"Zahlung",
+                {
+                    {"payment_terms_supplier", "Zahlungsbedingungen", vendor.payment_terms_supplier},
+                    {"discount_terms_supplier", "Skontobedingungen", vendor.discount_terms_supplier},
+                }},
+            {"DATEV",
+                {
+                    {"datev_creditor_account_no", "DATEV Kreditor-Konto", vendor.datev_creditor_account_no},
+                    {"datev_creditor_number", "DATEV Kreditor-Nr.", vendor.datev_creditor_number},
+                }},
+        },
+    };
+}
+
 }
 
 std::optional<Customer> edit_customer(QWidget* parent, Customer customer)
 {
     customer.zip = text_or(customer.zip, customer.postcode);
     customer.country_code = text_or(customer.country_code, text_or(customer.country, "DE"));
-    ContactDialog dialog(
-        {
-            "Kunde bearbeiten",
-            "Kundendetails",
-            "Bitte Kundennummer und Name angeben.",
-            128,
-            customer.customer_number,
-            customer.name,
-            customer.country_code,
-            {
-                address(customer, "Kundennummer*", customer.customer_number, customer.zip),
-                {"Steuer",
-                    {
-                        {"vat_id", "USt-ID", customer.vat_id, "vat_id"},
-                        {"tax_no", "Steuernummer", customer.tax_no, "tax_no"},
-                    }},
-                {"Bank",
-                    {
-                        {"bank_account_holder", "Kontoinhaber", customer.bank_account_holder,
-                            "bank_account_holder"},
-                        {"bank_iban", "IBAN", customer.bank_iban},
-                        {"bank_bic", "BIC", customer.bank_bic},
-                    }},
-            },
-            {
-                identification(customer),
-                {"Kontakt",
-                    {
-                        {"email", "E-Mail", customer.email},
-                        {"phone", "Telefon", customer.phone},
-                        {"fax", "Fax", customer.fax},
-                        {"website", "Website", customer.website},
-                        {"contact_name", "Kontaktperson", customer.contact_name},
-                        {"contact_email", "Kontakt E-Mail", customer.contact_email},
-                        {"contact_phone", "Kontakt Telefon", customer.contact_phone},
-                    }},
-                {"Erweitert",
-                    {
-                        {"address_addition", "Adresszusatz", customer.address_addition, "address_addition"},
-                        {"department", "Abteilung", customer.department, "department"},
-                        {"datev_debtor_number", "DATEV Debitor", customer.datev_debtor_number},
-                    }},
-            },
-        },
-        parent);
+    ContactDialog dialog(customer_form(customer), parent);
     if (dialog.exec() != QDialog::Accepted)
         return std::nullopt;
     customer.postcode = customer.zip;
@@ -244,51 +293,7 @@ std::optional<Customer> edit_customer(QWidget* parent, Customer customer)
 std::optional<Vendor> edit_vendor(QWidget* parent, Vendor vendor)
 {
     vendor.country_code = text_or(vendor.country_code, text_or(vendor.country, "DE"));
-    ContactDialog dialog(
-        {
-            "Lieferant bearbeiten",
-            "Lieferantendetails",
-            "Bitte Lieferantennummer und Name angeben.",
-            138,
-            vendor.vendor_number,
-            vendor.name,
-            vendor.country_code,
-            {
-                address(vendor, "Lieferantennummer*", vendor.vendor_number, vendor.postcode),
-                {"Steuer",
-                    {
-                        {"vat_id", "USt-ID", vendor.vat_id},
-                        {"tax_no", "Steuernummer", vendor.tax_no},
-                    }},
-                {"Banking",
-                    {
-                        {"iban", "IBAN", vendor.iban},
-                        {"bic", "BIC", vendor.bic},
-                        {"bank_name", "Bankname", vendor.bank_name},
-                    }},
-            },
-            {
-                identification(vendor),
-                {"Kontakt",
-                    {
-                        {"contact_name", "Kontaktperson", vendor.contact_name},
-                        {"contact_email", "E-Mail", vendor.contact_email},
-                        {"contact_phone", "Telefon", vendor.contact_phone},
-                    }},
-                {"Zahlung",
-                    {
-                        {"payment_terms_supplier", "Zahlungsbedingungen", vendor.payment_terms_supplier},
-                        {"discount_terms_supplier", "Skontobedingungen", vendor.discount_terms_supplier},
-                    }},
-                {"DATEV",
-                    {
-                        {"datev_creditor_account_no", "DATEV Kreditor-Konto",
-                            vendor.datev_creditor_account_no},
-                        {"datev_creditor_number", "DATEV Kreditor-Nr.", vendor.datev_creditor_number},
-                    }},
-            },
-        },
-        parent);
+    ContactDialog dialog(vendor_form(vendor), parent);
     if (dialog.exec() != QDialog::Accepted)
         return std::nullopt;
     vendor.country = vendor.country_code;

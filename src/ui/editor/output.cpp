@@ -5,7 +5,6 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "pdf/export/pdf_bridge.h"
-#include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
 #include "sales/store/sales_repository.h"
@@ -70,8 +69,8 @@ fs::path choose_pdf_file(DocumentEditor& editor, const Json& snapshot)
     const auto name = number.empty() ? std::string("Dokument") : safe_segment(number);
     const QDir folder(editor.app().resolve_default_export_dir());
     auto chosen = QFileDialog::getSaveFileName(&editor,
-        to_qt(sales::get_doc_type_label(editor.form().current_doc_type)) + " als PDF speichern",
-        folder.filePath(to_qt(name) + ".pdf"), "PDF-Dateien (*.pdf)");
+        to_qt(editor.form().current_doc_type) + "-PDF speichern unter", folder.filePath(to_qt(name) + ".pdf"),
+        "PDF-Dateien (*.pdf)");
     if (!chosen.isEmpty() && !chosen.endsWith(".pdf", Qt::CaseInsensitive))
         chosen += ".pdf";
     return path_from_qt(chosen);
@@ -117,7 +116,8 @@ bool confirm_missing_rates(DocumentEditor& editor)
     int number = 0;
     for (const auto& row : editor.form().positions) {
         ++number;
-        if (!row.tax_rate && !sales::is_exempt_category(row.vat_category)
+        // A rate that was never chosen comes back as 0 from a stored document.
+        if (row.tax_rate.value_or(0.0) == 0.0 && !sales::is_exempt_category(row.vat_category)
             && !trimmed(row.description).empty())
             numbers << QString::number(number);
     }
@@ -139,7 +139,7 @@ void write_pdf(DocumentEditor& editor)
     const auto document = document_to_print(editor, save);
     if (!document)
         return;
-    const auto status = to_qt(sales::get_status_label(editor.form().status));
+    const auto status = to_qt(editor.form().status);
     if (const auto check = sales::DocumentLifecycleManager::validate_pdf_export(*document); !check.allowed) {
         notify_warning("PDF-Export nicht erlaubt",
             "PDF-Erzeugung nicht möglich:\n\n" + to_qt(check.reason) + "\n\nAktueller Status: " + status,

@@ -137,6 +137,15 @@ bool is_open_for_changes(DocumentEditor& editor)
     return false;
 }
 
+// What a customer has in hand exists in one version only.
+bool accepts_stored_version(DocumentEditor& editor)
+{
+    return notify_confirm("Gespeicherte Fassung",
+        to_qt("Das Dokument hat den Status „" + sales::get_status_label(editor.form().status)
+            + "“. Ihre Änderungen gehören nicht dazu.\n\nDie gespeicherte Fassung ausgeben?"),
+        &editor, {.ok_text = "Ausgeben", .cancel_text = "Abbrechen"});
+}
+
 bool store(DocumentEditor& editor, SalesRepository& repository)
 {
     if (!take_in_fields(editor) || !is_open_for_changes(editor))
@@ -247,6 +256,8 @@ SaveForOutput offer_save_for_output(DocumentEditor& editor)
 {
     if (editor.is_saved())
         return SaveForOutput::saved;
+    if (!editor.form().last_saved_snapshot_id.empty() && !editor.can_edit())
+        return accepts_stored_version(editor) ? SaveForOutput::saved : SaveForOutput::cancel;
     const auto answer = notify_question("Hinweis",
         "Dieser Stand ist noch nicht in der Datenbank gespeichert. Möchten Sie jetzt speichern, damit "
         "PDF/XML im "

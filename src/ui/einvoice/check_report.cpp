@@ -14,13 +14,13 @@ namespace {
 constexpr size_t SHOWN_FINDINGS = 10;
 constexpr size_t SHOWN_INFOS = 5;
 
-// Who demands it: the record itself, the German rules or the standard's.
-enum class Source { record, xrechnung, business };
+// Who objects: a field of the form, the record itself, the German rules or the standard's.
+enum class Source { field, record, xrechnung, business };
 
 Source source_of(const Finding& finding)
 {
     if (finding.rule.empty())
-        return Source::record;
+        return finding.term.empty() ? Source::field : Source::record;
     return finding.rule.starts_with("BR-DE-") || finding.rule.starts_with("PEPPOL-") ? Source::xrechnung
                                                                                      : Source::business;
 }
@@ -85,6 +85,7 @@ void set_verdict(FindingsReport& report, bool is_valid, bool has_warnings)
 
 FindingsReport build_check_report(const Findings& findings, const Findings& final_check)
 {
+    const auto mistyped = select(findings, Severity::error, Source::field);
     const auto missing = select(findings, Severity::error, Source::record);
     const auto national = select(findings, Severity::error, Source::xrechnung);
     const auto business = select(findings, Severity::error, Source::business);
@@ -96,14 +97,16 @@ FindingsReport build_check_report(const Findings& findings, const Findings& fina
     ReportBuilder builder;
     set_verdict(builder.report, !has_errors(findings) && !has_errors(final_check),
         !warnings.empty() || !final_warnings.empty());
-    builder.add_figure("Fehler\n(Pflichtfelder)", missing.size());
-    builder.add_figure("Fehler\n(XRechnung)", national.size());
+    builder.add_figure("Fehler\n(UI-Felder)", mistyped.size());
+    builder.add_figure("Fehler\n(CDM)", missing.size());
+    builder.add_figure("Fehler\n(Preflight)", national.size());
     builder.add_figure("Fehler\n(Business)", business.size());
     builder.add_figure("Fehler\n(Final-Check)", final_errors.size());
     builder.add_figure("Warnungen", warnings.size() + final_warnings.size(), Tone::warning);
     builder.add_figure("Informationen", infos.size() + count(final_check, Severity::info), Tone::accent);
 
-    builder.add_group("FEHLENDE ANGABEN (Pflichtfelder)", missing, with_field);
+    builder.add_group("VALIDIERUNGS-FEHLER (Formular)", mistyped, with_field);
+    builder.add_group("CDM-FEHLER (Pflichtfelder)", missing, with_field);
     builder.add_group("PREFLIGHT-FEHLER (XRechnung P0-Rules)", national, with_field);
     builder.add_group("BUSINESS RULES FEHLER", business, with_rule, Tone::danger, "Fehler", business.size());
     builder.add_group("FINAL-CHECK FEHLER (KoSIT Dry-Run)", final_errors, with_rule);

@@ -160,8 +160,9 @@ void EInvoiceTab::check_cii()
         syntax_->removeItem(syntax_->findText("CII"));
         app_.notify("CII-Export deaktiviert: Autogen CII ungültig.", Notice::error);
         notify_error("CII derzeit nicht verfügbar",
-            "Autogen CII ungültig → Autogen neu laufen lassen.\n\nBis dahin wird nur UBL "
-            "angeboten.\n\nDetails:\n"
+            "Autogen CII ungültig → Autogen neu laufen lassen.\n\nCII wurde für diese Sitzung deaktiviert "
+            "und "
+            "auf UBL zurückgesetzt.\n\nDetails:\n"
                 + to_qt(error.what()),
             this);
     }

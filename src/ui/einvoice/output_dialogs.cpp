@@ -49,6 +49,8 @@ public:
         auto job = prepare(Unsaved::ask);
         if (!job || !confirm_files(job->snapshot))
             return;
+        app_.notify(
+            QString("XRechnung-XML-Export gestartet (%1)").arg(einvoice::to_text(wanted)), Notice::info);
         job->recipient = choices.recipient;
         job->specification = choices.specification;
         if (const auto findings = einvoice::check_invoice(einvoice::invoice_of(*job), choices.recipient);
@@ -67,13 +69,20 @@ public:
             "XML-Dateien (*.xml)");
         if (target.empty())
             return;
-        const auto result = run(*job, "Validiere mit KoSIT … Das XML wird erst bei grün gespeichert.",
+        const auto result = run(*job, "KoSIT-Prüfung läuft",
+            "Validiere mit KoSIT...\nDas XML wird erst bei grün gespeichert.\n\n"
+            "Dauer typischerweise 15-20 Sekunden.",
             [&] { return einvoice::write_xrechnung(*job, syntax, target); });
-        if (!result.ok)
+        if (!result.ok) {
+            if (result.status.empty())
+                app_.notify(name + "-XML-Export fehlgeschlagen.", Notice::error);
+            else
+                app_.notify(name + "-XML nicht gespeichert (KoSIT-Status: " + to_qt(result.status) + ").",
+                    Notice::warning);
             return tell_failure(result);
+        }
         app_.notify(name + "-XML erfolgreich erzeugt und KoSIT-validiert.", Notice::ok);
-        notify_info("XML erfolgreich erzeugt und KoSIT-validiert",
-            "Syntax: " + name + "\n" + to_qt(success_text(result)), window_);
+        notify_info("Erfolg", to_qt(xrechnung_success(result, syntax)), window_);
         app_.documents_changed();
     }
 
@@ -83,8 +92,11 @@ public:
         if (!job || !confirm_files(job->snapshot))
             return;
         const bool is_pdf = output == ZugferdOutput::hybrid_pdf;
-        auto result = run(*job,
-            is_pdf ? "ZUGFeRD-PDF wird erzeugt und geprüft …" : "ZUGFeRD-XML wird erzeugt und geprüft …",
+        auto result = run(*job, is_pdf ? "ZUGFeRD-Erzeugung läuft" : "ZUGFeRD-Vorbereitung",
+            is_pdf ? "Erzeuge ZUGFeRD Hybrid PDF-A...\nDas PDF wird erst bei erfolgreicher Validierung "
+                     "gespeichert.\n\nPDF → CII-XML → Validierung → Hybrid-PDF → PDF/A-Prüfung. Dauer ca. "
+                     "20–40 Sek."
+                   : "Erzeuge und validiere ZUGFeRD-CII aus dem aktuellen Snapshot...",
             [&] {
                 auto missing = einvoice::check_zugferd_requirements(profile, output);
                 return !missing.ok ? missing
@@ -94,7 +106,7 @@ public:
         if (!result.ok)
             return tell_failure(result);
         const auto number = einvoice::document_number(job->snapshot);
-        save_copy(result,
+        save_copy(result, profile,
             choose_file(is_pdf ? "ZUGFeRD Hybrid PDF-A speichern" : "ZUGFeRD CII XML speichern",
                 is_pdf ? einvoice::zugferd_pdf_name(number, result.profile)
                        : einvoice::zugferd_xml_name(number, result.profile),
@@ -105,10 +117,12 @@ public:
 
 private:
     // On a worker; the user may stop it.
-    OutputResult run(OutputJob& job, const QString& title, const std::function<OutputResult()>& write)
+    OutputResult run(OutputJob& job, const QString& title, const char* explanation,
+        const std::function<OutputResult()>& write)
     {
         OutputResult result;
         run_with_progress(window_, title, [&](const Progress& progress) {
+            progress.report(std::string(explanation));
             job.cancelled = [progress] { return progress.is_cancelled(); };
             result = write();
         });
@@ -210,7 +224,8 @@ private:
         return einvoice::write_zugferd_pdf(job, profile, bridge, {.force_refresh = is_draft});
     }
 
-    void save_copy(OutputResult& result, const fs::path& target, ZugferdOutput output)
+    void save_copy(
+        OutputResult& result, const std::string& profile, const fs::path& target, ZugferdOutput output)
     {
         if (target.empty())
             return;
@@ -222,9 +237,9 @@ private:
         }
         result.file = target;
         if (output == ZugferdOutput::xml)
-            return notify_info("ZUGFeRD CII erzeugt", to_qt(success_text(result)), window_);
-        if (notify_confirm("ZUGFeRD PDF-A erzeugt", to_qt(success_text(result)) + "\n\nJetzt öffnen?",
-                window_, {.kind = NoticeKind::success}))
+            return notify_info("ZUGFeRD CII erzeugt", to_qt(zugferd_success(result, profile)), window_);
+        notify_info("ZUGFeRD PDF-A erzeugt", to_qt(zugferd_success(result, profile)), window_);
+        if (notify_confirm("PDF öffnen", "ZUGFeRD Hybrid PDF-A jetzt öffnen?", window_))
             app_.open_file(to_qt(target));
     }
 
@@ -236,18 +251,18 @@ private:
             = result.error_code == "bundle_missing" || result.error_code == "xrechnung_not_checked";
         const bool of_pack = result.error_code == "pack_not_active"
             || result.error_code == "pack_verify_failed" || result.error_code == "profile_not_found";
+        const auto [title, text, says_all] = failure_message(result);
         if (of_bundle || of_pack) {
             auto* tab = app_.neighbour<EInvoiceAccess>();
-            if (notify_confirm(of_pack ? "Kein passendes Profilpaket" : "XRechnung kann nicht geprüft werden",
-                    to_qt(result.message), window_,
+            if (notify_confirm(to_qt(title), to_qt(text), window_,
                     {.ok_text = of_pack ? "Profilpakete öffnen" : "Bundles öffnen",
                         .cancel_text = "Schließen"})
                 && tab)
                 of_pack ? tab->open_pack_window() : tab->open_bundle_window();
             return;
         }
-        if (result.findings.empty() && result.report_xml.empty())
-            return notify_error("E-Rechnung nicht erzeugt", to_qt(result.message), window_);
+        if (says_all || (result.findings.empty() && result.report_xml.empty()))
+            return notify_error(to_qt(title), to_qt(text), window_);
         offer_validator(result);
     }
 

@@ -2,6 +2,7 @@
 
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "platform/file.h"
 #include "sales/form/logo_resolver.h"
@@ -65,12 +66,14 @@ std::string store_logo(
     for (int number = 2; std::ranges::count(taken, logo); ++number)
         logo = fmt::format("{}/{}_{}{}", LOGO_FOLDER, stem, number, extension);
 
-    const auto target = get_data_dir() / to_path(logo);
-    std::error_code error;
-    if (fs::equivalent(picture, target, error))
-        return logo;
-    platform::write_file_atomic(target, image.text);
-    fs::last_write_time(target, fs::last_write_time(picture, error), error);
+    for (const auto& root : get_asset_roots()) {
+        const auto target = root / to_path(logo);
+        std::error_code error;
+        if (fs::equivalent(picture, target, error))
+            continue;
+        platform::write_file_atomic(target, image.text);
+        fs::last_write_time(target, fs::last_write_time(picture, error), error);
+    }
     return logo;
 }
 
@@ -80,9 +83,13 @@ std::optional<fs::path> find_logo_file(const std::string& logo_path)
     std::error_code error;
     if (path.empty())
         return std::nullopt;
-    for (const auto& folder : {get_data_dir(), get_appdata_root()}) {
+    const auto roots = get_asset_roots();
+    auto folders = roots;
+    folders.push_back(get_appdata_root());
+    for (const auto& folder : folders) {
         const auto file = folder / path; // an absolute path stays as it is
-        if (fs::is_regular_file(file, error) && is_inside(file, get_data_dir() / LOGO_FOLDER))
+        const auto is_in = [&](const fs::path& root) { return is_inside(file, root / LOGO_FOLDER); };
+        if (fs::is_regular_file(file, error) && std::ranges::any_of(roots, is_in))
             return file;
     }
     return std::nullopt;

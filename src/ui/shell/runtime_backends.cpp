@@ -2,6 +2,7 @@
 
 #include "database/audit.h"
 #include "database/connection.h"
+#include "database/failure_text.h"
 #include "database/schema_gate.h"
 #include "database/store.h"
 #include "foundation/hash.h"
@@ -65,6 +66,16 @@ std::shared_ptr<const RuntimeMode> initial_mode()
     RuntimeMode mode;
     mode.app_instance_id = random_uuid(); // process ids are the same on several machines
     return std::make_shared<const RuntimeMode>(std::move(mode));
+}
+
+// Nobody but another program of this PC can hold the own database.
+std::string reason_of(const std::exception& error)
+{
+    const auto* failure = dynamic_cast<const SQLite::Exception*>(&error);
+    if (!failure)
+        return error.what();
+    return database::is_busy(*failure) ? "Ein anderes Programm benutzt sie."
+                                       : database::describe_failure(*failure);
 }
 
 // Why the database takes no documents; the user reads it.
@@ -148,7 +159,7 @@ void RuntimeBackends::reconnect()
         open_stores(chosen);
     } catch (const std::exception& e) {
         if (current_operating_mode(*mode) == LOCAL_SINGLE) {
-            open_to_read(chosen, e.what());
+            open_to_read(chosen, reason_of(e));
             return;
         }
         LOG.warning("Shared-DB Reconnect fehlgeschlagen: {}", e.what());
@@ -171,7 +182,7 @@ void RuntimeBackends::open_to_read(RuntimeDatabase database, const std::string& 
             "Programme, die sie benutzen, und prüfen Sie Schreibrechte und freien Platz. Datensicherungen "
             "liegen "
             "in: {}",
-            from_path(database.db_path), e.what(), from_path(get_db_backup_dir())));
+            from_path(database.db_path), reason_of(e), from_path(get_db_backup_dir())));
     }
 }
 

@@ -23,7 +23,6 @@ public:
     const WorkflowFilter& filter() const { return filter_; }
     // Only the invoices of one customer, until the user chooses anything else.
     void show_customer_invoices(const std::string& customer_number);
-    void clear();
     // What the controls don't show of it, or nothing: "nur Kundennummer 10001".
     QString note() const;
 
@@ -40,6 +39,7 @@ signals:
 private:
     WorkflowFilter chosen() const;
     void apply();
+    void clear();
     void set_controls(const QString& type, const QString& status, const QString& search);
     void pick_customer();
     void search_extended();

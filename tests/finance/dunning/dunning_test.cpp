@@ -90,6 +90,7 @@ TEST_F(Dunning, NobodyIsRemindedWhileHeHasTime)
     ASSERT_EQ(history.size(), 1u);
     EXPECT_EQ(history[0].total_due, Decimal(105));
     EXPECT_EQ(history[0].deadline, "30.04.2026");
+    EXPECT_THAT(history[0].created_at, StartsWith(to_iso(TODAY)));
 }
 
 TEST_F(Dunning, AnInvoiceWhoseNumberIsOnlyDigitsHasItsOwnCase)
@@ -129,12 +130,16 @@ TEST_F(Dunning, TheLetterClaimsWhatIsOwedInItsOwnLanguage)
     auto snapshot = invoice("RE-7", 1000, "2026-03-01");
     snapshot["payment"] = {{"remittance_info", "Projekt 4"},
         {"bank", {{"iban", "DE02120300000000202051"}, {"account_holder", "Wir"}}}};
+    test::write_text(data_.root() / "data/assets/logos/wir.png", "png");
+    snapshot["seller"] = {{"name", "Wir OHG"}};
+    snapshot["paths"] = {{"logo", "assets/logos/wir.png"}};
     const LetterTerms terms{.stage = 2,
         .deadline = day(4, 7),
         .fee = Decimal(5),
         .interest_mode = InterestMode::annual_rate,
         .interest_rate = Decimal(5),
-        .interest = default_interest(Decimal(1000), Decimal(5), 30)};
+        .interest = default_interest(Decimal(1000), Decimal(5), 30),
+        .closing_text = default_dunning_closing("de")};
     const DunnedInvoice dunned{"RE-7", "RE-7", Decimal(1000), "M2-RE-7"};
     const auto german = build_dunning_context(snapshot, dunned, terms, "de", TODAY);
     EXPECT_EQ(number_at(german, "dunning.interest_amount"), 4.11);
@@ -142,7 +147,9 @@ TEST_F(Dunning, TheLetterClaimsWhatIsOwedInItsOwnLanguage)
     EXPECT_EQ(number_at(german, "amounts.amount_due"), 1009.11);
     EXPECT_EQ(text_at(german, "dunning.stage_label"), "1. Mahnung");
     EXPECT_THAT(text_at(german, "texts.intro_text"), HasSubstr("bis zum 07.04.2026"));
+    EXPECT_THAT(text_at(german, "texts.footer_text"), testing::EndsWith("Mit freundlichen Grüßen\nWir OHG"));
     EXPECT_TRUE(flag_at(german, "qr_epc_enabled"));
+    EXPECT_THAT(text_at(german, "paths.logo"), StartsWith("file://"));
     EXPECT_TRUE(text_at(german, "payment.remittance_info").empty());
     EXPECT_EQ(text_at(german, "payment.payment_reference"), "M2-RE-7");
 

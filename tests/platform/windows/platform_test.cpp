@@ -31,9 +31,18 @@ std::string self()
 
 class WindowsTest : public testing::Test {
 protected:
-    WindowsTest() { fs::create_directories(folder_); }
-    ~WindowsTest() override
+    // Process numbers come again: a run that was killed may have left its folder.
+    WindowsTest()
     {
+        clear();
+        fs::create_directories(folder_);
+    }
+    ~WindowsTest() override { clear(); }
+
+    void clear() const
+    {
+        if (!fs::exists(folder_))
+            return;
         for (const auto& file : fs::recursive_directory_iterator(folder_))
             SetFileAttributesW(file.path().c_str(), FILE_ATTRIBUTE_NORMAL);
         fs::remove_all(folder_);

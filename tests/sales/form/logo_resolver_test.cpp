@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
+#include "foundation/settings/binding_context.h"
 #include "support/app_data.h"
 
 #include <gtest/gtest.h>
@@ -30,6 +31,16 @@ TEST_F(LogoResolverTest, CopiesAPickedLogoUnderTheCompanysName)
     EXPECT_EQ(test::read_text(copy), "picture");
     EXPECT_EQ(resolved(picked, "!"), (logos_ / "Bild.png").string());
     EXPECT_EQ(resolved(copy, "Anders"), copy);
+}
+
+TEST_F(LogoResolverTest, FindsTheLogoThatAColleagueHasChosen)
+{
+    const auto share = data_.scratch() / "share";
+    test::write_text(share / "assets" / "logos" / "Bau.png", "logo");
+    publish_active_context(
+        {.operating_mode = SHARED_TEAM, .db_path = share / "team.db", .artifacts_root = share / "artifacts"});
+    EXPECT_EQ(test::read_text(resolved("/weg/logo.png", "Bau")), "logo");
+    publish_active_context({});
 }
 
 TEST_F(LogoResolverTest, FindsALostLogoByTheCompanysName)

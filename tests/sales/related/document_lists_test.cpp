@@ -1,6 +1,8 @@
 #include "sales/related/document_lists.h"
 
 #include "sales/document/lifecycle.h"
+#include "sales/files/artifact_store.h"
+#include "sales/related/document_papers.h"
 #include "sales/store/repository_fixture.h"
 
 namespace orvedo::sales {
@@ -17,6 +19,17 @@ TEST_F(DocumentLists, InvoicesBesideACacheStillSayWhoseTheyAre)
     const auto rows = list_for_view(repository_, &cache, DocumentType::INVOICE);
     ASSERT_EQ(rows.size(), 1u);
     EXPECT_EQ(rows[0].customer_number, "K-7");
+}
+
+TEST_F(DocumentLists, APaperIsFoundThoughTheListLacksTheVersion)
+{
+    auto document = invoice("RE-1");
+    repository_.save_document_snapshot(document);
+    const auto version = text_at(document, "meta.snapshot_id");
+    const auto file = data_.scratch() / "a.pdf";
+    test::write_text(file, "%PDF-1.7\n%%EOF\n");
+    ASSERT_TRUE(register_artifact(version, "PDF", "INVOICE", file).ok);
+    EXPECT_TRUE(find_papers(repository_, "INVOICE", "RE-1", "").has(Paper::pdf));
 }
 
 }

@@ -58,22 +58,25 @@ TEST(FollowUp, APlannedPaymentIsNoneReceived)
     EXPECT_EQ(invoice.dump().find("2026-01-01"), std::string::npos);
 }
 
-TEST(FollowUp, OnlyFinishedDocumentsAreConverted)
+TEST(FollowUp, RefusalNamesTheStatusThatIsNeeded)
 {
     struct {
         FollowUp follow_up;
         const char* status;
-        bool allowed;
+        const char* needed; // nothing: allowed
     } cases[] = {
-        {{"OFFER", "1", "OC"}, "DRAFT", false},
-        {{"OFFER", "1", "OC"}, "ACCEPTED", true},
-        {{"OC", "1", "INVOICE"}, "CONFIRMED", true},
-        {{"INVOICE", "1", "OC"}, "FINAL", false},
+        {{"OFFER", "1", "OC"}, "DRAFT", "auf 'FINAL'"},
+        {{"OFFER", "1", "OC"}, "ACCEPTED", nullptr},
+        {{"OC", "1", "INVOICE"}, "CONFIRMED", nullptr},
+        {{"INVOICE", "1", "OC"}, "FINAL", "auf 'FINAL/SENT'"},
     };
-    for (const auto& [follow_up, status, allowed] : cases)
-        EXPECT_EQ(!conversion_refusal(follow_up, status), allowed) << follow_up.source_type << ' ' << status;
-    EXPECT_THAT(*conversion_refusal(cases[0].follow_up, "DRAFT"),
-        AllOf(HasSubstr("Angebot 1 hat den Status „Entwurf“"), HasSubstr("„Final“")));
+    for (const auto& [follow_up, status, needed] : cases) {
+        const auto refusal = conversion_refusal(follow_up, status);
+        EXPECT_EQ(refusal.has_value(), needed != nullptr) << follow_up.source_type << ' ' << status;
+        if (refusal && needed) {
+            EXPECT_THAT(*refusal, HasSubstr(needed));
+        }
+    }
     EXPECT_THROW(build_follow_up({{"meta", {{"doc_type", "INVOICE"}}}}, {"INVOICE", "1", "OC"}),
         std::invalid_argument);
 }

@@ -314,6 +314,29 @@ TEST_F(DocumentEditorTest, AFinalInvoiceStaysFinalWhenSavedAgain)
     EXPECT_EQ((*stored)["meta"]["snapshot_id"], editor_.form().last_saved_snapshot_id);
 }
 
+TEST_F(DocumentEditorTest, NoPositionLeavesTheHouseUntaxedUnasked)
+{
+    start_invoice("RE-9");
+    for (const std::optional<double> rate : {std::optional<double>(), std::optional(0.0)}) {
+        editor_.change_form([&](sales::EditorForm& form) { form.positions.front().tax_rate = rate; });
+        messages_.clear();
+        answer({"message_cancel"});
+        editor_.generate_pdf();
+        EXPECT_TRUE(messages_.join("").contains("Ohne Steuersatz: Position 1"));
+    }
+}
+
+TEST_F(DocumentEditorTest, NoPaperShowsWhatAFinalInvoiceDoesNotSay)
+{
+    start_invoice("RE-9");
+    editor_.change_form([](sales::EditorForm& form) { form.status = "FINAL"; });
+    ASSERT_TRUE(editor_.save(*repository_));
+    editor_.change_form([](sales::EditorForm& form) { form.positions.front().unit_price = 1; });
+    answer({"message_cancel"});
+    editor_.generate_pdf();
+    EXPECT_TRUE(messages_.join("").contains("Die gespeicherte Fassung ausgeben?"));
+}
+
 TEST_F(DocumentEditorTest, FollowsWhatOtherTabsStoreUnlessTheUserHasTyped)
 {
     start_invoice("RE-3");

@@ -21,12 +21,23 @@ TEST(OutputTexts, ARejectionListsTheFirstFindingsOfEachKind)
     EXPECT_EQ(report.groups[1].lines[0], "Keine Beschreibung");
 }
 
+TEST(OutputTexts, AFailureSaysWhatToDoNext)
+{
+    const auto text_for = [](einvoice::OutputResult result) { return failure_message(result).text; };
+    EXPECT_THAT(text_for({.error_code = "java_missing", .profile = "EN16931"}),
+        testing::HasSubstr("Nächste Aktion: Java installieren"));
+    EXPECT_THAT(text_for({.error_code = "merge_attachment_non_pdf", .attachment = "Plan.xlsx"}),
+        testing::HasSubstr("nicht geeignet:\nPlan.xlsx\n"));
+    EXPECT_THAT(text_for({.error_code = "export_failed", .message = "Die Platte ist voll."}),
+        testing::EndsWith("abgeschlossen werden:\n\nDie Platte ist voll."));
+}
+
 TEST(OutputTexts, WhatWasNotCheckedIsNeverShownAsPassed)
 {
     const test::TemporaryAppData data;
     const einvoice::OutputResult result{
         .notes = {"Ein Hinweis."}, .file = "/tmp/a.xml", .profile = "XRECHNUNG"};
-    EXPECT_THAT(success_text(result),
+    EXPECT_THAT(zugferd_success(result, "XRECHNUNG"),
         testing::AllOf(testing::HasSubstr("XSD: nicht geprüft"), testing::HasSubstr("Ein Hinweis.")));
     EXPECT_THAT(diagnosis_text(result), testing::EndsWith("source_version=-"));
 }

@@ -27,8 +27,8 @@
 #include <unistd.h>
 
 // Several workstations on one share: processes of their own with the classes that the window uses. Two write
-// at the office, the laptop works on a copy. They are killed, sleep, lose the share and find it full, at any
-// moment.
+// at the office, two laptops take the checkout from each other. They are killed, sleep, lose the share and
+// find it full, at any moment.
 namespace orvedo::ui {
 
 namespace {
@@ -76,7 +76,7 @@ public:
     {
         backends_.load_mode({.enabled = true,
             .db_path = from_path(db_path_),
-            .mode = name_ == LAPTOP ? TEAM_CHECKOUT_MODE : SHARED_TEAM});
+            .mode = name_.starts_with(LAPTOP) ? TEAM_CHECKOUT_MODE : SHARED_TEAM});
     }
 
     void log_in()
@@ -159,12 +159,14 @@ private:
     {
         checkout_.look();
         const auto mode = backends_.mode();
-        for (const auto& [capability, action] : {std::pair("can_resume", CheckoutAction::resume),
-                 std::pair("can_acquire_checkout", CheckoutAction::acquire)})
-            if (flag_at(mode->team_checkout_capabilities, capability)) {
-                checkout_.run(action);
-                return;
-            }
+        const auto is_offered
+            = [&](const char* capability) { return flag_at(mode->team_checkout_capabilities, capability); };
+        if (is_offered("can_resume"))
+            checkout_.run(CheckoutAction::resume);
+        else if (is_offered("can_acquire_checkout"))
+            checkout_.run(CheckoutAction::acquire);
+        else if (is_offered("can_force_takeover") && random_up_to(50) == 0)
+            checkout_.run(CheckoutAction::force_takeover, "Die Probe verlangt es so");
     }
 
     const fs::path db_path_ = to_path(platform::environment(SHARE)) / "team.db";
@@ -201,7 +203,7 @@ TEST(TeamWorkstation, DISABLED_Works)
     while (goes_home)
         if (workstation.go_home())
             return;
-    const bool is_laptop = platform::environment(NAME) == LAPTOP;
+    const bool is_laptop = platform::environment(NAME).starts_with(LAPTOP);
     for (;;)
         keep_trying([&] {
             for (;; rest(10))
@@ -227,14 +229,17 @@ protected:
             while (!ended) {
                 unplug_share();
                 fill_share();
+                forget_left_locks(std::chrono::seconds(2));
             }
         });
         for (auto& workstation : workstations)
             workstation.join();
         ended = true;
         trouble.join();
-        // The short lock of a killed process holds everybody up for two minutes.
-        EXPECT_EQ(start(LAPTOP, std::chrono::minutes(5), "1").exit_code, 0) << "its changes do not come home";
+        forget_left_locks({});
+        for (const char* name : LAPTOPS)
+            EXPECT_EQ(start(name, std::chrono::minutes(1), "1").exit_code, 0)
+                << name << " brings nothing home";
         check_documents();
         check_writers();
     }
@@ -274,6 +279,16 @@ protected:
         fs::remove(filler);
     }
 
+    // The short lock of a killed process holds everybody up for two minutes. Here time runs faster.
+    void forget_left_locks(std::chrono::seconds age) const
+    {
+        std::error_code ignored;
+        for (const auto& file : fs::directory_iterator(share_, ignored))
+            if (file.path().string().ends_with(".meta.lock")
+                && fs::file_time_type::clock::now() - fs::last_write_time(file, ignored) >= age)
+                fs::remove(file, ignored);
+    }
+
     void check_documents() const
     {
         auto db = database::open_connection(db_path_, database::Access::write_shared);
@@ -309,7 +324,8 @@ protected:
         }
     }
 
-    static constexpr const char* NAMES[] = {"anna", "bernd", LAPTOP};
+    static constexpr const char* LAPTOPS[] = {"laptop1", "laptop2"};
+    static constexpr const char* NAMES[] = {"anna", "bernd", LAPTOPS[0], LAPTOPS[1]};
     const int kills_
         = static_cast<int>(parse_integer(platform::environment("ORVEDO_TEST_KILLS")).value_or(2));
     const test::TemporaryAppData data_;

@@ -1,5 +1,7 @@
 #include "ui/widgets/application.h"
 
+#include "finance/bank/bank_links.h"
+#include "finance/bank/bank_transactions.h"
 #include "foundation/json_access.h"
 #include "sales/related/series.h"
 #include "sales/rules/draft.h"
@@ -198,6 +200,11 @@ TEST_F(Workflow, ADocumentThatIsOpenInTheEditorKeepsUpWithItsStatus)
 
 TEST_F(Workflow, DeletesADraftAfterAQuestion)
 {
+    const auto store = window_.repositories().repo();
+    finance::BankTransactions(*store).upsert_bank_transaction(
+        {{"tx_fingerprint", "1"}, {"booking_date", "2026-03-20"}, {"amount", 100.0}});
+    finance::BankLinks links(*store);
+    links.create_bank_tx_link(1, "RE-1", 100);
     select("RE-1");
     answer({{"message_cancel", "endgültig löschen"}});
     choose("more_menu", "Löschen");
@@ -206,6 +213,7 @@ TEST_F(Workflow, DeletesADraftAfterAQuestion)
     choose("more_menu", "Löschen");
     EXPECT_EQ(stored_status("INVOICE", "RE-1"), "");
     EXPECT_TRUE(shows(1));
+    EXPECT_TRUE(links.get_links_for_bank_tx(1).empty()) << "it would pay the next RE-1";
 }
 
 TEST_F(Workflow, ALinkDrawnByHandLeadsFromOneDocumentToTheOther)

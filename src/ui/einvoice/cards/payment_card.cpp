@@ -174,7 +174,7 @@ QWidget* PaymentCard::make_details()
     add_details(rows, PaymentKind::card, "📝 BG-18: Payment Card - Kartendaten", card);
 
     no_details_ = make_hint("ℹ️ Für diese Zahlungsart sind keine zusätzlichen Bank-/SEPA-/Kartenfelder "
-                            "erforderlich. Es werden nur BT-81 und die allgemeinen Felder verwendet.");
+                            "erforderlich. Es werden nur BT-81 und die allgemeinen Felder unten verwendet.");
     rows->addWidget(no_details_);
     rows->addStretch();
     return box;

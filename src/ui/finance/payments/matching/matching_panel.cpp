@@ -152,12 +152,11 @@ void MatchingPanel::show_document_preview(const PreviewSource& source)
     show_preview(*preview_, source);
 }
 
-void MatchingPanel::show_booking_page(bool has_proposals)
+bool MatchingPanel::stays_with_proposals()
 {
-    if (has_proposals && goes_through_proposals_)
+    if (goes_through_proposals_)
         preview_->tabview()->setCurrentWidget(proposals_);
-    else
-        show_details();
+    return goes_through_proposals_;
 }
 
 void MatchingPanel::show_details()

@@ -44,8 +44,8 @@ public:
     void show_document(const std::vector<InfoLine>& lines, const QString& note);
     void show_document_preview(const PreviewSource& source);
     void show_details();
-    // Its details, or its proposals when the user has opened those of another payment.
-    void show_booking_page(bool has_proposals);
+    // Shows the proposals when the user has opened those of another payment; false when he has not.
+    bool stays_with_proposals();
 
     ProposalCards& proposals() { return *proposals_; }
 

@@ -327,7 +327,10 @@ void MatchingView::show_booking(Booking found)
         candidates_->show_list(
             selected->amount > 0 ? finance::TARGET_TYPE_OUTGOING_INVOICE : finance::TARGET_TYPE_INCOMING_DOC);
     }
-    panel_->show_booking_page(!proposals().empty());
+    if (!proposals().empty() && !named_.contains(text_at(document_, "id")) && panel_->stays_with_proposals())
+        drop_document(); // its details are out of sight
+    else
+        panel_->show_details();
     show_document();
 }
 
