@@ -262,10 +262,16 @@ std::string add_receipt(
         document["vendor_name_raw"] = text_or_null(trimmed_at(payment, "counterparty_name"));
         document["note"] = fmt::format("Upload: {} (Bank-TX {})", name, payment_id);
     }
-    IncomingDocuments(store).upsert_incoming_document(document);
-    if (!payment.is_null())
-        BankLinks(store).create_bank_tx_link(
-            get(payment, "id").get<long long>(), id, open_amount(payment), TARGET_TYPE_INCOMING_DOC);
+    try {
+        IncomingDocuments(store).upsert_incoming_document(document);
+        if (!payment.is_null())
+            BankLinks(store).create_bank_tx_link(
+                get(payment, "id").get<long long>(), id, open_amount(payment), TARGET_TYPE_INCOMING_DOC);
+    } catch (const std::exception& error) {
+        throw StoreError(
+            (payment.is_null() ? "Datenbankfehler beim Speichern: " : "Upload & Link fehlgeschlagen:\n")
+            + std::string(error.what()));
+    }
     return id;
 }
 

@@ -10,6 +10,14 @@ QString contact_filter_text(const std::string& number, const std::string& name)
     return number.empty() ? QString() : to_qt("Nur " + name + " (" + number + ")");
 }
 
+void warn_of_missing_number(const QString& title, const FinanceTarget& target, QWidget* parent)
+{
+    if (!target.contact_name.empty() && target.customer_number.empty())
+        notify_warning(title,
+            "Kontakt-Deep-Link ohne customer_number. Es wird keine unsichere Namensfilterung angewendet.",
+            parent);
+}
+
 void notify_unreadable_invoices(const QString& title, const std::exception& error, QWidget* parent)
 {
     notify_error(title,

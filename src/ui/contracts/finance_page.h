@@ -28,6 +28,9 @@ using FinancePageFactory = std::function<FinancePage*(AppContext& app)>;
 // What a page says beside its title while it shows one contact only; nothing without a number.
 QString contact_filter_text(const std::string& number, const std::string& name);
 
+// A jump from a customer without number lists everything: names are no safe filter.
+void warn_of_missing_number(const QString& title, const FinanceTarget& target, QWidget* parent);
+
 void notify_unreadable_invoices(const QString& title, const std::exception& error, QWidget* parent);
 
 }

@@ -130,6 +130,7 @@ void DunningView::enter_at(const FinanceTarget& target)
 {
     target_ = target;
     filter_->setText(contact_filter_text(target.customer_number, text_or(target.contact_name, "Kunde")));
+    warn_of_missing_number("Finanzen / Mahnwesen", target, this);
     // The invoice that is asked for need not be a candidate.
     const bool wants_invoice = !target.invoice_id.empty() || !target.invoice_number.empty();
     if (wants_invoice || target.filter == FinanceFilter::waiting) {

@@ -110,8 +110,12 @@ std::string take_in_group(const std::shared_ptr<database::SQLiteStore>& store,
             outcome.fail("Abgebrochen");
             continue;
         }
-        progress.report(fmt::format("{} ({} von {})", from_path(path.filename()), ++number, place.of),
-            double(place.first) / double(place.of));
+        progress.report(
+            fmt::format("Aktuelle Datei: {}\nGesamt: {} | Verarbeitet: {} | Erfolgreich: {} | "
+                        "Fehlerhaft: {}",
+                from_path(path.filename()), place.of, number, outcome.xml + outcome.pdf, outcome.failed),
+            double(number) / double(place.of));
+        ++number;
         if (content.source_type.empty()) {
             outcome.fail("Weder XML noch PDF");
             continue;
@@ -124,8 +128,6 @@ std::string take_in_group(const std::shared_ptr<database::SQLiteStore>& store,
         ids.push_back(received.id);
         ++(content.source_type == "EINV_XML" ? outcome.xml : outcome.pdf);
     }
-    progress.report(
-        fmt::format("Prüfung bis {} von {}", number, place.of), double(place.first) / double(place.of));
     for (const auto& checked : einvoice::check_received(store, ids, [&] { return progress.is_cancelled(); }))
         if (!checked.error_code.empty())
             outcome.note(text_or(checked.message, checked.error_code)); // stored all the same
@@ -147,15 +149,17 @@ void import_einvoices(AppContext& app, QWidget* parent)
     auto files = examine(parent, paths);
     leave_out_duplicates(*store, files, outcome, parent);
 
+    const auto skipped = paths.size() - files.size();
     std::string last_id;
-    run_with_progress(parent, "E-Rechnungs-Batchimport", [&](const Progress& progress) {
+    const auto take_in_all = [&](const Progress& progress) {
         for (size_t first = 0; first < files.size(); first += CHECKED_TOGETHER) {
             const std::span rest(files.begin() + first, files.end());
             last_id = text_or(take_in_group(store, rest.first(std::min(CHECKED_TOGETHER, rest.size())),
-                                  {first, files.size()}, outcome, progress),
+                                  {skipped + first, size_t(paths.size())}, outcome, progress),
                 last_id);
         }
-    });
+    };
+    run_with_progress(parent, "Inbox-Batchimport läuft", take_in_all, "E-Rechnungs-Batchimport");
     if (!last_id.empty())
         app.received_document_changed(last_id);
     notify_info("Inbox-Import abgeschlossen", to_qt(outcome.text()), parent);

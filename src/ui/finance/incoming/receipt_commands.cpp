@@ -77,58 +77,65 @@ bool ReceiptCommands::write(const char* action, const char* failure,
         return true;
     } catch (const std::exception& error) {
         LOG.error("{}: {}", action, error.what());
-        notify_error("Fehler", QString(failure) + "\n" + error.what(), parent);
+        notify_error("Fehler", QString(failure) + (*failure ? "\n" : "") + error.what(), parent);
         return false;
     }
 }
 
 template <class Decide>
-void ReceiptCommands::decide(
-    const Receipts& receipts, const QString& action, const char* done, const char* counted, Decide decide_on)
+void ReceiptCommands::decide(const Receipts& receipts, const DecisionTexts& texts, Decide decide_on)
 {
     if (receipts.empty()) {
         notify_info(HINT, "Bitte mindestens einen Beleg auswählen.", parent_);
         return;
     }
-    int decided = 0;
-    QString refusal;
+    const auto store = app_.repositories().repo();
+    if (!store || !app_.ensure_shared_db_write_allowed(QString(texts.action), parent_))
+        return;
     const bool bulk = receipts.size() > 1;
-    const bool written = write(action.toUtf8().constData(),
-        "Die Entscheidung konnte nicht gespeichert werden:", [&](database::SQLiteStore& store) {
-            for (const auto& receipt : receipts) {
-                const auto reason
-                    = decide_on(store, receipt.id(), bulk ? "erechnung_inbox_bulk" : "erechnung_inbox");
-                decided += reason.empty();
-                refusal = to_qt(reason);
-            }
-        });
+    int decided = 0;
+    int failed = 0;
+    QString refusal;
+    for (const auto& receipt : receipts)
+        try {
+            const auto reason
+                = decide_on(*store, receipt.id(), bulk ? "erechnung_inbox_bulk" : "erechnung_inbox");
+            decided += reason.empty();
+            refusal = to_qt(reason);
+        } catch (const std::exception& error) {
+            LOG.error("{}: {}", texts.action, error.what());
+            ++failed;
+        }
     if (decided > 0)
         app_.received_document_changed(receipts.front().id());
-    if (!written)
-        return;
     if (bulk)
-        notify_info("Bulk-" + action + " abgeschlossen",
-            QString("%1: %2\nÜbersprungen: %3")
-                .arg(counted)
+        notify_info(QString("Bulk-%1 abgeschlossen").arg(texts.action),
+            QString("%1: %2\nÜbersprungen: %3\nFehler: %4")
+                .arg(texts.counted)
                 .arg(decided)
-                .arg(receipts.size() - size_t(decided)),
+                .arg(int(receipts.size()) - decided - failed)
+                .arg(failed),
             parent_);
+    else if (failed > 0)
+        notify_error("Fehler", QString("%1 konnte nicht gespeichert werden.").arg(texts.action), parent_);
     else if (decided == 0)
-        notify_warning(action + " nicht möglich", refusal, parent_);
+        notify_warning(texts.refused, refusal, parent_);
     else
-        toast(done, NoticeKind::success, parent_);
+        toast(texts.done, NoticeKind::success, parent_);
 }
 
 void ReceiptCommands::accept(const Receipts& receipts)
 {
-    decide(receipts, "Freigabe", "Der Eingang wurde für Finanzen-Belege freigegeben.", "Freigegeben",
+    decide(receipts,
+        {"Freigabe", "Freigegeben", "Übernahme nicht möglich",
+            "Der Eingang wurde für Finanzen-Belege freigegeben."},
         einvoice::accept_for_finance);
 }
 
 void ReceiptCommands::reject(const Receipts& receipts)
 {
     const char* reason = receipts.size() > 1 ? "bulk_review_decision" : "manual_review_decision";
-    decide(receipts, "Ablehnung", "Der Eingang wurde als abgelehnt markiert.", "Abgelehnt",
+    decide(receipts, {"Ablehnung", "Abgelehnt", "Hinweis", "Der Eingang wurde als abgelehnt markiert."},
         [reason](const auto& store, const std::string& id, const char* source) {
             return einvoice::reject_for_finance(store, id, source, reason);
         });
@@ -162,17 +169,25 @@ void ReceiptCommands::open_file(const Receipt& receipt)
              sales::KIND_INCOMING_IMAGE_RAW, sales::KIND_XR_XML, sales::KIND_INCOMING_ZUGFERD_XML_EXTRACTED})
         if (sales::open_artifact(receipt.id(), kind))
             return;
-    notify_warning(HINT, "Kein registriertes Artefakt zum Öffnen gefunden.", parent_);
+    if (receipt.is_einvoice() && show_in_einvoices(receipt))
+        notify_info(HINT, "Kein lokales Vorschauartefakt gefunden. E-Rechnung-Eingang wurde geöffnet.");
+    else
+        notify_warning(HINT, "Kein registriertes Artefakt zum Öffnen gefunden.", parent_);
+}
+
+bool ReceiptCommands::show_in_einvoices(const Receipt& receipt)
+{
+    auto* einvoices = app_.neighbour<EInvoiceAccess>();
+    if (!einvoices)
+        return false;
+    push_way_back(app_, receipt);
+    app_.show_neighbour<EInvoiceAccess>();
+    return einvoices->open_received(receipt.id());
 }
 
 void ReceiptCommands::open_in_einvoices(const Receipt& receipt)
 {
-    auto* einvoices = app_.ask_neighbour<EInvoiceAccess>();
-    if (!einvoices)
-        return;
-    push_way_back(app_, receipt);
-    app_.show_neighbour<EInvoiceAccess>();
-    if (!einvoices->open_received(receipt.id()))
+    if (!show_in_einvoices(receipt))
         notify_warning(HINT, "E-Rechnungs-Eingang konnte nicht geöffnet werden.", parent_);
 }
 
@@ -317,7 +332,7 @@ std::string ReceiptCommands::add_receipt(const Json& payment, QWidget* parent)
         return {};
     std::string id;
     if (!write(
-            "Beleg hinzufügen", "Der Beleg konnte nicht gespeichert werden:",
+            "Beleg hinzufügen", "",
             [&](auto& store) { id = finance::add_receipt(store, path_from_qt(path), payment); }, parent))
         return {};
     app_.received_document_changed(id);

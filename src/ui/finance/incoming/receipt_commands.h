@@ -40,12 +40,19 @@ public:
     std::string add_receipt(const Json& payment = nullptr, QWidget* parent = nullptr);
 
 private:
+    struct DecisionTexts {
+        const char* action;
+        const char* counted; // how the summary calls those decided
+        const char* refused; // title
+        const char* done;
+    };
     template <class Decide>
-    void decide(const Receipts& receipts, const QString& action, const char* done, const char* counted,
-        Decide decide_on);
+    void decide(const Receipts& receipts, const DecisionTexts& texts, Decide decide_on);
+    bool show_in_einvoices(const finance::Receipt& receipt);
     // Before any question. False when the user has been told that he may not.
     bool may_write(const char* action);
-    // The work with the stores of the moment; what it throws is told behind that text. False then.
+    // The work with the stores of the moment; what it throws is told, below the text if there is one. False
+    // then.
     bool write(const char* action, const char* failure,
         const std::function<void(database::SQLiteStore& store)>& work, QWidget* parent = nullptr);
 

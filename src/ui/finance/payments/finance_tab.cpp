@@ -1,9 +1,11 @@
 #include "ui/finance/payments/finance_tab.h"
 
+#include "foundation/log.h"
 #include "ui/contracts/back_button.h"
 #include "ui/contracts/export_access.h"
 #include "ui/finance/payments/page_switch.h"
 #include "ui/finance/payments/payments_page.h"
+#include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/slots.h"
 
 #include <QBoxLayout>
@@ -14,6 +16,8 @@
 namespace orvedo::ui {
 
 namespace {
+
+const Logger LOG("finance_tab");
 
 constexpr const char* TAB = "Finanzen";
 constexpr const char* INCOMING = "Belege";
@@ -42,8 +46,15 @@ FinanceTab::FinanceTab(AppContext& app, const Areas& areas, QWidget* parent)
     column->addWidget(areas_->pages(), 1);
 
     connect(package_, &QPushButton::clicked, this, guarded("finance.package", [this] {
-        if (auto* exports = app_.ask_neighbour<ExportAccess>())
+        auto* exports = app_.ask_neighbour<ExportAccess>();
+        if (!exports)
+            return;
+        try {
             exports->open_document_package();
+        } catch (const std::exception& error) {
+            LOG.error("Document package: {}", error.what());
+            notify_error("Fehler", "Der zentrale Belegpaket-Export konnte nicht gestartet werden.", this);
+        }
     }));
     refresh_buttons();
 }

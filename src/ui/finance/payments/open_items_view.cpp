@@ -113,6 +113,7 @@ void OpenItemsView::enter_at(const FinanceTarget& target)
 {
     target_ = target;
     filter_->setText(contact_filter_text(target.customer_number, text_or(target.contact_name, "Kunde")));
+    warn_of_missing_number("Finanzen / Offene Posten", target, this);
     reload();
 }
 

@@ -22,6 +22,7 @@ namespace {
 constexpr std::chrono::milliseconds BLINK(150);
 constexpr int POLL_MS = 30;
 constexpr int WIDTH = 360;
+constexpr int WIDE = 460; // with a text that changes
 constexpr int BAR_STEPS = 1000;
 
 }
@@ -61,17 +62,18 @@ bool Progress::is_cancelled() const
 // Closing it means "Abbrechen"; it stays until the work has ended.
 class ProgressDialog final : public QDialog {
 public:
-    ProgressDialog(QWidget* parent, const QString& title, const Progress& progress, bool can_cancel)
+    ProgressDialog(QWidget* parent, const QString& title, const QString& headline, const Progress& progress,
+        bool can_cancel)
         : QDialog(parent), progress_(progress), text_(make_label({}, TextRole::muted)), bar_(new QProgressBar)
     {
         setObjectName("progress");
         setWindowTitle(title);
         setWindowModality(Qt::ApplicationModal);
-        setFixedWidth(WIDTH);
+        setFixedWidth(can_cancel ? WIDE : WIDTH);
         auto* column = new QVBoxLayout(this);
         column->setContentsMargins(GAP_PAGE, GAP_PAGE, GAP_PAGE, GAP_PAGE);
         column->setSpacing(GAP_CARD);
-        auto* heading = make_label(title, TextRole::card_title);
+        auto* heading = make_label(headline, TextRole::card_title);
         heading->setWordWrap(true);
         column->addWidget(heading);
         bar_->setRange(0, 0);
@@ -93,8 +95,10 @@ public:
     {
         const std::lock_guard lock(progress_.state_->mutex);
         const auto& state = *progress_.state_;
-        const auto width = WIDTH - 2 * GAP_PAGE;
-        text_->setText(text_->fontMetrics().elidedText(to_qt(state.text), Qt::ElideMiddle, width));
+        auto lines = to_qt(state.text).split('\n');
+        for (auto& line : lines)
+            line = text_->fontMetrics().elidedText(line, Qt::ElideMiddle, WIDE - 2 * GAP_PAGE);
+        text_->setText(lines.join('\n'));
         if (state.share_done >= 0) {
             bar_->setRange(0, BAR_STEPS);
             bar_->setValue(int(state.share_done * BAR_STEPS));
@@ -119,13 +123,13 @@ private:
 
 namespace {
 
-void wait_for(std::future<void>& running, QWidget* parent, const QString& title, const Progress& progress,
-    bool can_cancel)
+void wait_for(std::future<void>& running, QWidget* parent, const QString& title, const QString& heading,
+    const Progress& progress, bool can_cancel)
 {
     const auto is_done
         = [&] { return running.wait_for(std::chrono::seconds(0)) == std::future_status::ready; };
     if (running.wait_for(BLINK) != std::future_status::ready) {
-        ProgressDialog dialog(parent, title, progress, can_cancel);
+        ProgressDialog dialog(parent, title, heading, progress, can_cancel);
         QTimer poll;
         QObject::connect(&poll, &QTimer::timeout, &dialog, [&] {
             if (is_done())
@@ -144,15 +148,15 @@ void wait_for(std::future<void>& running, QWidget* parent, const QString& title,
 void run_with_progress(QWidget* parent, const QString& title, const std::function<void()>& work)
 {
     auto running = std::async(std::launch::async, work);
-    wait_for(running, parent, title, Progress(), false);
+    wait_for(running, parent, title, title, Progress(), false);
 }
 
-bool run_with_progress(
-    QWidget* parent, const QString& title, const std::function<void(const Progress&)>& work)
+bool run_with_progress(QWidget* parent, const QString& title,
+    const std::function<void(const Progress&)>& work, const QString& heading)
 {
     const Progress progress;
     auto running = std::async(std::launch::async, work, progress);
-    wait_for(running, parent, title, progress, true);
+    wait_for(running, parent, title, heading.isEmpty() ? title : heading, progress, true);
     return !progress.is_cancelled();
 }
 

@@ -40,7 +40,7 @@ void run_with_progress(QWidget* parent, const QString& title, const std::functio
 //             read(files[i]);
 //         }
 //     });
-bool run_with_progress(
-    QWidget* parent, const QString& title, const std::function<void(const Progress&)>& work);
+bool run_with_progress(QWidget* parent, const QString& title,
+    const std::function<void(const Progress&)>& work, const QString& heading = {}); // the title without one
 
 }

@@ -104,6 +104,13 @@ TEST_F(ReceiptsView, AReleasedInvoiceMovesFromTheInboxIntoTheBooks)
     EXPECT_TRUE(shows(*host_.books, 3));
 }
 
+TEST_F(ReceiptsView, SeveralDecisionsAreSummedUp)
+{
+    answer("Freigegeben: 1\nÜbersprungen: 2\nFehler: 0");
+    ReceiptCommands(window_, &host_).accept(finance::read_receipts(*window_.repositories().repo()));
+    EXPECT_TRUE(shows(*host_.books, 3));
+}
+
 TEST_F(ReceiptsView, TheDocumentBeingEditedStaysSelected)
 {
     host_.books->enter_at(

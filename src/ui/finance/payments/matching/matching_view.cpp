@@ -365,10 +365,13 @@ void MatchingView::show_document()
     if (!document_.is_null())
         panel_->show_document(
             describe_document(document_), is_receipt(document_) ? reverse_matches() : QString());
-    else if (booking_.vendor)
-        panel_->show_document(booking_.details.more, {});
-    else
-        panel_->show_document({}, "Bitte Vorschlag oder Kandidat wählen...");
+    else if (booking_.vendor) {
+        auto lines = booking_.details.more;
+        lines.insert(lines.begin(), {"DKB Zusatzdaten:", ""});
+        panel_->show_document(lines, {});
+    } else
+        panel_->show_document(
+            {}, booking() ? "Bitte Vorschlag oder Kandidat wählen..." : "Bitte Vorschlag wählen...");
     refresh_commands();
 }
 

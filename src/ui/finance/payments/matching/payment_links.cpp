@@ -122,7 +122,10 @@ bool link_payment(AppContext& app, const PaymentLink& link, const QString& succe
             [&] {
                 finance::BankLinks links(*store);
                 // The list may be older than what a colleague has linked.
-                if (links.open_cents_of_bank_tx(link.transaction_id) < std::llround(link.amount * 100))
+                const auto open = links.open_cents_of_bank_tx(link.transaction_id);
+                if (open <= 0)
+                    throw database::StoreError("Transaktion ist bereits vollständig zugeordnet.");
+                if (open < std::llround(link.amount * 100))
                     throw database::StoreError("Die Buchung ist inzwischen anders zugeordnet. Bitte "
                                                "aktualisieren Sie die Liste.");
                 links.create_bank_tx_link(link.transaction_id, link.target_id, link.amount, link.target_type);
