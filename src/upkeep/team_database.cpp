@@ -34,6 +34,8 @@ void refuse_busy(const fs::path& path)
 // Whoever works on a copy of it would find no way home.
 void refuse_used(const fs::path& path)
 {
+    if (is_same_file(get_db_path(), path))
+        throw TeamDatabaseError("Das ist die lokale Datenbank selbst. Bitte wählen Sie einen anderen Ort.");
     refuse_busy(path);
     const auto settings = read_shared_db_settings_raw();
     if (flag_at(settings, "enabled") && is_same_file(path, expand_path(trimmed_at(settings, "db_path"))))
@@ -58,6 +60,14 @@ void keep_aside(const fs::path& path)
         if (fs::exists(file))
             fs::rename(file, kept);
     }
+}
+
+void make_room(const fs::path& path)
+{
+    if (!fs::exists(path))
+        return;
+    refuse_used(path);
+    keep_aside(path);
 }
 
 }
@@ -93,7 +103,7 @@ std::string describe(TeamDatabaseState state)
     case TeamDatabaseState::foreign:
         return "Die Datei ist keine Datenbank von Orvedo.";
     case TeamDatabaseState::unreachable:
-        return "Die Datei ist nicht erreichbar. Bitte prüfen Sie die Verbindung.";
+        return "Die Datenbank antwortet nicht. Bitte prüfen Sie die Verbindung und versuchen Sie es erneut.";
     }
     return {};
 }
@@ -110,18 +120,20 @@ std::string prepare_team_database(const fs::path& path)
     return database::ensure_db_instance_id(path, database::Journal::shared);
 }
 
+std::string create_team_database(const fs::path& path)
+{
+    make_room(path);
+    database::create_shared_database(path);
+    return database::get_db_instance_id(path);
+}
+
 MoveReport move_to_team_database(
     const fs::path& target, const std::function<void(const std::string& step)>& report)
 {
     const auto source = get_db_path();
     if (!fs::exists(source))
         throw TeamDatabaseError("Keine lokale Datenbank zum Kopieren gefunden.");
-    if (is_same_file(source, target))
-        throw TeamDatabaseError("Das ist die lokale Datenbank selbst. Bitte wählen Sie einen anderen Ort.");
-    if (fs::exists(target)) {
-        refuse_used(target);
-        keep_aside(target);
-    }
+    make_room(target);
     report("Die Datenbank wird kopiert …");
     database::copy_database(source, target);
     MoveReport result;

@@ -30,6 +30,10 @@ struct TeamDatabaseError : std::runtime_error {
 // foreign file and for one that somebody is writing to.
 std::string prepare_team_database(const std::filesystem::path& path);
 
+// A new, empty database; answers its id. A file that lies there is kept beside it, unless somebody works with
+// it.
+std::string create_team_database(const std::filesystem::path& path);
+
 struct MoveReport {
     std::string db_id;
     team_checkout::AttachmentMigrationReport attachments;

@@ -62,6 +62,11 @@ TEST(TeamDatabase, TakesTheLocalDocumentsAndKeepsWhatWasThere)
         kept |= file.is_regular_file() && test::read_text(file) == "older";
     EXPECT_TRUE(kept);
     EXPECT_THROW(move_to_team_database(get_db_path(), [](const auto&) {}), TeamDatabaseError);
+    EXPECT_THROW(create_team_database(get_db_path()), TeamDatabaseError);
+
+    EXPECT_NE(create_team_database(path), report.db_id);
+    auto empty = database::open_connection(path, database::Access::read);
+    EXPECT_EQ(database::query_value(empty, "SELECT count(*) FROM customers"), 0);
 }
 
 }

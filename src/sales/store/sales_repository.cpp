@@ -71,9 +71,9 @@ bool SalesRepository::open_database()
                 return true;
         note_db_error("ensure_schema", "Die Datenbank enthält keine Tabellen für Verkaufsdokumente.");
     } catch (const SQLite::Exception& error) {
-        note_db_error("ensure_schema", database::describe_failure(error));
+        note_db_error("ensure_schema", "ensure_schema failed: " + database::describe_failure(error));
     } catch (const std::exception& error) {
-        note_db_error("ensure_schema", error.what());
+        note_db_error("ensure_schema", std::string("ensure_schema failed: ") + error.what());
     }
     return false;
 }

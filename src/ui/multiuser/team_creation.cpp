@@ -141,7 +141,7 @@ private:
                         report = upkeep::move_to_team_database(
                             target, [&](const std::string& step) { progress.report(step); });
                     else
-                        report.db_id = upkeep::prepare_team_database(target);
+                        report.db_id = upkeep::create_team_database(target);
                 });
             if (!finished)
                 return notify_info("Abgebrochen",

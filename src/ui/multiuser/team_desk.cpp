@@ -172,29 +172,43 @@ void TeamDesk::open_recovery()
 
 bool TeamDesk::may_close()
 {
+    return leave_checkout("Nicht beenden");
+}
+
+bool TeamDesk::leave_checkout(const QString& stay)
+{
     if (current_operating_mode(*mode()) != TEAM_CHECKOUT_MODE || !mode()->auth.logged_in())
         return true;
     look_at_checkout();
-    const auto now = mode();
-    if (!flag_at(now->team_checkout_summary, "lock_owned"))
+    if (!flag_at(mode()->team_checkout_summary, "lock_owned"))
         return true;
-    if (!has_open_changes(*now)) {
-        try {
-            ask_share_with_progress(
-                &app_, "Checkout wird freigegeben …",
-                [checkout = checkout_] { return checkout->run(CheckoutAction::release); }, LONGEST_GOODBYE);
-        } catch (const std::exception& error) {
-            LOG.warning("Checkout beim Beenden nicht freigegeben: {}", error.what());
-        }
-        return true;
+    if (has_open_changes(*mode())) {
+        const auto answer = notify_question(CHECKOUT_TITLE,
+            to_qt(team_sentence(*mode())) + "\n\nWas soll mit den Änderungen geschehen?", &app_,
+            {.yes = "Zurückschreiben", .no = "Auf diesem PC lassen", .cancel = stay});
+        if (answer != Answer::yes)
+            return answer == Answer::no;
+        run_checkout(CheckoutAction::commit);
+        if (has_open_changes(*mode()))
+            return false;
     }
-    const auto answer = notify_question(CHECKOUT_TITLE,
-        to_qt(team_sentence(*now)) + "\n\nWas soll mit den Änderungen geschehen?", &app_,
-        {.yes = "Zurückschreiben", .no = "Auf diesem PC lassen", .cancel = "Nicht beenden"});
-    if (answer != Answer::yes)
-        return answer == Answer::no;
-    run_checkout(CheckoutAction::commit);
-    return !has_open_changes(*mode());
+    give_back_checkout();
+    return true;
+}
+
+// Else nobody could take one along until an administrator helps.
+void TeamDesk::give_back_checkout()
+{
+    const auto now = mode();
+    if (current_operating_mode(*now) != TEAM_CHECKOUT_MODE
+        || !flag_at(now->team_checkout_summary, "lock_owned") || has_open_changes(*now))
+        return;
+    try {
+        ask_share_with_progress(&app_, "Checkout wird freigegeben …",
+            [checkout = checkout_] { return checkout->run(CheckoutAction::release); });
+    } catch (const std::exception& error) {
+        LOG.warning("Checkout nicht freigegeben: {}", error.what());
+    }
 }
 
 // Login
@@ -332,7 +346,7 @@ bool TeamDesk::end_program()
 
 void TeamDesk::change_user()
 {
-    if (!app_.confirm_discard_if_needed("Abmelden"))
+    if (!app_.confirm_discard_if_needed("Abmelden") || !leave_checkout("Nicht abmelden"))
         return;
     log_out();
     tell_all({"LOGOUT_REQUESTED", "success", "Abgemeldet.", "logout_requested"});
@@ -341,6 +355,7 @@ void TeamDesk::change_user()
 
 void TeamDesk::log_out()
 {
+    give_back_checkout();
     try {
         ask_share_with_progress(&app_, "Abmeldung …", [session = session_] { session->log_out(); });
     } catch (const std::exception& error) {
