@@ -1,5 +1,6 @@
 #include "ui/masterdata/master_data_tab.h"
 
+#include "database/failure_text.h"
 #include "database/store.h"
 #include "foundation/log.h"
 #include "foundation/settings/ui_texts.h"
@@ -235,7 +236,7 @@ void MasterDataTab::attempt(const QString& failure, const std::function<void()>&
         operation();
     } catch (const std::exception& error) {
         LOG.error("{}{}", from_qt(failure), error.what());
-        notify_error("Fehler", failure + error.what(), this);
+        notify_error("Fehler", failure + to_qt(database::describe_failure(error)), this);
     }
 }
 

@@ -1,5 +1,6 @@
 #include "ui/multiuser/team_desk.h"
 
+#include "database/failure_text.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "shared_db/roles.h"
@@ -238,7 +239,7 @@ std::optional<bool> TeamDesk::open_accounts()
             });
         } catch (const std::exception& error) {
             LOG.warning("Shared-DB Auth-Services konnten nicht initialisiert werden: {}", error.what());
-            problem = error.what();
+            problem = to_qt(database::describe_failure(error));
         }
         auto text
             = "Die Team-Datenbank kann nicht geöffnet werden. Bitte prüfen Sie die Verbindung.\n\nPfad: "
@@ -297,7 +298,7 @@ bool TeamDesk::ask_for_login()
                 });
             return answer.ok ? QString() : to_qt(answer.message);
         } catch (const std::exception& error) {
-            return QString("Die Anmeldung konnte nicht geprüft werden: ") + error.what();
+            return "Die Anmeldung konnte nicht geprüft werden: " + to_qt(database::describe_failure(error));
         }
     };
     for (;;) {
@@ -393,7 +394,7 @@ void TeamDesk::carry_out(const char* title, const QString& progress,
         run_with_progress(&app_, "Die Verbindung wird geprüft …", [this] { session_->look(); });
         answer = {false,
             mode()->shared_db_answers
-                ? std::string("Die Team-Datenbank antwortet nicht wie erwartet: ") + error.what()
+                ? "Die Team-Datenbank antwortet nicht wie erwartet: " + database::describe_failure(error)
                 : team_sentence(*mode())};
     }
     tell_all();
