@@ -153,7 +153,7 @@ fs::path get_pdfs_dir(std::string_view doc_type)
     for (const auto& [name, folder] : FOLDERS)
         if (type == name)
             return created(get_pdfs_root() / folder);
-    return created(get_pdfs_root() / safe_segment(to_lower(doc_type)));
+    return created(get_pdfs_root() / to_path(safe_segment(to_lower(doc_type))));
 }
 
 fs::path get_resource_path(const fs::path& relative_path)

@@ -2,6 +2,7 @@
 
 #include "foundation/numbers.h"
 #include "foundation/text.h"
+#include "platform/local_time.h"
 
 #include <algorithm>
 #include <ctime>
@@ -16,14 +17,7 @@ using SystemTime = system_clock::time_point;
 
 std::tm local_fields(SystemTime time)
 {
-    const std::time_t seconds = system_clock::to_time_t(floor<std::chrono::seconds>(time));
-    std::tm fields{};
-#ifdef _WIN32
-    localtime_s(&fields, &seconds);
-#else
-    localtime_r(&seconds, &fields);
-#endif
-    return fields;
+    return platform::local_time(system_clock::to_time_t(floor<std::chrono::seconds>(time)));
 }
 
 long long microseconds_of(SystemTime time)

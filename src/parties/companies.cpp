@@ -117,6 +117,14 @@ Json to_json(const Company& company)
     return json;
 }
 
+Company changes_on(const Company& stored, const Company& loaded, const Company& typed)
+{
+    auto company = changes_on(stored, loaded, typed, company_columns());
+    if (typed.small_business == loaded.small_business)
+        company.small_business = stored.small_business;
+    return company;
+}
+
 void Companies::upsert_company(const Company& company)
 {
     const auto row = company_row(company);

@@ -55,6 +55,8 @@ struct Company {
 
 Company company_from_json(const Json& record);
 Json to_json(const Company& company);
+// What was typed since `loaded` was read, on the profile as it is stored now.
+Company changes_on(const Company& stored, const Company& loaded, const Company& typed);
 
 // The profiles of the user's companies, in the table `suppliers`.
 class Companies {

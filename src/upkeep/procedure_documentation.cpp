@@ -106,7 +106,8 @@ void rotate(const std::filesystem::path& path)
         std::chrono::time_point_cast<std::chrono::system_clock::duration>(changed));
     auto kept = path;
     const auto name_with = [&](const std::string& stamp) {
-        kept.replace_filename(from_path(path.stem()) + "_prev_" + stamp + from_path(path.extension()));
+        kept.replace_filename(
+            to_path(from_path(path.stem()) + "_prev_" + stamp + from_path(path.extension())));
         return std::filesystem::exists(kept, error);
     };
     bool taken = name_with(fmt::format("{:%Y%m%d_%H%M%S}", fmt::localtime(seconds)));

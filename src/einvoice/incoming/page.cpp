@@ -194,7 +194,7 @@ DrawnPage draw_page(const PageRequest& request)
             print(request, work.path(), page, pdf);
             page = pdf;
         }
-        fs::rename(page, request.target);
+        platform::replace_file(page, request.target);
         return {.ok = true};
     } catch (const NoActiveBundle&) {
         return fail("Es ist kein XRechnung-Bundle aktiv. Ohne Bundle gibt es keine Ansicht der Rechnung.");

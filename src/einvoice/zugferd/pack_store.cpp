@@ -248,7 +248,8 @@ PackInfo ZugferdPackManager::install(const fs::path& zip_path)
 // The folder comes into being by one rename: complete or not at all.
 void ZugferdPackManager::commit(const fs::path& fresh, const fs::path& target) const
 {
-    const auto staging = packs_root_ / (".i_" + from_path(target.filename()) + "_" + to_hex(random_bytes(3)));
+    const auto staging
+        = packs_root_ / to_path(".i_" + from_path(target.filename()) + "_" + to_hex(random_bytes(3)));
     std::error_code error;
     fs::rename(fresh, staging, error);
     try {

@@ -68,7 +68,8 @@ std::filesystem::path DocumentFiles::folder(const std::string& doc_type) const
         return root_ / "offers";
     if (doc_type == "OC")
         return root_ / "ocs";
-    return root_ / "snapshots" / (doc_type == "INVOICE" ? "invoices" : safe_segment(to_lower(doc_type)));
+    return root_ / "snapshots"
+        / to_path(doc_type == "INVOICE" ? "invoices" : safe_segment(to_lower(doc_type)));
 }
 
 // RE/1 and RE_1 want the same name: whoever comes second gets one of its own.

@@ -34,11 +34,13 @@ Autosave::Autosave(DocumentEditor& editor) : editor_(editor)
 
 Autosave::~Autosave()
 {
-    remove();
+    if (!outlives_us_)
+        remove();
 }
 
 void Autosave::document_changed()
 {
+    outlives_us_ = false;
     const auto& state = editor_.state();
     if (!state.active || !state.dirty) {
         timer_.stop();
@@ -53,12 +55,22 @@ void Autosave::write()
     if (!editor_.has_unsaved_changes())
         return;
     auto build = editor_.build_document();
+    if (!build.ok()) // the share has gone, and some settings with it: the next save reads them anew
+        build = editor_.build_without_database();
     if (!build.ok())
         return LOG.warning("{}", build.error);
     // The version that was changed: a save after a crash then asks the same questions as without one.
     ensure_object(build.snapshot, "meta")["snapshot_id"] = editor_.form().last_saved_snapshot_id;
     platform::write_file_atomic(autosave_file(), build.snapshot.dump(2), platform::Access::owner_only);
     is_ours_ = true;
+}
+
+void Autosave::leave_behind()
+{
+    write();
+    if (!is_ours_)
+        throw std::runtime_error("Das Dokument ist nicht vollständig.");
+    outlives_us_ = true;
 }
 
 void Autosave::remove()

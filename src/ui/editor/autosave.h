@@ -12,12 +12,14 @@ class DocumentEditor;
 class Autosave final {
 public:
     explicit Autosave(DocumentEditor& editor);
-    // An orderly end leaves nothing behind.
+    // An orderly end leaves nothing behind that nobody asked for.
     ~Autosave();
 
     // After each change of the open document.
     void document_changed();
     void write();
+    // The same, and an orderly end leaves it behind too. Throws when there is nothing that could be kept.
+    void leave_behind();
     // Asks about what the last run has left.
     void offer();
 
@@ -28,6 +30,7 @@ private:
     DocumentEditor& editor_;
     QTimer timer_;
     bool is_ours_ = false; // else the file still waits for an answer
+    bool outlives_us_ = false;
 };
 
 }

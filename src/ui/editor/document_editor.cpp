@@ -103,8 +103,18 @@ sales::PartyForms DocumentEditor::parties() const
 
 sales::SnapshotBuild DocumentEditor::build_document() const
 {
+    return build_with([this] { return document_settings(parts_->app); });
+}
+
+sales::SnapshotBuild DocumentEditor::build_without_database() const
+{
+    return build_with([] { return Json::object(); });
+}
+
+sales::SnapshotBuild DocumentEditor::build_with(const std::function<Json()>& settings) const
+{
     const auto parties = this->parties();
-    const sales::FormSource source(form(), parties, [this] { return document_settings(parts_->app); });
+    const sales::FormSource source(form(), parties, settings);
     return sales::SnapshotService(source).build_snapshot_from_ui(parts_->form.current_doc_type);
 }
 
@@ -359,6 +369,19 @@ void DocumentEditor::reload_default_texts()
         change_form([](sales::EditorForm& form) {
             sales::load_default_texts(form, *current_doc_texts(), sales::Texts::replace);
         });
+}
+
+bool DocumentEditor::keep_for_next_start()
+{
+    try {
+        parts_->view->take_positions();
+        parts_->autosave.leave_behind();
+        return true;
+    } catch (const std::exception& error) {
+        notify_error("Nicht aufgehoben",
+            QString("Ihre Eingaben konnten auf diesem PC nicht aufgehoben werden:\n\n") + error.what(), this);
+        return false;
+    }
 }
 
 QString DocumentEditor::last_save_dir() const

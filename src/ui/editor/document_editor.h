@@ -7,6 +7,7 @@
 #include "ui/contracts/mode/team_access.h"
 #include "ui/contracts/open_document.h"
 #include "ui/contracts/startup_consumer.h"
+#include "ui/contracts/draft_keeper.h"
 
 #include <QWidget>
 #include <functional>
@@ -26,7 +27,8 @@ class DocumentEditor final : public QWidget,
                              public PartyConsumer,
                              public StartupConsumer,
                              public TeamConsumer,
-                             public sales::DocumentState {
+                             public sales::DocumentState,
+                             public DraftKeeper {
     Q_OBJECT
 
 public:
@@ -40,6 +42,8 @@ public:
     sales::PartyForms parties() const override;
     // The document as it stands in the form. Every build is a new version.
     sales::SnapshotBuild build_document() const override;
+    // What was typed, without the settings that the database holds.
+    sales::SnapshotBuild build_without_database() const;
     const sales::EditorState& state() const;
 
     // The one way to change the form other than by typing: shows the result. The user's changes (a preset, a
@@ -85,6 +89,7 @@ public:
     void close_document() override;
     void add_position() override;
     void reload_default_texts() override;
+    bool keep_for_next_start() override;
     QString last_save_dir() const override;
 
     void on_started() override;
@@ -102,6 +107,7 @@ public:
     bool save(sales::SalesRepository& repository) override;
 
 private:
+    sales::SnapshotBuild build_with(const std::function<Json()>& settings) const;
     void reset(const std::string& doc_type, bool with_defaults);
     void set_state(const sales::EditorState& state);
     void forget_stored_version();

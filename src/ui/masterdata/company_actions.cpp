@@ -56,6 +56,12 @@ bool shows_same_company(const sales::PartyForms& a, const sales::PartyForms& b)
         && a.active_company_profile_label == b.active_company_profile_label;
 }
 
+// The form knows not every column, and some in another notation.
+parties::Company as_in_form(const parties::Company& company)
+{
+    return sales::company_from_form(sales::form_from_company(company));
+}
+
 // The same company, whatever its data were when the document was written.
 bool belong_together(const sales::PartyForms& a, const sales::PartyForms& b)
 {
@@ -170,15 +176,17 @@ void CompanyActions::change_start_profile(bool on)
 CompanyActions::Profile CompanyActions::profile_of(const Json& preset, const std::string& name) const
 {
     auto company = sales::company_from_preset(preset);
-    auto id = stored_id(company.name);
+    auto stored = find_stored(company.name);
+    auto id = stored ? trimmed(stored->company_profile_id) : std::string();
     if (id.empty() && forms_.active_company_profile_label == name)
         id = forms_.active_company_profile_id;
-    return {name, std::move(id), std::move(company)};
+    return {name, std::move(id), std::move(company), std::move(stored)};
 }
 
 CompanyActions::Profile CompanyActions::profile_of(const parties::Company& company)
 {
-    return {trimmed(company.name), trimmed(company.company_profile_id), sales::form_from_company(company)};
+    return {trimmed(company.name), trimmed(company.company_profile_id), sales::form_from_company(company),
+        company};
 }
 
 std::optional<CompanyActions::Profile> CompanyActions::find(const std::string& name) const
@@ -196,21 +204,21 @@ std::optional<CompanyActions::Profile> CompanyActions::find(const std::string& n
     return std::nullopt;
 }
 
-std::string CompanyActions::stored_id(const std::string& company_name) const
+std::optional<parties::Company> CompanyActions::find_stored(const std::string& company_name) const
 {
     try {
         if (!trimmed(company_name).empty())
-            if (const auto company = Companies(*tab_.store()).get_company_profile(trimmed(company_name)))
-                return trimmed(company->company_profile_id);
+            return Companies(*tab_.store()).get_company_profile(trimmed(company_name));
     } catch (const std::exception& error) {
         LOG.warning("Firmenprofil nicht gefunden: {}", error.what());
     }
-    return {};
+    return std::nullopt;
 }
 
 void CompanyActions::fill_form(const Profile& profile, bool by_user)
 {
     own_.reset();
+    loaded_ = profile.stored;
     tab_.change_forms(
         [&](sales::PartyForms& forms) {
             forms.company = profile.company;
@@ -345,18 +353,22 @@ void CompanyActions::save_to_database()
 {
     if (!tab_.may_write())
         return;
-    const auto company = sales::company_from_form(forms_.company);
-    const auto name = to_qt(company.name);
+    const auto typed = sales::company_from_form(forms_.company);
+    const auto name = to_qt(typed.name);
     if (name.isEmpty()) {
         notify_warning("Speichern", "Bitte Firmenname angeben.", &tab_);
         return;
     }
     tab_.attempt("Firma konnte nicht in DB gespeichert werden:\n", [&] {
+        const auto company = keep_changes_of_others(typed);
         Companies(*tab_.store()).upsert_company(company);
         own_.reset();
+        loaded_ = find_stored(company.name);
         tab_.change_forms(
             [&](sales::PartyForms& forms) {
-                forms.active_company_profile_id = stored_id(company.name);
+                if (as_in_form(company) != typed)
+                    forms.company = sales::form_from_company(company);
+                forms.active_company_profile_id = loaded_ ? trimmed(loaded_->company_profile_id) : "";
                 forms.active_company_profile_label = company.name;
                 if (forms.seller_profile.empty())
                     forms.seller_profile = company.name;
@@ -366,6 +378,15 @@ void CompanyActions::save_to_database()
         tab_.tell_lists_changed();
         notify_info("In DB gespeichert", "Firma '" + name + "' in Datenbank gespeichert.", &tab_);
     });
+}
+
+// A colleague may have stored the same company since it was chosen: only what differs here replaces his data.
+parties::Company CompanyActions::keep_changes_of_others(const parties::Company& typed) const
+{
+    if (!loaded_ || trimmed(loaded_->name) != typed.name)
+        return typed;
+    const auto stored = Companies(*tab_.store()).get_company_profile(typed.name);
+    return stored ? parties::changes_on(*stored, as_in_form(*loaded_), typed) : typed;
 }
 
 // The company in the form is meant, whatever the list shows.

@@ -51,12 +51,13 @@ private:
         std::string name; // in the list it was chosen from
         std::string id; // its row in the database
         sales::CompanyForm company;
+        std::optional<parties::Company> stored; // as the database has it
     };
     Profile profile_of(const Json& preset, const std::string& name) const;
     static Profile profile_of(const parties::Company& company);
     std::optional<Profile> find(const std::string& name) const;
     void fill_form(const Profile& profile, bool by_user);
-    std::string stored_id(const std::string& company_name) const;
+    std::optional<parties::Company> find_stored(const std::string& company_name) const;
 
     void clear_form();
     void start_new_company();
@@ -64,6 +65,7 @@ private:
     void delete_preset();
     void load_from_database();
     void save_to_database();
+    parties::Company keep_changes_of_others(const parties::Company& typed) const;
     void delete_from_database();
     void restore_in_database();
 
@@ -77,6 +79,8 @@ private:
     StartProfile start_profile_;
     // The parties as they were before a document showed its own seller.
     std::optional<sales::PartyForms> own_;
+    // What the database had of the company when it was chosen.
+    std::optional<parties::Company> loaded_;
     PartyPanel* panel_;
     QComboBox* preset_list_ = nullptr;
     QComboBox* database_list_ = nullptr;

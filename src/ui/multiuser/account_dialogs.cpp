@@ -14,6 +14,7 @@ namespace orvedo::ui {
 namespace {
 
 constexpr int SHORTEST_PASSWORD = 8;
+constexpr int SHORTEST_REASON = 10;
 
 // Title, explanation, fields, one line for hints and errors, two buttons.
 class AccountDialog final : public QDialog {
@@ -26,6 +27,7 @@ public:
         QString hint;
         QString confirm;
         int width;
+        Tone tone = Tone::normal;
     };
     AccountDialog(QWidget* parent, const Texts& texts) : QDialog(parent)
     {
@@ -49,7 +51,7 @@ public:
         auto* row = new QHBoxLayout;
         row->setSpacing(GAP);
         row->addStretch();
-        confirm_ = make_button("confirm", texts.confirm, Tone::normal, Emphasis::filled, Place::dialog);
+        confirm_ = make_button("confirm", texts.confirm, texts.tone, Emphasis::filled, Place::dialog);
         confirm_->setDefault(true);
         connect(confirm_, &QPushButton::clicked, this, guarded("account.confirm", [this] { confirm(); }));
         auto* cancel = make_button("cancel", "Abbrechen", Tone::quiet, Emphasis::soft, Place::dialog);
@@ -76,7 +78,10 @@ public:
     }
     void add(const QString& caption, QWidget* field)
     {
-        fields_->add(caption, field);
+        if (caption.isEmpty())
+            fields_->add_wide(field);
+        else
+            fields_->add(caption, field);
         if (!first_)
             first_ = field;
     }
@@ -182,6 +187,21 @@ bool ask_new_user(QWidget* parent, const SubmitAccount& submit)
     auto* role = named(new QComboBox, "role");
     role->addItems({"viewer", "editor", "admin"});
     return ask_account(dialog, role, submit);
+}
+
+std::optional<QString> ask_takeover_reason(QWidget* parent)
+{
+    AccountDialog dialog(parent,
+        {"takeover_reason", "Forcierte Übernahme", "Begründung",
+            "Forcieren ist nur für Admins erlaubt. Begründung ist Pflicht (mindestens 10 Zeichen).", "",
+            "Forcieren", 460, Tone::danger});
+    auto* reason = dialog.add_text("reason", "");
+    const bool given = dialog.run([=] {
+        return reason->text().trimmed().size() < SHORTEST_REASON
+            ? QString("Die Begründung muss mindestens 10 Zeichen haben.")
+            : QString();
+    });
+    return given ? std::optional(reason->text().trimmed()) : std::nullopt;
 }
 
 bool ask_new_password(

@@ -3,6 +3,7 @@
 #include <QString>
 #include <QStringList>
 #include <functional>
+#include <optional>
 
 class QWidget;
 
@@ -23,6 +24,9 @@ struct NewAccount {
 using SubmitAccount = std::function<QString(const NewAccount& account)>;
 bool ask_first_admin(QWidget* parent, const SubmitAccount& submit);
 bool ask_new_user(QWidget* parent, const SubmitAccount& submit);
+
+// Why a colleague's right is taken; at least ten characters.
+std::optional<QString> ask_takeover_reason(QWidget* parent);
 
 bool ask_new_password(
     QWidget* parent, const QString& title, const std::function<QString(const QString& password)>& submit);

@@ -1,8 +1,10 @@
 #include "ui/multiuser/recovery_dialog.h"
 
 #include "foundation/json_access.h"
+#include "ui/shell/team_sentence.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/shown_time.h"
 
 #include <QDialog>
 #include <QGridLayout>
@@ -13,6 +15,7 @@ namespace orvedo::ui {
 
 namespace {
 
+constexpr int WIDTH = 560;
 constexpr std::pair<const char*, const char*> LINES[]
     = {{"Status:", "status_label"}, {"Phase:", "checkout_phase"}, {"Operation:", "operation_state"},
         {"Zustandsgrund:", "state_reason"}, {"Blockierungsgrund:", "blocking_reason"},
@@ -40,20 +43,22 @@ constexpr Choice CHOICES[] = {
 
 }
 
-std::optional<CheckoutAction> ask_recovery(QWidget* parent, const Json& summary, const Json& capabilities)
+std::optional<CheckoutAction> ask_recovery(QWidget* parent, const RuntimeMode& mode)
 {
     QDialog dialog(parent);
     dialog.setObjectName("checkout_recovery");
     dialog.setWindowTitle("Team Checkout Recovery");
-    dialog.setMinimumWidth(560);
+    dialog.setMinimumWidth(WIDTH);
     auto* column = new QVBoxLayout(&dialog);
     column->setContentsMargins(GAP_PAGE, GAP_PAGE, GAP_PAGE, GAP_PAGE);
     column->setSpacing(GAP_CARD);
     column->addWidget(make_label("Recovery / Checkout-Status", TextRole::total));
+    auto* sentence = named(make_label(to_qt(team_sentence(mode))), "team_sentence");
+    sentence->setWordWrap(true);
+    column->addWidget(sentence);
     auto* lines = new FormColumn;
     for (const auto& [caption, key] : LINES) {
-        const auto value = as_text(get(summary, key));
-        auto* text = make_label(value.empty() ? "-" : to_qt(value));
+        auto* text = make_label(shown_time(as_text(get(mode.team_checkout_summary, key))));
         text->setWordWrap(true);
         text->setTextInteractionFlags(Qt::TextSelectableByMouse);
         lines->add(caption, text);
@@ -66,7 +71,7 @@ std::optional<CheckoutAction> ask_recovery(QWidget* parent, const Json& summary,
     int index = 0;
     for (const auto& choice : CHOICES) {
         auto* button = make_button(choice.name, choice.text, choice.tone, choice.emphasis, Place::dialog);
-        button->setEnabled(flag_at(capabilities, choice.capability));
+        button->setEnabled(flag_at(mode.team_checkout_capabilities, choice.capability));
         QObject::connect(button, &QPushButton::clicked, &dialog, [&, action = choice.action] {
             chosen = action;
             dialog.accept();
@@ -79,6 +84,7 @@ std::optional<CheckoutAction> ask_recovery(QWidget* parent, const Json& summary,
     grid->setColumnStretch(2, 1);
     grid->addWidget(close, 1, 3);
     column->addLayout(grid);
+    dialog.resize(WIDTH, column->totalHeightForWidth(WIDTH));
     dialog.exec();
     return chosen;
 }

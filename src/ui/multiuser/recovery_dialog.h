@@ -1,6 +1,5 @@
 #pragma once
 
-#include "foundation/json.h"
 #include "ui/multiuser/checkout_session.h"
 
 #include <optional>
@@ -10,6 +9,6 @@ class QWidget;
 namespace orvedo::ui {
 
 // Shows where the checkout stands. Answers what the user wants to do about it.
-std::optional<CheckoutAction> ask_recovery(QWidget* parent, const Json& summary, const Json& capabilities);
+std::optional<CheckoutAction> ask_recovery(QWidget* parent, const RuntimeMode& mode);
 
 }

@@ -3,14 +3,15 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "shared_db/roles.h"
+#include "team_checkout/phases.h"
 #include "ui/multiuser/account_dialogs.h"
 #include "ui/multiuser/recovery_dialog.h"
 #include "ui/multiuser/setup_assistant.h"
+#include "ui/multiuser/share_progress.h"
 #include "ui/multiuser/user_admin.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/team_sentence.h"
 #include "ui/widgets/dialogs/notifications.h"
-#include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -25,8 +26,17 @@ const Logger LOG("team_desk");
 
 constexpr int LOOK_MS = 5'000;
 constexpr int SESSION_MS = 60'000;
-constexpr auto LONGEST_GOODBYE = std::chrono::seconds(4);
+constexpr std::chrono::milliseconds LONGEST_GOODBYE(4'000);
+constexpr std::chrono::milliseconds SHORT_GOODBYE(500); // when the share is known to hang
+constexpr std::chrono::minutes LONGEST_CHECKOUT(10);
 constexpr const char* TITLE = "Shared-DB";
+constexpr const char* CHECKOUT_TITLE = "Team Checkout";
+
+bool has_open_changes(const RuntimeMode& mode)
+{
+    return current_operating_mode(mode) == TEAM_CHECKOUT_MODE
+        && team_checkout::is_dirty(mode.team_checkout_summary);
+}
 
 }
 
@@ -61,7 +71,7 @@ bool TeamDesk::is_enabled(MultiUserAction action) const
     case MultiUserAction::force_write_access:
         return reader && shared_db::meets_role(auth.role, "admin");
     case MultiUserAction::request_checkout:
-        return offered("can_acquire_checkout");
+        return offered("can_acquire_checkout") || may_resume_checkout(*now);
     case MultiUserAction::release_checkout:
         return offered("can_release_checkout");
     case MultiUserAction::sync_workspace:
@@ -84,11 +94,12 @@ void TeamDesk::run(MultiUserAction action)
     case MultiUserAction::request_write_access:
         return request_write();
     case MultiUserAction::release_write_access:
-        return carry_out("Schreibrecht wird freigegeben …", [this] { return session_->release_write(); });
+        return carry_out(TITLE, "Schreibrecht wird freigegeben …",
+            [session = session_] { return session->release_write(); });
     case MultiUserAction::force_write_access:
         return force_write();
     case MultiUserAction::request_checkout:
-        return run_checkout(CheckoutAction::acquire);
+        return run_checkout(may_resume_checkout(*mode()) ? CheckoutAction::resume : CheckoutAction::acquire);
     case MultiUserAction::release_checkout:
         return run_checkout(CheckoutAction::release);
     case MultiUserAction::sync_workspace:
@@ -112,7 +123,7 @@ void TeamDesk::run_checkout(CheckoutAction action)
         "Arbeitskopie wird synchronisiert …", "Änderungen werden zurückgeschrieben …",
         "Checkout wird fortgesetzt …", "Änderungen werden zurückgeschrieben …", "Checkout wird verworfen …",
         "Checkout wird übernommen …"};
-    if (!app_.confirm_discard_if_needed("Team Checkout"))
+    if (!app_.confirm_discard_if_needed(CHECKOUT_TITLE))
         return;
     if (action == CheckoutAction::abort
         && !notify_confirm("Checkout verwerfen",
@@ -120,21 +131,39 @@ void TeamDesk::run_checkout(CheckoutAction action)
             "verloren.",
             &app_, {.loses_data = true}))
         return;
-    carry_out(TITLES[static_cast<int>(action)], [this, action] { return checkout_->run(action); });
+    carry_out(
+        CHECKOUT_TITLE, TITLES[static_cast<int>(action)],
+        [checkout = checkout_, action] { return checkout->run(action); }, LONGEST_CHECKOUT);
 }
 
 void TeamDesk::take_checkout_over()
 {
-    if (const auto reason = ask_reason())
-        carry_out("Checkout wird übernommen …",
-            [this, text = from_qt(*reason)] { return checkout_->run(CheckoutAction::force_takeover, text); });
+    if (const auto reason = ask_takeover_reason(&app_))
+        carry_out(
+            CHECKOUT_TITLE, "Checkout wird übernommen …",
+            [checkout = checkout_, text = from_qt(*reason)] {
+                return checkout->run(CheckoutAction::force_takeover, text);
+            },
+            LONGEST_CHECKOUT);
+}
+
+// What is known may be some seconds old.
+void TeamDesk::look_at_checkout()
+{
+    try {
+        ask_share_with_progress(
+            &app_, "Der Checkout wird geprüft …", [checkout = checkout_] { return checkout->look(); },
+            LONGEST_GOODBYE);
+    } catch (const std::exception& error) {
+        LOG.warning("Checkout nicht geprüft: {}", error.what());
+    }
 }
 
 void TeamDesk::open_recovery()
 {
-    run_with_progress(&app_, "Der Checkout wird geprüft …", [this] { checkout_->look(); });
+    look_at_checkout();
     const auto now = mode();
-    const auto wanted = ask_recovery(&app_, now->team_checkout_summary, now->team_checkout_capabilities);
+    const auto wanted = ask_recovery(&app_, *now);
     if (wanted == CheckoutAction::force_takeover)
         take_checkout_over();
     else if (wanted)
@@ -143,22 +172,29 @@ void TeamDesk::open_recovery()
 
 bool TeamDesk::may_close()
 {
-    const auto now = mode();
-    const Json& summary = now->team_checkout_summary;
-    if (current_operating_mode(*now) != TEAM_CHECKOUT_MODE || !flag_at(summary, "lock_owned"))
+    if (current_operating_mode(*mode()) != TEAM_CHECKOUT_MODE || !mode()->auth.logged_in())
         return true;
-    if (as_int(get(summary, "dirty_count")) == 0 && !flag_at(summary, "dirty_state")) {
-        run_with_progress(
-            &app_, "Checkout wird freigegeben …", [this] { checkout_->run(CheckoutAction::release); });
+    look_at_checkout();
+    const auto now = mode();
+    if (!flag_at(now->team_checkout_summary, "lock_owned"))
+        return true;
+    if (!has_open_changes(*now)) {
+        try {
+            ask_share_with_progress(
+                &app_, "Checkout wird freigegeben …",
+                [checkout = checkout_] { return checkout->run(CheckoutAction::release); }, LONGEST_GOODBYE);
+        } catch (const std::exception& error) {
+            LOG.warning("Checkout beim Beenden nicht freigegeben: {}", error.what());
+        }
         return true;
     }
-    const auto answer = notify_question("Team Checkout",
+    const auto answer = notify_question(CHECKOUT_TITLE,
         to_qt(team_sentence(*now)) + "\n\nWas soll mit den Änderungen geschehen?", &app_,
         {.yes = "Zurückschreiben", .no = "Auf diesem PC lassen", .cancel = "Nicht beenden"});
     if (answer != Answer::yes)
         return answer == Answer::no;
     run_checkout(CheckoutAction::commit);
-    return as_int(get(mode()->team_checkout_summary, "dirty_count")) == 0;
+    return !has_open_changes(*mode());
 }
 
 // Login
@@ -168,7 +204,8 @@ void TeamDesk::start_login()
     if (std::exchange(is_asking_, true))
         return;
     const QPointer<TeamDesk> alive(this);
-    const bool logged_in = open_accounts() && ask_for_first_admin() && ask_for_login();
+    const auto has_users = open_accounts();
+    const bool logged_in = has_users && (*has_users || ask_for_first_admin()) && ask_for_login();
     if (!alive)
         return;
     is_asking_ = false;
@@ -176,76 +213,89 @@ void TeamDesk::start_login()
         greet();
 }
 
-bool TeamDesk::open_accounts()
+std::optional<bool> TeamDesk::open_accounts()
 {
     for (;;) {
         QString problem;
         try {
-            run_with_progress(&app_, "Team-Datenbank wird geöffnet …", [&] { session_->open(); });
-            return true;
+            return ask_share_with_progress(&app_, "Team-Datenbank wird geöffnet …", [session = session_] {
+                session->open();
+                return session->has_users();
+            });
         } catch (const std::exception& error) {
             LOG.warning("Shared-DB Auth-Services konnten nicht initialisiert werden: {}", error.what());
             problem = error.what();
         }
-        if (!notify_confirm(TITLE,
-                "Die Team-Datenbank kann nicht geöffnet werden. Bitte prüfen Sie die Verbindung.\n\nPfad: "
-                    + to_qt(session_->db_path()) + "\nGrund: " + problem,
-                &app_, {.ok_text = "Erneut versuchen", .cancel_text = "Beenden"})
-            && end_program())
-            return false;
+        auto text
+            = "Die Team-Datenbank kann nicht geöffnet werden. Bitte prüfen Sie die Verbindung.\n\nPfad: "
+            + to_qt(session_->db_path()) + "\nGrund: " + problem;
+        if (current_operating_mode(*mode()) == TEAM_CHECKOUT_MODE)
+            text += "\n\nWas Sie in einem Checkout geändert haben, ist auf diesem PC sicher.";
+        const auto answer = notify_question(
+            TITLE, text, &app_, {.yes = "Erneut versuchen", .no = "Assistent öffnen", .cancel = "Beenden"});
+        if (answer == Answer::cancel ? end_program() : answer == Answer::no && choose_other_database())
+            return {};
     }
+}
+
+// True when the program binds another one, and asks for the login itself.
+bool TeamDesk::choose_other_database()
+{
+    bool is_chosen = false;
+    open_start_assistant(&app_, AssistantStart::join_team, [&] {
+        is_chosen = true;
+        control_.on_runtime_assistant_completed();
+    });
+    return is_chosen;
 }
 
 bool TeamDesk::ask_for_first_admin()
 {
-    bool has_users = false;
-    run_with_progress(&app_, "Benutzer werden gelesen …", [&] { has_users = session_->has_users(); });
-    while (!has_users) {
-        has_users = ask_first_admin(&app_, [this](const NewAccount& account) -> QString {
-            try {
-                run_with_progress(&app_, "Benutzer wird angelegt …", [&] {
-                    session_->create_first_admin(
-                        from_qt(account.username), from_qt(account.display_name), from_qt(account.password));
+    const auto create = [this](const NewAccount& account) -> QString {
+        try {
+            ask_share_with_progress(&app_, "Benutzer wird angelegt …",
+                [session = session_, name = from_qt(account.username),
+                    display_name = from_qt(account.display_name), password = from_qt(account.password)] {
+                    session->create_first_admin(name, display_name, password);
                 });
-                return {};
-            } catch (const std::exception& error) {
-                return error.what();
-            }
-        });
-        if (!has_users && end_program())
+            return {};
+        } catch (const std::exception& error) {
+            return error.what();
+        }
+    };
+    while (!ask_first_admin(&app_, create))
+        if (end_program())
             return false;
-    }
     return true;
 }
 
 bool TeamDesk::ask_for_login()
 {
-    for (;;) {
-        std::vector<std::string> names;
+    const auto log_in = [this](const QString& username, const QString& password) -> QString {
         try {
-            run_with_progress(&app_, "Benutzer werden gelesen …", [&] { names = session_->user_names(); });
+            const auto answer = ask_share_with_progress(&app_, "Anmeldung wird geprüft …",
+                [session = session_, checkout = checkout_, name = from_qt(username),
+                    password = from_qt(password)] {
+                    auto checked = session->log_in(name, password);
+                    if (checked.ok)
+                        checkout->refresh();
+                    return checked;
+                });
+            return answer.ok ? QString() : to_qt(answer.message);
+        } catch (const std::exception& error) {
+            return QString("Die Anmeldung konnte nicht geprüft werden: ") + error.what();
+        }
+    };
+    for (;;) {
+        QStringList users;
+        try {
+            for (const auto& name : ask_share_with_progress(&app_, "Benutzer werden gelesen …",
+                     [session = session_] { return session->user_names(); }))
+                users << to_qt(name);
         } catch (const std::exception& error) {
             LOG.warning("Benutzerliste nicht gelesen: {}", error.what());
         }
-        QStringList users;
-        for (const auto& name : names)
-            users << to_qt(name);
-        const bool logged_in
-            = ask_login(&app_, users, [this](const QString& username, const QString& password) {
-                  TeamSession::Answer answer;
-                  try {
-                      run_with_progress(&app_, "Anmeldung wird geprüft …", [&] {
-                          answer = session_->log_in(from_qt(username), from_qt(password));
-                          if (answer.ok && current_operating_mode(*mode()) == TEAM_CHECKOUT_MODE)
-                              checkout_->refresh();
-                      });
-                  } catch (const std::exception& error) {
-                      answer = {
-                          false, std::string("Die Anmeldung konnte nicht geprüft werden: ") + error.what()};
-                  }
-                  return answer.ok ? QString() : to_qt(answer.message);
-              });
-        if (logged_in)
+        if (ask_login(&app_, users, log_in))
             return true;
         if (end_program())
             return false;
@@ -261,10 +311,10 @@ void TeamDesk::greet()
         return;
     const auto submit = [&](const QString& password) -> QString {
         try {
-            run_with_progress(&app_, "Passwort wird gespeichert …", [&] {
-                session_->users()->set_password(
-                    std::stoll(auth.user_id), from_qt(password), false, auth.session_id);
-            });
+            ask_share_with_progress(
+                &app_, "Passwort wird gespeichert …", [session = session_, auth, text = from_qt(password)] {
+                    session->users()->set_password(std::stoll(auth.user_id), text, false, auth.session_id);
+                });
             return {};
         } catch (const std::exception& error) {
             return error.what();
@@ -291,7 +341,12 @@ void TeamDesk::change_user()
 
 void TeamDesk::log_out()
 {
-    run_with_progress(&app_, "Abmeldung …", [this] { session_->log_out(); });
+    try {
+        ask_share_with_progress(&app_, "Abmeldung …", [session = session_] { session->log_out(); });
+    } catch (const std::exception& error) {
+        LOG.warning("Abmeldung ohne Team-Datenbank: {}", error.what());
+        control_.backends().change([](RuntimeMode& now) { shared_db::clear_login(now.auth); });
+    }
 }
 
 // A share that hangs must not keep the program open.
@@ -299,86 +354,103 @@ void TeamDesk::shut_down()
 {
     look_timer_.stop();
     session_timer_.stop();
-    auto done = std::make_shared<std::promise<void>>();
-    auto ended = done->get_future();
-    std::thread([session = session_, done] {
-        try {
-            session->log_out("app_close");
-        } catch (const std::exception& error) {
-            LOG.warning("Abmeldung beim Beenden fehlgeschlagen: {}", error.what());
-        }
-        done->set_value();
-    }).detach();
-    if (ended.wait_for(LONGEST_GOODBYE) != std::future_status::ready)
-        LOG.warning("Die Team-Datenbank antwortet nicht; das Programm endet ohne Abmeldung.");
+    auto farewell = ask_share([session = session_] { session->log_out("app_close"); });
+    if (farewell.wait_for(session_->share_hangs() ? SHORT_GOODBYE : LONGEST_GOODBYE)
+        != std::future_status::ready)
+        return LOG.warning("Die Team-Datenbank antwortet nicht; das Programm endet ohne Abmeldung.");
+    try {
+        farewell.get();
+    } catch (const std::exception& error) {
+        LOG.warning("Abmeldung beim Beenden fehlgeschlagen: {}", error.what());
+    }
 }
 
 // Right to write
 
-void TeamDesk::carry_out(const QString& title, const std::function<TeamSession::Answer()>& work)
+void TeamDesk::carry_out(const char* title, const QString& progress,
+    const std::function<TeamSession::Answer()>& work, std::chrono::milliseconds longest)
 {
     TeamSession::Answer answer;
     try {
-        run_with_progress(&app_, title, [&] { answer = work(); });
+        answer = ask_share_with_progress(&app_, progress, work, longest);
     } catch (const std::exception& error) {
-        answer = {false, std::string("Die Team-Datenbank antwortet nicht wie erwartet: ") + error.what()};
+        LOG.warning("{}: {}", from_qt(progress), error.what());
+        run_with_progress(&app_, "Die Verbindung wird geprüft …", [this] { session_->look(); });
+        answer = {false,
+            mode()->shared_db_answers
+                ? std::string("Die Team-Datenbank antwortet nicht wie erwartet: ") + error.what()
+                : team_sentence(*mode())};
     }
     tell_all();
     if (answer.ok)
         app_.notify(to_qt(answer.message), Notice::ok);
     else
-        notify_warning(TITLE, to_qt(answer.message), &app_);
+        notify_warning(title, to_qt(answer.message), &app_);
 }
 
 void TeamDesk::request_write()
 {
-    carry_out("Schreibrecht wird angefordert …", [this] { return session_->request_write(); });
-}
-
-std::optional<QString> TeamDesk::ask_reason()
-{
-    return ask_text(&app_,
-        {.title = "Forcierte Übernahme",
-            .prompt = "Forcieren ist nur für Admins erlaubt. Begründung ist Pflicht (mindestens 10 Zeichen).",
-            .problem = [](const QString& text) {
-                return text.size() < 10 ? "Die Begründung muss mindestens 10 Zeichen haben." : QString();
-            }});
+    carry_out(
+        TITLE, "Schreibrecht wird angefordert …", [session = session_] { return session->request_write(); });
 }
 
 void TeamDesk::force_write()
 {
-    const auto reason = ask_reason();
+    const auto reason = ask_takeover_reason(&app_);
     if (!reason)
         return;
-    const auto now = mode();
-    bool stale = false;
-    run_with_progress(&app_, "Schreibrecht wird geprüft …", [&] {
-        stale = shared_db::SharedDbLockManager(session_->db_path(), now->shared_db_stale_minutes).is_stale();
-    });
-    if (!stale
+    run_with_progress(&app_, "Schreibrecht wird geprüft …", [this] { session_->look(); });
+    if (mode()->shared_db_lock_holder == LockHolder::present
         && !notify_confirm("Forcieren bestätigen",
-            to_qt(team_sentence(*now)) + "\n\nSoll trotzdem forciert übernommen werden?", &app_))
+            to_qt(team_sentence(*mode())) + "\n\nSoll trotzdem forciert übernommen werden?", &app_))
         return;
-    carry_out("Schreibrecht wird übernommen …",
-        [this, text = from_qt(*reason)] { return session_->force_write(text); });
+    carry_out(TITLE, "Schreibrecht wird übernommen …",
+        [session = session_, text = from_qt(*reason)] { return session->force_write(text); });
 }
 
 WriteRelease TeamDesk::release_write_access()
 {
-    TeamSession::Answer answer;
-    run_with_progress(
-        &app_, "Schreibrecht wird freigegeben …", [&] { answer = session_->release_write("app_close"); });
+    const auto answer = ask_share_with_progress(
+        &app_, "Schreibrecht wird freigegeben …",
+        [session = session_] { return session->release_write("app_close"); }, LONGEST_GOODBYE);
     tell_all();
     return {answer.ok, to_qt(answer.message)};
 }
 
 void TeamDesk::lose_write()
 {
-    worker_.submit([session = session_] { session->give_up_lost_write(); },
-        [this] {
-            tell_all();
-            notify_warning(TITLE, to_qt(team_sentence(*mode())) + "\n\nIhre Eingaben sind noch da.", &app_);
+    worker_.submit([session = session_] { return session->give_up_lost_write(); },
+        [this](bool lost) {
+            if (lost)
+                tell_lost_write();
         });
+}
+
+void TeamDesk::tell_lost_write()
+{
+    tell_all();
+    notify_warning(TITLE, to_qt(write_lost_sentence(*mode())), &app_);
+}
+
+void TeamDesk::look_now()
+{
+    const auto now = mode();
+    if (!now->auth.logged_in() || now->shared_db_read_only || !is_shared_live(current_operating_mode(*now)))
+        return;
+    bool lost = false;
+    try {
+        lost = ask_share_with_progress(
+            &app_, "Die Verbindung wird geprüft …", [session = session_, &backends = control_.backends()] {
+                session->look();
+                return !session->share_hangs() && session->give_up_lost_write();
+            });
+    } catch (const std::exception& error) {
+        LOG.warning("Verbindung nicht geprüft: {}", error.what());
+    }
+    if (lost)
+        tell_all();
+    else if (mode()->shared_db_answers != now->shared_db_answers)
+        control_.update_context();
 }
 
 // While the program runs
@@ -388,19 +460,20 @@ void TeamDesk::look()
     using Look = CheckoutSession::Look;
     if (!mode()->shared_db_enabled || is_asking_)
         return;
-    worker_.submit(
+    looker_.submit(
         [session = session_, checkout = checkout_] {
             const bool changed = session->look();
-            const auto look = checkout->look();
+            const auto look = session->share_hangs() ? Look::same : checkout->look();
             return changed && look == Look::same ? Look::changed : look;
         },
-        [this, owned = flag_at(mode()->team_checkout_summary, "lock_owned")](Look look) {
-            if (look == Look::rebound)
+        [this, answered = mode()->shared_db_answers,
+            owned = flag_at(mode()->team_checkout_summary, "lock_owned")](Look look) {
+            if (look == Look::rebound || (!answered && mode()->shared_db_answers))
                 tell_all();
             else if (look == Look::changed)
                 control_.update_context();
             if (look == Look::rebound && owned && !flag_at(mode()->team_checkout_summary, "lock_owned"))
-                notify_warning("Team Checkout", to_qt(team_sentence(*mode())), &app_);
+                notify_warning(CHECKOUT_TITLE, to_qt(team_sentence(*mode())), &app_);
         });
 }
 
@@ -425,7 +498,10 @@ void TeamDesk::check_in()
 
 void TeamDesk::tell_all(const ModeEvent& event)
 {
-    emit control_.rebound();
+    const auto now = mode();
+    // What cannot be read at the moment stays on display.
+    if (now->shared_db_answers || current_operating_mode(*now) == TEAM_CHECKOUT_MODE)
+        emit control_.rebound();
     control_.update_context(event);
 }
 
@@ -446,18 +522,27 @@ void TeamDesk::open_user_administration(QWidget* parent)
         notify_warning(
             "Benutzerverwaltung", "Die Benutzerverwaltung ist nur für Administratoren verfügbar.", parent);
     else
-        (new UserAdminDialog(parent, *session_))->open();
+        (new UserAdminDialog(parent, session_))->open();
 }
 
-void TeamDesk::open_assistant(QWidget* parent)
+QString TeamDesk::refuse_mode_change() const
 {
+    return has_open_changes(*mode())
+        ? "In Ihrem Checkout warten noch Änderungen. Bitte schreiben Sie sie zuerst zurück."
+        : "";
+}
+
+void TeamDesk::open_assistant(QWidget* parent, AssistantStart start)
+{
+    if (const auto reason = refuse_mode_change(); !reason.isEmpty())
+        return notify_warning(CHECKOUT_TITLE, reason, parent);
     if (app_.confirm_discard_if_needed("Datenbank wechseln"))
-        open_start_assistant(parent, [this] { control_.on_runtime_assistant_completed(); });
+        open_start_assistant(parent, start, [this] { control_.on_runtime_assistant_completed(); });
 }
 
-void TeamDesk::open_preparation(QWidget* parent)
+QString TeamDesk::open_preparation(QWidget* parent, const QString& path)
 {
-    open_team_preparation(parent);
+    return open_team_preparation(parent, path);
 }
 
 void install_team_desk(App& app)

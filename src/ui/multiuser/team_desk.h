@@ -24,6 +24,7 @@ public:
 
     bool is_enabled(MultiUserAction action) const override;
     void run(MultiUserAction action) override;
+    void look_now() override;
     void start_login() override;
     WriteRelease release_write_access() override;
     bool may_close() override;
@@ -31,14 +32,17 @@ public:
     void shut_down() override;
 
     TeamStatus status() const override;
-    void open_assistant(QWidget* parent) override;
-    void open_preparation(QWidget* parent) override;
+    QString refuse_mode_change() const override;
+    void open_assistant(QWidget* parent, AssistantStart start) override;
+    QString open_preparation(QWidget* parent, const QString& path) override;
     void open_user_administration(QWidget* parent) override;
 
 private:
     std::shared_ptr<const RuntimeMode> mode() const { return control_.mode(); }
-    // False when the program ends.
-    bool open_accounts();
+    // Whether there are users already; nothing when the program ends or binds another database.
+    std::optional<bool> open_accounts();
+    bool choose_other_database();
+    // These two are false when the program ends.
     bool ask_for_first_admin();
     bool ask_for_login();
     void greet();
@@ -47,20 +51,23 @@ private:
 
     void request_write();
     void force_write();
-    std::optional<QString> ask_reason();
     void change_user();
     // Runs it behind a progress window and shows the outcome.
-    void carry_out(const QString& title, const std::function<TeamSession::Answer()>& work);
+    void carry_out(const char* title, const QString& progress,
+        const std::function<TeamSession::Answer()>& work,
+        std::chrono::milliseconds longest = std::chrono::seconds(20));
     // The stores or the rights have changed.
     void tell_all(const ModeEvent& event = {});
 
     void run_checkout(CheckoutAction action);
     void take_checkout_over();
     void open_recovery();
+    void look_at_checkout();
 
     void look();
     void check_in();
     void lose_write();
+    void tell_lost_write();
 
     App& app_;
     ModeControl& control_;
@@ -70,6 +77,7 @@ private:
     QTimer look_timer_;
     QTimer session_timer_;
     QtDispatcher dispatcher_;
+    WorkerQueue looker_{&dispatcher_}; // of its own: the chip tells when the share holds up all others
     WorkerQueue worker_{&dispatcher_}; // last: no result arrives any more once it has ended
 };
 

@@ -12,6 +12,8 @@
 #include "foundation/time.h"
 #include "platform/identity.h"
 #include "shared_db/roles.h"
+#include "ui/shell/ask_share.h"
+#include "ui/shell/team_sentence.h"
 
 #include <algorithm>
 
@@ -26,6 +28,14 @@ const Logger LOG("team_session");
 
 constexpr const char* NOT_ACTIVE = "Shared-DB ist nicht aktiv.";
 constexpr size_t SHORTEST_REASON = 10;
+constexpr std::chrono::seconds LONGEST_LOOK(3);
+
+// A process of ours that was killed.
+bool is_own_abandoned_lock(const Json& record)
+{
+    return text_at(record, "actor.os_user") == platform::user_name()
+        && shared_db::is_holder_running(record) == std::optional(false);
+}
 
 }
 
@@ -167,13 +177,6 @@ std::string TeamSession::refusal(const std::string& min_role) const
     return {};
 }
 
-// A process of ours that was killed.
-bool TeamSession::is_own_abandoned_lock(const Json& record) const
-{
-    return text_at(record, "actor.os_user") == platform::user_name()
-        && shared_db::is_holder_running(record) == std::optional(false);
-}
-
 TeamSession::Answer TeamSession::request_write()
 {
     if (const auto reason = refusal("editor"); !reason.empty())
@@ -204,16 +207,16 @@ TeamSession::Answer TeamSession::request_write()
         become_writer(attempt.record, "lock_acquire", {{"source", "ui_request"}}, {});
         return {true, "Schreibrecht wurde übernommen."};
     }
-    if (const auto problem = text_at(attempt.record, "error"); !problem.empty())
-        return {false, problem};
     const bool stale = writer->is_stale(attempt.record);
     audit("writer_denied", "system", from_path(db_path()), {{"source", "ui_request"}, {"stale", stale}});
-    const auto text = format_reader_text(attempt.record, stale);
+    if (const auto problem = text_at(attempt.record, "error"); !problem.empty())
+        return {false, problem};
     backends_.change([&](RuntimeMode& changed) {
         changed.shared_db_lock_info = attempt.record;
-        changed.shared_db_status_text = text;
+        changed.shared_db_lock_holder = stale ? LockHolder::silent : LockHolder::present;
+        changed.shared_db_status_text = format_reader_text(attempt.record, stale);
     });
-    return {false, text};
+    return {false, team_sentence(*backends_.mode())};
 }
 
 TeamSession::Answer TeamSession::force_write(const std::string& reason)
@@ -288,18 +291,37 @@ TeamSession::Answer TeamSession::release_write(const char* source)
                     : Answer{false, "Das Schreibrecht hat inzwischen ein anderer Arbeitsplatz."};
 }
 
-void TeamSession::give_up_lost_write()
+bool TeamSession::give_up_lost_write()
 {
     const auto writer = lock();
     if (!writer || writer->held() != Held::no)
-        return;
+        return false;
     writer->stop_heartbeat();
     {
         const std::lock_guard guard(mutex_);
+        if (lock_ != writer)
+            return false;
         lock_.reset();
     }
     become_reader("Nur Lesen");
     look();
+    return true;
+}
+
+TeamSession::Sight TeamSession::look_at(const RuntimeMode& mode)
+{
+    const auto path = to_path(mode.shared_db_path);
+    std::error_code error;
+    Sight sight{std::filesystem::exists(path, error) && !error, mode.shared_db_lock_info, {}};
+    if (!sight.answers || !is_shared_live(current_operating_mode(mode)))
+        return sight;
+    const shared_db::SharedDbLockManager writer(path, mode.shared_db_stale_minutes);
+    sight.lock = writer.read_lock_info();
+    if (!sight.lock.empty())
+        sight.holder = is_own_abandoned_lock(sight.lock) ? LockHolder::interrupted
+            : writer.is_stale(sight.lock)                ? LockHolder::silent
+                                                         : LockHolder::present;
+    return sight;
 }
 
 bool TeamSession::look()
@@ -307,22 +329,25 @@ bool TeamSession::look()
     const auto mode = backends_.mode();
     if (!mode->shared_db_enabled)
         return false;
-    const auto path = db_path();
-    std::error_code error;
-    const bool answers = std::filesystem::exists(path, error) && !error;
-    auto record = is_shared_live(current_operating_mode(*mode))
-        ? shared_db::SharedDbLockManager(path).read_lock_info()
-        : mode->shared_db_lock_info;
-    const auto holder
-        = [](const Json& info) { return std::pair(text_at(info, "actor.uuid"), text_at(info, "since")); };
-    const bool changed
-        = answers != mode->shared_db_answers || holder(record) != holder(mode->shared_db_lock_info);
-    if (changed)
-        backends_.change([&](RuntimeMode& now) {
-            now.shared_db_answers = answers;
-            now.shared_db_lock_info = std::move(record);
-        });
-    return changed;
+    const std::lock_guard one_at_a_time(look_mutex_);
+    if (!sight_.valid()) {
+        sight_ = ask_share([mode] { return look_at(*mode); });
+        look_began_ = std::chrono::steady_clock::now();
+    }
+    hangs_ = sight_.wait_until(look_began_ + LONGEST_LOOK) != std::future_status::ready;
+    auto sight = hangs_ ? Sight{false, mode->shared_db_lock_info, mode->shared_db_lock_holder} : sight_.get();
+    const auto shown = [](bool answers, const Json& lock, LockHolder holder) {
+        return std::tuple(answers, text_at(lock, "actor.uuid"), text_at(lock, "since"), holder);
+    };
+    if (shown(sight.answers, sight.lock, sight.holder)
+        == shown(mode->shared_db_answers, mode->shared_db_lock_info, mode->shared_db_lock_holder))
+        return false;
+    backends_.change([&](RuntimeMode& now) {
+        now.shared_db_answers = sight.answers;
+        now.shared_db_lock_info = std::move(sight.lock);
+        now.shared_db_lock_holder = sight.holder;
+    });
+    return true;
 }
 
 void TeamSession::audit(const std::string& action, const std::string& entity, const std::string& entity_id,

@@ -5,7 +5,10 @@
 #include "shared_db/writer_lock.h"
 #include "ui/shell/runtime_backends.h"
 
+#include <atomic>
+#include <chrono>
 #include <functional>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -49,12 +52,15 @@ public:
     Answer release_write(const char* source = "ui_release");
     // For administrators, with a reason of at least ten characters.
     Answer force_write(const std::string& reason);
-    // Reads who holds the lock; true when anything has changed.
+    // Reads whether the share is there and who holds the lock; true when anything has changed. A share that
+    // hangs counts as gone after some seconds.
     bool look();
+    // The last look got no answer in time.
+    bool share_hangs() const { return hangs_; }
     // Called on the heartbeat's thread when another workstation has taken the lock.
     std::function<void()> on_write_lost;
-    // After that call: this workstation only reads from now on.
-    void give_up_lost_write();
+    // After that call: this workstation only reads from now on. False when that is known already.
+    bool give_up_lost_write();
 
     void audit(const std::string& action, const std::string& entity, const std::string& entity_id,
         const Json& details = Json::object(), const std::string& reason = {}) const;
@@ -63,11 +69,16 @@ public:
     shared_db::UserService* users() const { return users_.get(); }
 
 private:
+    struct Sight {
+        bool answers = false;
+        Json lock;
+        LockHolder holder = LockHolder::present;
+    };
+    static Sight look_at(const RuntimeMode& mode);
     std::shared_ptr<shared_db::SharedDbLockManager> lock() const;
     void become_writer(
         const Json& record, const char* action, const Json& details, const std::string& reason);
     void become_reader(const std::string& status);
-    bool is_own_abandoned_lock(const Json& record) const;
     std::string refusal(const std::string& min_role) const;
 
     RuntimeBackends& backends_;
@@ -76,6 +87,10 @@ private:
     std::string db_id_; // of the file at the login: another one in its place is not the team's database
     mutable std::mutex mutex_;
     std::shared_ptr<shared_db::SharedDbLockManager> lock_;
+    std::mutex look_mutex_;
+    std::future<Sight> sight_; // of a look that still waits for the share
+    std::chrono::steady_clock::time_point look_began_;
+    std::atomic<bool> hangs_ = false;
 };
 
 }

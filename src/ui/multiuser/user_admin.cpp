@@ -1,8 +1,8 @@
 #include "ui/multiuser/user_admin.h"
 
 #include "ui/multiuser/account_dialogs.h"
+#include "ui/multiuser/share_progress.h"
 #include "ui/widgets/dialogs/notifications.h"
-#include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
@@ -28,7 +28,8 @@ QString yes_or_no(bool value)
 
 }
 
-UserAdminDialog::UserAdminDialog(QWidget* parent, TeamSession& team) : QDialog(parent), team_(team)
+UserAdminDialog::UserAdminDialog(QWidget* parent, std::shared_ptr<TeamSession> team)
+    : QDialog(parent), team_(std::move(team))
 {
     setObjectName("user_admin");
     setWindowTitle(TITLE);
@@ -110,7 +111,8 @@ void UserAdminDialog::refresh_users()
 {
     std::vector<shared_db::User> users;
     try {
-        run_with_progress(this, "Benutzer werden gelesen …", [&] { users = team_.users()->list_users(); });
+        users = ask_share_with_progress(
+            this, "Benutzer werden gelesen …", [team = team_] { return team->users()->list_users(); });
     } catch (const std::exception& error) {
         notify_error(TITLE, QString("Die Benutzer konnten nicht gelesen werden:\n") + error.what(), this);
         return;
@@ -160,7 +162,8 @@ void UserAdminDialog::show_selected()
 void UserAdminDialog::change(const std::function<void(shared_db::UserService& users)>& work)
 {
     try {
-        run_with_progress(this, "Benutzer werden gespeichert …", [&] { work(*team_.users()); });
+        ask_share_with_progress(
+            this, "Benutzer werden gespeichert …", [team = team_, work] { work(*team->users()); });
     } catch (const std::exception& error) {
         notify_warning(TITLE, error.what(), this);
         return;
@@ -172,7 +175,7 @@ void UserAdminDialog::change_selected(
     const std::function<void(shared_db::UserService& users, const shared_db::User& user)>& work)
 {
     if (const auto* user = selected())
-        change([&, user = *user](shared_db::UserService& users) { work(users, user); });
+        change([work, user = *user](shared_db::UserService& users) { work(users, user); });
     else
         notify_warning(TITLE, "Bitte zuerst einen Benutzer auswählen.", this);
 }
@@ -181,12 +184,13 @@ void UserAdminDialog::create_user()
 {
     const bool created = ask_new_user(this, [this](const NewAccount& account) -> QString {
         try {
-            run_with_progress(this, "Benutzer wird angelegt …", [&] {
-                const auto id = team_.users()->create_user(from_qt(account.username),
-                    from_qt(account.display_name), from_qt(account.role), from_qt(account.password));
-                team_.audit("user_created", "auth", std::to_string(id),
-                    {{"username", from_qt(account.username)}, {"role", from_qt(account.role)}});
-            });
+            ask_share_with_progress(this, "Benutzer wird angelegt …",
+                [team = team_, name = from_qt(account.username), display_name = from_qt(account.display_name),
+                    role = from_qt(account.role), password = from_qt(account.password)] {
+                    const auto id = team->users()->create_user(name, display_name, role, password);
+                    team->audit(
+                        "user_created", "auth", std::to_string(id), {{"username", name}, {"role", role}});
+                });
             return {};
         } catch (const std::exception& error) {
             return error.what();
@@ -198,18 +202,18 @@ void UserAdminDialog::create_user()
 
 void UserAdminDialog::set_role()
 {
-    change_selected([this, role = from_qt(role_->currentText())](auto& users, const auto& user) {
+    change_selected([team = team_, role = from_qt(role_->currentText())](auto& users, const auto& user) {
         users.set_role(user.id, role);
-        team_.audit("user_role_changed", "auth", std::to_string(user.id),
+        team->audit("user_role_changed", "auth", std::to_string(user.id),
             {{"username", user.username}, {"role", role}}, "admin_ui");
     });
 }
 
 void UserAdminDialog::set_active()
 {
-    change_selected([this, active = active_->isChecked()](auto& users, const auto& user) {
+    change_selected([team = team_, active = active_->isChecked()](auto& users, const auto& user) {
         users.set_active(user.id, active);
-        team_.audit(active ? "user_activated" : "user_deactivated", "auth", std::to_string(user.id),
+        team->audit(active ? "user_activated" : "user_deactivated", "auth", std::to_string(user.id),
             {{"username", user.username}, {"is_active", active}}, "admin_ui");
     });
 }
@@ -222,11 +226,12 @@ void UserAdminDialog::reset_password()
     const bool changed
         = ask_new_password(this, "Passwort zurücksetzen", [&](const QString& password) -> QString {
               try {
-                  run_with_progress(this, "Passwort wird gespeichert …", [&] {
-                      team_.users()->set_password(user.id, from_qt(password), true);
-                      team_.audit("password_reset", "auth", std::to_string(user.id),
-                          {{"username", user.username}}, "admin_ui");
-                  });
+                  ask_share_with_progress(
+                      this, "Passwort wird gespeichert …", [team = team_, user, text = from_qt(password)] {
+                          team->users()->set_password(user.id, text, true);
+                          team->audit("password_reset", "auth", std::to_string(user.id),
+                              {{"username", user.username}}, "admin_ui");
+                      });
                   return {};
               } catch (const std::exception& error) {
                   return error.what();

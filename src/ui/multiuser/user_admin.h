@@ -17,14 +17,14 @@ namespace orvedo::ui {
 // The accounts of the team's database: who may log in, and what he may do.
 class UserAdminDialog final : public QDialog {
 public:
-    UserAdminDialog(QWidget* parent, TeamSession& team);
+    UserAdminDialog(QWidget* parent, std::shared_ptr<TeamSession> team);
 
 private:
     QWidget* build_actions();
     void refresh_users();
     void show_selected();
     const shared_db::User* selected() const;
-    // Runs the change in the background, tells a refusal, reads the list anew.
+    // Runs the change, which owns what it uses, in the background, tells a refusal, reads the list anew.
     void change(const std::function<void(shared_db::UserService& users)>& work);
     // The same for the account that is chosen.
     void change_selected(
@@ -35,7 +35,7 @@ private:
     void set_active();
     void reset_password();
 
-    TeamSession& team_;
+    std::shared_ptr<TeamSession> team_;
     std::vector<shared_db::User> users_;
     std::optional<long long> selected_id_;
     QListWidget* list_;

@@ -10,27 +10,19 @@
 #include "ui/review/latest_list.h"
 #include "ui/review/received_actions.h"
 #include "ui/review/received_preview.h"
-#include "ui/review/received_texts.h"
-#include "ui/review/validation_texts.h"
+#include "ui/review/received_results.h"
 #include "ui/review/verdict_card.h"
 #include "ui/widgets/dialogs/notifications.h"
-#include "ui/widgets/lists/findings_list.h"
 #include "ui/widgets/look/controls.h"
-#include "ui/widgets/look/info_grid.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
-#include "ui/widgets/look/text_view.h"
-#include "ui/widgets/look/theme_style.h"
 
 #include <QBoxLayout>
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QMenu>
-#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QScrollArea>
-#include <QTabBar>
-#include <QTabWidget>
 
 namespace orvedo::ui {
 
@@ -40,8 +32,6 @@ namespace {
 
 constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr int WIDE = 1280;
-constexpr int LEAST_RESULTS_HEIGHT = 260;
-constexpr const char* FIGURE_GAP = "&nbsp; &nbsp; &nbsp; ";
 constexpr const char* WAIT_FOR_CHECK = "⏳ Validierung läuft... (ca. 15-20s)";
 
 // A card whose content touches its frame.
@@ -57,12 +47,13 @@ Card* make_full_card(const QString& title, QWidget* content)
 
 ReceivedInvoicePage::ReceivedInvoicePage(AppContext& app, ReceivedKind kind, QWidget* parent)
     : QWidget(parent), app_(app), kind_(kind), verdict_(new VerdictCard),
-      columns_(new QBoxLayout(QBoxLayout::LeftToRight))
+      columns_(new QBoxLayout(QBoxLayout::LeftToRight)), results_(new ReceivedResults(kind))
 {
     setObjectName(kind == ReceivedKind::xrechnung ? "received_xrechnung" : "received_zugferd");
     auto* results = new QVBoxLayout;
     results->setSpacing(GAP_CARD);
-    results->addWidget(build_results(), 3);
+    results->addWidget(
+        make_full_card(kind == ReceivedKind::xrechnung ? "Ergebnis & Report" : "Ergebnis", results_), 3);
     if (kind_ == ReceivedKind::xrechnung)
         results->addWidget(build_latest(), 2);
     columns_->setSpacing(GAP_CARD);
@@ -137,64 +128,6 @@ QPushButton* ReceivedInvoicePage::add_command(
     connect(button, &QPushButton::clicked, this, guarded(name, std::move(action)));
     row->addWidget(button);
     return button;
-}
-
-QWidget* ReceivedInvoicePage::build_results()
-{
-    const bool is_xml = kind_ == ReceivedKind::xrechnung;
-    tabs_ = named(new QTabWidget, "received_tabs");
-    tabs_->setMinimumHeight(LEAST_RESULTS_HEIGHT);
-    set_tab_look(tabs_->tabBar(), TabLook::sub);
-
-    auto* summary = new QWidget;
-    auto* rows = new QVBoxLayout(summary);
-    rows->setContentsMargins(GAP_CARD, GAP_CARD, GAP_CARD, GAP_CARD);
-    rows->setSpacing(GAP_CARD);
-    check_figures_ = named(make_label({}), "check_figures");
-    check_figures_->setTextFormat(Qt::RichText);
-    check_figures_->setWordWrap(true);
-    auto* strip = new QFrame;
-    strip->setProperty("role", "inset");
-    auto* strip_row = new QHBoxLayout(strip);
-    strip_row->setContentsMargins(GAP_CARD, GAP, GAP_CARD, GAP);
-    strip_row->addWidget(make_label("VALIDIERUNG", TextRole::heading));
-    strip_row->addSpacing(GAP_PAGE);
-    strip_row->addWidget(check_figures_, 1);
-    head_ = new InfoGrid;
-    sums_ = new InfoGrid;
-    auto* grids = new QHBoxLayout;
-    grids->setSpacing(2 * GAP_PAGE);
-    grids->addWidget(head_, 1, Qt::AlignTop);
-    grids->addWidget(sums_, 1, Qt::AlignTop);
-    rows->addWidget(strip);
-    rows->addLayout(grids);
-    rows->addStretch();
-
-    findings_ = new FindingsList;
-    content_ = make_text_view("content");
-    tabs_->addTab(summary, "Zusammenfassung");
-    if (is_xml) {
-        report_ = make_text_view("report");
-        report_->setLineWrapMode(QPlainTextEdit::WidgetWidth);
-        tabs_->addTab(report_, "Prüfbericht");
-        tabs_->addTab(findings_, "Probleme");
-        tabs_->addTab(content_, "XML/Details");
-        return make_full_card("Ergebnis & Report", tabs_);
-    }
-    check_lines_ = new InfoGrid;
-    auto* check_tab = new QWidget;
-    auto* check_rows = new QVBoxLayout(check_tab);
-    check_rows->setContentsMargins(0, GAP_CARD, 0, 0);
-    auto* lines = new QHBoxLayout;
-    lines->setContentsMargins(GAP_CARD, 0, GAP_CARD, 0);
-    lines->addWidget(check_lines_);
-    check_rows->addLayout(lines);
-    check_rows->addWidget(findings_, 1);
-    tabs_->addTab(check_tab, "Prüfung");
-    tabs_->addTab(content_, "Inhalt");
-    report_ = make_text_view("diagnosis");
-    tabs_->addTab(report_, "Details/Diagnose");
-    return make_full_card("Ergebnis", tabs_);
 }
 
 QWidget* ReceivedInvoicePage::build_latest()
@@ -415,19 +348,17 @@ void ReceivedInvoicePage::set_status(const QString& text)
     status_->show_text(text);
 }
 
-// What does not change while the document is checked and decided on.
 void ReceivedInvoicePage::show_another_document()
 {
     preview_->show_document(document_);
-    content_->setPlainText(to_qt(content_text(document_)));
-    tabs_->setCurrentIndex(0);
-    show_document();
+    results_->show_another_document(document_);
+    show_verdict();
 }
 
 void ReceivedInvoicePage::show_document()
 {
     show_verdict();
-    show_results();
+    results_->show_document(document_);
 }
 
 void ReceivedInvoicePage::show_verdict()
@@ -444,36 +375,6 @@ void ReceivedInvoicePage::show_verdict()
     set_tone(choose_, Tone::normal, document_.id.empty() ? Emphasis::filled : Emphasis::soft);
     set_tone(
         check_, Tone::normal, check_->isEnabled() && !document_.check ? Emphasis::filled : Emphasis::soft);
-}
-
-void ReceivedInvoicePage::show_results()
-{
-    if (document_.id.empty()) {
-        check_figures_->setText("Noch keine Validierung durchgeführt.");
-        head_->show_lines({});
-        sums_->show_lines({});
-    } else {
-        const auto status = document_.check ? document_.check->status : std::string();
-        const auto verdict = verdict_of(document_);
-        auto figures = QString("Status: <b style='color:%1'>%2</b>")
-                           .arg(to_qt(mark_color(applied_theme(), verdict.tone)),
-                               to_qt(einvoice::validation_text(status)).toHtmlEscaped());
-        if (document_.check && !document_.check->kosit_status.empty())
-            figures += FIGURE_GAP + ("KoSIT: " + to_qt(document_.check->kosit_status).toHtmlEscaped());
-        if (!verdict.counts.empty())
-            figures += FIGURE_GAP + to_qt(verdict.counts);
-        check_figures_->setText(figures);
-        head_->show_lines(invoice_head(document_));
-        sums_->show_lines(invoice_sums(document_), due_caption(document_));
-    }
-    findings_->show_findings(document_.check ? document_.check->findings : einvoice::Findings(),
-        to_qt(text_without_findings(document_.check)));
-    if (check_lines_) {
-        check_lines_->show_lines(document_.id.empty() ? std::vector<InfoLine>() : check_lines(document_));
-        report_->setPlainText(document_.id.empty() ? QString() : to_qt(diagnosis_of(document_)));
-    } else {
-        report_->setPlainText(to_qt(report_text(document_.check)));
-    }
 }
 
 }

@@ -13,18 +13,14 @@
 
 class QBoxLayout;
 class QHBoxLayout;
-class QLabel;
-class QPlainTextEdit;
 class QPushButton;
-class QTabWidget;
 
 namespace orvedo::ui {
 
 class CutLabel;
-class FindingsList;
-class InfoGrid;
 class LatestList;
 class ReceivedPreview;
+class ReceivedResults;
 class VerdictCard;
 
 // The page of received e-invoices of one kind: takes a file in, shows what it says and whether it is valid,
@@ -50,7 +46,6 @@ protected:
 
 private:
     QWidget* build_title_row();
-    QWidget* build_results();
     QWidget* build_latest();
     QPushButton* add_command(
         QHBoxLayout* row, const char* name, const QString& text, std::function<void()> action);
@@ -69,7 +64,6 @@ private:
     void show_another_document();
     void show_document();
     void show_verdict();
-    void show_results();
     void set_status(const QString& text);
 
     AppContext& app_;
@@ -86,14 +80,7 @@ private:
     VerdictCard* verdict_;
     QBoxLayout* columns_;
     ReceivedPreview* preview_;
-    QTabWidget* tabs_;
-    QLabel* check_figures_;
-    InfoGrid* head_;
-    InfoGrid* sums_;
-    InfoGrid* check_lines_ = nullptr; // only of PDFs
-    QPlainTextEdit* report_;
-    QPlainTextEdit* content_;
-    FindingsList* findings_;
+    ReceivedResults* results_;
     LatestList* latest_ = nullptr; // only of XML files
 
     // Set when the page goes: programs that are still running end with it.

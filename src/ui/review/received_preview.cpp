@@ -3,6 +3,7 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/page.h"
 #include "einvoice/xrechnung/report_text.h"
+#include "ui/review/received_texts.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 #include "ui/widgets/look/text_view.h"
@@ -131,7 +132,7 @@ void ReceivedPreview::show_view()
     if (!wants_text())
         canvas_->load_pdf(to_qt(document_.page));
     else if (!text_page_.empty())
-        text_->setPlainText(to_qt(einvoice::extract_text_from_html(text_page_)));
+        text_->setPlainText(to_qt(with_values_beside_captions(einvoice::extract_text_from_html(text_page_))));
     else
         text_->setPlainText(text_problem_.isEmpty() ? "Keine Visualisierung verfügbar." : text_problem_);
     stack_->setCurrentWidget(wants_text() ? static_cast<QWidget*>(text_) : canvas_);

@@ -178,6 +178,20 @@ std::string content_text(const ReceivedDocument& document)
         : positions + "\nXML (AUSZUG)\n\n" + xml_preview(document.xml, XML_LINES);
 }
 
+std::string with_values_beside_captions(const std::string& text)
+{
+    std::vector<std::string> lines;
+    for (auto& line : split(text, "\n")) {
+        if (trimmed(line).empty())
+            continue;
+        if (!lines.empty() && lines.back().ends_with(':') && !line.ends_with(':'))
+            lines.back() += " " + line;
+        else
+            lines.push_back(std::move(line));
+    }
+    return join(lines, "\n");
+}
+
 std::vector<InfoLine> check_lines(const ReceivedDocument& document)
 {
     std::vector<InfoLine> lines{{"XML gefunden:", yes_no(!document.xml.empty())}};

@@ -367,4 +367,11 @@ void SettingsTab::on_runtime_repo_rebind()
     load(true);
 }
 
+void SettingsTab::on_team_changed()
+{
+    for (auto* card : cards_)
+        if (auto* consumer = dynamic_cast<TeamConsumer*>(card))
+            consumer->on_team_changed();
+}
+
 }

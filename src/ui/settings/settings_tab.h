@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ui/contracts/app_context.h"
+#include "ui/contracts/mode/team_access.h"
 #include "ui/contracts/settings_access.h"
 #include "ui/settings/settings_fields.h"
 
@@ -18,7 +19,8 @@ class SettingsTab final : public QWidget,
                           public SettingsAccess,
                           public NavigationTarget,
                           public ActivationConsumer,
-                          public RuntimeRepoConsumer {
+                          public RuntimeRepoConsumer,
+                          public TeamConsumer {
 public:
     // Cards that store themselves; they stand above "DATEV Export".
     using CardFactory = std::function<SettingsCard*(AppContext&)>;
@@ -31,6 +33,7 @@ public:
     void apply_navigation_payload(const NavigationPayload& payload) override;
     void on_tab_activated() override;
     void on_runtime_repo_rebind() override;
+    void on_team_changed() override;
 
 private:
     QWidget* build_title_row();

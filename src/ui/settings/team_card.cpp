@@ -6,14 +6,14 @@
 #include "foundation/paths.h"
 #include "foundation/text.h"
 #include "ui/contracts/mode/mode_access.h"
-#include "ui/contracts/mode/shared_services.h"
-#include "ui/contracts/mode/team_access.h"
+#include "ui/settings/checkout_panel.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/shown_time.h"
 #include "ui/widgets/look/slots.h"
-#include "upkeep/team_database.h"
 
+#include <QApplication>
 #include <QBoxLayout>
 #include <QButtonGroup>
 #include <QCheckBox>
@@ -22,6 +22,7 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QTimer>
 #include <QUrl>
 
 namespace orvedo::ui {
@@ -31,8 +32,10 @@ namespace {
 constexpr const char* TITLE = "Shared-DB";
 constexpr const char* SHOW_MANUAL = "Erweiterte manuelle Einstellungen anzeigen";
 constexpr const char* HIDE_MANUAL = "Erweiterte manuelle Einstellungen ausblenden";
-constexpr const char* LAST_PATH = "shared_db.last_path_by_mode.shared_live";
 constexpr const char* MODES[] = {SHARED_TEAM, TEAM_CHECKOUT_MODE};
+constexpr const char* CACHE_LINES[]
+    = {"DB-ID:", "Cache-Pfad:", "Revision lokal/shared:", "Letzter Sync:", "Status:"};
+constexpr int APPLY_MS = 120; // after the save
 
 bool is_same(const SharedDbSettings& a, const SharedDbSettings& b)
 {
@@ -84,6 +87,9 @@ TeamCard::TeamCard(AppContext& app) : SettingsCard("Team / Shared-DB"), app_(app
     body()->addWidget(manual_);
     body()->addWidget(build_next_step());
     body()->addWidget(build_cache());
+    checkout_ = new CheckoutPanel;
+    body()->addWidget(checkout_);
+    connect(mode_, &QButtonGroup::idToggled, this, [this] { refresh(); });
 }
 
 void TeamCard::build_guide()
@@ -93,15 +99,16 @@ void TeamCard::build_guide()
     const auto assistant = [&](const char* name, const char* text, Tone tone) {
         auto* button = make_button(name, text, tone);
         button->setEnabled(app_.mode_access());
-        connect(button, &QPushButton::clicked, this, guarded("team_card.assistant", [this] {
-            if (auto* team = app_.team())
-                team->open_assistant(window());
-            load();
-        }));
+        connect(button, &QPushButton::clicked, this,
+            guarded("team_card.assistant", [this] { open_assistant(); }));
         buttons->addWidget(button);
+        return button;
     };
     assistant("open_assistant", "Team-/Mehrbenutzer-Assistent starten...", Tone::info);
-    assistant("switch_to_local", "Auf Lokal umstellen...", Tone::quiet);
+    to_local_ = assistant("switch_to_local", "Auf Lokal umstellen...", Tone::quiet);
+    operation_ = named(make_label({}, TextRole::section_title), "operation");
+    operation_->setProperty("mark", "info");
+    buttons->addWidget(operation_);
     buttons->addStretch();
     sentence_ = add_text(body(), "team_sentence", TextRole::muted);
 
@@ -154,11 +161,7 @@ QWidget* TeamCard::build_manual()
     connect(test, &QPushButton::clicked, this, guarded("team_card.test", [this] { test_connection(); }));
     row->addWidget(test);
     auto* prepare = make_button("prepare", "Shared-DB vorbereiten...");
-    connect(prepare, &QPushButton::clicked, this, guarded("team_card.prepare", [this] {
-        if (auto* team = app_.team())
-            team->open_preparation(window());
-        refresh();
-    }));
+    connect(prepare, &QPushButton::clicked, this, guarded("team_card.prepare", [this] { this->prepare(); }));
     row->addWidget(prepare);
     row->addStretch();
     return box;
@@ -172,8 +175,10 @@ QWidget* TeamCard::build_next_step()
     step_text_ = add_text(column, "next_step_text", TextRole::muted);
     auto* row = add_row(column);
     step_button_ = make_button("take_next_step", "Nächsten Schritt", Tone::info);
-    connect(
-        step_button_, &QPushButton::clicked, this, guarded("team_card.step", [this] { take_next_step(); }));
+    connect(step_button_, &QPushButton::clicked, this, guarded("team_card.step", [this] {
+        if (next_step_)
+            next_step_();
+    }));
     auto* help = make_button("help", "Mehr Infos", Tone::quiet);
     connect(help, &QPushButton::clicked, this, guarded("team_card.help", [this] {
         const auto language = app_.pdf_language() == "en" ? "en" : "de";
@@ -198,8 +203,23 @@ QWidget* TeamCard::build_cache()
     reset_cache_ = make_button("reset_cache", "Lokalen Lesecache zurücksetzen", Tone::danger);
     connect(reset_cache_, &QPushButton::clicked, this, guarded("team_card.cache", [this] { reset_cache(); }));
     head->addWidget(reset_cache_);
-    cache_ = add_text(column, "cache_state", TextRole::caption);
+    fold_cache_ = make_button("fold_cache", {}, Tone::quiet);
+    connect(fold_cache_, &QPushButton::clicked, this, [this] { set_cache_open(cache_->isHidden()); });
+    head->addWidget(fold_cache_);
+    cache_ = new FormColumn;
+    for (const char* caption : CACHE_LINES) {
+        cache_values_.push_back(make_label("-"));
+        cache_->add(caption, cache_values_.back());
+    }
+    column->addWidget(cache_);
+    set_cache_open(false);
     return frame;
+}
+
+void TeamCard::set_cache_open(bool open)
+{
+    cache_->setVisible(open);
+    fold_cache_->setText(open ? "Ausblenden" : "Anzeigen");
 }
 
 SharedDbSettings TeamCard::entered() const
@@ -209,15 +229,26 @@ SharedDbSettings TeamCard::entered() const
         MODES[std::max(0, mode_->checkedId())]};
 }
 
-void TeamCard::load()
+// A database that was only prepared, or used before, is proposed again.
+SharedDbSettings TeamCard::read_stored()
 {
     SettingsStore settings(get_config_path());
-    stored_ = settings.get_shared_db_settings();
-    if (stored_.db_path.empty())
-        stored_.db_path = as_text(settings.get_setting(LAST_PATH));
+    auto stored = settings.get_shared_db_settings();
+    if (stored.db_path.empty())
+        stored.db_path = as_text(settings.get_setting(last_path_setting(SHARED_TEAM)));
+    stored.mode = MODES[stored.mode == TEAM_CHECKOUT_MODE];
+    return stored;
+}
+
+void TeamCard::load()
+{
+    const auto stored = read_stored();
+    if (is_loaded_ && is_changed() && is_same(stored, stored_))
+        return refresh();
+    is_loaded_ = true;
+    stored_ = stored;
     enabled_->setChecked(stored_.enabled);
     mode_->button(stored_.mode == TEAM_CHECKOUT_MODE)->setChecked(true);
-    stored_.mode = MODES[mode_->checkedId()];
     path_->setText(to_qt(stored_.db_path));
     stale_->setText(QString::number(stored_.stale_minutes));
     refresh();
@@ -252,18 +283,44 @@ QString TeamCard::store()
         if (state != upkeep::TeamDatabaseState::prepared)
             throw std::runtime_error(upkeep::describe(state) + " Bitte die Shared-DB zuerst vorbereiten.");
     }
+    const auto* team = app_.team();
+    if (const auto reason = team ? team->refuse_mode_change() : QString(); !reason.isEmpty())
+        throw std::runtime_error(from_qt(reason));
     if (!app_.confirm_discard_if_needed("Datenbank wechseln"))
         throw std::runtime_error("Die Umstellung wurde abgebrochen.");
     SettingsStore store(get_config_path());
     store.set_shared_db_settings(settings.enabled, settings.db_path, settings.stale_minutes, settings.mode);
-    store.set_setting(LAST_PATH, settings.db_path);
+    store.set_setting(last_path_setting(settings.mode), settings.db_path);
     stored_ = settings;
-    if (auto* mode = app_.mode_access())
-        mode->apply_shared_db_runtime_settings([this](bool ok, const QString& message) {
-            ok ? notify_info(TITLE, message, this) : notify_warning(TITLE, message, this);
-            refresh();
-        });
+    apply();
     return "Team / Shared-DB: gespeichert";
+}
+
+void TeamCard::apply()
+{
+    auto* mode = app_.mode_access();
+    if (!mode)
+        return;
+    if (is_applying_) {
+        applies_again_ = true;
+        return;
+    }
+    if (QApplication::activeModalWidget()) {
+        QTimer::singleShot(APPLY_MS, this, guarded("team_card.apply", [this] { apply(); }));
+        return;
+    }
+    is_applying_ = true;
+    app_.notify("Shared-DB-Konfiguration wird angewendet...", Notice::info);
+    mode->apply_shared_db_runtime_settings([this](bool ok, const QString& message) {
+        is_applying_ = false;
+        if (std::exchange(applies_again_, false))
+            return apply();
+        if (ok)
+            app_.notify(message, Notice::info);
+        else
+            notify_warning(TITLE, message, this);
+        load();
+    });
 }
 
 void TeamCard::showEvent(QShowEvent* event)
@@ -271,6 +328,33 @@ void TeamCard::showEvent(QShowEvent* event)
     SettingsCard::showEvent(event);
     refresh();
 }
+
+void TeamCard::on_team_changed()
+{
+    if (isVisible())
+        refresh();
+}
+
+void TeamCard::open_assistant()
+{
+    if (auto* team = app_.team())
+        team->open_assistant(window());
+    load();
+}
+
+void TeamCard::prepare()
+{
+    auto* team = app_.team();
+    const auto path = team ? team->open_preparation(window(), path_->text().trimmed()) : QString();
+    if (!path.isEmpty())
+        path_->setText(path);
+    refresh();
+}
+
+struct TeamCard::Look {
+    upkeep::TeamDatabaseState state = upkeep::TeamDatabaseState::missing;
+    std::optional<shared_db::SharedCacheDiagnostics> cache;
+};
 
 // What lies on the share is looked at in the background; the rest is known.
 void TeamCard::refresh()
@@ -280,18 +364,16 @@ void TeamCard::refresh()
     sentence_->setText(
         status.sentence.isEmpty() ? "Dieser PC arbeitet allein, ohne Team-Datenbank." : status.sentence);
     login_->setText(status.login.isEmpty() ? "Nicht angemeldet" : status.login);
-    const auto* mode = app_.mode_access();
-    const bool shared = mode && mode->mode()->shared_db_enabled;
-    users_->setEnabled(shared && mode->mode()->auth.role == "admin");
+    const auto mode = app_.mode_access() ? app_.mode_access()->mode() : std::make_shared<const RuntimeMode>();
+    operation_->setText(current_operating_mode(*mode) == LOCAL_SINGLE ? "Lokal" : "Shared-Live");
+    to_local_->setEnabled(team && stored_.enabled);
+    users_->setEnabled(mode->shared_db_enabled && mode->auth.role == "admin");
+    checkout_->setVisible(entered().mode == TEAM_CHECKOUT_MODE);
+    checkout_->show_summary(mode->team_checkout_summary);
 
-    struct Look {
-        upkeep::TeamDatabaseState state = upkeep::TeamDatabaseState::missing;
-        std::optional<shared_db::SharedCacheDiagnostics> cache;
-    };
     auto* services = app_.shared_services();
-    const auto cache = services ? services->read_cache() : nullptr;
     worker_.submit(
-        [path = entered().db_path, cache] {
+        [path = entered().db_path, cache = services ? services->read_cache() : nullptr] {
             Look look;
             if (!path.empty())
                 look.state = upkeep::look_at_team_database(to_path(path));
@@ -299,58 +381,71 @@ void TeamCard::refresh()
                 look.cache = cache->get_diagnostics();
             return look;
         },
-        [this, shared](const Look& look) {
-            const auto path = path_->text().trimmed();
-            const auto show = [&](const QString& title, const QString& text, const char* button,
-                                  std::function<void()> step) {
-                step_title_->setText(title);
-                step_text_->setText(text);
-                step_button_->setText(button);
-                step_button_->setVisible(*button);
-                next_step_ = std::move(step);
-            };
-            if (shared)
-                show("Shared-DB ist aktiv.",
-                    "Die Anwendung arbeitet bereits im Shared-DB-Modus. Benutzerverwaltung und Status werden "
-                    "jetzt über "
-                    "die gemeinsame Datenbank gesteuert.",
-                    "", {});
-            else if (path.isEmpty())
-                show("Eine Team-Datenbank kann jetzt eingerichtet werden.",
-                    "Nächster Schritt: Shared-DB einrichten. Starten Sie den Assistenten und wählen Sie dort "
-                    "den "
-                    "gewünschten Pfad.",
-                    "Nächsten Schritt", [this] {
-                        if (auto* assistant = app_.team())
-                            assistant->open_assistant(window());
-                        load();
-                    });
-            else if (look.state == upkeep::TeamDatabaseState::prepared)
-                show("Shared-DB ist vorbereitet.",
-                    "Die Datenbank ist bereit. Wenden Sie den Modus jetzt an.\nDB-Pfad: " + path,
-                    "Jetzt anwenden", [this] {
-                        enabled_->setChecked(true);
-                        if (auto* settings = app_.neighbour<SettingsAccess>())
-                            settings->save_settings();
-                    });
-            else
-                show(
-                    to_qt(describe(look.state)), "Pfad gesetzt: " + path, "Shared-DB vorbereiten...", [this] {
-                        if (auto* assistant = app_.team())
-                            assistant->open_preparation(window());
-                        refresh();
-                    });
-            reset_cache_->setEnabled(look.cache.has_value());
-            cache_->setText(!look.cache
-                    ? "Nicht aktiv"
-                    : QString("%1 · DB-ID %2 · Stand %3 / %4 · zuletzt abgeglichen %5\n%6")
-                          .arg(look.cache->is_stale ? "Zwischenspeicher möglicherweise veraltet" : "Synchron",
-                              to_qt(look.cache->db_id))
-                          .arg(look.cache->local_last_applied_revision)
-                          .arg(look.cache->shared_latest_revision)
-                          .arg(
-                              to_qt(text_or(look.cache->last_sync_utc, "-")), to_qt(look.cache->cache_path)));
-        });
+        [this](const Look& look) { show_look(look); });
+}
+
+void TeamCard::show_look(const Look& look)
+{
+    show_next_step(look.state);
+    show_cache(look.cache);
+}
+
+void TeamCard::show_next_step(upkeep::TeamDatabaseState state)
+{
+    using State = upkeep::TeamDatabaseState;
+    const auto path = path_->text().trimmed();
+    const auto show = [&](const QString& title, const QString& text, const char* button = "",
+                          std::function<void()> step = {}) {
+        step_title_->setText(title);
+        step_text_->setText(text);
+        step_button_->setText(button);
+        step_button_->setVisible(*button);
+        next_step_ = std::move(step);
+    };
+    const auto* mode = app_.mode_access();
+    const bool is_shared = mode && mode->mode()->shared_db_enabled;
+    const bool waits_for_save = enabled_->isChecked() && is_changed();
+    step_->setVisible(is_shared || !waits_for_save || state != State::prepared);
+    if (is_shared)
+        show("Shared-DB ist aktiv.",
+            "Die Anwendung arbeitet bereits im Shared-DB-Modus. Benutzerverwaltung und Status werden jetzt "
+            "über die gemeinsame Datenbank gesteuert.");
+    else if (path.isEmpty())
+        show("Eine Team-Datenbank kann jetzt eingerichtet werden.",
+            "Nächster Schritt: Shared-DB einrichten. Starten Sie den Assistenten und wählen Sie dort den "
+            "gewünschten Pfad.",
+            "Nächsten Schritt", [this] { open_assistant(); });
+    else if (state == State::prepared && stored_.enabled)
+        show("Die Team-Datenbank ist wieder erreichbar.", "DB-Pfad: " + path, "Jetzt verbinden",
+            [this] { apply(); });
+    else if (state == State::prepared)
+        show("Shared-DB ist vorbereitet.",
+            "Die Datenbank ist bereit. Wenden Sie den Modus jetzt an.\nDB-Pfad: " + path, "Jetzt anwenden",
+            [this] {
+                enabled_->setChecked(true);
+                if (auto* settings = app_.neighbour<SettingsAccess>())
+                    settings->save_settings();
+            });
+    else if (state == State::unreachable)
+        show(to_qt(describe(state)), "Pfad gesetzt: " + path, "Erneut prüfen", [this] { refresh(); });
+    else
+        show(to_qt(describe(state)), "Pfad gesetzt: " + path, "Shared-DB vorbereiten...",
+            [this] { prepare(); });
+}
+
+void TeamCard::show_cache(const std::optional<shared_db::SharedCacheDiagnostics>& cache)
+{
+    QStringList values{"-", "-", "-", "-", "Nicht aktiv"};
+    if (cache)
+        values = {to_qt(cache->db_id), to_qt(cache->cache_path),
+            QString("%1 / %2").arg(cache->local_last_applied_revision).arg(cache->shared_latest_revision),
+            shown_time(cache->last_sync_utc),
+            cache->is_stale ? "Zwischenspeicher möglicherweise veraltet" : "Synchron"};
+    for (size_t i = 0; i < cache_values_.size(); ++i)
+        cache_values_[i]->setText(values[static_cast<int>(i)]);
+    reset_cache_->setEnabled(cache.has_value());
+    if (cache && cache->is_stale)
+        set_cache_open(true);
 }
 
 void TeamCard::choose_file()
@@ -360,6 +455,7 @@ void TeamCard::choose_file()
     if (file.isEmpty())
         return;
     path_->setText(file);
+    SettingsStore(get_config_path()).set_setting(last_path_setting(entered().mode), from_qt(file));
     refresh();
 }
 
@@ -375,15 +471,12 @@ void TeamCard::test_connection()
     probe.ok ? notify_info(TITLE, message.trimmed(), this) : notify_error(TITLE, message.trimmed(), this);
 }
 
-void TeamCard::take_next_step()
-{
-    if (next_step_)
-        next_step_();
-}
-
 void TeamCard::reset_cache()
 {
-    if (auto* services = app_.shared_services())
+    auto* services = app_.shared_services();
+    if (services
+        && notify_confirm("Lesecache zurücksetzen",
+            "Soll der lokale Lesecache jetzt gelöscht und neu aufgebaut werden?", this))
         services->reset_shared_read_cache([this](const SharedServices::Reset& reset) {
             const auto message = to_qt(reset.message);
             reset.ok ? notify_info("Shared-Cache", message, this)

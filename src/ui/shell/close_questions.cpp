@@ -27,22 +27,20 @@ bool holds_shared_write_access(const RuntimeMode& mode)
 
 QString write_release_question(const RuntimeMode& mode)
 {
-    std::vector<std::string> details;
-    if (!mode.shared_db_lock_info.empty())
-        details.push_back("Aktueller Lock-Inhaber: " + format_lock_owner(mode.shared_db_lock_info));
-    if (const auto path = trimmed(mode.shared_db_path); !path.empty())
-        details.push_back("Shared-DB: " + path);
     return "Sie beenden Orvedo mit aktiven Schreibrechten im Shared-Live-Modus.\n\n"
-           "Sollen die Schreibrechte jetzt zurückgegeben werden, bevor die Anwendung beendet wird?\n\n"
-           "Empfohlen: Ja (verhindert verwaiste Lockouts für andere Nutzer)."
-        + to_qt(details.empty() ? "" : "\n\n" + join(details, "\n"));
+           "Sollen die Schreibrechte jetzt zurückgegeben werden, bevor die Anwendung beendet wird? Ein "
+           "Kollege "
+           "kann dann schreiben.\n\nShared-DB: "
+        + to_qt(trimmed(mode.shared_db_path));
 }
 
 bool confirm_write_release(const RuntimeMode& mode, MultiUserActions& actions, QWidget* window)
 {
-    if (!holds_shared_write_access(mode))
+    // Out of reach it cannot be given back; this user's next request takes it up again.
+    if (!holds_shared_write_access(mode) || !mode.shared_db_answers)
         return true;
-    if (!notify_confirm("Schreibrechte zurückgeben?", write_release_question(mode), window))
+    if (!notify_confirm("Schreibrechte zurückgeben?", write_release_question(mode), window,
+            {.ok_text = "Zurückgeben und beenden", .cancel_text = "Nicht beenden"}))
         return false;
     const auto released = release(actions);
     return released.ok

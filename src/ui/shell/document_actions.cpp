@@ -4,6 +4,7 @@
 #include "foundation/log.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/store/sales_repository.h"
+#include "ui/contracts/draft_keeper.h"
 #include "ui/contracts/unsaved_work.h"
 #include "ui/shell/header_status.h"
 #include "ui/widgets/dialogs/notifications.h"
@@ -37,6 +38,22 @@ bool DocumentActions::confirm_discard(const QString& action_name) const
         return answer == Answer::no;
     app_.document_editor()->save_document();
     return !has_unsaved_changes();
+}
+
+bool DocumentActions::confirm_end(const std::optional<WriteRefusal>& refusal) const
+{
+    constexpr const char* TITLE = "Orvedo beenden";
+    if (!refusal || !has_unsaved_changes())
+        return confirm_discard(TITLE);
+    if (!confirm_leaving_tabs(app_, TITLE))
+        return false;
+    const auto answer = notify_question(TITLE,
+        to_qt(refusal->text)
+            + "\n\nSollen Ihre Eingaben auf diesem PC aufgehoben werden? Orvedo bietet sie beim nächsten "
+              "Start wieder an.",
+        window_, {.yes = "Aufheben", .no = "Verwerfen", .cancel = "Nicht beenden"});
+    auto* editor = app_.neighbour<DraftKeeper>();
+    return answer == Answer::no || (answer == Answer::yes && editor && editor->keep_for_next_start());
 }
 
 void DocumentActions::start_new(const QString& doc_type, bool ask_first)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ui/contracts/app_context.h"
+#include "ui/shell/write_rules.h"
 
 namespace orvedo::ui {
 
@@ -11,6 +12,8 @@ public:
 
     bool has_unsaved_changes() const;
     bool confirm_discard(const QString& action_name) const;
+    // Before the program ends. Where nothing can be stored, what is typed may wait on this PC.
+    bool confirm_end(const std::optional<WriteRefusal>& refusal) const;
 
     void start_new(const QString& doc_type, bool confirm_discard);
     bool load_snapshot(const Json& snapshot);

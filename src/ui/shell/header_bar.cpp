@@ -12,6 +12,7 @@
 #include <QPushButton>
 #include <QStyle>
 #include <QTabBar>
+#include <algorithm>
 
 namespace orvedo::ui {
 
@@ -87,8 +88,11 @@ QString user_text(const RuntimeModeContext& context, const database::AuthContext
 
 Tone mode_tone(const RuntimeModeContext& context)
 {
+    constexpr std::string_view RED_PHASES[] = {"context_error", "locked_by_other", "recovery_required",
+        "stale_lock_detected", "commit_partial_pending"};
     if (context.mode_context_state == "error" || context.access_state == "context_invalid"
-        || context.access_state == "blocked")
+        || context.access_state == "blocked"
+        || std::ranges::find(RED_PHASES, context.checkout_phase) != std::end(RED_PHASES))
         return Tone::danger;
     if (context.mode_context_state == "prepared" || context.mode_context_state == "pending")
         return Tone::info;
@@ -158,8 +162,12 @@ QWidget* HeaderBar::make_utilities()
         row->addWidget(widget, 0, Qt::AlignVCenter);
 
     connect(close_document_, &QPushButton::clicked, this, &HeaderBar::close_document_requested);
-    connect(database_chip_, &QPushButton::clicked, this,
-        [this] { database_popover_->open_below(database_chip_); });
+    connect(database_chip_, &QPushButton::clicked, this, [this] {
+        if (is_blocked_)
+            emit reconnect_requested();
+        else
+            database_popover_->open_below(database_chip_);
+    });
     connect(user_chip_, &QPushButton::clicked, this, [this] { user_popover_->open_below(user_chip_); });
     connect(language_, &QTabBar::currentChanged, this, &HeaderBar::pdf_language_changed);
     connect(help, &QPushButton::clicked, this, &HeaderBar::help_requested);
@@ -194,6 +202,7 @@ void HeaderBar::show_document(const HeaderStatus& status)
 
 void HeaderBar::show_mode(const RuntimeModeContext& context, const database::AuthContext& auth)
 {
+    is_blocked_ = context.access_state == "path_unreachable" && !auth.logged_in();
     database_chip_->setText(to_qt(context.status_label));
     set_chip_tone(database_chip_, mode_tone(context));
     user_chip_->setText(user_text(context, auth));

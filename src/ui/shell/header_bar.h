@@ -38,6 +38,8 @@ signals:
     void close_document_requested();
     void pdf_language_changed();
     void help_requested();
+    // A click on the red chip of a database that did not answer at the start.
+    void reconnect_requested();
     void multi_user_action(orvedo::ui::MultiUserAction action);
 
 private:
@@ -50,6 +52,7 @@ private:
     QLabel* document_state_;
     QPushButton* close_document_;
     QPushButton* database_chip_;
+    bool is_blocked_ = false; // the chip then offers to connect again
     QPushButton* user_chip_;
     QTabBar* language_;
     Popover* database_popover_;

@@ -159,6 +159,9 @@ void App::connect_parts()
     connect(header, &HeaderBar::pdf_language_changed, this,
         guarded("pdf_language", [this] { change_pdf_language(); }));
     connect(header, &HeaderBar::help_requested, this, guarded("help", [this] { show_help(); }));
+    connect(header, &HeaderBar::reconnect_requested, this, guarded("reconnect", [this, &mode] {
+        mode.show_startup_block(this, [this](const QString& folder) { open_file(folder); });
+    }));
     connect(
         header, &HeaderBar::multi_user_action, this, guarded("multi_user", [this](MultiUserAction action) {
             if (auto* actions = parts_->mode.actions())
@@ -249,6 +252,8 @@ bool App::ensure_shared_db_write_allowed(const std::string& action_label)
 
 bool App::ensure_shared_db_write_allowed(const QString& action_label, QWidget* parent)
 {
+    if (auto* actions = parts_->mode.actions())
+        actions->look_now();
     const auto refusal = refuse_write(*parts_->mode.backends().mode(), from_qt(action_label));
     if (refusal)
         notify_warning(to_qt(refusal->title), to_qt(refusal->text), parent ? parent : this);
@@ -471,7 +476,11 @@ void App::closeEvent(QCloseEvent* event)
     if (parts_->is_shutting_down)
         return event->accept();
     auto* actions = parts_->mode.actions();
-    const bool may_close = confirm_discard_if_needed("Orvedo beenden") && (!actions || actions->may_close())
+    if (actions && parts_->documents.has_unsaved_changes())
+        actions->look_now();
+    const bool may_close
+        = parts_->documents.confirm_end(refuse_write(*parts_->mode.backends().mode(), "Dokument speichern"))
+        && (!actions || actions->may_close())
         && (!actions || confirm_write_release(*parts_->mode.backends().mode(), *actions, this));
     event->setAccepted(may_close);
     if (may_close)

@@ -3,7 +3,8 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/text.h"
-#include "ui/widgets/dialogs/notifications.h"
+#include "ui/contracts/mode/team_access.h"
+#include "ui/widgets/dialogs/notify_choice.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
@@ -131,26 +132,43 @@ void ModeControl::on_runtime_assistant_completed()
 
 void ModeControl::show_startup_block(QWidget* window, const std::function<void(const QString&)>& open_folder)
 {
-    const auto mode = backends_.mode();
-    if (!is_startup_blocked(*mode))
-        return;
-    if (notify_confirm("Shared-Live nicht erreichbar", startup_block_text(*mode), window,
-            {.kind = NoticeKind::warning, .ok_text = "Wiederholen", .cancel_text = "Abbrechen"})) {
-        reload([this, window = QPointer(window), open_folder](const std::string&) {
-            const auto now = backends_.mode();
-            const bool blocked = is_startup_blocked(*now);
-            finish(
-                {"STARTUP_SHARED_CONNECT_ATTEMPT", blocked ? "failed" : "success",
-                    blocked ? "Shared-Live-Start bleibt blockiert: " + now->shared_db_startup_blocked_reason
-                            : "Shared-Live-Start wurde nach Verbindungsprüfung aktiviert.",
-                    blocked ? "startup_shared_connect_failed" : "startup_shared_connect_success"},
-                true);
-            if (blocked && window)
-                show_startup_block(window, open_folder);
-        });
-    } else if (notify_confirm("Logs-Ordner", "Soll der Logs-Ordner zur Diagnose geöffnet werden?", window)) {
-        open_folder(to_qt(get_logs_root()));
+    enum Choice { again, assistant, logs, cancel };
+    const QPointer alive(window);
+    auto* team = dynamic_cast<TeamAccess*>(actions_.get());
+    while (alive && is_startup_blocked(*backends_.mode())) {
+        switch (notify_choice("Shared-Live nicht erreichbar", startup_block_text(*backends_.mode()),
+            {"Wiederholen", "Assistent öffnen", "Logs öffnen", "Abbrechen"}, window)) {
+        case again:
+            return connect_again([this, alive, open_folder] {
+                if (alive)
+                    show_startup_block(alive, open_folder);
+            });
+        case assistant:
+            if (team)
+                team->open_assistant(window, AssistantStart::join_team);
+            return;
+        case logs:
+            open_folder(to_qt(get_logs_root()));
+            break;
+        default:
+            return;
+        }
     }
+}
+
+void ModeControl::connect_again(const std::function<void()>& still_blocked)
+{
+    reload([this, still_blocked](const std::string&) {
+        const auto now = backends_.mode();
+        const bool blocked = is_startup_blocked(*now);
+        finish({"STARTUP_SHARED_CONNECT_ATTEMPT", blocked ? "failed" : "success",
+                   blocked ? "Shared-Live-Start bleibt blockiert: " + now->shared_db_startup_blocked_reason
+                           : "Shared-Live-Start wurde nach Verbindungsprüfung aktiviert.",
+                   blocked ? "startup_shared_connect_failed" : "startup_shared_connect_success"},
+            !blocked);
+        if (blocked)
+            still_blocked();
+    });
 }
 
 QString startup_block_text(const RuntimeMode& mode)
@@ -158,7 +176,7 @@ QString startup_block_text(const RuntimeMode& mode)
     const auto path = trimmed(mode.shared_db_path);
     const auto& reason = mode.shared_db_startup_blocked_reason;
     return "Die konfigurierte Shared-Datenbank ist derzeit nicht erreichbar.\n"
-           "Shared Live wurde fail-closed blockiert, Schreibfunktionen bleiben gesperrt.\n\n"
+           "Solange sie fehlt, kann nichts gespeichert werden.\n\n"
            "Pfad: "
         + to_qt(path.empty() ? "-" : path) + "\nGrund: " + to_qt(reason.empty() ? "nicht erreichbar" : reason)
         + "\n\nBitte Netzwerkpfad/Verbindung prüfen.";

@@ -39,7 +39,7 @@ public:
     // When the shared database wants to know who works on it.
     void start_login();
     void on_runtime_assistant_completed() override;
-    // The shared database did not answer at the start: offers to try again and the logs.
+    // The shared database did not answer at the start: offers to try again, another database and the logs.
     void show_startup_block(QWidget* window, const std::function<void(const QString&)>& open_folder);
 
 signals:
@@ -53,6 +53,7 @@ private:
     // worked.
     void reload(std::function<void(const std::string& error)> then);
     void finish(const ModeEvent& event, bool with_login);
+    void connect_again(const std::function<void()>& still_blocked);
 
     RuntimeBackends backends_;
     RuntimeModeContext context_;

@@ -29,6 +29,7 @@ QPushButton* Popover::add_action(const char* name, const QString& text, std::fun
         hide();
         run();
     }));
+    button->setProperty("leading", true);
     rows_->addWidget(button);
     return button;
 }

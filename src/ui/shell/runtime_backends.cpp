@@ -18,10 +18,9 @@
 #include "sales/store/document_copies.h"
 #include "sales/store/sales_repository.h"
 #include "shared_db/writer_lock.h"
+#include "ui/shell/ask_share.h"
 
 #include <fmt/format.h>
-#include <future>
-#include <thread>
 
 namespace orvedo::ui {
 
@@ -29,22 +28,13 @@ namespace {
 
 const Logger LOG("runtime_binding");
 
-// A share that hangs keeps its callers for minutes. What still waits then waits on its own.
 constexpr std::chrono::seconds LONGEST_LOOK(5);
 
 template <class Ask>
-auto ask_share(Ask ask, decltype(ask()) without_answer)
+auto ask_share_or(decltype(std::declval<Ask>()()) without_answer, Ask ask)
 {
-    auto answer = std::make_shared<std::promise<decltype(ask())>>();
-    auto result = answer->get_future();
-    std::thread([answer, ask = std::move(ask)] {
-        try {
-            answer->set_value(ask());
-        } catch (...) {
-            answer->set_exception(std::current_exception());
-        }
-    }).detach();
-    return result.wait_for(LONGEST_LOOK) == std::future_status::ready ? result.get() : without_answer;
+    auto answer = ask_share(std::move(ask));
+    return answer.wait_for(LONGEST_LOOK) == std::future_status::ready ? answer.get() : without_answer;
 }
 
 // No look at the share: it has not answered a moment ago.
@@ -126,14 +116,13 @@ void RuntimeBackends::load_mode(const SharedDbSettings& settings)
     const SharedDbAccess access{
         .probe =
             [](const std::string& path) {
-                return ask_share([path] { return database::probe_shared_db(path, database::Access::read); },
-                    {false, "Die Team-Datenbank antwortet nicht."});
+                return ask_share_or({false, "Die Team-Datenbank antwortet nicht."},
+                    [path] { return database::probe_shared_db(path, database::Access::read); });
             },
         .read_lock_info =
             [](const std::string& path) {
-                return ask_share(
-                    [path] { return shared_db::SharedDbLockManager(to_path(path)).read_lock_info(); },
-                    Json::object());
+                return ask_share_or(Json::object(),
+                    [path] { return shared_db::SharedDbLockManager(to_path(path)).read_lock_info(); });
             },
     };
     auto loaded = load_runtime_mode(settings, access);
@@ -145,6 +134,7 @@ void RuntimeBackends::load_mode(const SharedDbSettings& settings)
 
 void RuntimeBackends::reconnect()
 {
+    const std::lock_guard one_at_a_time(binding_mutex_);
     const auto mode = this->mode();
     if (is_startup_blocked(*mode)) {
         const auto empty = open_fail_closed(*mode, mode->shared_db_startup_blocked_reason);

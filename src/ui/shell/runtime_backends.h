@@ -36,6 +36,7 @@ private:
     RuntimeDatabase open_fail_closed(const RuntimeMode& mode, const std::string& reason);
     void open_stores(const RuntimeDatabase& database);
 
+    std::mutex binding_mutex_; // one binding after another
     mutable std::mutex mutex_;
     std::shared_ptr<const RuntimeMode> mode_;
     RuntimeDatabase database_;

@@ -12,6 +12,8 @@ namespace orvedo::ui {
 
 namespace {
 
+constexpr const char* ONLY_READING = "Sie können lesen. Ihre Rolle erlaubt keine Änderungen.";
+
 struct Holder {
     std::string name; // "anna an BUERO-2"
     std::string since; // "10:15", with the day when that is not today; empty when not known
@@ -30,57 +32,117 @@ Holder holder_of(const Json& lock)
     return holder;
 }
 
-std::string waiting_changes(const Json& summary)
+std::string waiting_changes(const Json& summary, const char* whose = "")
 {
     const int count = as_int(get(summary, "dirty_count"));
-    return count == 1 ? "1 Änderung wartet" : fmt::format("{} Änderungen warten", count);
+    return count == 1 ? fmt::format("1 Änderung{} wartet", whose)
+                      : fmt::format("{} Änderungen{} warten", count, whose);
+}
+
+std::string own_checkout_sentence(const Json& summary, bool answers)
+{
+    const bool is_clean = as_int(get(summary, "dirty_count")) == 0 && !flag_at(summary, "dirty_state");
+    if (!answers)
+        return "Die Team-Datenbank ist nicht erreichbar. Sie arbeiten auf Ihrer Arbeitskopie weiter"
+            + (is_clean ? "." : "; " + waiting_changes(summary) + ".");
+    return is_clean ? "Sie arbeiten auf Ihrer Arbeitskopie. Mit „Schreibrecht freigeben“ kann ein Kollege "
+                      "weiterarbeiten."
+                    : "Sie arbeiten auf Ihrer Arbeitskopie; " + waiting_changes(summary)
+            + " auf „Änderungen zurückschreiben“.";
+}
+
+std::string foreign_checkout_sentence(const Json& summary, bool is_admin)
+{
+    auto text = holder_of(get(summary, "lock")).name;
+    if (flag_at(summary, "lock_stale"))
+        return text + " hat den Checkout, meldet sich aber nicht mehr. "
+            + (is_admin ? "Mit „Übernehmen (Admin)“ können Sie ihn übernehmen."
+                        : "Ein Administrator kann ihn übernehmen.");
+    text += " hat den Checkout. ";
+    return flag_at(summary, "dirty_state") ? text + waiting_changes(summary, " von Ihnen") + " auf diesem PC."
+                                           : text + "Sie können lesen.";
 }
 
 std::string checkout_sentence(const RuntimeMode& mode)
 {
     const Json& summary = mode.team_checkout_summary;
-    const bool owned = flag_at(summary, "lock_owned");
+    const auto phase = text_at(summary, "checkout_phase", "context_pending");
+    if (phase == "context_pending")
+        return "Der Checkout wird gerade vorbereitet. Bitte warten Sie einen Moment.";
+    if (phase == "recovery_required" || phase == "commit_partial_pending")
+        return "Ihre Änderungen sind noch auf diesem PC und nicht in der Team-Datenbank. Mit „Recovery "
+               "öffnen“ "
+               "geht es weiter.";
+    if (flag_at(summary, "lock_owned"))
+        return own_checkout_sentence(summary, mode.shared_db_answers);
     if (!mode.shared_db_answers)
-        return owned ? "Die Team-Datenbank ist nicht erreichbar. Sie arbeiten auf Ihrer Arbeitskopie weiter; "
-                + waiting_changes(summary) + "."
-                     : "Die Team-Datenbank ist nicht erreichbar. Bitte prüfen Sie die Verbindung.";
-    if (owned)
-        return "Sie arbeiten auf Ihrer Arbeitskopie; " + waiting_changes(summary)
-            + " auf „Änderungen zurückschreiben“.";
-    const Json& lock = get(summary, "lock");
-    if (!lock.is_object() || lock.empty())
-        return "Niemand hat den Checkout. Mit „Schreibrecht anfordern“ holen Sie sich eine Arbeitskopie.";
-    const auto text = holder_of(lock).name + " hat den Checkout. ";
-    return flag_at(summary, "dirty_state") ? text + waiting_changes(summary) + " auf diesem PC."
-                                           : text + "Sie können lesen.";
+        return "Die Team-Datenbank ist nicht erreichbar. Bitte prüfen Sie die Verbindung.";
+    if (may_resume_checkout(mode))
+        return "Ihr Checkout ist noch da. Mit „Schreibrecht anfordern“ arbeiten Sie weiter.";
+    if (flag_at(summary, "lock_exists"))
+        return foreign_checkout_sentence(summary, shared_db::meets_role(mode.auth.role, "admin"));
+    return shared_db::meets_role(mode.auth.role, "editor")
+        ? "Niemand hat den Checkout. Mit „Schreibrecht anfordern“ holen Sie sich eine Arbeitskopie."
+        : ONLY_READING;
 }
 
+std::string reader_sentence(const RuntimeMode& mode)
+{
+    if (!get(mode.shared_db_lock_info, "actor").is_object())
+        return shared_db::meets_role(mode.auth.role, "editor")
+            ? "Niemand schreibt gerade. Mit „Schreibrecht anfordern“ können Sie speichern."
+            : ONLY_READING;
+    const auto [name, since] = holder_of(mode.shared_db_lock_info);
+    switch (mode.shared_db_lock_holder) {
+    case LockHolder::interrupted:
+        return "Ihr Programm wurde beim Schreiben unterbrochen. Mit „Schreibrecht anfordern“ arbeiten Sie "
+               "weiter.";
+    case LockHolder::silent:
+        return name + " hat das Schreibrecht, meldet sich aber nicht mehr. "
+            + (shared_db::meets_role(mode.auth.role, "admin")
+                    ? "Mit „Forcieren (Admin)“ können Sie es übernehmen."
+                    : "Ein Administrator kann es übernehmen.");
+    case LockHolder::present:
+        break;
+    }
+    return name + (since.empty() ? " schreibt" : " schreibt seit " + since + " Uhr") + ". Sie können lesen.";
+}
+
+}
+
+bool may_resume_checkout(const RuntimeMode& mode)
+{
+    const Json& summary = mode.team_checkout_summary;
+    return flag_at(mode.team_checkout_capabilities, "can_resume") && flag_at(summary, "lock_exists")
+        && !flag_at(summary, "lock_owned");
 }
 
 std::string team_sentence(const RuntimeMode& mode)
 {
     if (is_startup_blocked(mode))
         return "Die Team-Datenbank war beim Start nicht erreichbar. Bitte prüfen Sie die Verbindung und "
-               "versuchen Sie "
-               "es erneut.";
+               "versuchen Sie es erneut.";
+    const bool checkout = current_operating_mode(mode) == TEAM_CHECKOUT_MODE;
     if (!mode.shared_db_enabled)
-        return {};
+        return checkout ? "Für den Checkout fehlt die Team-Datenbank. Bitte wählen Sie sie in den "
+                          "Einstellungen aus."
+                        : "";
     if (!mode.auth.logged_in())
         return "Sie sind nicht angemeldet. Bitte melden Sie sich an, um zu arbeiten.";
-    if (current_operating_mode(mode) == TEAM_CHECKOUT_MODE)
+    if (checkout)
         return checkout_sentence(mode);
     if (!mode.shared_db_answers)
         return "Die Team-Datenbank ist nicht erreichbar. Ihre Eingaben bleiben hier; speichern geht, sobald "
-               "die "
-               "Verbindung wieder steht.";
-    if (!mode.shared_db_read_only)
-        return "Sie schreiben. Mit „Schreibrecht freigeben“ kann ein Kollege weiterarbeiten.";
-    const bool may_write = shared_db::meets_role(mode.auth.role, "editor");
-    if (!get(mode.shared_db_lock_info, "actor").is_object())
-        return may_write ? "Niemand schreibt gerade. Mit „Schreibrecht anfordern“ können Sie speichern."
-                         : "Sie können lesen. Ihre Rolle erlaubt keine Änderungen.";
-    const auto [name, since] = holder_of(mode.shared_db_lock_info);
-    return name + (since.empty() ? " schreibt" : " schreibt seit " + since + " Uhr") + ". Sie können lesen.";
+               "die Verbindung wieder steht.";
+    return mode.shared_db_read_only ? reader_sentence(mode)
+                                    : "Sie schreiben. Mit „Schreibrecht freigeben“ kann ein Kollege "
+                                      "weiterarbeiten.";
+}
+
+std::string write_lost_sentence(const RuntimeMode& mode)
+{
+    return holder_of(mode.shared_db_lock_info).name
+        + " hat das Schreibrecht übernommen. Ihre Eingaben sind noch da.";
 }
 
 }

@@ -2,7 +2,6 @@
 
 #include "database/repository_provider.h"
 #include "database/upkeep/admin.h"
-#include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "shared_db/roles.h"
 #include "ui/shell/team_sentence.h"
@@ -11,24 +10,11 @@ namespace orvedo::ui {
 
 namespace {
 
+constexpr const char* UNREACHABLE = "Team-Datenbank nicht erreichbar";
+
 std::string paragraphs(std::initializer_list<std::string> parts)
 {
     return join(std::vector<std::string>(parts), "\n\n");
-}
-
-WriteRefusal checkout_refusal(const Json& summary, const std::string& label)
-{
-    std::string reason = "Checkout ist nicht schreibbereit.";
-    for (const char* key : {"blocking_reason", "state_reason", "error_hint", "context_error"})
-        if (const auto text = trimmed_at(summary, key); !text.empty()) {
-            reason = text;
-            break;
-        }
-    const auto status = trimmed_at(summary, "status_label");
-    return {"Team Checkout",
-        paragraphs({label + " ist im Team-Checkout-Modus blockiert.",
-            (status.empty() ? "Team Checkout" : status) + ": " + reason,
-            "Bitte zuerst Checkout-Schreibrecht anfordern oder den Recovery-Pfad verwenden."})};
 }
 
 }
@@ -40,13 +26,13 @@ std::optional<WriteRefusal> refuse_write(const RuntimeMode& state, const std::st
             paragraphs({label + " ist blockiert, weil eine Sicherung auf ihre Wiederherstellung wartet.",
                 "Sie ersetzt beim nächsten Start die Datenbank. Bitte starten Sie das Programm neu."})};
     const bool checkout = current_operating_mode(state) == TEAM_CHECKOUT_MODE;
-    if (checkout && !database::is_checkout_write_ready(state.team_checkout_summary))
-        return checkout_refusal(state.team_checkout_summary, label);
     const auto refused = [&](const char* title) {
         return WriteRefusal{title, paragraphs({label + " ist gerade nicht möglich.", team_sentence(state)})};
     };
+    if (checkout && !database::is_checkout_write_ready(state.team_checkout_summary))
+        return refused("Team Checkout");
     if (is_startup_blocked(state))
-        return refused("Team-Datenbank nicht erreichbar");
+        return refused(UNREACHABLE);
     if (!state.shared_db_enabled)
         return {};
     if (!state.auth.logged_in())
@@ -55,6 +41,8 @@ std::optional<WriteRefusal> refuse_write(const RuntimeMode& state, const std::st
         return WriteRefusal{"Nur Lesen",
             paragraphs({label + " ist nicht möglich: Ihre Rolle erlaubt keine Änderungen.",
                 "Bitte wenden Sie sich an Ihren Administrator."})};
+    if (!checkout && !state.shared_db_answers)
+        return refused(UNREACHABLE);
     if (!state.repository_problem.empty())
         return WriteRefusal{"Nur Lesen",
             paragraphs({label + " ist nicht möglich, weil die gemeinsame Datenbank nicht beschreibbar ist.",

@@ -72,6 +72,19 @@ TEST_F(AutosaveTest, AChangedDocumentKeepsItsStoredVersion)
     EXPECT_TRUE(editor_.has_unsaved_changes());
 }
 
+TEST_F(AutosaveTest, KeepsWhatWasTypedWhileTheDatabaseIsGone)
+{
+    editor_.new_document("INVOICE");
+    editor_.change_form([](sales::EditorForm& form) { form.doc_number = "RE-17"; });
+    std::filesystem::rename(get_db_path(), data_.scratch() / "elsewhere.db");
+    ASSERT_FALSE(editor_.build_document().ok());
+    {
+        Autosave autosave(editor_);
+        autosave.leave_behind();
+    }
+    EXPECT_THAT(orvedo::test::read_text(file()), HasSubstr("RE-17"));
+}
+
 TEST_F(AutosaveTest, WhatCannotBeReadIsKeptAside)
 {
     orvedo::test::write_text(file(), "{\"doc\": ");

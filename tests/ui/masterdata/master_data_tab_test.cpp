@@ -235,6 +235,26 @@ TEST_F(MasterData, KeepsWhatAColleagueHasChangedMeanwhile)
     EXPECT_EQ(saved->phone, "2");
 }
 
+TEST_F(MasterData, KeepsWhatAColleagueHasChangedOfTheCompany)
+{
+    parties::Companies companies(*app_.store);
+    parties::Company company{.name = "Nordhell", .city = "Ulm", .contact_email = "a@b.de", .phone = "1"};
+    companies.upsert_company(company);
+    tab_->select_company("Nordhell");
+    company.phone = "2";
+    company.small_business = true;
+    companies.upsert_company(company);
+
+    type("f_city", "Bonn");
+    press("save_company", {{"message_ok"}});
+    const auto saved = companies.get_company_profile("Nordhell");
+    EXPECT_EQ(saved->city, "Bonn");
+    EXPECT_EQ(saved->phone, "2");
+    EXPECT_EQ(saved->contact_email, "a@b.de");
+    EXPECT_TRUE(saved->small_business);
+    EXPECT_EQ(forms().company.phone, "2"); // the next invoice shows it too
+}
+
 TEST_F(MasterData, ReplacesAPresetOfTheSameName)
 {
     write_customers({{{"name", "Maier"}, {"city", "Ulm"}}, {{"name", "Müller"}}});

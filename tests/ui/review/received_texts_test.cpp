@@ -56,6 +56,12 @@ TEST(ReceivedTexts, WhatComesBackIsNamedSo)
     EXPECT_EQ(value(invoice_sums(received), "Erstattungsbetrag:"), "119.00");
 }
 
+TEST(ReceivedTexts, ValuesStandBesideTheirCaptions)
+{
+    EXPECT_EQ(with_values_beside_captions("Käufer\n\nName:\n\nFarbmühle\n\nOrt:\n\nPLZ:\n\n12345"),
+        "Käufer\nName: Farbmühle\nOrt:\nPLZ: 12345");
+}
+
 TEST(ReceivedTexts, MissingToolsAreNoVerdict)
 {
     auto received = document("");

@@ -46,3 +46,16 @@ TEST_F(TeamCardTest, SwitchesOnlyToAPreparedDatabase)
     EXPECT_TRUE(stored.enabled);
     EXPECT_EQ(stored.db_path, path.string());
 }
+
+TEST_F(TeamCardTest, KeepsWhatIsTypedUntilAnAssistantHasDecidedOtherwise)
+{
+    TeamCard card(app_);
+    card.load();
+    auto* path = child<QLineEdit>(card, "path");
+    path->setText("/share/new.db");
+    card.load(); // another database was bound
+    EXPECT_EQ(path->text(), "/share/new.db");
+    SettingsStore(get_config_path()).set_shared_db_settings(true, "/share/joined.db", 5, SHARED_TEAM);
+    card.load();
+    EXPECT_EQ(path->text(), "/share/joined.db");
+}

@@ -3,6 +3,7 @@
 #include "database/schema_gate.h"
 #include "database/store.h"
 #include "ui/contracts/mode/shared_services.h"
+#include "ui/contracts/draft_keeper.h"
 #include "ui/shell/keys.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/mode_control.h"
@@ -21,7 +22,7 @@ using orvedo::ui::test::child;
 
 namespace {
 
-class FakeEditor final : public QWidget, public DocumentEditorAccess {
+class FakeEditor final : public QWidget, public DocumentEditorAccess, public DraftKeeper {
 public:
     using QWidget::QWidget;
 
@@ -37,11 +38,13 @@ public:
     void close_document() override { type.clear(); }
     void add_position() override { }
     void reload_default_texts() override { ++text_loads; }
+    bool keep_for_next_start() override { return is_kept = true; }
     QString last_save_dir() const override { return {}; }
 
     QString type;
     QString number;
     bool unsaved = false;
+    bool is_kept = false;
     int pdfs = 0;
     int text_loads = 0;
 };
@@ -240,6 +243,47 @@ TEST_F(MainWindow, AppliesSharedSettingsWithoutRestart)
 
     answer("message_ok");
     EXPECT_FALSE(window_->ensure_shared_db_write_allowed("Speichern", nullptr));
+}
+
+TEST_F(MainWindow, ConnectsAgainAfterABlockedStart)
+{
+    const auto shared_db = data_.scratch() / "team.db";
+    SettingsStore(data_.root() / "config/settings.json")
+        .set_shared_db_settings(true, shared_db.string(), 5, SHARED_TEAM);
+    QStringList choices;
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [&] {
+        auto* dialog = QApplication::activeModalWidget();
+        if (!dialog || !choices.isEmpty())
+            return;
+        for (const auto* button : dialog->findChildren<QPushButton*>())
+            choices << button->text();
+        database::create_shared_database(shared_db);
+        child<QPushButton>(*dialog, "message_ok")->click();
+    });
+    user.start(20);
+    open();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return window_->multi_user_state()->shared_db_enabled; }));
+    EXPECT_EQ(choices, QStringList({"Wiederholen", "Assistent öffnen", "Logs öffnen", "Abbrechen"}));
+}
+
+TEST_F(MainWindow, KeepsForTheNextStartWhatCannotBeStoredNow)
+{
+    open();
+    editor().type = "INVOICE";
+    editor().unsaved = true;
+    window_->mode_control().backends().change([](RuntimeMode& mode) {
+        mode.operating_mode = SHARED_TEAM;
+        mode.shared_db_enabled = true;
+        mode.auth.user_id = "7";
+        mode.auth.role = "editor";
+        mode.shared_db_answers = false;
+    });
+    answer("message_cancel");
+    EXPECT_FALSE(window_->close());
+    answer("message_ok");
+    EXPECT_TRUE(window_->close());
+    EXPECT_TRUE(editor().is_kept);
 }
 
 TEST_F(MainWindow, ReadsASharedDatabaseThroughItsCache)

@@ -181,8 +181,9 @@ TEST(WriteGuard, RefusesWithItsReason)
     auto checkout = log_in(load(TEAM_CHECKOUT_MODE), "editor");
     checkout.team_checkout_summary = ready_checkout();
     auto blocked_checkout = checkout;
-    blocked_checkout.team_checkout_summary["write_blocked"] = true;
-    blocked_checkout.team_checkout_summary["error_hint"] = "Lock verloren.";
+    blocked_checkout.team_checkout_summary["checkout_phase"] = "recovery_required";
+    auto gone = writer;
+    gone.shared_db_answers = false;
 
     struct {
         RuntimeMode state;
@@ -200,8 +201,9 @@ TEST(WriteGuard, RefusesWithItsReason)
         {switched_off, "Nur Lesen", "database is locked"},
         {load(SHARED_TEAM, PATH, unreachable()), "Team-Datenbank nicht erreichbar",
             "war beim Start nicht erreichbar"},
-        {blocked_checkout, "Team Checkout", "Team Checkout: Lock verloren."},
-        {load(TEAM_CHECKOUT_MODE), "Team Checkout", "Checkout ist nicht schreibbereit."},
+        {gone, "Team-Datenbank nicht erreichbar", "Ihre Eingaben bleiben hier"},
+        {blocked_checkout, "Team Checkout", "Mit „Recovery öffnen“ geht es weiter."},
+        {load(TEAM_CHECKOUT_MODE), "Team Checkout", "Sie sind nicht angemeldet."},
     };
     for (const auto& each : cases) {
         const auto refusal = refuse_write(each.state, "Dokument speichern");
@@ -230,6 +232,16 @@ TEST(TeamSentence, SaysWhatIsGoingOnAndWhatToDo)
     checkout.team_checkout_summary["dirty_count"] = 3;
     auto travelling = checkout;
     travelling.shared_db_answers = false;
+    auto silent = reader;
+    silent.shared_db_lock_holder = LockHolder::silent;
+    auto interrupted = reader;
+    interrupted.shared_db_lock_holder = LockHolder::interrupted;
+    const auto checkout_with = [&](const Json& summary) {
+        auto state = checkout;
+        state.team_checkout_summary = summary;
+        return state;
+    };
+    const Json lock{{"actor", {{"os_user", "anna"}, {"host", "PC-2"}}}};
 
     const std::pair<RuntimeMode, const char*> cases[] = {
         {RuntimeMode(), ""},
@@ -242,6 +254,20 @@ TEST(TeamSentence, SaysWhatIsGoingOnAndWhatToDo)
         {checkout, "Sie arbeiten auf Ihrer Arbeitskopie; 3 Änderungen warten"},
         {travelling,
             "Die Team-Datenbank ist nicht erreichbar. Sie arbeiten auf Ihrer Arbeitskopie weiter; 3 "},
+        {silent, "anna an PC-2 hat das Schreibrecht, meldet sich aber nicht mehr. Ein Administrator"},
+        {interrupted, "Ihr Programm wurde beim Schreiben unterbrochen. Mit „Schreibrecht anfordern“"},
+        {load(TEAM_CHECKOUT_MODE, ""), "Für den Checkout fehlt die Team-Datenbank."},
+        {checkout_with({}), "Der Checkout wird gerade vorbereitet."},
+        {checkout_with({{"checkout_phase", "ready_for_checkout"}, {"lock", {{"exists", false}}}}),
+            "Niemand hat den Checkout. Mit „Schreibrecht anfordern“"},
+        {checkout_with({{"checkout_phase", "locked_by_other"}, {"lock_exists", true}, {"lock", lock},
+             {"dirty_state", true}, {"dirty_count", 1}}),
+            "anna an PC-2 hat den Checkout. 1 Änderung von Ihnen wartet auf diesem PC."},
+        {checkout_with({{"checkout_phase", "stale_lock_detected"}, {"lock_exists", true}, {"lock", lock},
+             {"lock_stale", true}}),
+            "anna an PC-2 hat den Checkout, meldet sich aber nicht mehr. Ein Administrator"},
+        {checkout_with({{"checkout_phase", "recovery_required"}, {"lock_owned", true}}),
+            "Ihre Änderungen sind noch auf diesem PC und nicht in der Team-Datenbank."},
     };
     for (const auto& [mode, sentence] : cases) {
         const auto text = team_sentence(mode);

@@ -12,6 +12,8 @@ namespace orvedo::ui {
 
 namespace {
 
+constexpr const char* UNREACHABLE_LABEL = "Shared-Live (nicht erreichbar)";
+
 struct PhaseState {
     std::string_view phase;
     const char* mode_context_state;
@@ -112,13 +114,16 @@ void describe_shared_live(RuntimeModeContext& context, const RuntimeMode& state)
     };
     context.status_label = "Shared-Live";
     if (is_startup_blocked(state)) {
-        context.status_label = "Shared-Live (nicht erreichbar)";
+        context.status_label = UNREACHABLE_LABEL;
         set("error", "path_unreachable",
             state.shared_db_startup_blocked_reason.empty()
                 ? "Shared-Live konnte beim Start nicht verbunden werden."
                 : state.shared_db_startup_blocked_reason);
     } else if (!state.auth.logged_in()) {
         set("pending", "auth_required", "Anmeldung für Shared-Live erforderlich.");
+    } else if (!state.shared_db_answers) {
+        context.status_label = UNREACHABLE_LABEL;
+        set("error", "path_unreachable", SHARED_DB_UNREACHABLE);
     } else if (state.shared_db_read_only) {
         set("blocked", "read_only", format_reader_text(state.shared_db_lock_info));
     } else {

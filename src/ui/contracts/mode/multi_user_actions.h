@@ -32,6 +32,10 @@ public:
     virtual bool is_enabled(MultiUserAction action) const = 0;
     virtual void run(MultiUserAction action) = 0;
 
+    // Before something is stored: the share may have gone since the last look, or a colleague taken the right
+    // to write.
+    virtual void look_now() { }
+
     // Called soon after the window has appeared, and after the settings have changed the database.
     virtual void start_login() = 0;
     virtual WriteRelease release_write_access() = 0;

@@ -96,6 +96,11 @@ std::string mode_variant(std::string_view mode)
     return mode == TEAM_SERVICE_MODE ? "team_service" : "";
 }
 
+std::string last_path_setting(std::string_view mode)
+{
+    return "shared_db.last_path_by_mode." + text_or(mode_variant(mode), "shared_live");
+}
+
 RuntimeMode load_runtime_mode(const SharedDbSettings& settings, const SharedDbAccess& access)
 {
     RuntimeMode state;

@@ -13,11 +13,18 @@ namespace orvedo::ui {
 inline constexpr const char* SHARED_DB_UNREACHABLE
     = "Die konfigurierte Shared-Datenbank ist derzeit nicht erreichbar.";
 
+enum class LockHolder {
+    present,
+    silent, // has given no sign for the stale time
+    interrupted, // this user's own program, which was killed
+};
+
 // The multi-user state of the window: what is published to all, and what only the window shows.
 struct RuntimeMode : database::MultiUserState {
     std::string shared_db_status_text = "Lokale DB";
     std::string shared_db_startup_blocked_reason;
     Json shared_db_lock_info = Json::object();
+    LockHolder shared_db_lock_holder = LockHolder::present;
     int shared_db_stale_minutes = 5;
     bool shared_db_answers = true; // the share was there at the last look
     SharedDbSettings settings; // what was asked for, which need not be what is in force
@@ -34,6 +41,8 @@ struct SharedDbAccess {
 bool is_shared_live(std::string_view mode);
 // "shared_live", "team_checkout", "team_service" or empty.
 std::string mode_variant(std::string_view mode);
+// The setting that remembers the database last chosen for that mode.
+std::string last_path_setting(std::string_view mode);
 
 // Derives the state from the settings. A shared database that does not answer ends in the start block, which
 // refuses every write; whatever fails on the way never ends on a writable database of unknown origin.

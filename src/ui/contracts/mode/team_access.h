@@ -12,6 +12,9 @@ struct TeamStatus {
     QString login; // who is logged in
 };
 
+// What the assistant proposes first.
+enum class AssistantStart { local, join_team };
+
 // What tabs ask of the work with several workstations, beside `ModeAccess`. Each window tells its own
 // failures.
 class TeamAccess {
@@ -19,10 +22,12 @@ public:
     virtual ~TeamAccess() = default;
 
     virtual TeamStatus status() const = 0;
+    // Why this workstation must keep its mode for now; empty when it may change.
+    virtual QString refuse_mode_change() const = 0;
     // Moves the books to the office share, or joins the team that works there.
-    virtual void open_assistant(QWidget* parent) = 0;
-    // Makes an existing database fit for several users.
-    virtual void open_preparation(QWidget* parent) = 0;
+    virtual void open_assistant(QWidget* parent, AssistantStart start = AssistantStart::local) = 0;
+    // Makes a database fit for several users, without using it yet. Answers which one; empty when none.
+    virtual QString open_preparation(QWidget* parent, const QString& path) = 0;
     virtual void open_user_administration(QWidget* parent) = 0;
 };
 

@@ -1,5 +1,6 @@
 #include "ui/widgets/dialogs/notifications.h"
 
+#include "ui/widgets/dialogs/notify_choice.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/theme_color.h"
@@ -101,7 +102,8 @@ QWidget* scrolled_when_long(QLabel* text)
     const int height
         = text->hasHeightForWidth() ? text->heightForWidth(TEXT_WIDTH) : text->sizeHint().height();
     const auto* screen = QApplication::primaryScreen();
-    const int most = std::min(MOST_TEXT_HEIGHT, screen ? screen->availableSize().height() - 200 : MOST_TEXT_HEIGHT);
+    const int most
+        = std::min(MOST_TEXT_HEIGHT, screen ? screen->availableSize().height() - 200 : MOST_TEXT_HEIGHT);
     if (height <= most)
         return text;
     auto* area = named(new QScrollArea, "message_scroll");
@@ -248,7 +250,13 @@ bool notify_confirm(const QString& title, const QString& msg, QWidget* parent, c
 Answer notify_question(const QString& title, const QString& msg, QWidget* parent, const QuestionTexts& texts)
 {
     const QStringList buttons{texts.yes, texts.no, texts.cancel};
-    return static_cast<Answer>(show_message({NoticeKind::warning, title, msg, buttons, int(texts.enter)}, parent));
+    return static_cast<Answer>(
+        show_message({NoticeKind::warning, title, msg, buttons, int(texts.enter)}, parent));
+}
+
+int notify_choice(const QString& title, const QString& msg, const QStringList& choices, QWidget* parent)
+{
+    return show_message({NoticeKind::warning, title, msg, choices}, parent);
 }
 
 Answer ask_to_save(const QString& title, const QString& msg, QWidget* parent)

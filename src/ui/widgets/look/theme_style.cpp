@@ -52,6 +52,9 @@ QFrame[role="card_head"] { background: @content_bg; border: none; border-bottom:
 QFrame[role="setup_head"] { background: @info_bg; border: none; }
 QFrame[role="bar"] { background: @toolbar_bg; border: none; border-radius: @radius; }
 QFrame[role="inset"] { background: @summary_bg; border: 1px solid @border; border-radius: 8px; }
+QFrame[role="choice"] { background: @card; border: 1px solid @border; border-radius: 8px; }
+QFrame[role="choice"][chosen="true"] { background: @hover_row; border-color: @button; }
+QFrame[role="choice"] QRadioButton { font-weight: 600; }
 QFrame[role="notice"] { background: @warning_bg; border: 1px solid @warning; border-radius: 8px; }
 QFrame[role="notice"] > QLabel { color: @warning_text; font-weight: 600; }
 QLabel[role="icon_tile"] { background: @info_tile; border-radius: 8px; }
