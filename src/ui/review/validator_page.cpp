@@ -35,7 +35,6 @@ namespace {
 constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr int WIDE = 1280; // with less room the cards stand below the files
 constexpr int LEAST_RESULTS_HEIGHT = 320;
-constexpr const char* START = "▶ Validieren";
 
 // From its beginning.
 void show_path(QLineEdit* field, const QString& path)
@@ -62,7 +61,7 @@ ValidatorFrame::ValidatorFrame(AppContext& app, const Setup& setup, QWidget* par
     title_row->addStretch();
     title_row->addLayout(actions_);
     actions_->setSpacing(GAP);
-    start_ = make_button("validate", START, Tone::accent, Emphasis::filled, Place::bar);
+    start_ = make_button("validate", setup.start, Tone::accent, Emphasis::filled, Place::bar);
     connect(start_, &QPushButton::clicked, this, guarded("validator.start", [this] { start(); }));
     actions_->addWidget(start_);
 
@@ -110,12 +109,12 @@ QWidget* ValidatorFrame::build_files()
     grid->setVerticalSpacing(GAP_ROW);
     grid->setColumnStretch(1, 1);
     grid->addWidget(make_label("📁 Dateien", TextRole::card_title), 0, 0, 1, 4);
-    xml_ = add_file_row(grid, "xml_file", "XML:", [this] {
-        choose_file("XML zur Validierung auswählen", "XML-Dateien (*.xml);;Alle Dateien (*)");
-    });
+    xml_ = add_file_row(grid, "xml_file",
+        "XML:", [this] { choose_file(setup_.choose_xml, "XML-Dateien (*.xml);;Alle Dateien (*)"); });
     if (setup_.takes_pdf)
         pdf_ = add_file_row(grid, "pdf_file", "PDF:", [this] {
-            choose_file("Hybrid-PDF zur Validierung auswählen", "PDF-Dateien (*.pdf);;Alle Dateien (*)");
+            choose_file(
+                "Hybrid-PDF zur ZUGFeRD-Validierung auswählen", "PDF-Dateien (*.pdf);;Alle Dateien (*)");
         });
     folder_ = add_file_row(grid, "report_folder", "Report:", [this] { choose_folder(); });
     auto* open = make_button("open_report_folder", "Öffnen");
@@ -206,7 +205,7 @@ void ValidatorFrame::choose_file(const QString& title, const QString& filter)
 
 void ValidatorFrame::choose_folder()
 {
-    const auto chosen = QFileDialog::getExistingDirectory(this, "Report-Ordner", folder_->text());
+    const auto chosen = QFileDialog::getExistingDirectory(this, setup_.choose_folder, folder_->text());
     if (!chosen.isEmpty())
         show_path(folder_, chosen);
 }
@@ -222,7 +221,11 @@ void ValidatorFrame::set_report_folder()
 void ValidatorFrame::open_file(const std::filesystem::path& file, bool start_now)
 {
     if (!is_file(file))
-        return notify_warning(setup_.title, "Die Datei wurde nicht gefunden:\n" + to_qt(file), this);
+        return notify_warning(setup_.title,
+            to_lower(from_path(file.extension())) == ".pdf"
+                ? "Die ausgewählte PDF-Datei wurde nicht gefunden."
+                : "Die übergebene XML-Datei wurde nicht gefunden.",
+            this);
     forget();
     file_ = file;
     show_state(ready_state());
@@ -237,7 +240,7 @@ void ValidatorFrame::start()
     if (is_running_)
         return;
     if (file_.empty())
-        return notify_warning(setup_.title, "Bitte Datei auswählen.", this);
+        return notify_warning(setup_.takes_pdf ? setup_.title : "Hinweis", setup_.no_file, this);
     const auto folder = path_from_qt(folder_->text());
     std::error_code error;
     std::filesystem::create_directories(folder, error);
@@ -249,7 +252,9 @@ void ValidatorFrame::start()
     result_.reset();
     clear_result();
     refresh();
-    show_state(running_state(from_path(file_.filename()), from_path(folder.filename())));
+    const auto name = from_path(file_.filename());
+    show_state(setup_.rules == Rules::kosit ? kosit_running_state(name)
+                                            : running_state(name, from_path(folder.filename())));
     cancelled_ = std::make_shared<std::atomic<bool>>(false);
     checks_.ask(
         [file = file_, folder, rules = setup_.rules, cancelled = cancelled_] {
@@ -265,6 +270,7 @@ void ValidatorFrame::finish(FileCheck check)
     if (result_->has_verdict())
         history_->add((setup_.takes_pdf ? is_pdf() ? "[PDF] " : "[XML] " : "") + to_qt(file_.filename()),
             state_->state().tone, time_);
+    tell_end();
 }
 
 void ValidatorFrame::show_check(const std::filesystem::path& file, const FileCheck& check)
@@ -289,7 +295,9 @@ void ValidatorFrame::take(FileCheck check)
     is_running_ = false;
     time_ = QTime::currentTime().toString("HH:mm:ss");
     result_ = std::move(check);
-    show_state(result_state(*result_, from_path(file_.filename())));
+    const auto name = from_path(file_.filename());
+    show_state(setup_.rules == Rules::kosit ? kosit_result_state(*result_, name, from_qt(time_))
+                                            : result_state(*result_, name));
     refresh();
     show_result();
 }
@@ -312,7 +320,7 @@ void ValidatorFrame::refresh()
     if (pdf_)
         show_path(pdf_, is_pdf() ? to_qt(file_) : QString());
     start_->setEnabled(!is_running_);
-    start_->setText(is_running_ ? "⏳ Validierung läuft..." : START);
+    start_->setText(is_running_ ? setup_.running : setup_.start);
 }
 
 CheckedPaths ValidatorFrame::paths() const
