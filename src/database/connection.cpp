@@ -1,5 +1,6 @@
 #include "database/connection.h"
 
+#include "database/failure_text.h"
 #include "foundation/hash.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -219,7 +220,7 @@ ProbeResult probe_shared_db(std::string_view path, Access access)
         query_value(db, "SELECT count(*) FROM sqlite_master");
         return {true, fmt::format("Verbindung erfolgreich: {}", path)};
     } catch (const std::exception& error) {
-        return {false, fmt::format("Verbindung fehlgeschlagen: {}", error.what())};
+        return {false, "Verbindung fehlgeschlagen: " + describe_failure(error)};
     }
 }
 

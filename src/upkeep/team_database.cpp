@@ -34,6 +34,8 @@ void refuse_busy(const fs::path& path)
 // Whoever works on a copy of it would find no way home.
 void refuse_used(const fs::path& path)
 {
+    if (is_same_file(get_db_path(), path))
+        throw TeamDatabaseError("Das ist die lokale Datenbank selbst. Bitte wählen Sie einen anderen Ort.");
     refuse_busy(path);
     const auto settings = read_shared_db_settings_raw();
     if (flag_at(settings, "enabled") && is_same_file(path, expand_path(trimmed_at(settings, "db_path"))))
@@ -58,6 +60,14 @@ void keep_aside(const fs::path& path)
         if (fs::exists(file))
             fs::rename(file, kept);
     }
+}
+
+void make_room(const fs::path& path)
+{
+    if (!fs::exists(path))
+        return;
+    refuse_used(path);
+    keep_aside(path);
 }
 
 }
@@ -93,7 +103,7 @@ std::string describe(TeamDatabaseState state)
     case TeamDatabaseState::foreign:
         return "Die Datei ist keine Datenbank von Orvedo.";
     case TeamDatabaseState::unreachable:
-        return "Die Datei ist nicht erreichbar. Bitte prüfen Sie die Verbindung.";
+        return "Die Datenbank antwortet nicht. Bitte prüfen Sie die Verbindung und versuchen Sie es erneut.";
     }
     return {};
 }
@@ -110,27 +120,35 @@ std::string prepare_team_database(const fs::path& path)
     return database::ensure_db_instance_id(path, database::Journal::shared);
 }
 
-MoveReport move_to_team_database(
-    const fs::path& target, const std::function<void(const std::string& step)>& report)
+std::string create_team_database(const fs::path& path)
 {
+    make_room(path);
+    database::create_shared_database(path);
+    return database::get_db_instance_id(path);
+}
+
+MoveReport move_to_team_database(
+    const fs::path& target, const std::function<bool(const std::string& step, double share_done)>& go_on)
+{
+    const auto begin = [&](const char* step) {
+        if (!go_on(step, 0))
+            throw TeamDatabaseError("Der Umzug wurde abgebrochen.");
+    };
     const auto source = get_db_path();
     if (!fs::exists(source))
         throw TeamDatabaseError("Keine lokale Datenbank zum Kopieren gefunden.");
-    if (is_same_file(source, target))
-        throw TeamDatabaseError("Das ist die lokale Datenbank selbst. Bitte wählen Sie einen anderen Ort.");
-    if (fs::exists(target)) {
-        refuse_used(target);
-        keep_aside(target);
-    }
-    report("Die Datenbank wird kopiert …");
+    make_room(target);
+    begin("Die Datenbank wird kopiert …");
     database::copy_database(source, target);
     MoveReport result;
     result.db_id = database::ensure_db_instance_id(target, database::Journal::shared);
-    report("Die Anhänge werden kopiert …");
+    begin("Die Anhänge werden kopiert …");
     result.attachments = team_checkout::migrate_external_attachments(source, target, target.parent_path());
-    report("Die PDF- und XML-Dateien werden kopiert …");
-    result.artifacts = sales::migrate_db_linked_artifacts_to_shared_root(
-        source, target, get_data_dir() / "artifacts", target.parent_path() / "artifacts");
+    constexpr const char* FILES = "Die PDF- und XML-Dateien werden kopiert …";
+    result.artifacts = sales::migrate_db_linked_artifacts_to_shared_root(source, target,
+        get_data_dir() / "artifacts", target.parent_path() / "artifacts",
+        [&](size_t done, size_t all) { return go_on(FILES, double(done) / double(all)); });
+    begin(FILES);
     return result;
 }
 

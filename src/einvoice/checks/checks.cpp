@@ -160,8 +160,15 @@ private:
             error_if(validate_leitweg_id(invoice_.buyer_reference), "BR-DE-1", "BT-10");
         require(invoice_.specification, "BR-01", "BT-24", "Spezifikation (BT-24) fehlt");
         require(invoice_.process, "PEPPOL-EN16931-R001", "BT-23", "Geschäftsprozess (BT-23) fehlt");
-        if (invoice_.type_code == "384" && invoice_.preceding_invoices.empty())
-            warn("BR-DE-26", "BT-25", "Eine Rechnungskorrektur soll die korrigierte Rechnung nennen.");
+        const auto is_complete = [](const PrecedingInvoice& preceding) {
+            return !preceding.number.empty() && !preceding.issue_date.empty();
+        };
+        if (invoice_.type_code == "384" && std::ranges::none_of(invoice_.preceding_invoices, is_complete))
+            error("BR-DE-26", "BT-25",
+                "Korrekturrechnung (BT-3 = 384) erfordert eine Referenz auf die Ursprungsrechnung (BG-3 / "
+                "BT-25) "
+                "und das Vorrechnungsdatum (BT-26). Bitte Vorl. RE-Nr. und Vorl. RE-Datum im Dokumenteditor "
+                "pflegen.");
         check_payment_terms();
     }
 

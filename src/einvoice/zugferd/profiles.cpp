@@ -122,12 +122,20 @@ private:
         if (!profile_.is_for_customers())
             return add("BT-3", "BT-3",
                 fmt::format(
-                    "Korrekturrechnungen können im Profil {} nicht ausgegeben werden.", profile_.name));
-        const bool has_number = !invoice_.preceding_invoices.empty();
-        if (!has_number)
-            add("BT-25", "BT-25", "Eine Korrekturrechnung nennt die Nummer der Rechnung, die sie ändert.");
-        if (!has_number || invoice_.preceding_invoices.front().issue_date.empty())
-            add("BT-26", "BT-26", "Eine Korrekturrechnung nennt das Datum der Rechnung, die sie ändert.");
+                    "ZUGFeRD/Factur-X CII-Export für Korrekturrechnungen ist in diesem Profil derzeit "
+                    "blockiert ({}), weil der 384-Pfad noch nicht freigegeben ist.",
+                    profile_.name));
+        std::vector<std::string> missing;
+        if (invoice_.preceding_invoices.empty())
+            missing.emplace_back("Vorl. RE-Nr.");
+        if (invoice_.preceding_invoices.empty() || invoice_.preceding_invoices.front().issue_date.empty())
+            missing.emplace_back("Vorl. RE-Datum");
+        if (!missing.empty())
+            add("BT-25", "BT-25",
+                "Korrekturrechnung (BT-3=384) erfordert Vorl. RE-Nr. (BG-3/BT-25) und Vorl. RE-Datum "
+                "(BT-26). "
+                "Fehlend/ungültig: "
+                    + join(missing, ", "));
     }
 
     const EInvoice& invoice_;

@@ -152,11 +152,12 @@ fs::path get_document_attachments_root()
     return root;
 }
 
+// No look at the share: it may hang, and the window asks.
 std::vector<fs::path> get_asset_roots()
 {
     const auto own = get_data_dir();
-    const auto bound = get_artifacts_root().parent_path();
-    return bound == own ? std::vector{own} : std::vector{own, bound};
+    const auto bound = get_active_context().artifacts_root.parent_path();
+    return bound.empty() || bound == own ? std::vector{own} : std::vector{bound, own};
 }
 
 std::optional<fs::path> find_checkout_file(std::string_view folder, std::string_view rel_path)

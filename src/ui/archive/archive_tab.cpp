@@ -14,6 +14,7 @@
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/entry_menu.h"
+#include "ui/widgets/look/flow_layout.h"
 #include "ui/widgets/look/form_binding.h"
 #include "ui/widgets/look/list_panes.h"
 #include "ui/widgets/look/qt_text.h"
@@ -166,11 +167,9 @@ QWidget* ArchiveTab::build_panel()
     connect(
         template_, &QPushButton::clicked, this, guarded("archive.template", [this] { use_as_template(); }));
     connect(way_, &QPushButton::clicked, this, guarded("archive.way", [this] { show_way_menu(); }));
-    auto* buttons = new QHBoxLayout;
-    buttons->setSpacing(GAP);
+    auto* buttons = new FlowLayout(nullptr, GAP);
     for (auto* button : {open_, template_, way_})
         buttons->addWidget(button);
-    buttons->addStretch();
 
     preview_ = new ArchivePreview(app_);
     auto* column = new QVBoxLayout(card);

@@ -8,6 +8,7 @@
 
 #include <QBoxLayout>
 #include <QPushButton>
+#include <QStyle>
 #include <fmt/format.h>
 
 namespace orvedo::ui {
@@ -94,6 +95,11 @@ void FinanceCard::set_room(Room room)
         make_foldable("contact_finance");
     set_open(room == Room::plenty);
     head()->setSpacing(room == Room::plenty ? GAP : GAP_SMALL);
+    for (const auto& [type, button] : actions_) {
+        button->setProperty("compact", room == Room::scarce);
+        button->style()->unpolish(button);
+        button->style()->polish(button);
+    }
 }
 
 void FinanceCard::show_contact(const Contact* contact, FiguresState state, const ContactFigures* figures)

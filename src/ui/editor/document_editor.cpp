@@ -42,6 +42,7 @@ struct DocumentEditor::Parts {
     sales::EditorForm form;
     sales::EditorState state;
     sales::PartyForms own_parties; // as long as no tab "Stammdaten" keeps them
+    sales::BuyerForm buyer; // the last one, whose reference goes with him
     FormBinding binding;
     EditorView* view = nullptr;
     QTimer refresh; // once for all that a key press changes
@@ -439,8 +440,17 @@ void DocumentEditor::on_documents_changed()
         open_snapshot(*stored);
 }
 
+// Wherever the user has chosen another buyer, the document names his reference.
 void DocumentEditor::on_parties_changed(ChangedBy by)
 {
+    const auto buyer = parties().buyer;
+    const auto before = std::exchange(parts_->buyer, buyer);
+    const bool is_another = buyer.customer_number != before.customer_number
+        || (buyer.customer_number.empty() && buyer.name != before.name);
+    if (by == ChangedBy::user && is_another && parts_->state.active) {
+        sales::drop_buyer_reference(parts_->form, before);
+        sales::take_over_buyer_reference(parts_->form, buyer, false);
+    }
     if (by == ChangedBy::user)
         mark_dirty();
     parts_->refresh.start();

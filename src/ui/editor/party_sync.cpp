@@ -3,7 +3,6 @@
 #include "database/store.h"
 #include "foundation/text.h"
 #include "parties/customers.h"
-#include "sales/form/form_rules.h"
 #include "sales/form/party_records.h"
 #include "ui/editor/document_editor.h"
 #include "ui/widgets/dialogs/contact_picker.h"
@@ -16,15 +15,6 @@ namespace {
 PartyAccess* party_tab(const DocumentEditor& editor)
 {
     return editor.app().neighbour<PartyAccess>();
-}
-
-// The buyer reference belongs to the buyer: it goes with the one before.
-void take_over_buyer(DocumentEditor& editor, const sales::BuyerForm& before)
-{
-    editor.change_form([&before, buyer = editor.parties().buyer](sales::EditorForm& form) {
-        sales::drop_buyer_reference(form, before);
-        sales::take_over_buyer_reference(form, buyer, false);
-    });
 }
 
 }
@@ -46,9 +36,8 @@ void select_customer(DocumentEditor& editor, const QString& name)
     auto* tab = party_tab(editor);
     if (!tab)
         return;
-    const auto before = editor.parties().buyer;
     tab->select_customer(name == NO_CUSTOMER ? QString() : name.trimmed());
-    take_over_buyer(editor, before);
+    editor.on_parties_changed(ChangedBy::user);
 }
 
 bool select_customer_by_number(DocumentEditor& editor, const std::string& number)
@@ -58,11 +47,9 @@ bool select_customer_by_number(DocumentEditor& editor, const std::string& number
     if (!customer || !editor.has_active_document())
         return false;
     auto parties = editor.parties();
-    const auto before = parties.buyer;
     parties.buyer = sales::form_from_customer(*customer);
     parties.selected_customer = trimmed(customer->name);
     editor.set_parties(parties);
-    take_over_buyer(editor, before);
     return true;
 }
 

@@ -100,9 +100,9 @@ void EInvoiceForm::build_title_row(QVBoxLayout* column)
     title_ = named(make_label({}, TextRole::page_title), "form_title");
     notice_ = named(make_label({}, TextRole::muted), "form_notice");
     notice_->setWordWrap(true);
+    notice_->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP);
     row->addWidget(title_);
-    row->addSpacing(GAP_CARD);
-    row->addWidget(notice_, 1);
+    row->addStretch(1);
     more_ = make_icon_button("more_commands", "…", "Weitere Aktionen", Tone::quiet, Place::bar);
     connect(more_, &QPushButton::clicked, this, guarded("einvoice.more", [this] {
         QMenu menu(this);
@@ -118,16 +118,21 @@ void EInvoiceForm::build_title_row(QVBoxLayout* column)
     add_command(row, "check_form", "Vorprüfung", [this] { show_check(); });
     write_xml_ = add_command(row, "write_xml", "XML erzeugen",
         [this] { write_output([this] { write_xrechnung_file(app_, this, choices_); }); });
-    write_cii_ = add_command(row, "write_cii", "CII XML",
-        [this] { write_output([this] { write_zugferd_xml_file(app_, this, choices_.zugferd_profile); }); });
-    write_pdf_ = add_command(row, "write_pdf", "PDF-A erzeugen",
-        [this] { write_output([this] { write_zugferd_pdf_file(app_, this, choices_.zugferd_profile); }); });
+    write_cii_ = add_command(
+        row, "write_cii", "CII XML",
+        [this] { write_output([this] { write_zugferd_xml_file(app_, this, choices_.zugferd_profile); }); },
+        "Nur CII-XML erzeugen (ohne PDF-Embedding)");
+    write_pdf_ = add_command(
+        row, "write_pdf", "PDF-A erzeugen",
+        [this] { write_output([this] { write_zugferd_pdf_file(app_, this, choices_.zugferd_profile); }); },
+        "ZUGFeRD Hybrid PDF-A erzeugen (CII + Validierung + PDF)");
     for (auto* next_step : {write_xml_, write_pdf_})
         set_tone(next_step, Tone::normal, Emphasis::filled);
     auto* key = new QShortcut(QKeySequence::Save, this);
     key->setContext(Qt::WidgetWithChildrenShortcut);
     connect(key, &QShortcut::activated, save_button, &QPushButton::click);
     column->addWidget(box);
+    column->addWidget(notice_);
 }
 
 QPushButton* EInvoiceForm::add_command(QHBoxLayout* row, const char* name, const QString& text,
@@ -346,11 +351,11 @@ bool EInvoiceForm::save_additions()
         einvoice::EInvoiceAdditions(*store).save(
             known_form_.doc_number, einvoice::additions_of(record_.form, record_.parties));
     } catch (const std::exception& error) {
-        notify_error("Fehler", "Die Angaben wurden nicht gespeichert:\n" + to_qt(error.what()), this);
+        notify_error("Fehler", "Speichern fehlgeschlagen:\n" + to_qt(error.what()), this);
         return false;
     }
     saved_additions_ = einvoice::additions_of(record_.form, record_.parties);
-    app_.notify("Angaben für die E-Rechnung gespeichert.", Notice::ok);
+    app_.notify("XRechnung-Datensatz gespeichert.", Notice::ok);
     return true;
 }
 
@@ -372,9 +377,11 @@ bool EInvoiceForm::confirm_leaving(const QString& action_name)
 
 void EInvoiceForm::show_editable()
 {
-    constexpr const char* NOTICES[] = {"Bitte zuerst ein Dokument öffnen.",
-        "XML-Erzeugung nur für Rechnungen.", "Final: Nur Ergänzungen sind möglich.", ""};
+    constexpr const char* NOTICES[] = {"Bitte zuerst im Dokumenteditor ein Dokument öffnen oder neu anlegen.",
+        "XML-Erzeugung nur für Rechnungen.",
+        "Finale Rechnung: Nur die Angaben für die E-Rechnung können ergänzt werden.", ""};
     notice_->setText(QString::fromUtf8(NOTICES[size_t(open_)]));
+    notice_->setVisible(!notice_->text().isEmpty());
     const bool editable = open_ == Open::invoice;
     const bool has_invoice = editable || open_ == Open::final_invoice;
     fields_.set_editable(editable ? MarkedFields::Editable::all
@@ -471,7 +478,9 @@ void EInvoiceForm::save()
 {
     finish_typing();
     auto* open = document();
-    if (open_ == Open::final_invoice)
+    if (open_ == Open::final_invoice && !has_new_additions())
+        app_.notify("XRechnung-Datensatz bereits gespeichert.", Notice::info);
+    else if (open_ == Open::final_invoice)
         save_additions();
     else if (open)
         open->save();

@@ -137,7 +137,9 @@ private:
             return refuse("Kein aktives Dokument",
                 "Bitte zuerst im Dokumenteditor ein Dokument öffnen oder neu anlegen.");
         if (open->form().current_doc_type != sales::DocumentType::INVOICE)
-            return refuse("Hinweis", "XML-Erzeugung nur für Rechnungen.");
+            return refuse("Hinweis",
+                unsaved == Unsaved::save ? "XML-/PDF-Erzeugung nur für Rechnungen."
+                                         : "XML-Erzeugung nur für Rechnungen.");
         if (!open->is_saved()) {
             if (!open->can_edit())
                 return refuse("Hinweis",

@@ -2,6 +2,7 @@
 
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/binding_context.h"
 #include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "platform/file.h"
@@ -69,7 +70,8 @@ std::string store_logo(
     for (const auto& root : get_asset_roots()) {
         const auto target = root / to_path(logo);
         std::error_code error;
-        if (fs::equivalent(picture, target, error))
+        const bool is_forbidden = root != get_data_dir() && get_active_context().read_only;
+        if (is_forbidden || fs::equivalent(picture, target, error))
             continue;
         platform::write_file_atomic(target, image.text);
         fs::last_write_time(target, fs::last_write_time(picture, error), error);

@@ -288,7 +288,7 @@ void ReceivedInvoicePage::checked(const std::string& id, const std::string& prob
             problem.empty() ? Notice::ok : Notice::warning);
 }
 
-void ReceivedInvoicePage::decide(bool (*decision)(AppContext&, QWidget*, const ReceivedDocument&))
+void ReceivedInvoicePage::decide(void (*decision)(AppContext&, QWidget*, const ReceivedDocument&))
 {
     decision(app_, this, document_);
     app_.received_document_changed(document_.id);
@@ -349,7 +349,7 @@ void ReceivedInvoicePage::show_open_menu()
     const Entry archive{"Archiv öffnen", !document_.file.empty(),
         [this] { app_.open_file(to_qt(document_.file.parent_path())); }};
     const Entry validator{"Details im Validator", !document_.xml.empty(), [this] { open_in_validator(); }};
-    const auto open_xml = [this] { open_raw_xml(app_, document_); };
+    const auto open_xml = [this] { open_foreign_xml(app_, document_.xml); };
     const std::vector<Entry> entries = document_.is_pdf()
         ? std::vector<Entry>{archive, {"XML öffnen", !document_.xml.empty(), open_xml},
             {"SVRL öffnen", is_file(check.svrl), [&] { open_report(check.svrl); }},

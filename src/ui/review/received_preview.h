@@ -42,6 +42,7 @@ private:
     ReceivedDocument document_;
     std::filesystem::path text_page_; // the original of the text
     QString text_problem_;
+    QString page_notice_; // in place of a page that is not there yet, or never will be
 
     QLabel* shown_; // which of the two
     QTabBar* views_;

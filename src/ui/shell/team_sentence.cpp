@@ -5,6 +5,7 @@
 #include "foundation/time.h"
 #include "shared_db/lock_file.h"
 #include "shared_db/roles.h"
+#include "team_checkout/phases.h"
 
 #include <fmt/chrono.h>
 
@@ -41,7 +42,7 @@ std::string waiting_changes(const Json& summary, const char* whose = "")
 
 std::string own_checkout_sentence(const Json& summary, bool answers)
 {
-    const bool is_clean = as_int(get(summary, "dirty_count")) == 0 && !flag_at(summary, "dirty_state");
+    const bool is_clean = !team_checkout::is_dirty(summary);
     if (!answers)
         return "Die Team-Datenbank ist nicht erreichbar. Sie arbeiten auf Ihrer Arbeitskopie weiter"
             + (is_clean ? "." : "; " + waiting_changes(summary) + ".");
@@ -69,16 +70,17 @@ std::string checkout_sentence(const RuntimeMode& mode)
     const auto phase = text_at(summary, "checkout_phase", "context_pending");
     if (phase == "context_pending")
         return "Der Checkout wird gerade vorbereitet. Bitte warten Sie einen Moment.";
+    if (may_resume_checkout(mode))
+        return (team_checkout::is_dirty(summary) ? waiting_changes(summary, " von Ihnen") + " auf diesem PC."
+                                                 : "Ihr Checkout ist noch da.")
+            + " Mit „Schreibrecht anfordern“ arbeiten Sie weiter.";
     if (phase == "recovery_required" || phase == "commit_partial_pending")
-        return "Ihre Änderungen sind noch auf diesem PC und nicht in der Team-Datenbank. Mit „Recovery "
-               "öffnen“ "
-               "geht es weiter.";
+        return "Ihre Änderungen sind noch auf diesem PC und nicht in der Team-Datenbank. "
+               "Mit „Recovery öffnen“ geht es weiter.";
     if (flag_at(summary, "lock_owned"))
         return own_checkout_sentence(summary, mode.shared_db_answers);
     if (!mode.shared_db_answers)
         return "Die Team-Datenbank ist nicht erreichbar. Bitte prüfen Sie die Verbindung.";
-    if (may_resume_checkout(mode))
-        return "Ihr Checkout ist noch da. Mit „Schreibrecht anfordern“ arbeiten Sie weiter.";
     if (flag_at(summary, "lock_exists"))
         return foreign_checkout_sentence(summary, shared_db::meets_role(mode.auth.role, "admin"));
     return shared_db::meets_role(mode.auth.role, "editor")
@@ -113,8 +115,7 @@ std::string reader_sentence(const RuntimeMode& mode)
 bool may_resume_checkout(const RuntimeMode& mode)
 {
     const Json& summary = mode.team_checkout_summary;
-    return flag_at(mode.team_checkout_capabilities, "can_resume") && flag_at(summary, "lock_exists")
-        && !flag_at(summary, "lock_owned");
+    return flag_at(mode.team_checkout_capabilities, "can_resume") && !flag_at(summary, "lock_owned");
 }
 
 std::string team_sentence(const RuntimeMode& mode)

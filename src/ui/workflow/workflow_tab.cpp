@@ -26,6 +26,7 @@
 
 #include <QBoxLayout>
 #include <QComboBox>
+#include <QEvent>
 #include <QGridLayout>
 #include <QPushButton>
 #include <QTime>
@@ -40,6 +41,36 @@ constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr int SETTLE_MS = 160; // a save tells of itself more than once
 
 constexpr int ARROW_KEYS_MS = 100;
+
+// The title gives way where the controls beside it need the room: the main tab says the same.
+class TitleRow final : public QWidget {
+public:
+    explicit TitleRow(const QString& title) : title_(make_label(title, TextRole::page_title))
+    {
+        setFixedHeight(TITLE_ROW_HEIGHT);
+        auto* row = new QHBoxLayout(this);
+        row->setContentsMargins(0, 0, 0, 0);
+        row->setSpacing(GAP);
+        row->addWidget(title_);
+    }
+
+    QHBoxLayout* row() { return static_cast<QHBoxLayout*>(layout()); }
+
+protected:
+    bool event(QEvent* event) override
+    {
+        if (event->type() == QEvent::Resize || event->type() == QEvent::LayoutRequest) {
+            const int title = title_->sizeHint().width() + GAP;
+            const int controls = row()->minimumSize().width() - (title_->isHidden() ? 0 : title);
+            title_->setVisible(controls + title <= width());
+        }
+        return QWidget::event(event);
+    }
+
+private:
+    QLabel* title_;
+};
+
 constexpr int CHECKOUT_POLL_MS = 140;
 
 }
@@ -114,13 +145,9 @@ QPushButton* WorkflowTab::add_menu(
 
 QWidget* WorkflowTab::build_title_row()
 {
-    auto* box = new QWidget;
-    box->setFixedHeight(TITLE_ROW_HEIGHT);
-    auto* row = new QHBoxLayout(box);
-    row->setContentsMargins(0, 0, 0, 0);
-    row->setSpacing(GAP);
-    row->addWidget(make_label("Dokumenten-Workflows", TextRole::page_title));
-    row->addSpacing(GAP_PAGE);
+    auto* box = new TitleRow("Dokumenten-Workflows");
+    auto* row = box->row();
+    row->addSpacing(GAP);
     row->addWidget(
         add_command(make_button("new_offer", "Neues Angebot", Tone::success, Emphasis::filled, Place::bar),
             &DocumentCommands::start_offer));

@@ -122,6 +122,11 @@ TEST(InvoiceCheck, NamesWhatTheOfficialRulesWouldRefuse)
         {[](auto& i) { i.payment_terms = "30 Tage\n#2 % bei Zahlung in 8 Tagen#"; }, "BT-20", ""},
         {[](auto& i) { i.totals.due = 118; }, "BT-115", ""},
         {[](auto& i) {
+             i.type_code = "384";
+             i.preceding_invoices = {{"RE-2026-0001", ""}};
+         },
+            "BT-25", ""},
+        {[](auto& i) {
              i.lines.clear(), i.vat_rows.clear(), i.totals = {.lines = 0, .net = 0, .gross = 0, .due = 0};
          },
             "BG-25", ""},

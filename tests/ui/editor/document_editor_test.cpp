@@ -512,6 +512,9 @@ TEST_F(DocumentEditorTest, ACustomerIsChosenByTypingAPartOfTheName)
     }
     EXPECT_TRUE(editor_.state().dirty);
     EXPECT_EQ(editor_.form().buyer_ref, "rechnung@Holtmoor"); // no longer Sandkamp's
+    master_data.select_customer("Sandkamp Architekten"); // on the other tab
+    editor_.on_parties_changed(ChangedBy::user);
+    EXPECT_EQ(editor_.form().buyer_ref, "rechnung@Sandkamp Architekten");
 
     editor_.new_document("INVOICE");
     EXPECT_TRUE(master_data.forms.buyer.name.empty());

@@ -241,6 +241,8 @@ TEST(TeamSentence, SaysWhatIsGoingOnAndWhatToDo)
         state.team_checkout_summary = summary;
         return state;
     };
+    auto left_behind = checkout_with({{"checkout_phase", "stale_lock_detected"}, {"dirty_count", 2}});
+    left_behind.team_checkout_capabilities = {{"can_resume", true}};
     const Json lock{{"actor", {{"os_user", "anna"}, {"host", "PC-2"}}}};
 
     const std::pair<RuntimeMode, const char*> cases[] = {
@@ -258,6 +260,7 @@ TEST(TeamSentence, SaysWhatIsGoingOnAndWhatToDo)
         {interrupted, "Ihr Programm wurde beim Schreiben unterbrochen. Mit „Schreibrecht anfordern“"},
         {load(TEAM_CHECKOUT_MODE, ""), "Für den Checkout fehlt die Team-Datenbank."},
         {checkout_with({}), "Der Checkout wird gerade vorbereitet."},
+        {left_behind, "2 Änderungen von Ihnen warten auf diesem PC. Mit „Schreibrecht anfordern“"},
         {checkout_with({{"checkout_phase", "ready_for_checkout"}, {"lock", {{"exists", false}}}}),
             "Niemand hat den Checkout. Mit „Schreibrecht anfordern“"},
         {checkout_with({{"checkout_phase", "locked_by_other"}, {"lock_exists", true}, {"lock", lock},

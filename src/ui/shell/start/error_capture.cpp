@@ -68,14 +68,19 @@ std::string uncaught_exception_text()
     std::abort();
 }
 
-// A button that does nothing leaves the user guessing. Timers may fail again and again: once is enough.
+// A button that does nothing leaves the user guessing. Timers may fail again and again: once a minute is
+// enough.
 void tell_user(const std::string& what)
 {
     constexpr int SHOWN_MS = 8000;
+    constexpr int MINUTE_MS = 60'000;
     static QElapsedTimer last;
-    if (!qApp || QThread::currentThread() != qApp->thread() || (last.isValid() && last.elapsed() < SHOWN_MS))
+    static std::string told;
+    if (!qApp || QThread::currentThread() != qApp->thread()
+        || (last.isValid() && last.elapsed() < (what == told ? MINUTE_MS : SHOWN_MS)))
         return;
     last.start();
+    told = what;
     toast("Das hat nicht geklappt:\n" + to_qt(what), NoticeKind::error, nullptr, SHOWN_MS);
 }
 

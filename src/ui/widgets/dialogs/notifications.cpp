@@ -287,7 +287,11 @@ void toast(const QString& message, NoticeKind kind, QWidget* parent, int duratio
 
     window->adjustSize();
     const QPoint corner = root->mapToGlobal(QPoint(0, 0));
-    window->move(corner + QPoint(std::max(0, root->width() - window->width() - TOAST_INSET), TOAST_INSET));
+    int top = TOAST_INSET;
+    for (const auto* earlier : root->findChildren<QWidget*>("toast", Qt::FindDirectChildrenOnly))
+        if (earlier->isVisible())
+            top = std::max(top, earlier->geometry().bottom() - corner.y() + GAP);
+    window->move(corner + QPoint(std::max(0, root->width() - window->width() - TOAST_INSET), top));
     window->show();
     QTimer::singleShot(std::max(SHORTEST_TOAST_MS, duration_ms), window, &QObject::deleteLater);
 }

@@ -261,6 +261,8 @@ std::string button_style(const Theme& theme)
     return style + R"(
 QPushButton:focus, QPushButton[tone]:focus { border: 2px solid @focus; padding: 0 11px; }
 QPushButton[place="bar"]:focus { padding: 0 13px; }
+QPushButton[compact="true"] { padding: 0 8px; font-size: @small; }
+QPushButton[compact="true"]:focus { padding: 0 7px; }
 QPushButton[square="true"]:focus { padding: 0; }
 QPushButton[filled="true"] { font-weight: 600; }
 QPushButton[tone][filled="true"]:focus { border-color: @text; }
