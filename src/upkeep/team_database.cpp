@@ -128,21 +128,27 @@ std::string create_team_database(const fs::path& path)
 }
 
 MoveReport move_to_team_database(
-    const fs::path& target, const std::function<void(const std::string& step)>& report)
+    const fs::path& target, const std::function<bool(const std::string& step, double share_done)>& go_on)
 {
+    const auto begin = [&](const char* step) {
+        if (!go_on(step, 0))
+            throw TeamDatabaseError("Der Umzug wurde abgebrochen.");
+    };
     const auto source = get_db_path();
     if (!fs::exists(source))
         throw TeamDatabaseError("Keine lokale Datenbank zum Kopieren gefunden.");
     make_room(target);
-    report("Die Datenbank wird kopiert …");
+    begin("Die Datenbank wird kopiert …");
     database::copy_database(source, target);
     MoveReport result;
     result.db_id = database::ensure_db_instance_id(target, database::Journal::shared);
-    report("Die Anhänge werden kopiert …");
+    begin("Die Anhänge werden kopiert …");
     result.attachments = team_checkout::migrate_external_attachments(source, target, target.parent_path());
-    report("Die PDF- und XML-Dateien werden kopiert …");
-    result.artifacts = sales::migrate_db_linked_artifacts_to_shared_root(
-        source, target, get_data_dir() / "artifacts", target.parent_path() / "artifacts");
+    constexpr const char* FILES = "Die PDF- und XML-Dateien werden kopiert …";
+    result.artifacts = sales::migrate_db_linked_artifacts_to_shared_root(source, target,
+        get_data_dir() / "artifacts", target.parent_path() / "artifacts",
+        [&](size_t done, size_t all) { return go_on(FILES, double(done) / double(all)); });
+    begin(FILES);
     return result;
 }
 

@@ -43,8 +43,9 @@ struct MoveReport {
 };
 // Copies this workstation's documents with their files to the new place; the local ones stay as they are. A
 // file that lies there is kept beside it. Called again, it goes on with the files that are still missing.
-// `report` hears what is being done.
-MoveReport move_to_team_database(
-    const std::filesystem::path& target, const std::function<void(const std::string& step)>& report);
+// `go_on` hears what is being done and how much of it, 0 to 1; when it says no, a TeamDatabaseError ends the
+// move, and the copy is of no use.
+MoveReport move_to_team_database(const std::filesystem::path& target,
+    const std::function<bool(const std::string& step, double share_done)>& go_on);
 
 }

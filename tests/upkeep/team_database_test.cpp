@@ -13,6 +13,9 @@ namespace orvedo::upkeep {
 
 using State = TeamDatabaseState;
 
+constexpr auto GO_ON = [](const std::string&, double) { return true; };
+constexpr auto STOP = [](const std::string&, double) { return false; };
+
 TEST(TeamDatabase, IsToldFromOtherFiles)
 {
     const test::TemporaryAppData data;
@@ -45,14 +48,15 @@ TEST(TeamDatabase, TakesTheLocalDocumentsAndKeepsWhatWasThere)
     test::write_text(path, "older");
     shared_db::SharedDbLockManager colleague(path);
     ASSERT_TRUE(colleague.acquire().acquired);
-    EXPECT_THROW(move_to_team_database(path, [](const auto&) {}), TeamDatabaseError);
+    EXPECT_THROW(move_to_team_database(path, GO_ON), TeamDatabaseError);
     colleague.release();
     const team_checkout::TeamCheckoutLockManager laptop(path);
     ASSERT_TRUE(laptop.acquire().acquired);
-    EXPECT_THROW(move_to_team_database(path, [](const auto&) {}), TeamDatabaseError);
+    EXPECT_THROW(move_to_team_database(path, GO_ON), TeamDatabaseError);
     laptop.release();
 
-    const auto report = move_to_team_database(path, [](const auto&) {});
+    EXPECT_THROW(move_to_team_database(path, STOP), TeamDatabaseError);
+    const auto report = move_to_team_database(path, GO_ON);
     EXPECT_EQ(report.failures(), 0u);
     auto db = database::open_connection(path, database::Access::read);
     EXPECT_EQ(database::query_value(db, "SELECT name FROM customers"), "Anna");
@@ -61,7 +65,7 @@ TEST(TeamDatabase, TakesTheLocalDocumentsAndKeepsWhatWasThere)
     for (const auto& file : std::filesystem::directory_iterator(share))
         kept |= file.is_regular_file() && test::read_text(file) == "older";
     EXPECT_TRUE(kept);
-    EXPECT_THROW(move_to_team_database(get_db_path(), [](const auto&) {}), TeamDatabaseError);
+    EXPECT_THROW(move_to_team_database(get_db_path(), GO_ON), TeamDatabaseError);
     EXPECT_THROW(create_team_database(get_db_path()), TeamDatabaseError);
 
     EXPECT_NE(create_team_database(path), report.db_id);

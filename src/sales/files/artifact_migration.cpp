@@ -52,7 +52,7 @@ public:
     {
     }
 
-    void run(const std::filesystem::path& target_db_path)
+    void run(const std::filesystem::path& target_db_path, const std::function<bool(size_t, size_t)>& go_on)
     {
         auto db
             = database::open_connection(target_db_path, database::Access::write, std::chrono::seconds(10));
@@ -64,8 +64,11 @@ public:
         const auto rows = database::query(
             db, "SELECT id, snapshot_id, kind, rel_path FROM artifacts ORDER BY snapshot_id, kind");
         report_.total_found = static_cast<int>(rows.size());
-        for (const Json& row : rows)
-            migrate(db, row);
+        for (size_t i = 0; i < rows.size(); ++i) {
+            if (go_on && !go_on(i, rows.size()))
+                return;
+            migrate(db, rows[i]);
+        }
         transaction.commit();
     }
 
@@ -214,7 +217,8 @@ std::optional<std::filesystem::path> write_report(
 
 ArtifactMigrationReport migrate_db_linked_artifacts_to_shared_root(
     const std::filesystem::path& source_db_path, const std::filesystem::path& target_db_path,
-    const std::filesystem::path& source_artifacts_root, const std::filesystem::path& target_artifacts_root)
+    const std::filesystem::path& source_artifacts_root, const std::filesystem::path& target_artifacts_root,
+    const std::function<bool(size_t done, size_t all)>& go_on)
 {
     ArtifactMigrationReport report;
     report.timestamp = file_stamp();
@@ -223,7 +227,7 @@ ArtifactMigrationReport migrate_db_linked_artifacts_to_shared_root(
     report.source_root = from_path(source_artifacts_root);
     report.target_root = from_path(target_artifacts_root);
     try {
-        Migration(source_artifacts_root, target_artifacts_root, report).run(target_db_path);
+        Migration(source_artifacts_root, target_artifacts_root, report).run(target_db_path, go_on);
     } catch (const std::exception& error) {
         report.errors.push_back({{"critical", error.what()}});
         report.entries.push_back({"", "", "", "", "error", "", error.what()});

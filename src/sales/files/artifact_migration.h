@@ -3,6 +3,7 @@
 #include "foundation/json.h"
 
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -37,9 +38,11 @@ struct ArtifactMigrationReport {
 };
 
 // Copies every file that the target database names from the local artifact folder to the shared one. Source
-// files and existing target files stay as they are. Never throws; failures stand in the report.
+// files and existing target files stay as they are. Never throws; failures stand in the report. `go_on` hears
+// before each file how many are done, and may end the run.
 ArtifactMigrationReport migrate_db_linked_artifacts_to_shared_root(
     const std::filesystem::path& source_db_path, const std::filesystem::path& target_db_path,
-    const std::filesystem::path& source_artifacts_root, const std::filesystem::path& target_artifacts_root);
+    const std::filesystem::path& source_artifacts_root, const std::filesystem::path& target_artifacts_root,
+    const std::function<bool(size_t done, size_t all)>& go_on = {});
 
 }

@@ -22,6 +22,21 @@ namespace {
 
 const Logger LOG("team_setup");
 
+// Stopped by the user, it answers nothing.
+upkeep::MoveReport move_here(const std::filesystem::path& target, const Progress& progress)
+{
+    try {
+        return upkeep::move_to_team_database(target, [&](const std::string& step, double share_done) {
+            progress.report(step, share_done);
+            return !progress.is_cancelled();
+        });
+    } catch (const upkeep::TeamDatabaseError&) {
+        if (progress.is_cancelled())
+            return {};
+        throw;
+    }
+}
+
 class CreationDialog final : public SetupDialog {
 public:
     CreationDialog(QWidget* parent, SetupDone done)
@@ -137,11 +152,10 @@ private:
             const bool finished = run_with_progress(
                 this, "Die Team-Datenbank wird eingerichtet …", [&](const Progress& progress) {
                     const auto target = path_from_qt(path);
-                    if (copies())
-                        report = upkeep::move_to_team_database(
-                            target, [&](const std::string& step) { progress.report(step); });
-                    else
+                    if (!copies())
                         report.db_id = upkeep::create_team_database(target);
+                    else
+                        report = move_here(target, progress);
                 });
             if (!finished)
                 return notify_info("Abgebrochen",
