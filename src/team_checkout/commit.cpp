@@ -218,8 +218,9 @@ void TeamCheckoutCommitService::carry_file(const DirtyFileEntry& file, OnConflic
         LOG.warning("A changed file is no longer there: {}", from_path(*source));
         return;
     }
-    // The artifact of a draft and a logo are replaced in their place; two attachments of one name both stay.
-    const bool is_replaced = file.domain == "artifacts" || file.domain == "assets";
+    // What belongs to a draft and logos are replaced in their place; two attachments of one name both stay.
+    const bool is_replaced
+        = file.domain == "artifacts" || file.domain == "assets" || file.domain == "doc_assets";
     const auto existing = is_replaced ? Existing::replace : Existing::keep;
     auto result = transfer_attachment_copy_first(*source, team_root, file.target_rel_path, {}, existing);
     if (!result.ok() && is_file(*source))

@@ -110,9 +110,13 @@ void add_files_named_in(
         add("assets", logo.substr(ASSETS.size()), "");
     for (const auto& table : DOCUMENTS)
         if (table.table == change.table && !table.document_column.empty()) {
-            const auto document = parse_json(text_at(change.after, table.document_column));
-            for (const auto& [rel_path, sha256] : kept_files(document.value_or(Json())))
+            const auto document = parse_json(text_at(change.after, table.document_column)).value_or(Json());
+            for (const auto& [rel_path, sha256] : kept_files(document))
                 add("document_attachments", rel_path, sha256);
+            constexpr std::string_view PICTURES = "doc_assets/";
+            const auto picture = replace_all(text_at(document, "excel_spec.path"), "\\", "/");
+            if (const auto start = picture.find(PICTURES); start != picture.npos)
+                add("doc_assets", picture.substr(start + PICTURES.size()), "");
         }
 }
 

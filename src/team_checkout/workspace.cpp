@@ -303,7 +303,7 @@ int TeamCheckoutWorkspaceService::bring_files(const fs::path& fresh_db, uintmax_
             const auto target = resolve_inside(paths_.root / folder, file.rel_path);
             if (!source || !target)
                 continue;
-            const bool may_change = std::string_view(folder) == "assets"; // a new logo has the old one's name
+            const bool may_change = std::string_view(folder).ends_with("assets"); // pictures keep their names
             const bool current = is_there(*target) && !may_change
                 && (known.contains(file) || (!file.sha256.empty() && sha256_file(*target) == file.sha256));
             if (!current)

@@ -142,12 +142,17 @@ TEST_F(RoundTrip, CarriesWhatWasAttachedInTheEditor)
         return Json{{"attachments", {{"items", {{{"rel_path", file}}, {{"rel_path", "/etc/hostname"}}}}}}}
             .dump();
     };
+    const auto picture = std::filesystem::path("doc_assets") / "RE-3" / "Plan.png";
+    test::write_text(team.db_path.parent_path() / picture, "Bild");
+    team.there(SAVE_DOCUMENT,
+        {"v3", "RE-3", "DRAFT", R"({"excel_spec": {"path": "C:\\Anna\\doc_assets\\RE-3\\Plan.png"}})"});
     const auto share = team.db_path.parent_path() / "document_attachments" / "editor";
     test::write_text(share / "1" / "plan.pdf", "Plan");
     team.there(SAVE_DOCUMENT, {"v1", "RE-1", "DRAFT", naming("editor/1/plan.pdf")});
     acquire();
     const auto here = team.working_db().parent_path() / "document_attachments" / "editor";
     EXPECT_EQ(test::read_text(here / "1" / "plan.pdf"), "Plan");
+    EXPECT_EQ(test::read_text(team.working_db().parent_path() / picture), "Bild");
 
     const auto logo = std::filesystem::path("assets") / "logos" / "Nord.png";
     test::write_text(team.working_db().parent_path() / logo, "Logo");

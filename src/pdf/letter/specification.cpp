@@ -5,6 +5,9 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/binding_context.h"
+#include "foundation/settings/mode_paths.h"
+#include "foundation/text.h"
 #include "platform/file.h"
 
 namespace orvedo::pdf {
@@ -13,19 +16,26 @@ namespace {
 
 const Logger LOG("pdf_renderer");
 
+constexpr const char* FOLDER = "doc_assets";
+
 }
 
 std::filesystem::path specification_folder()
 {
-    return get_data_dir() / "doc_assets";
+    return (get_active_context().read_only ? get_data_dir() : get_asset_roots().front()) / FOLDER;
 }
 
 std::filesystem::path find_specification(const Json& document)
 {
-    const auto path = to_path(trimmed_at(document, "excel_spec.path"));
-    std::error_code error;
-    const bool is_own = flag_at(document, "excel_spec.has_spec") && is_inside(path, specification_folder());
-    return is_own && std::filesystem::is_regular_file(path, error) ? path : std::filesystem::path();
+    const auto path = replace_all(trimmed_at(document, "excel_spec.path"), "\\", "/");
+    const auto start = path.rfind(std::string(FOLDER) + "/");
+    if (!flag_at(document, "excel_spec.has_spec") || start == path.npos)
+        return {};
+    // The folders before it are those of the workstation where the document was written.
+    for (const auto& root : get_asset_roots())
+        if (auto file = resolve_inside(root, path.substr(start)); file && is_file(*file))
+            return *file;
+    return {};
 }
 
 Json specification_page(const Json& document)

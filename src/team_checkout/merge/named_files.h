@@ -24,6 +24,15 @@ inline constexpr NamedFiles NAMED_FILES[] = {
     {"assets",
         "SELECT DISTINCT substr(logo_path, 8) AS rel_path, '' AS sha256 FROM suppliers"
         " WHERE logo_path LIKE 'assets/logos/%'"},
+    // Pictures of specifications, as the documents name them on the workstation where they were written.
+    {"doc_assets",
+        "SELECT DISTINCT substr(path, instr(path, 'doc_assets/') + 11) AS rel_path, '' AS sha256 FROM"
+        " (SELECT replace(CASE WHEN json_valid(document) THEN document ->> '$.excel_spec.path' END, '\\', "
+        "'/')"
+        " AS path FROM (SELECT payload_json AS document FROM snapshots"
+        " UNION ALL SELECT snapshot_json FROM offers UNION ALL SELECT snapshot_json FROM "
+        "order_confirmations))"
+        " WHERE instr(path, 'doc_assets/') > 0"},
     {"document_attachments", "SELECT rel_path, sha256 FROM document_attachments WHERE is_active = 1"},
     // What was attached in the editor: nothing but the document names it.
     {"document_attachments",

@@ -30,6 +30,9 @@ TEST(Specification, OnlyPicturesOfTheProgramArePrinted)
     const auto own = with_picture({}, specification_folder() / "RE-7" / "Preisliste.png");
     EXPECT_EQ(text_at(specification_page(own), "title"), "Preisliste");
     EXPECT_TRUE(specification_page(with_picture({}, data.scratch() / "geheim.png")).is_null());
+    const Json colleagues
+        = {{"excel_spec", {{"has_spec", true}, {"path", "C:\\Anna\\doc_assets\\RE-7\\Preisliste.png"}}}};
+    EXPECT_EQ(text_at(specification_page(colleagues), "title"), "Preisliste");
 }
 
 TEST(Specification, IsTheLastPage)
