@@ -219,10 +219,8 @@ ProbeResult probe_shared_db(std::string_view path, Access access)
         auto db = open_connection(file, access, std::chrono::seconds(5));
         query_value(db, "SELECT count(*) FROM sqlite_master");
         return {true, fmt::format("Verbindung erfolgreich: {}", path)};
-    } catch (const SQLite::Exception& error) {
-        return {false, "Verbindung fehlgeschlagen: " + describe_failure(error)};
     } catch (const std::exception& error) {
-        return {false, fmt::format("Verbindung fehlgeschlagen: {}", error.what())};
+        return {false, "Verbindung fehlgeschlagen: " + describe_failure(error)};
     }
 }
 

@@ -1,14 +1,17 @@
 #include "database/failure_text.h"
 
+#include "database/write_permit.h"
 #include "foundation/safe_path.h"
 
+#include <SQLiteCpp/Exception.h>
 #include <sqlite3.h>
 
 namespace orvedo::database {
 
-std::string describe_failure(const SQLite::Exception& error)
+std::string describe_failure(const std::exception& error)
 {
-    switch (error.getErrorCode()) {
+    const auto* of_sqlite = dynamic_cast<const SQLite::Exception*>(&error);
+    switch (of_sqlite ? of_sqlite->getErrorCode() : SQLITE_OK) {
     case SQLITE_BUSY:
     case SQLITE_LOCKED:
         return "Ein anderer Arbeitsplatz speichert gerade. Bitte versuchen Sie es gleich noch einmal.";
@@ -20,6 +23,10 @@ std::string describe_failure(const SQLite::Exception& error)
     case SQLITE_READONLY:
     case SQLITE_PERM:
         return "Ihnen fehlt das Recht, im Ordner der Datenbank zu schreiben.";
+    case SQLITE_CONSTRAINT:
+        return is_permit_refusal(*of_sqlite)
+            ? "Sie haben das Schreibrecht nicht mehr. Bitte fordern Sie es erneut an."
+            : error.what();
     case SQLITE_NOTADB:
     case SQLITE_CORRUPT:
         return "Die Datenbank ist beschädigt.";

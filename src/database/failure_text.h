@@ -1,6 +1,6 @@
 #pragma once
 
-#include <SQLiteCpp/Exception.h>
+#include <exception>
 #include <filesystem>
 #include <string>
 
@@ -8,7 +8,8 @@
 // a disconnected drive and a colleague who is saving differs from machine to machine and helps nobody.
 namespace orvedo::database {
 
-std::string describe_failure(const SQLite::Exception& error);
+// Errors of other kinds speak for themselves.
+std::string describe_failure(const std::exception& error);
 // Why no file can be created at that place.
 std::string describe_refused_file(const std::filesystem::path& path);
 

@@ -7,6 +7,7 @@
 #include "einvoice/zugferd/profiles.h"
 #include "foundation/hash.h"
 #include "foundation/log.h"
+#include "foundation/program/bundle_pointer.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "pdf/files/embedded_files.h"
@@ -38,6 +39,8 @@ struct Remedy {
 
 // What the user does when there is no verdict.
 constexpr Remedy REMEDIES[] = {
+    {"no_active_bundle",
+        "Bitte importieren Sie das XRechnung-Bundle der KoSIT in den Einstellungen im XR-Bundle Manager."},
     {"no_active_pack", "Bitte importieren Sie das offizielle ZUGFeRD-Infopaket im Pack Manager."},
     {"pack_verify_failed", "Bitte importieren Sie das ZUGFeRD-Infopaket im Pack Manager neu."},
     {"saxon_unavailable", "Bitte installieren Sie eine Java-Laufzeit und starten Sie Orvedo neu."},
@@ -204,6 +207,8 @@ private:
     // Its report is named after the file.
     void leave_to_kosit(const fs::path& xml)
     {
+        if (!get_active_bundle_dir_optional())
+            return give_up("no_active_bundle", "Es ist kein XRechnung-Bundle aktiv.");
         if (from_path(xml.stem()) == name()) {
             for_kosit_ = xml;
             return;

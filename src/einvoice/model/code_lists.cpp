@@ -26,16 +26,15 @@ using Codes = std::vector<Code>;
 Codes invoice_types()
 {
     return {{"380", "Rechnung"}, {"326", "Teilrechnung"}, {"381", "Gutschrift"},
-        {"384", "Rechnungskorrektur"}, {"389", "Gutschrift im Selbstfakturierungsverfahren"},
-        {"875", "Teilrechnung (Bau)"}, {"876", "Teilschlussrechnung (Bau)"},
-        {"877", "Schlussrechnung (Bau)"}};
+        {"384", "Korrigierte Rechnung"}, {"389", "Selbstabrechnung"}, {"875", "Teilrechnung (Bau)"},
+        {"876", "Teilschlussrechnung (Bau)"}, {"877", "Schlussrechnung (Bau)"}};
 }
 
 Codes vat_categories()
 {
     return {{"S", "Regelsteuersatz oder ermäßigter Satz"}, {"Z", "Nullsatz"}, {"E", "Steuerbefreit"},
-        {"AE", "Umkehrung der Steuerschuldnerschaft"}, {"K", "Innergemeinschaftliche Lieferung"},
-        {"G", "Ausfuhr in ein Drittland"}, {"O", "Nicht steuerbar"}, {"L", "Kanarische Inseln (IGIC)"},
+        {"AE", "Reverse Charge"}, {"K", "Innergemeinschaftliche Lieferung"}, {"G", "Export (außerhalb EU)"},
+        {"O", "Außerhalb des Anwendungsbereichs"}, {"L", "Kanarische Inseln (IGIC)"},
         {"M", "Ceuta und Melilla (IPSI)"}};
 }
 
@@ -51,12 +50,12 @@ Codes payment_means()
 Codes units()
 {
     return {{"C62", "Stück"}, {"HUR", "Stunde"}, {"DAY", "Tag"}, {"MTR", "Meter"}, {"KGM", "Kilogramm"},
-        {"LTR", "Liter"}, {"EA", "Einzelstück"}, {"H87", "Stück (physisch)"}, {"NAR", "Anzahl Artikel"},
-        {"LS", "Pauschale"}, {"KMT", "Kilometer"}, {"KWH", "Kilowattstunde"}, {"TNE", "Tonne"},
+        {"LTR", "Liter"}, {"EA", "Element"}, {"H87", "Stück (physisch)"}, {"NAR", "Anzahl Artikel"},
+        {"LS", "Pauschale"}, {"KMT", "Kilometer"}, {"KWH", "Kilowattstunde"}, {"TNE", "Tonne (metrisch)"},
         {"GRM", "Gramm"}, {"MTK", "Quadratmeter"}, {"MTQ", "Kubikmeter"}, {"MIN", "Minute"},
         {"SEC", "Sekunde"}, {"WEE", "Woche"}, {"MON", "Monat"}, {"ANN", "Jahr"}, {"MMT", "Millimeter"},
-        {"CMT", "Zentimeter"}, {"DMT", "Dezimeter"}, {"KT", "Bausatz"}, {"SET", "Satz"}, {"XPP", "Teil"},
-        {"XPA", "Päckchen"}, {"XPK", "Packung"}, {"XBX", "Kasten"}, {"XCT", "Karton"}, {"XRO", "Rolle"},
+        {"CMT", "Zentimeter"}, {"DMT", "Dezimeter"}, {"KT", "Kit"}, {"SET", "Set"}, {"XPP", "Teil"},
+        {"XPA", "Paket"}, {"XPK", "Packung"}, {"XBX", "Box"}, {"XCT", "Karton"}, {"XRO", "Rolle"},
         {"XPX", "Palette"}, {"ZZ", "Gegenseitig vereinbart"}};
 }
 

@@ -46,6 +46,14 @@ std::unordered_set<std::string> read_exported_documents(const ExportSource& sour
     return ids;
 }
 
+std::optional<Date> first_exported_day(const ExportSource& source)
+{
+    auto db = source.store->conn();
+    return parse_date(as_text(database::query_value(db,
+        "SELECT min(period_from) FROM datev_export_runs"
+        " WHERE export_id IN (SELECT export_id FROM datev_export_items)")));
+}
+
 void register_datev_export(
     const ExportSource& source, const ExportResult& result, const std::vector<ExportedDocument>& documents)
 {

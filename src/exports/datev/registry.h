@@ -22,6 +22,9 @@ struct ExportedDocument {
 // Throws when the database cannot be asked.
 std::unordered_set<std::string> read_exported_documents(const ExportSource& source);
 
+// Where the earliest period begins that was handed over; none before the first run.
+std::optional<Date> first_exported_day(const ExportSource& source);
+
 // The run, what it has booked, and an audit row for each: all or nothing. Blocked runs book nothing. Throws.
 void register_datev_export(
     const ExportSource& source, const ExportResult& result, const std::vector<ExportedDocument>& documents);

@@ -12,10 +12,11 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
+#include "sales/store/document_reader.h"
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <unordered_map>
+#include <set>
 
 namespace orvedo::exports {
 
@@ -124,7 +125,16 @@ void DatevExport::read_invoices()
             auto invoice = read_datev_invoice(id, snapshot, std::move(booked), *files_);
             accept(invoice);
         });
-    if (options_.books && sellers_.size() > 1)
+    if (options_.books)
+        look_for_faults(all, exported);
+    if (options_.books && settings_.export_dunning && !is_blocked())
+        add_dunning_fees();
+}
+
+void DatevExport::look_for_faults(
+    std::span<const sales::ArchiveRow> all, const std::unordered_set<std::string>& exported)
+{
+    if (sellers_.size() > 1)
         warn("DATEV_SEVERAL_COMPANIES",
             "Der Stapel enthält Rechnungen mehrerer Firmen (" + join(sellers_, ", ")
                 + "). Wenn jede eigene Bücher führt, bitte im DATEV-Bereich eine Firma wählen.",
@@ -138,8 +148,34 @@ void DatevExport::read_invoices()
                 "bucht sie doppelt.",
                 again, documents_.size()),
             "date_range");
-    if (options_.books && settings_.export_dunning && !is_blocked())
-        add_dunning_fees();
+
+    // Issued when their month had been handed over already: no later period holds them.
+    const Period before{first_exported_day(job_.source), add_days(result_.date_from, -1)};
+    if (!before.first)
+        return;
+    std::set<std::string> own;
+    if (!job_.company_id.empty())
+        own = sales::list_invoices_of_company(*job_.source.documents, job_.company_id);
+    std::vector<std::string> forgotten;
+    for (const auto& row : all)
+        if (is_in_period(before, row.date) && !exported.contains(row.id)
+            && std::ranges::count(options_.allowed_statuses, row.status) > 0
+            && (job_.company_id.empty() || own.contains(row.id)))
+            forgotten.push_back(row.number);
+    if (forgotten.empty())
+        return;
+    const auto count = forgotten.size();
+    constexpr size_t NAMED = 10;
+    if (count > NAMED) {
+        forgotten.resize(NAMED);
+        forgotten.emplace_back("…");
+    }
+    warn("DATEV_INVOICES_FORGOTTEN",
+        fmt::format(
+            "Ältere Rechnungen, die noch kein Export übergeben hat: {} ({}). Bitte ihren Zeitraum mit "
+            "„Nur Delta“ nachholen.",
+            count, join(forgotten, ", ")),
+        "date_range");
 }
 
 void DatevExport::accept(DatevInvoiceData& invoice)
@@ -347,7 +383,7 @@ std::vector<std::string> warnings_for_user(const std::vector<DatevIssue>& warnin
 {
     constexpr const char* CODES[] = {"DATEV_EXPORT_REGISTRY_UNAVAILABLE", "DATEV_EXPORT_LOG_UNAVAILABLE",
         "DATEV_PREPAYMENT_WITHOUT_INVOICE", "DATEV_CORRECTION_INVOICE", "DATEV_EXPORTED_AGAIN",
-        "DATEV_SEVERAL_COMPANIES"};
+        "DATEV_SEVERAL_COMPANIES", "DATEV_INVOICES_FORGOTTEN"};
     std::vector<std::string> messages;
     for (const auto& issue : warnings)
         if (std::ranges::count(CODES, issue.code) > 0)

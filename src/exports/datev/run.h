@@ -10,7 +10,9 @@
 #include <filesystem>
 #include <functional>
 #include <optional>
+#include <span>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 namespace orvedo::exports {
@@ -62,6 +64,9 @@ private:
     void check_period();
     void read_invoices();
     void accept(DatevInvoiceData& invoice);
+    // For what the books would hold twice or never.
+    void look_for_faults(
+        std::span<const sales::ArchiveRow> all, const std::unordered_set<std::string>& exported);
     void add_dunning_fees();
     void check_size();
     void block(const char* code, const std::string& message, const char* field_path);

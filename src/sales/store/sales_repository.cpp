@@ -70,10 +70,8 @@ bool SalesRepository::open_database()
             if (database::table_exists(db, table))
                 return true;
         note_db_error("ensure_schema", "Die Datenbank enthält keine Tabellen für Verkaufsdokumente.");
-    } catch (const SQLite::Exception& error) {
-        note_db_error("ensure_schema", "ensure_schema failed: " + database::describe_failure(error));
     } catch (const std::exception& error) {
-        note_db_error("ensure_schema", std::string("ensure_schema failed: ") + error.what());
+        note_db_error("ensure_schema", "ensure_schema failed: " + database::describe_failure(error));
     }
     return false;
 }

@@ -89,8 +89,7 @@ void Autosave::offer()
     if (!file.ok() || !file.value.is_object()) {
         if (file.status != JsonFile::Status::unreadable)
             keep_damaged_aside(path);
-        notify_warning("Auto-Save gefunden",
-            "Die automatisch gespeicherte Rechnung konnte nicht gelesen werden:\n" + to_qt(path), &editor_);
+        notify_error("Fehler", "Auto-Save konnte nicht geladen werden:\n" + to_qt(path), &editor_);
         return;
     }
     const bool load = notify_confirm("Auto-Save gefunden",

@@ -97,6 +97,7 @@ FindingsReport build_check_report(const Findings& findings, const Findings& fina
     ReportBuilder builder;
     set_verdict(builder.report, !has_errors(findings) && !has_errors(final_check),
         !warnings.empty() || !final_warnings.empty());
+    builder.report.figures_heading = "📊 Statistik:";
     builder.add_figure("Fehler\n(UI-Felder)", mistyped.size());
     builder.add_figure("Fehler\n(CDM)", missing.size());
     builder.add_figure("Fehler\n(Preflight)", national.size());

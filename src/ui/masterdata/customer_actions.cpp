@@ -43,7 +43,11 @@ CustomerActions::CustomerActions(
 {
     preset_list_ = panel_->add_list("customer_preset", "Preset:",
         {
-            {"clear_customer", "📝", "Kundendaten leeren", Tone::normal, [this] { clear_form(); }},
+            {"clear_customer", "📝", "Kundendaten leeren", Tone::normal,
+                [this] {
+                    tab_.enter_other_customer();
+                    clear_form();
+                }},
             {"save_customer_preset", "💾", "Kunde als Preset speichern", Tone::normal,
                 [this] { save_preset(); }},
             {"delete_customer_preset", "🗑️", "Preset löschen", Tone::warning,
@@ -116,16 +120,19 @@ void CustomerActions::refresh_database_list(const QString& choice)
 
 void CustomerActions::fill_form(const sales::BuyerForm& buyer, const std::string& choice)
 {
-    tab_.change_forms([&](sales::PartyForms& forms) {
-        forms.buyer = buyer;
-        forms.selected_customer = choice;
-    });
+    tab_.change_forms(
+        [&](sales::PartyForms& forms) {
+            forms.buyer = buyer;
+            forms.selected_customer = choice;
+        },
+        tab_.enters_other_customer() ? ChangedBy::program : ChangedBy::user);
     loaded_.reset();
 }
 
 void CustomerActions::fill_form_from(const parties::Customer& customer)
 {
     const auto buyer = sales::form_from_customer(customer);
+    tab_.choose_buyer();
     fill_form(buyer, trimmed(customer.name));
     loaded_ = sales::customer_from_form(buyer);
 }
@@ -138,6 +145,7 @@ void CustomerActions::clear_form()
 void CustomerActions::select(const QString& name)
 {
     if (name.isEmpty()) {
+        tab_.choose_buyer();
         clear_form();
         return;
     }
@@ -150,9 +158,10 @@ void CustomerActions::select(const QString& name)
     } catch (const std::exception& error) {
         LOG.warning("Kunde nicht aus der Datenbank geladen: {}", error.what());
     }
-    if (const auto record = presets_.find_in_any_case(wanted))
+    if (const auto record = presets_.find_in_any_case(wanted)) {
+        tab_.choose_buyer();
         fill_form(sales::buyer_from_record(*record), wanted);
-    else
+    } else
         notify_info("Kunde laden",
             "Kunde '" + name + "' weder in der Datenbank noch in den Presets (kunden.json) gefunden.", &tab_);
 }
@@ -161,9 +170,10 @@ void CustomerActions::select_preset(const QString& name)
 {
     if (name.isEmpty())
         return;
-    if (const auto record = presets_.find(from_qt(name)))
+    if (const auto record = presets_.find(from_qt(name))) {
+        tab_.choose_buyer();
         fill_form(sales::buyer_from_record(*record), from_qt(name));
-    else
+    } else
         notify_info("Kunde laden", "Kein Eintrag '" + name + "' in kunden.json gefunden.", &tab_);
 }
 

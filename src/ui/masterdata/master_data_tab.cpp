@@ -27,10 +27,7 @@ MasterDataTab::MasterDataTab(AppContext& app, QWidget* parent) : QWidget(parent)
     setObjectName("masterdata");
     const auto typed
         = [this] { tell_neighbours([](PartyConsumer& tab) { tab.on_parties_changed(ChangedBy::user); }); };
-    customers_ = std::make_unique<CustomerActions>(*this, forms_, [this, typed] {
-        has_typed_buyer_ = true;
-        typed();
-    });
+    customers_ = std::make_unique<CustomerActions>(*this, forms_, [this] { take_typed_buyer(); });
     companies_ = std::make_unique<CompanyActions>(*this, forms_, typed);
 
     auto* title
@@ -73,8 +70,37 @@ void MasterDataTab::show_record()
     companies_->show_record();
 }
 
+const sales::PartyForms& MasterDataTab::party_forms() const
+{
+    if (!enters_other_ || !has_open_document())
+        return forms_;
+    document_forms_ = forms_;
+    document_forms_.buyer = document_buyer_;
+    document_forms_.selected_customer = document_choice_;
+    return document_forms_;
+}
+
+void MasterDataTab::enter_other_customer()
+{
+    enters_other_ = has_open_document() && document_buyer_ != sales::BuyerForm();
+}
+
+// Another number is another customer.
+void MasterDataTab::take_typed_buyer()
+{
+    has_typed_buyer_ = true;
+    const auto& number = document_buyer_.customer_number;
+    if (!enters_other_ && !number.empty() && forms_.buyer.customer_number != number)
+        enter_other_customer();
+    if (enters_other_)
+        return;
+    document_buyer_ = forms_.buyer;
+    tell_neighbours([](PartyConsumer& tab) { tab.on_parties_changed(ChangedBy::user); });
+}
+
 void MasterDataTab::set_party_forms(const sales::PartyForms& forms)
 {
+    choose_buyer();
     companies_->remember_own_company(forms);
     // Who enters a customer first and then starts a document wants it for him.
     const bool keeps_buyer = has_typed_buyer_ && forms.buyer == sales::BuyerForm() && !has_open_document();
@@ -95,6 +121,7 @@ void MasterDataTab::load_from_snapshot(const Json& snapshot, bool show_hint)
 {
     if (!snapshot.is_object())
         return;
+    choose_buyer();
     const bool had_choice = customers_->has_choice() || companies_->has_choice();
     auto forms = forms_;
     forms.selected_customer.clear();
@@ -181,6 +208,10 @@ void MasterDataTab::change_forms(const std::function<void(sales::PartyForms&)>& 
     const auto buyer = forms_.buyer;
     change(forms_);
     has_typed_buyer_ = has_typed_buyer_ && forms_.buyer == buyer;
+    if (!enters_other_) {
+        document_buyer_ = forms_.buyer;
+        document_choice_ = forms_.selected_customer;
+    }
     show_record();
     tell_neighbours([by](PartyConsumer& tab) { tab.on_parties_changed(by); });
 }

@@ -23,7 +23,8 @@ public:
     explicit MasterDataTab(AppContext& app, QWidget* parent = nullptr);
     ~MasterDataTab() override;
 
-    const sales::PartyForms& party_forms() const override { return forms_; }
+    // Of the open document, which keeps its buyer while another customer is entered here.
+    const sales::PartyForms& party_forms() const override;
     void set_party_forms(const sales::PartyForms& forms) override;
     void load_from_snapshot(const Json& snapshot, bool show_hint) override;
     QStringList customer_names() const override;
@@ -44,6 +45,10 @@ public:
     void change_forms(const std::function<void(sales::PartyForms&)>& change, ChangedBy by = ChangedBy::user);
     void tell_neighbours(const std::function<void(PartyConsumer&)>& news) const;
     void tell_lists_changed() const;
+    // A customer who is entered here is not the buyer of the open document; one who is chosen becomes it.
+    void enter_other_customer();
+    void choose_buyer() { enters_other_ = false; }
+    bool enters_other_customer() const { return enters_other_; }
     // Runs what the user asked for. A failure ends in a message that begins with that text.
     void attempt(const QString& failure, const std::function<void()>& operation);
     // While a document is open, the forms belong to it.
@@ -53,6 +58,7 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
+    void take_typed_buyer();
     QWidget* build_page();
     void show_record();
 
@@ -61,6 +67,10 @@ private:
     std::unique_ptr<CustomerActions> customers_;
     std::unique_ptr<CompanyActions> companies_;
     bool has_typed_buyer_ = false;
+    bool enters_other_ = false; // the fields show somebody else than the document's buyer
+    sales::BuyerForm document_buyer_;
+    std::string document_choice_; // the name chosen for him
+    mutable sales::PartyForms document_forms_; // what `party_forms` answers then
     int columns_ = 0;
 };
 

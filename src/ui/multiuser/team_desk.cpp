@@ -1,5 +1,6 @@
 #include "ui/multiuser/team_desk.h"
 
+#include "database/failure_text.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "shared_db/roles.h"
@@ -172,29 +173,43 @@ void TeamDesk::open_recovery()
 
 bool TeamDesk::may_close()
 {
+    return leave_checkout("Nicht beenden");
+}
+
+bool TeamDesk::leave_checkout(const QString& stay)
+{
     if (current_operating_mode(*mode()) != TEAM_CHECKOUT_MODE || !mode()->auth.logged_in())
         return true;
     look_at_checkout();
-    const auto now = mode();
-    if (!flag_at(now->team_checkout_summary, "lock_owned"))
+    if (!flag_at(mode()->team_checkout_summary, "lock_owned"))
         return true;
-    if (!has_open_changes(*now)) {
-        try {
-            ask_share_with_progress(
-                &app_, "Checkout wird freigegeben …",
-                [checkout = checkout_] { return checkout->run(CheckoutAction::release); }, LONGEST_GOODBYE);
-        } catch (const std::exception& error) {
-            LOG.warning("Checkout beim Beenden nicht freigegeben: {}", error.what());
-        }
-        return true;
+    if (has_open_changes(*mode())) {
+        const auto answer = notify_question(CHECKOUT_TITLE,
+            to_qt(team_sentence(*mode())) + "\n\nWas soll mit den Änderungen geschehen?", &app_,
+            {.yes = "Zurückschreiben", .no = "Auf diesem PC lassen", .cancel = stay});
+        if (answer != Answer::yes)
+            return answer == Answer::no;
+        run_checkout(CheckoutAction::commit);
+        if (has_open_changes(*mode()))
+            return false;
     }
-    const auto answer = notify_question(CHECKOUT_TITLE,
-        to_qt(team_sentence(*now)) + "\n\nWas soll mit den Änderungen geschehen?", &app_,
-        {.yes = "Zurückschreiben", .no = "Auf diesem PC lassen", .cancel = "Nicht beenden"});
-    if (answer != Answer::yes)
-        return answer == Answer::no;
-    run_checkout(CheckoutAction::commit);
-    return !has_open_changes(*mode());
+    give_back_checkout();
+    return true;
+}
+
+// Else nobody could take one along until an administrator helps.
+void TeamDesk::give_back_checkout()
+{
+    const auto now = mode();
+    if (current_operating_mode(*now) != TEAM_CHECKOUT_MODE
+        || !flag_at(now->team_checkout_summary, "lock_owned") || has_open_changes(*now))
+        return;
+    try {
+        ask_share_with_progress(&app_, "Checkout wird freigegeben …",
+            [checkout = checkout_] { return checkout->run(CheckoutAction::release); });
+    } catch (const std::exception& error) {
+        LOG.warning("Checkout nicht freigegeben: {}", error.what());
+    }
 }
 
 // Login
@@ -224,7 +239,7 @@ std::optional<bool> TeamDesk::open_accounts()
             });
         } catch (const std::exception& error) {
             LOG.warning("Shared-DB Auth-Services konnten nicht initialisiert werden: {}", error.what());
-            problem = error.what();
+            problem = to_qt(database::describe_failure(error));
         }
         auto text
             = "Die Team-Datenbank kann nicht geöffnet werden. Bitte prüfen Sie die Verbindung.\n\nPfad: "
@@ -283,7 +298,7 @@ bool TeamDesk::ask_for_login()
                 });
             return answer.ok ? QString() : to_qt(answer.message);
         } catch (const std::exception& error) {
-            return QString("Die Anmeldung konnte nicht geprüft werden: ") + error.what();
+            return "Die Anmeldung konnte nicht geprüft werden: " + to_qt(database::describe_failure(error));
         }
     };
     for (;;) {
@@ -332,7 +347,7 @@ bool TeamDesk::end_program()
 
 void TeamDesk::change_user()
 {
-    if (!app_.confirm_discard_if_needed("Abmelden"))
+    if (!app_.confirm_discard_if_needed("Abmelden") || !leave_checkout("Nicht abmelden"))
         return;
     log_out();
     tell_all({"LOGOUT_REQUESTED", "success", "Abgemeldet.", "logout_requested"});
@@ -341,6 +356,7 @@ void TeamDesk::change_user()
 
 void TeamDesk::log_out()
 {
+    give_back_checkout();
     try {
         ask_share_with_progress(&app_, "Abmeldung …", [session = session_] { session->log_out(); });
     } catch (const std::exception& error) {
@@ -378,7 +394,7 @@ void TeamDesk::carry_out(const char* title, const QString& progress,
         run_with_progress(&app_, "Die Verbindung wird geprüft …", [this] { session_->look(); });
         answer = {false,
             mode()->shared_db_answers
-                ? std::string("Die Team-Datenbank antwortet nicht wie erwartet: ") + error.what()
+                ? "Die Team-Datenbank antwortet nicht wie erwartet: " + database::describe_failure(error)
                 : team_sentence(*mode())};
     }
     tell_all();

@@ -63,6 +63,9 @@ private:
     void take_checkout_over();
     void open_recovery();
     void look_at_checkout();
+    // Gives a clean checkout back, and asks about open changes. False when the user stays.
+    bool leave_checkout(const QString& stay);
+    void give_back_checkout();
 
     void look();
     void check_in();

@@ -177,6 +177,20 @@ std::string TeamSession::refusal(const std::string& min_role) const
     return {};
 }
 
+std::string TeamSession::changed_meanwhile()
+{
+    const auto login = check_in();
+    if (login == SessionState::user_inactive)
+        return "Ihr Benutzer wurde deaktiviert. Bitte wenden Sie sich an Ihren Administrator.";
+    if (login != SessionState::valid)
+        return "Ihre Anmeldung ist abgelaufen. Bitte melden Sie sich erneut an.";
+    if (database::get_db_instance_id(db_path()) != db_id_)
+        return "An dieser Stelle liegt nicht mehr die Datenbank, an der Sie sich angemeldet haben. Bitte "
+               "wenden "
+               "Sie sich an Ihren Administrator.";
+    return {};
+}
+
 TeamSession::Answer TeamSession::request_write()
 {
     if (const auto reason = refusal("editor"); !reason.empty())
@@ -184,14 +198,8 @@ TeamSession::Answer TeamSession::request_write()
     const auto mode = backends_.mode();
     if (!mode->shared_db_read_only && lock() && lock()->held() == Held::yes)
         return {true, "Schreibrecht ist bereits aktiv."};
-    if (check_in() != SessionState::valid)
-        return {false, "Ihre Anmeldung ist abgelaufen. Bitte melden Sie sich erneut an."};
-    if (database::get_db_instance_id(db_path()) != db_id_)
-        return {false,
-            "An dieser Stelle liegt nicht mehr die Datenbank, an der Sie sich angemeldet haben. Bitte wenden "
-            "Sie "
-            "sich an Ihren Administrator."};
-
+    if (const auto reason = changed_meanwhile(); !reason.empty())
+        return {false, reason};
     auto writer = lock();
     if (!writer) {
         writer = std::make_shared<shared_db::SharedDbLockManager>(db_path(), mode->shared_db_stale_minutes);
@@ -226,8 +234,8 @@ TeamSession::Answer TeamSession::force_write(const std::string& reason)
     const auto text = trimmed(reason);
     if (to_code_points(text).size() < SHORTEST_REASON)
         return {false, "Die Begründung muss mindestens 10 Zeichen haben."};
-    if (check_in() != SessionState::valid)
-        return {false, "Ihre Anmeldung ist abgelaufen. Bitte melden Sie sich erneut an."};
+    if (const auto why_not = changed_meanwhile(); !why_not.empty())
+        return {false, why_not};
     auto writer = std::make_shared<shared_db::SharedDbLockManager>(
         db_path(), backends_.mode()->shared_db_stale_minutes);
     const auto takeover = writer->force_takeover();

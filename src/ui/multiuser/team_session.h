@@ -80,6 +80,8 @@ private:
         const Json& record, const char* action, const Json& details, const std::string& reason);
     void become_reader(const std::string& status);
     std::string refusal(const std::string& min_role) const;
+    // Looks once more right before the right is given: why this login or this database is no longer the same.
+    std::string changed_meanwhile();
 
     RuntimeBackends& backends_;
     std::unique_ptr<shared_db::UserService> users_;

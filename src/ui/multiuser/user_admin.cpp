@@ -1,5 +1,6 @@
 #include "ui/multiuser/user_admin.h"
 
+#include "database/failure_text.h"
 #include "ui/multiuser/account_dialogs.h"
 #include "ui/multiuser/share_progress.h"
 #include "ui/widgets/dialogs/notifications.h"
@@ -114,7 +115,8 @@ void UserAdminDialog::refresh_users()
         users = ask_share_with_progress(
             this, "Benutzer werden gelesen …", [team = team_] { return team->users()->list_users(); });
     } catch (const std::exception& error) {
-        notify_error(TITLE, QString("Die Benutzer konnten nicht gelesen werden:\n") + error.what(), this);
+        notify_error(TITLE,
+            "Die Benutzer konnten nicht gelesen werden:\n" + to_qt(database::describe_failure(error)), this);
         return;
     }
     const auto wanted = selected_id_;

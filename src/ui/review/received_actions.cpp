@@ -1,6 +1,6 @@
 #include "ui/review/received_actions.h"
 
-#include "foundation/files/xml.h"
+#include "einvoice/incoming/active_content.h"
 #include "foundation/log.h"
 #include "platform/open_document.h"
 #include "ui/contracts/app_context.h"
@@ -18,12 +18,12 @@ using Decide
     = std::string (*)(const database::SQLiteStore& store, const std::string& id, const std::string& source);
 
 // The decision may be refused, since the stored state counts, and storing it may fail.
-bool decide(
+void decide(
     AppContext& app, QWidget* window, const ReceivedDocument& document, const QString& action, Decide decide)
 {
     const auto store = app.repositories().repo();
     if (!store || !app.ensure_shared_db_write_allowed(action, window))
-        return false;
+        return;
     std::string refusal;
     try {
         refusal = decide(
@@ -34,7 +34,6 @@ bool decide(
     }
     if (!refusal.empty())
         notify_warning(action, to_qt(refusal), window);
-    return refusal.empty();
 }
 
 void push_way_back(AppContext& app, const ReceivedDocument& document)
@@ -44,21 +43,16 @@ void push_way_back(AppContext& app, const ReceivedDocument& document)
             {"target_subtab", document.is_pdf() ? "ZUGFeRD" : "XRechnung"}, {"incoming_id", document.id}});
 }
 
-bool is_active(std::string_view name_space)
-{
-    return name_space == "http://www.w3.org/1999/xhtml" || name_space == "http://www.w3.org/2000/svg";
 }
 
+void release_for_finance(AppContext& app, QWidget* window, const ReceivedDocument& document)
+{
+    decide(app, window, document, "Für Finanzen freigeben", einvoice::accept_for_finance);
 }
 
-bool release_for_finance(AppContext& app, QWidget* window, const ReceivedDocument& document)
+void reject_for_finance(AppContext& app, QWidget* window, const ReceivedDocument& document)
 {
-    return decide(app, window, document, "Für Finanzen freigeben", einvoice::accept_for_finance);
-}
-
-bool reject_for_finance(AppContext& app, QWidget* window, const ReceivedDocument& document)
-{
-    return decide(app, window, document, "Für Finanzen ablehnen",
+    decide(app, window, document, "Für Finanzen ablehnen",
         [](const database::SQLiteStore& store, const std::string& id, const std::string& source) {
             return einvoice::reject_for_finance(store, id, source);
         });
@@ -82,29 +76,12 @@ void take_over_vendor(AppContext& app, const ReceivedDocument& document)
     contacts->create_vendor(document.vendor, document.id);
 }
 
-bool may_run_scripts(const std::filesystem::path& xml)
+void open_foreign_xml(AppContext& app, const std::filesystem::path& xml)
 {
-    try {
-        const auto document = parse_foreign_xml_file(xml);
-        for (const auto* node = document->children; node; node = node->next)
-            if (node->type == XML_PI_NODE && xmlStrEqual(node->name, BAD_CAST "xml-stylesheet"))
-                return true;
-        const auto* root = xmlDocGetRootElement(document.get());
-        for (const auto* element = root; element; element = xml_next(element, root))
-            if (is_active(xml_namespace(element)))
-                return true;
-        return false;
-    } catch (const std::exception&) {
-        return true; // nobody knows what is in it
-    }
-}
-
-void open_raw_xml(AppContext& app, const ReceivedDocument& document)
-{
-    if (!may_run_scripts(document.xml))
-        return app.open_file(to_qt(document.xml));
+    if (!einvoice::may_run_scripts(xml))
+        return app.open_file(to_qt(xml));
     app.notify("Die Datei kann aktive Inhalte haben: Sie wird nur im Ordner gezeigt.", Notice::info);
-    platform::show_in_folder(document.xml);
+    platform::show_in_folder(xml);
 }
 
 }

@@ -10,9 +10,8 @@ namespace orvedo::ui {
 
 class AppContext;
 
-// True when the decision is stored.
-bool release_for_finance(AppContext& app, QWidget* window, const ReceivedDocument& document);
-bool reject_for_finance(AppContext& app, QWidget* window, const ReceivedDocument& document);
+void release_for_finance(AppContext& app, QWidget* window, const ReceivedDocument& document);
+void reject_for_finance(AppContext& app, QWidget* window, const ReceivedDocument& document);
 
 // The vendor that is assigned to the document, in "Kontakte".
 void open_vendor(AppContext& app, const ReceivedDocument& document);
@@ -20,7 +19,6 @@ void open_vendor(AppContext& app, const ReceivedDocument& document);
 void take_over_vendor(AppContext& app, const ReceivedDocument& document);
 
 // Some browsers open XML and run the scripts in it: such a file is only shown in its folder.
-void open_raw_xml(AppContext& app, const ReceivedDocument& document);
-bool may_run_scripts(const std::filesystem::path& xml);
+void open_foreign_xml(AppContext& app, const std::filesystem::path& xml);
 
 }

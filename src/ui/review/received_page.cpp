@@ -275,7 +275,7 @@ void ReceivedInvoicePage::checked(const std::string& id, const std::string& prob
     show_verdict();
 }
 
-void ReceivedInvoicePage::decide(bool (*decision)(AppContext&, QWidget*, const ReceivedDocument&))
+void ReceivedInvoicePage::decide(void (*decision)(AppContext&, QWidget*, const ReceivedDocument&))
 {
     decision(app_, this, document_);
     app_.received_document_changed(document_.id);
@@ -330,7 +330,7 @@ void ReceivedInvoicePage::show_open_menu()
         std::function<void()> open;
     } entries[] = {
         {"Prüfbericht öffnen", is_file(report), [&] { app_.open_file(to_qt(report)); }},
-        {"Roh-XML öffnen", !document_.xml.empty(), [this] { open_raw_xml(app_, document_); }},
+        {"Roh-XML öffnen", !document_.xml.empty(), [this] { open_foreign_xml(app_, document_.xml); }},
         {"Details im Validator", !document_.xml.empty(), [this] { open_in_validator(); }},
         {"Als PDF speichern...", !preview_->page().empty(), [this] { save_page(); }},
         {"Archiv öffnen", !document_.file.empty(),

@@ -55,7 +55,7 @@ private:
     void choose_file();
     void check_without_storing();
     void checked(const std::string& id, const std::string& problem);
-    void decide(bool (*decision)(AppContext&, QWidget*, const ReceivedDocument&));
+    void decide(void (*decision)(AppContext&, QWidget*, const ReceivedDocument&));
     void save_page();
     void show_view_menu();
     void show_open_menu();

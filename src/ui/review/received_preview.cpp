@@ -70,6 +70,7 @@ void ReceivedPreview::show_document(const ReceivedDocument& document)
     document_ = document;
     text_page_.clear();
     text_problem_.clear();
+    page_notice_.clear();
     {
         const QSignalBlocker quiet(views_);
         views_->setCurrentIndex(0);
@@ -93,6 +94,8 @@ bool ReceivedPreview::wants_text() const
 void ReceivedPreview::draw_page()
 {
     on_status_("Status: ⏳ Lesbare Seite wird erzeugt...");
+    page_notice_ = "Lesbare Seite wird erzeugt …";
+    show_view();
     const auto keep = app_.may_write() ? KeepPage::yes : KeepPage::no;
     pages_.ask(
         [document = document_, keep, stop = stop_] {
@@ -100,6 +103,7 @@ void ReceivedPreview::draw_page()
         },
         [this](const DrawnReceivedPage& drawn) {
             document_.page = drawn.page;
+            page_notice_ = to_qt(drawn.problem);
             on_status_(drawn.problem.empty() ? "Status: ✅ Lesbare Seite erzeugt"
                                              : "Status: ⚠ Keine lesbare Seite: " + to_qt(drawn.problem));
             show_view();
@@ -129,13 +133,16 @@ void ReceivedPreview::draw_text()
 
 void ReceivedPreview::show_view()
 {
-    if (!wants_text())
+    const bool has_notice = !wants_text() && document_.page.empty() && !page_notice_.isEmpty();
+    if (has_notice)
+        text_->setPlainText(page_notice_);
+    else if (!wants_text())
         canvas_->load_pdf(to_qt(document_.page));
     else if (!text_page_.empty())
         text_->setPlainText(to_qt(with_values_beside_captions(einvoice::extract_text_from_html(text_page_))));
     else
         text_->setPlainText(text_problem_.isEmpty() ? "Keine Visualisierung verfügbar." : text_problem_);
-    stack_->setCurrentWidget(wants_text() ? static_cast<QWidget*>(text_) : canvas_);
+    stack_->setCurrentWidget(wants_text() || has_notice ? static_cast<QWidget*>(text_) : canvas_);
     open_->setEnabled(!(wants_text() ? text_page_ : document_.page).empty());
 }
 

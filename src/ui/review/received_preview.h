@@ -41,6 +41,7 @@ private:
     ReceivedDocument document_;
     std::filesystem::path text_page_; // the original of the text
     QString text_problem_;
+    QString page_notice_; // in place of a page that is not there yet, or never will be
 
     QTabBar* views_;
     QPushButton* open_;

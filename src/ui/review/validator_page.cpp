@@ -53,36 +53,14 @@ ValidatorFrame::ValidatorFrame(AppContext& app, const Setup& setup, QWidget* par
       tabs_(new QTabWidget), verdict_(named(make_label({}, TextRole::section_title), "verdict"))
 {
     setObjectName(setup.name);
-    auto* title = new QWidget;
-    title->setFixedHeight(TITLE_ROW_HEIGHT);
-    auto* title_row = new QHBoxLayout(title);
-    title_row->setContentsMargins(0, 0, 0, 0);
-    title_row->setSpacing(GAP);
-    title_row->addWidget(make_label(setup.title, TextRole::page_title));
-    title_row->addStretch();
-    title_row->addLayout(actions_);
-    actions_->setSpacing(GAP);
-    start_ = make_button("validate", START, Tone::accent, Emphasis::filled, Place::bar);
-    connect(start_, &QPushButton::clicked, this, guarded("validator.start", [this] { start(); }));
-    actions_->addWidget(start_);
-
-    set_tab_look(tabs_->tabBar(), TabLook::sub);
-    verdict_->setContentsMargins(0, 0, GAP_CARD, 0);
-    verdict_->setFixedHeight(30);
-    tabs_->setCornerWidget(verdict_);
-    tabs_->setObjectName("results");
-    auto* card = new Card;
-    card->body()->setContentsMargins(0, GAP_SMALL, 0, GAP);
-    card->body()->addWidget(tabs_);
-    card->setMinimumHeight(LEAST_RESULTS_HEIGHT);
-    results_->setSpacing(GAP_CARD);
-    results_->addWidget(card, 2);
-
+    auto* title_row = build_title_row(); // first in the order of the keyboard
     auto* content = new QWidget;
     auto* content_column = new QVBoxLayout(content);
     content_column->setContentsMargins(0, 0, 0, 0);
     content_column->setSpacing(GAP_CARD);
     content_column->addWidget(build_files());
+    results_->setSpacing(GAP_CARD);
+    results_->addWidget(build_results(), 2);
     content_column->addLayout(results_, 1);
     auto* scroll = new QScrollArea;
     scroll->setWidgetResizable(true);
@@ -91,7 +69,7 @@ ValidatorFrame::ValidatorFrame(AppContext& app, const Setup& setup, QWidget* par
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP_PAGE);
     column->setSpacing(0);
-    column->addWidget(title);
+    column->addWidget(title_row);
     column->addWidget(scroll, 1);
 }
 
@@ -99,6 +77,37 @@ ValidatorFrame::~ValidatorFrame()
 {
     if (cancelled_)
         *cancelled_ = true;
+}
+
+QWidget* ValidatorFrame::build_title_row()
+{
+    auto* title = new QWidget;
+    title->setFixedHeight(TITLE_ROW_HEIGHT);
+    auto* row = new QHBoxLayout(title);
+    row->setContentsMargins(0, 0, 0, 0);
+    row->setSpacing(GAP);
+    row->addWidget(make_label(setup_.title, TextRole::page_title));
+    row->addStretch();
+    row->addLayout(actions_);
+    actions_->setSpacing(GAP);
+    start_ = make_button("validate", START, Tone::accent, Emphasis::filled, Place::bar);
+    connect(start_, &QPushButton::clicked, this, guarded("validator.start", [this] { start(); }));
+    actions_->addWidget(start_);
+    return title;
+}
+
+QWidget* ValidatorFrame::build_results()
+{
+    tabs_->setObjectName("results");
+    set_tab_look(tabs_->tabBar(), TabLook::sub);
+    verdict_->setContentsMargins(0, 0, GAP_CARD, 0);
+    verdict_->setFixedHeight(30);
+    tabs_->setCornerWidget(verdict_);
+    auto* card = new Card;
+    card->body()->setContentsMargins(0, GAP_SMALL, 0, GAP);
+    card->body()->addWidget(tabs_);
+    card->setMinimumHeight(LEAST_RESULTS_HEIGHT);
+    return card;
 }
 
 QWidget* ValidatorFrame::build_files()

@@ -71,6 +71,8 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
+    QWidget* build_title_row();
+    QWidget* build_results();
     QWidget* build_files();
     QLineEdit* add_file_row(
         QGridLayout* grid, const char* name, const QString& caption, std::function<void()> choose);

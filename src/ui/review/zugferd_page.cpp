@@ -3,6 +3,7 @@
 #include "einvoice/zugferd/pack_store.h"
 #include "foundation/safe_path.h"
 #include "ui/contracts/app_context.h"
+#include "ui/review/received_actions.h"
 #include "ui/review/verapdf_guide.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/findings_list.h"
@@ -80,7 +81,7 @@ void ZugferdPage::build_more_menu()
         connect(action, &QAction::triggered, this, guarded("zugferd_page.menu", std::move(act)));
         return action;
     };
-    input_xml_ = add("Input-XML öffnen", [this] { open(result()->xml); });
+    input_xml_ = add("Input-XML öffnen", [this] { open_foreign_xml(app_, result()->xml); });
     pdfa_report_ = add("PDF/A-Report öffnen", [this] { open(result()->report_pdfa); });
     setup_pdfa_ = add("PDF/A-Prüfung einrichten...", [this] {
         if (guide_to_verapdf(this))

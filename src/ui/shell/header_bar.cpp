@@ -205,7 +205,8 @@ void HeaderBar::show_mode(const RuntimeModeContext& context, const database::Aut
 {
     is_blocked_ = context.access_state == "path_unreachable" && !auth.logged_in();
     database_chip_->setText(to_qt(context.status_label));
-    set_chip_tone(database_chip_, mode_tone(context));
+    const bool waits_for_login = context.resolved_runtime_mode == TEAM_CHECKOUT_MODE && !auth.logged_in();
+    set_chip_tone(database_chip_, waits_for_login ? Tone::info : mode_tone(context));
     user_chip_->setText(user_text(context, auth));
 }
 

@@ -103,6 +103,10 @@ TEST_F(CheckTest, MissingToolsSayNothingAboutTheDocument)
     EXPECT_EQ(result.error_code, "no_active_pack");
     EXPECT_NE(result.message.find("Infopaket"), std::string::npos);
     EXPECT_EQ(check(data_.scratch() / "missing.xml").status, "");
+
+    fs::remove_all(get_xr_bundle_root());
+    test::write_text(xml_, XRECHNUNG);
+    EXPECT_EQ(check(xml_).error_code, "no_active_bundle");
 }
 
 TEST_F(CheckTest, AFaultyFileIsRedWithoutAnyTool)

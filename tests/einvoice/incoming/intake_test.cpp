@@ -1,5 +1,6 @@
 #include "einvoice/incoming/intake.h"
 
+#include "einvoice/incoming/active_content.h"
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/reader.h"
 #include "einvoice/incoming/vendor_data.h"
@@ -119,6 +120,21 @@ TEST_F(IntakeTest, BothSyntaxesGiveTheSameVendor)
     vendors.upsert_vendor(known);
     EXPECT_EQ(parties::free_vendor_number(vendors, "3f2a9c1d-77"), "IN-3F2A9C1D-2");
     EXPECT_TRUE(parties::vendor_exists(vendors, vendor));
+}
+
+TEST_F(IntakeTest, XmlThatABrowserWouldRunIsKnown)
+{
+    const std::pair<const char*, bool> cases[] = {
+        {"<Invoice><ID>1</ID></Invoice>", false},
+        {"<?xml-stylesheet href='a.xsl'?><Invoice/>", true},
+        {"<Invoice><s xmlns='http://www.w3.org/1999/xhtml'/></Invoice>", true},
+        {"<Invoice>", true},
+    };
+    const auto file = data_.scratch() / "a.xml";
+    for (const auto& [text, may_run] : cases) {
+        test::write_text(file, text);
+        EXPECT_EQ(may_run_scripts(file), may_run) << text;
+    }
 }
 
 }

@@ -134,6 +134,20 @@ TEST_F(DatevRunTest, BooksEachInvoiceOnceWhenOnlyTheNewIsAskedFor)
     EXPECT_EQ(ExportHistoryService(store_.db_path()).list_export_runs().size(), 4U);
 }
 
+TEST_F(DatevRunTest, NamesInvoicesThatWereIssuedAfterTheirMonthHadGone)
+{
+    save(invoice("RE-1", {{19, 100}}));
+    save(with(invoice("RE-0", {{19, 100}}), {{"doc.document_date", "2026-03-31"}})); // before the first run
+    save(with(invoice("RE-3", {{19, 100}}), {{"doc.document_date", "2026-05-02"}}));
+    EXPECT_THAT(codes(run_datev().warnings), IsEmpty());
+
+    save(invoice("RE-2", {{19, 100}}));
+    const auto work = job("2026-05-01", "2026-05-31");
+    const DatevExport may(work);
+    ASSERT_THAT(codes(may.result().warnings), ElementsAre("DATEV_INVOICES_FORGOTTEN"));
+    EXPECT_THAT(may.result().warnings[0].message, HasSubstr("übergeben hat: 1 (RE-2)."));
+}
+
 TEST_F(DatevRunTest, LeavesEverythingToBeBookedWhenItIsBlocked)
 {
     save(invoice("RE-1", {{19, 100}}));

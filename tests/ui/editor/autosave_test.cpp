@@ -89,7 +89,7 @@ TEST_F(AutosaveTest, WhatCannotBeReadIsKeptAside)
 {
     orvedo::test::write_text(file(), "{\"doc\": ");
     const auto said = ui::test::accept_messages([this] { editor_.on_started(); });
-    EXPECT_THAT(said, HasSubstr("konnte nicht gelesen werden"));
+    EXPECT_THAT(said, HasSubstr("Auto-Save konnte nicht geladen werden"));
     EXPECT_FALSE(exists(file()));
     EXPECT_FALSE(editor_.has_active_document());
 }

@@ -24,13 +24,28 @@ using testing::ElementsAre;
 
 namespace {
 
-class FakeEditor final : public QWidget, public PartyConsumer {
+class FakeEditor final : public QWidget, public PartyConsumer, public DocumentEditorAccess {
 public:
+    bool has_active_document() const override { return is_open; }
+    bool has_unsaved_changes() const override { return false; }
+    QString current_doc_type() const override { return {}; }
+    QString current_doc_id() const override { return {}; }
+    QString current_doc_number() const override { return {}; }
+    void new_document(const QString&) override { }
+    bool open_snapshot(const Json&) override { return false; }
+    void save_document() override { }
+    void generate_pdf() override { }
+    void close_document() override { }
+    void add_position() override { }
+    void reload_default_texts() override { }
+    QString last_save_dir() const override { return {}; }
+
     void on_parties_changed(ChangedBy by) override { user_changes += by == ChangedBy::user; }
     void on_company_chosen() override { ++companies; }
     void on_party_lists_changed() override { ++lists; }
     bool may_replace_buyer(const std::string& name) const override { return buyer.empty() || buyer == name; }
 
+    bool is_open = false;
     int user_changes = 0;
     int companies = 0;
     int lists = 0;
@@ -308,6 +323,28 @@ TEST_F(MasterData, LeavesTheBuyerOfAnOpenDocumentAlone)
     editor_.buyer.clear();
     tab_->on_customers_stored("Müller");
     EXPECT_EQ(forms().buyer.name, "Müller");
+}
+
+TEST_F(MasterData, AnOpenDocumentKeepsItsBuyerWhileAnotherIsEntered)
+{
+    parties::Customers(*app_.store).upsert_customer({.customer_number = "K1", .name = "Müller"});
+    editor_.is_open = true;
+    tab_->select_customer("Müller");
+    type("buyer_city", "Ulm");
+    EXPECT_EQ(forms().buyer.city, "Ulm") << "it is the same customer";
+    const auto buyer = forms().buyer;
+    const int changes = editor_.user_changes;
+
+    press("clear_customer", {});
+    type("customer_number", "K2");
+    type("buyer_name", "Maier");
+    press("save_customer", {{"save"}, {"message_ok"}});
+    EXPECT_EQ(forms().buyer, buyer);
+    EXPECT_EQ(editor_.user_changes, changes);
+    EXPECT_EQ(parties::Customers(*app_.store).find_customer("K2")->name, "Maier");
+
+    press("load_customer", {}); // chosen for the document
+    EXPECT_EQ(forms().buyer.name, "Maier");
 }
 
 TEST_F(MasterData, LoadsTheStartProfile)

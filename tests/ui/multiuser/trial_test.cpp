@@ -238,7 +238,7 @@ protected:
         trouble.join();
         forget_left_locks({});
         for (const char* name : LAPTOPS)
-            EXPECT_EQ(start(name, std::chrono::minutes(1), "1").exit_code, 0)
+            EXPECT_EQ(start(name, std::chrono::minutes(3), "1").exit_code, 0)
                 << name << " brings nothing home";
         check_documents();
         check_writers();

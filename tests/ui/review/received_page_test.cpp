@@ -3,7 +3,6 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/intake.h"
 #include "einvoice/incoming/stored_checks.h"
-#include "ui/review/received_actions.h"
 #include "ui/review/received_page.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/window_test.h"
@@ -81,19 +80,4 @@ TEST_F(ReceivedPageTest, NothingIsInheritedFromAnotherDocument)
     window_.received_document_changed(id);
     EXPECT_EQ(child<QLabel>(page_, "verdict")->text(), "KoSIT: —");
     EXPECT_FALSE(button("check_file")->isEnabled());
-}
-
-TEST_F(ReceivedPageTest, XmlThatABrowserWouldRunIsNotOpened)
-{
-    const std::pair<const char*, bool> cases[] = {
-        {"<Invoice><ID>1</ID></Invoice>", false},
-        {"<?xml-stylesheet href='a.xsl'?><Invoice/>", true},
-        {"<Invoice><s xmlns='http://www.w3.org/1999/xhtml'/></Invoice>", true},
-        {"<Invoice>", true},
-    };
-    const auto file = data_.scratch() / "a.xml";
-    for (const auto& [text, may_run] : cases) {
-        orvedo::test::write_text(file, text);
-        EXPECT_EQ(may_run_scripts(file), may_run) << text;
-    }
 }

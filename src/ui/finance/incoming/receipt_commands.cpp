@@ -1,5 +1,6 @@
 #include "ui/finance/incoming/receipt_commands.h"
 
+#include "einvoice/incoming/active_content.h"
 #include "einvoice/incoming/intake.h"
 #include "einvoice/incoming/reader.h"
 #include "einvoice/incoming/vendor_data.h"
@@ -165,9 +166,13 @@ bool ReceiptCommands::remove(const Receipt& receipt)
 
 void ReceiptCommands::open_file(const Receipt& receipt)
 {
-    for (const char* kind : {sales::KIND_INCOMING_VIS_PDF, sales::KIND_INCOMING_PDF_RAW,
-             sales::KIND_INCOMING_IMAGE_RAW, sales::KIND_XR_XML, sales::KIND_INCOMING_ZUGFERD_XML_EXTRACTED})
+    for (const char* kind :
+        {sales::KIND_INCOMING_VIS_PDF, sales::KIND_INCOMING_PDF_RAW, sales::KIND_INCOMING_IMAGE_RAW})
         if (sales::open_artifact(receipt.id(), kind))
+            return;
+    for (const char* kind : {sales::KIND_XR_XML, sales::KIND_INCOMING_ZUGFERD_XML_EXTRACTED})
+        if (const auto xml = sales::resolve_artifact_path(receipt.id(), kind);
+            xml && !einvoice::may_run_scripts(*xml) && sales::open_artifact(receipt.id(), kind))
             return;
     if (receipt.is_einvoice() && show_in_einvoices(receipt))
         notify_info(HINT, "Kein lokales Vorschauartefakt gefunden. E-Rechnung-Eingang wurde geöffnet.");

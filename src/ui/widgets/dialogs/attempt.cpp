@@ -1,5 +1,6 @@
 #include "ui/widgets/dialogs/attempt.h"
 
+#include "database/failure_text.h"
 #include "foundation/log.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
@@ -18,7 +19,7 @@ void attempt(QWidget* window, const FailureText& failure, const std::function<vo
         operation();
     } catch (const std::exception& error) {
         LOG.error("{}{}", from_qt(failure.start), error.what());
-        notify_error(failure.title, failure.start + error.what(), window);
+        notify_error(failure.title, failure.start + to_qt(database::describe_failure(error)), window);
     }
 }
 

@@ -109,6 +109,8 @@ QWidget* make_content(const FindingsReport& report)
     auto* column = new QVBoxLayout(content);
     column->setContentsMargins(0, 0, GAP, 0);
     column->setSpacing(GAP_CARD);
+    if (!report.figures_heading.empty())
+        column->addWidget(make_label(to_qt(report.figures_heading), TextRole::heading));
     if (!report.figures.empty())
         column->addWidget(make_figures(report.figures));
     for (const auto& group : report.groups)

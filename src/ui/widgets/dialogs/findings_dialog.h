@@ -29,6 +29,7 @@ struct FindingsReport {
     std::string title;
     std::string verdict;
     std::string explanation;
+    std::string figures_heading;
     std::vector<Figure> figures;
     std::vector<Group> groups;
 };
