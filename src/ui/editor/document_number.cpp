@@ -34,9 +34,8 @@ std::string find_free_number(DocumentEditor& editor, const sales::SalesRepositor
     if (auto free = sales::next_free_number(repository, numbering_context(editor), former))
         return *free;
     notify_warning("Nummerierung",
-        "Die Vorlage der Nummerierung ergibt keine freie Nummer mehr.\n\nDas Dokument bekommt eine Nummer "
-        "aus "
-        "Datum und Uhrzeit. Bitte prüfen Sie die Nummerierungskonfiguration.",
+        "Es konnte keine freie Folgenummer gefunden werden.\nBitte prüfen Sie die "
+        "Nummerierungskonfiguration.\n\nDas Dokument bekommt eine Nummer aus Datum und Uhrzeit.",
         &editor);
     return sales::makeshift_number(form.current_doc_type);
 }
