@@ -248,8 +248,7 @@ bool DocumentEditor::close_open_document()
     if (!confirm_leaving_tabs(parts_->app, "Dokument schließen"))
         return false;
     if (has_unsaved_changes()) {
-        const auto answer
-            = ask_to_save("Dokument schließen", "Das Dokument hat ungespeicherte Änderungen.", this);
+        const auto answer = ask_to_save("Dokument schließen", "Es gibt ungespeicherte Änderungen.", this);
         if (answer == Answer::cancel)
             return false;
         if (answer == Answer::yes)

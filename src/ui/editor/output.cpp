@@ -5,6 +5,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "pdf/export/pdf_bridge.h"
+#include "platform/open_document.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
 #include "sales/store/sales_repository.h"
@@ -128,6 +129,13 @@ bool confirm_missing_rates(DocumentEditor& editor)
             &editor, {.loses_data = true});
 }
 
+void open_created_file(DocumentEditor& editor, const fs::path& file)
+{
+    if (!platform::open_document(file))
+        notify_warning("Hinweis",
+            "Datei wurde erstellt, konnte aber nicht automatisch geöffnet werden:\n" + to_qt(file), &editor);
+}
+
 void write_pdf(DocumentEditor& editor)
 {
     if (!confirm_missing_rates(editor))
@@ -168,7 +176,7 @@ void write_pdf(DocumentEditor& editor)
     if (save == SaveForOutput::saved)
         archive(editor, *document, file);
     if (notify_confirm("PDF öffnen", "Möchten Sie das PDF jetzt öffnen?", &editor))
-        editor.app().open_file(to_qt(file));
+        open_created_file(editor, file);
 }
 
 }
@@ -189,10 +197,10 @@ void show_einvoice_form(DocumentEditor& editor, EInvoiceView form)
 {
     if (!take_in_fields(editor))
         return;
-    if (!sales::has_described_position(editor.form().positions)) {
+    if (form == EInvoiceView::xrechnung && !sales::has_described_position(editor.form().positions)) {
         notify_warning("Hinweis",
-            "Es wurden keine Positionen gefunden.\n\nFür eine E-Rechnung ist mindestens eine Position "
-            "erforderlich.",
+            "Es wurden keine Positionen gefunden.\n\nFür die Übertragung zu XRechnung ist mindestens eine "
+            "Position erforderlich.",
             &editor);
         return;
     }

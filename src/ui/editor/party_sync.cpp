@@ -1,16 +1,20 @@
 #include "ui/editor/party_sync.h"
 
 #include "database/store.h"
+#include "foundation/log.h"
 #include "foundation/text.h"
 #include "parties/customers.h"
 #include "sales/form/party_records.h"
 #include "ui/editor/document_editor.h"
 #include "ui/widgets/dialogs/contact_picker.h"
+#include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 
 namespace orvedo::ui {
 
 namespace {
+
+const Logger LOG("document_editor");
 
 PartyAccess* party_tab(const DocumentEditor& editor)
 {
@@ -61,10 +65,15 @@ void select_company(DocumentEditor& editor, const QString& name)
 
 void pick_customer(DocumentEditor& editor)
 {
-    const auto picked
-        = open_contact_picker(&editor, editor.app().repositories().repo(), ContactTypes::customers);
-    if (picked && !picked->name.empty())
-        select_customer(editor, to_qt(picked->name));
+    try {
+        const auto picked
+            = open_contact_picker(&editor, editor.app().repositories().repo(), ContactTypes::customers);
+        if (picked && !picked->name.empty())
+            select_customer(editor, to_qt(picked->name));
+    } catch (const std::exception& error) {
+        LOG.error("Kontakt nicht übernommen: {}", error.what());
+        notify_error("Kunde", QString("Kontakt konnte nicht übernommen werden:\n") + error.what(), &editor);
+    }
 }
 
 void edit_company(DocumentEditor& editor)

@@ -67,9 +67,24 @@ void take_company(DocumentEditor& editor, sales::PartyForms& parties)
     parties = std::move(chosen);
 }
 
+std::optional<Json> read_positions(const QString& name, QWidget* parent)
+{
+    auto file = positions_presets().read(from_qt(name));
+    if (file.ok())
+        return std::move(file.value);
+    const auto preset = "Positions-Preset '" + name + "' ";
+    notify_error("Fehler",
+        file.status == JsonFile::Status::missing
+            ? preset + "wurde nicht gefunden."
+            : preset + "konnte nicht geladen werden:\n" + to_qt(file.error),
+        parent);
+    return {};
+}
+
 struct PresetQuestion {
     QString title;
     QString former_name;
+    QString failure;
 };
 
 // Answers the name under which it was saved; empty when it was not.
@@ -89,7 +104,7 @@ QString ask_and_write(const sales::PresetFolder& folder, const PresetQuestion& q
         return choice->name;
     } catch (const std::exception& error) {
         LOG.error("Preset nicht gespeichert: {}", error.what());
-        notify_error("Fehler", QString("Preset konnte nicht gespeichert werden:\n") + error.what(), &editor);
+        notify_error("Fehler", question.failure + error.what(), &editor);
         return {};
     }
 }
@@ -129,7 +144,8 @@ void save_preset(DocumentEditor& editor)
 {
     const auto& form = editor.form();
     const auto name = ask_and_write(form_presets(editor),
-        {to_qt(form.current_doc_type) + "-Preset speichern", to_qt(form.preset_name)},
+        {to_qt(form.current_doc_type) + "-Preset speichern", to_qt(form.preset_name),
+            "Preset konnte nicht gespeichert werden:\n"},
         sales::collect_preset_data(form, editor.parties()), editor);
     if (!name.isEmpty())
         editor.change_form(
@@ -145,7 +161,7 @@ void load_positions_preset(DocumentEditor& editor, const QString& name)
 {
     if (name.isEmpty() || name == NO_PRESET)
         return;
-    const auto preset = read(positions_presets(), name, &editor);
+    const auto preset = read_positions(name, &editor);
     if (!preset)
         return;
     auto rows = sales::rows_of_preset(*preset);
@@ -171,8 +187,9 @@ void save_positions_preset(DocumentEditor& editor)
         notify_warning("Warnung", "Keine Positionen zum Speichern vorhanden", &editor);
         return;
     }
-    ask_and_write(
-        positions_presets(), {"Positions-Preset speichern", {}}, sales::positions_preset(positions), editor);
+    ask_and_write(positions_presets(),
+        {"Positions-Preset speichern", {}, "Positions-Preset speichern fehlgeschlagen: "},
+        sales::positions_preset(positions), editor);
 }
 
 }

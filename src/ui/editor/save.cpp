@@ -50,7 +50,7 @@ std::string ask_for_other_number(DocumentEditor& editor, SalesRepository& reposi
 {
     const auto problem = [&](const QString& other) {
         return repository.document_exists(doc_type, from_qt(other))
-            ? "Die Nummer " + other + " ist schon vergeben. Bitte eine andere wählen."
+            ? "Die Nummer '" + other + "' existiert bereits. Bitte wählen Sie eine andere Nummer."
             : QString();
     };
     const auto other = ask_text(&editor, {"Neues Dokument", "Neue Dokumentnummer:", to_qt(number), problem});

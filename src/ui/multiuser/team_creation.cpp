@@ -210,6 +210,8 @@ private:
                     "Administrator an und melden sich an."));
         column->addStretch();
         show(2);
+        // Pages share the height of the tallest one, which was not there before.
+        resize(width(), std::max(height(), layout()->totalHeightForWidth(width())));
     }
 
     template <class Report>

@@ -16,7 +16,9 @@ class VerdictCard final : public QFrame {
 public:
     VerdictCard();
 
-    void show_document(const ReceivedDocument& document);
+    // The last check by the user, while it tells more than the stored verdict.
+    enum class LastCheck { done, running, failed };
+    void show_document(const ReceivedDocument& document, LastCheck last_check);
     // Stands below the verdict: that a check is running, or why there was none.
     void set_notice(const QString& text, Tone tone);
     void set_wide(bool wide);
@@ -36,9 +38,11 @@ private:
     QLabel* light_;
     QLabel* headline_;
     QLabel* counts_;
+    QLabel* meaning_;
     QLabel* conformance_;
     QLabel* assessment_;
     QLabel* next_step_;
+    QLabel* more_; // where there is more to read
     QLabel* notice_;
     QLabel* validation_;
     QLabel* acceptance_;

@@ -35,7 +35,7 @@ constexpr const char* HIDE_MANUAL = "Erweiterte manuelle Einstellungen ausblende
 constexpr const char* MODES[] = {SHARED_TEAM, TEAM_CHECKOUT_MODE};
 constexpr const char* CACHE_LINES[]
     = {"DB-ID:", "Cache-Pfad:", "Revision lokal/shared:", "Letzter Sync:", "Status:"};
-constexpr int APPLY_MS = 120; // after the save
+constexpr int APPLY_MS = 120;
 
 bool is_same(const SharedDbSettings& a, const SharedDbSettings& b)
 {
@@ -292,8 +292,14 @@ QString TeamCard::store()
     store.set_shared_db_settings(settings.enabled, settings.db_path, settings.stale_minutes, settings.mode);
     store.set_setting(last_path_setting(settings.mode), settings.db_path);
     stored_ = settings;
-    apply();
+    apply_soon();
     return "Team / Shared-DB: gespeichert";
+}
+
+// The save tells what was stored first.
+void TeamCard::apply_soon()
+{
+    QTimer::singleShot(APPLY_MS, this, guarded("team_card.apply", [this] { apply(); }));
 }
 
 void TeamCard::apply()
@@ -305,10 +311,8 @@ void TeamCard::apply()
         applies_again_ = true;
         return;
     }
-    if (QApplication::activeModalWidget()) {
-        QTimer::singleShot(APPLY_MS, this, guarded("team_card.apply", [this] { apply(); }));
-        return;
-    }
+    if (QApplication::activeModalWidget())
+        return apply_soon();
     is_applying_ = true;
     app_.notify("Shared-DB-Konfiguration wird angewendet...", Notice::info);
     mode->apply_shared_db_runtime_settings([this](bool ok, const QString& message) {

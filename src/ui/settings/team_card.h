@@ -48,6 +48,7 @@ private:
 
     // Switches the program to what is stored, once no message is open any more.
     void apply();
+    void apply_soon();
     bool is_applying_ = false;
     bool applies_again_ = false;
 

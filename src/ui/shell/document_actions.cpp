@@ -32,8 +32,7 @@ bool DocumentActions::confirm_discard(const QString& action_name) const
         return false;
     if (!has_unsaved_changes())
         return true;
-    const auto answer
-        = ask_to_save(action_name, "Das geöffnete Dokument hat ungespeicherte Änderungen.", window_);
+    const auto answer = ask_to_save(action_name, "Es gibt ungespeicherte Änderungen.", window_);
     if (answer != Answer::yes)
         return answer == Answer::no;
     app_.document_editor()->save_document();

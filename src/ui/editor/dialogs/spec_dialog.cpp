@@ -115,7 +115,7 @@ void SpecDialog::import_clipboard()
             "und als Bild kopieren (Strg+C).",
             this);
     else
-        take_over(image, "aus Zwischenablage übernommen");
+        take_over(image, {"aus Zwischenablage übernommen", "Clipboard-Import"});
 }
 
 void SpecDialog::import_file()
@@ -131,10 +131,10 @@ void SpecDialog::import_file()
     if (image.isNull())
         notify_error("Fehler", "Bild-Import fehlgeschlagen:\n" + reader.errorString(), this);
     else
-        take_over(image, "importiert");
+        take_over(image, {"importiert", "Bild-Import"});
 }
 
-void SpecDialog::take_over(const QImage& image, const QString& done)
+void SpecDialog::take_over(const QImage& image, const ImageSource& source)
 {
     const auto title = title_->text().trimmed().isEmpty() ? DEFAULT_TITLE : title_->text().trimmed();
     const auto target = pdf::spec_image_path(document_.form().current_doc_id, from_qt(title));
@@ -146,7 +146,7 @@ void SpecDialog::take_over(const QImage& image, const QString& done)
         platform::write_file_atomic(target, {png.constData(), size_t(png.size())});
     } catch (const std::exception& error) {
         LOG.error("Spezifikation nicht gespeichert: {}", error.what());
-        notify_error("Fehler", QString("Bild-Import fehlgeschlagen:\n") + error.what(), this);
+        notify_error("Fehler", source.action + " fehlgeschlagen:\n" + error.what(), this);
         return;
     }
     document_.change_form([&](sales::EditorForm& form) {
@@ -154,7 +154,7 @@ void SpecDialog::take_over(const QImage& image, const QString& done)
         form.excel_spec_path = from_path(target);
     });
     show_status();
-    notify_info("✅ Erfolg", "Spezifikation '" + title + "' " + done + ".", this);
+    notify_info("✅ Erfolg", "Spezifikation '" + title + "' " + source.done + ".", this);
 }
 
 void SpecDialog::remove_spec()

@@ -19,10 +19,16 @@ public:
     SpecDialog(OpenDocument& document, QWidget* parent);
 
 private:
+    // How messages name the import.
+    struct ImageSource {
+        QString done; // "importiert"
+        QString action; // "Bild-Import"
+    };
+
     void import_clipboard();
     void import_file();
-    // Stores it as PNG and tells the user; `done` is what has been done, "importiert".
-    void take_over(const QImage& image, const QString& done);
+    // Stores it as PNG and tells the user.
+    void take_over(const QImage& image, const ImageSource& source);
     void remove_spec();
     void show_status();
 
