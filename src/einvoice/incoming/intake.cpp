@@ -183,7 +183,7 @@ ReceivedFile guarded(const std::string& id, Work work)
     } catch (const std::exception& error) {
         LOG.error("Eingang: {}", error.what());
         return {id, {}, "not_stored",
-            fmt::format("Der Eingang konnte nicht gespeichert werden: {}", error.what())};
+            fmt::format("IncomingDoc konnte nicht persistiert werden.\n\n{}", error.what())};
     }
 }
 

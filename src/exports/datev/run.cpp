@@ -125,14 +125,15 @@ void DatevExport::read_invoices()
             auto invoice = read_datev_invoice(id, snapshot, std::move(booked), *files_);
             accept(invoice);
         });
-    if (options_.books)
-        look_for_faults(all, exported);
+    if (options_.books) {
+        warn_of_double_bookings(exported);
+        warn_of_forgotten_invoices(all, exported);
+    }
     if (options_.books && settings_.export_dunning && !is_blocked())
         add_dunning_fees();
 }
 
-void DatevExport::look_for_faults(
-    std::span<const sales::ArchiveRow> all, const std::unordered_set<std::string>& exported)
+void DatevExport::warn_of_double_bookings(const std::unordered_set<std::string>& exported)
 {
     if (sellers_.size() > 1)
         warn("DATEV_SEVERAL_COMPANIES",
@@ -148,8 +149,12 @@ void DatevExport::look_for_faults(
                 "bucht sie doppelt.",
                 again, documents_.size()),
             "date_range");
+}
 
-    // Issued when their month had been handed over already: no later period holds them.
+// Issued when their month had been handed over already: no later period holds them.
+void DatevExport::warn_of_forgotten_invoices(
+    std::span<const sales::ArchiveRow> all, const std::unordered_set<std::string>& exported)
+{
     const Period before{first_exported_day(job_.source), add_days(result_.date_from, -1)};
     if (!before.first)
         return;

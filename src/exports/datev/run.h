@@ -64,8 +64,8 @@ private:
     void check_period();
     void read_invoices();
     void accept(DatevInvoiceData& invoice);
-    // For what the books would hold twice or never.
-    void look_for_faults(
+    void warn_of_double_bookings(const std::unordered_set<std::string>& exported);
+    void warn_of_forgotten_invoices(
         std::span<const sales::ArchiveRow> all, const std::unordered_set<std::string>& exported);
     void add_dunning_fees();
     void check_size();

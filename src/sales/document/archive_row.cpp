@@ -117,7 +117,8 @@ bool archive_filter_matches(const ArchiveRow& row, const ArchiveFilter& filter)
     const auto search = trimmed(filter.search);
     if (!search.empty() && !contains_folded(row.number + " " + row.customer, search))
         return false;
-    if (!filter.customer.empty() && !contains_folded(row.customer, filter.customer))
+    if (!filter.customer.empty()
+        && !contains_folded(row.customer + " " + row.customer_number, filter.customer))
         return false;
     const auto customer_number = trimmed(filter.customer_number);
     return customer_number.empty() || trimmed(row.customer_number) == customer_number;

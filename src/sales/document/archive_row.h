@@ -35,7 +35,7 @@ struct ArchiveFilter {
     std::string year;
     std::vector<std::string> status; // one of these
     std::string search; // in number and customer
-    std::string customer;
+    std::string customer; // in his name or number
     std::string customer_number;
     std::string date_from; // 2026-01-31
     std::string date_to;

@@ -79,8 +79,12 @@ void change_status(SalesRepository& repository, const StatusChange& change)
     set_path(*document, "meta.status_updated_at", local_now_iso());
     repository.save_document_snapshot(*document, {change.doc_type, version, true});
     const auto now = repository.load_document(change.doc_type, change.doc_id);
-    if (!now || normalize_status(document_status(*now)) != change.to)
-        throw StorageError(fmt::format("Der Status von {} wurde nicht gespeichert.", name_of(change)));
+    const auto found = now ? normalize_status(document_status(*now)) : std::string();
+    if (found != change.to)
+        throw StatusNotStored(fmt::format("Der Status wurde nicht korrekt gespeichert.\n\n"
+                                          "Erwartet: {}\nAktuell: {}\n\n"
+                                          "Bitte versuchen Sie es erneut oder prüfen Sie die Log-Dateien.",
+            get_status_label(change.to), now ? get_status_label(found) : "—"));
 }
 
 }

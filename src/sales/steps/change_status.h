@@ -1,5 +1,7 @@
 #pragma once
 
+#include "sales/document/errors.h"
+
 #include <string>
 
 namespace orvedo::sales {
@@ -11,6 +13,12 @@ struct StatusChange {
     std::string doc_id;
     std::string from; // as the user saw it
     std::string to;
+};
+
+// The write went through, but the stored document says something else.
+class StatusNotStored : public SalesError {
+public:
+    using SalesError::SalesError;
 };
 
 // Why the lifecycle does not allow the step, for the user to read; empty when it does.

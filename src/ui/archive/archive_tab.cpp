@@ -6,10 +6,12 @@
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
 #include "ui/archive/archive_preview.h"
+#include "ui/archive/archive_texts.h"
 #include "ui/contracts/back_button.h"
 #include "ui/contracts/invoice_hand_over.h"
 #include "ui/contracts/list_cache.h"
 #include "ui/contracts/stored_document.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/widgets/look/controls.h"
@@ -297,43 +299,46 @@ sales::DocumentPapers ArchiveTab::papers() const
 void ArchiveTab::show_open_menu()
 {
     const auto files = papers();
-    const auto entry = [&](const char* text, Paper paper, const char* shown) {
-        return MenuEntry{text, files.has(paper), [this, paper, shown] { open(paper, shown); }};
-    };
-    show_menu({entry("PDF", Paper::pdf, "Rechnungs-PDF im Archiv angezeigt"),
-                  entry("XR-XML", Paper::xrechnung, "XML im Archiv angezeigt"),
-                  entry("ZUGFeRD XML", Paper::zugferd_xml, "ZUGFeRD-XML im Archiv angezeigt"),
-                  entry("ZUGFeRD Hybrid-PDF", Paper::hybrid_pdf, "ZUGFeRD-Hybrid-PDF im Archiv angezeigt"),
-                  {"Letzte Mahnung", files.has(Paper::dunning),
-                      [this] { open_stored_file(papers()[Paper::dunning], this); }}},
-        *open_);
+    std::vector<MenuEntry> entries;
+    for (const auto& paper : archive_papers())
+        entries.push_back({paper.label, files.has(paper.which), [this, &paper] { open(paper); }});
+    show_menu(entries, *open_);
 }
 
 void ArchiveTab::show_way_menu()
 {
     show_menu({{"Zur E-Rechnung", true,
                    [this] {
-                       hand_over_invoice(app_, sales::DocumentType::INVOICE, text_at(selected_, "id"),
-                           EInvoiceView::zugferd, state());
+                       attempt(this, {"Fehler", "Wechsel zur E-Rechnung fehlgeschlagen:\n"}, [this] {
+                           hand_over_invoice(app_, sales::DocumentType::INVOICE, text_at(selected_, "id"),
+                               EInvoiceView::zugferd, state());
+                       });
                    }},
                   {"Zu Finanzen: Offene Posten", true, [this] { show_in_finance(FinanceView::open_items); }},
                   {"Zu Finanzen: Mahnwesen", true, [this] { show_in_finance(FinanceView::dunning); }}},
         *way_);
 }
 
-void ArchiveTab::open(Paper paper, const QString& shown)
+void ArchiveTab::open(const ArchivePaper& paper)
 {
-    const auto file = papers()[paper];
-    if (preview_->show_file(file))
-        app_.notify(shown, Notice::ok);
-    else
-        open_stored_file(file, this);
+    const auto file = papers()[paper.which];
+    if (paper.shown && preview_->show_file(file)) {
+        app_.notify(paper.shown, Notice::ok);
+        return;
+    }
+    const bool is_pdf = paper.which == Paper::pdf;
+    QString missing = paper.missing;
+    if (is_pdf)
+        missing += "\n\nDokument-ID: " + to_qt(text_at(selected_, "id"));
+    if (open_stored_file(file, this, {paper.missing_title, missing}) && is_pdf)
+        app_.notify("Rechnungs-PDF geöffnet", Notice::ok);
 }
 
 void ArchiveTab::use_as_template()
 {
     if (!selected_.is_null())
-        open_as_template(app_, sales::DocumentType::INVOICE, text_at(selected_, "id"), this);
+        open_as_template(app_, sales::DocumentType::INVOICE, text_at(selected_, "id"), this,
+            "Rechnung als Vorlage geladen");
 }
 
 void ArchiveTab::show_in_finance(FinanceView view)
@@ -346,7 +351,7 @@ void ArchiveTab::show_in_finance(FinanceView view)
     target.view = view;
     target.invoice_id = text_at(selected_, "id");
     target.invoice_number = text_at(selected_, "number");
-    finance->open(target);
+    attempt(this, {"Archiv", "Finanzen-Deep-Link fehlgeschlagen:\n"}, [&] { finance->open(target); });
 }
 
 NavigationPayload ArchiveTab::state() const

@@ -18,6 +18,7 @@ namespace orvedo::ui {
 
 class ArchivePreview;
 class DocumentListView;
+struct ArchivePaper;
 
 // The tab "Archiv": final and archived invoices with what was paid on them. Nothing here changes them.
 class ArchiveTab final : public QWidget,
@@ -58,7 +59,7 @@ private:
     sales::DocumentPapers papers() const;
     void show_open_menu();
     void show_way_menu();
-    void open(sales::Paper paper, const QString& shown);
+    void open(const ArchivePaper& paper);
     void use_as_template();
     void show_in_finance(FinanceView view);
     NavigationPayload state() const;

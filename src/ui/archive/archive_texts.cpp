@@ -12,16 +12,36 @@ namespace orvedo::ui {
 
 namespace {
 
+using sales::Paper;
+
 const Logger LOG("archive");
 
 constexpr size_t MOST_LETTERS = 1'000'000;
 constexpr const char* NOTHING = "—";
+
+constexpr ArchivePaper PAPERS[] = {
+    {Paper::pdf, "PDF", "Rechnungs-PDF im Archiv angezeigt", "PDF nicht gefunden",
+        "Kein kanonischer PDF-Artefaktpfad vorhanden."},
+    {Paper::xrechnung, "XR-XML", "XML im Archiv angezeigt", "XML nicht gefunden",
+        "Für dieses Dokument wurde kein XML-Artefakt gefunden."},
+    {Paper::zugferd_xml, "ZUGFeRD XML", "ZUGFeRD-XML im Archiv angezeigt", "Nicht gefunden",
+        "Für dieses Dokument wurde kein ZUGFeRD-XML-Artefakt gefunden."},
+    {Paper::hybrid_pdf, "ZUGFeRD Hybrid-PDF", "ZUGFeRD-Hybrid-PDF im Archiv angezeigt", "Nicht gefunden",
+        "Für dieses Dokument wurde kein ZUGFeRD-Hybrid-PDF-Artefakt gefunden."},
+    {Paper::dunning, "Letzte Mahnung", nullptr, "Nicht gefunden",
+        "Für diese Rechnung wurde keine Mahnung gefunden."},
+};
 
 std::string value_of(const Json& row, const char* key)
 {
     return is_missing(row, key) ? "N/A" : text_at(row, key);
 }
 
+}
+
+std::span<const ArchivePaper> archive_papers()
+{
+    return PAPERS;
 }
 
 std::string archive_hint()
@@ -58,7 +78,7 @@ std::string describe_finance(const finance::OpenItems& items, const Json& row)
         = payments.empty() ? NOTHING : fmt::format("{:.2f} EUR", number_at(payments[0], "amount"));
     return fmt::format("FINANZEN QUICK-PEEK (read-only)\n\nRechnung: {}\nZahlung: {}\nMahnstatus: {}\n\n"
                        "Zugeordnete Zahlungen: {}\nLetzte Zahlung: {} | {}\nMahnfälle: {}\n\n"
-                       "Hinweis: Bearbeitung weiterhin über „→“ in Finanzen.",
+                       "Hinweis: Bearbeitung weiterhin über Deep-Link nach Finanzen.",
         first_text(row, {"number", "id"}), text_or(text_at(row, "pay"), "OPEN"),
         text_or(text_at(row, "dun"), NOTHING), payments.size(), text_or(date, NOTHING), amount,
         text_or(text_at(row, "dun"), NOTHING) == NOTHING ? 0 : 1);

@@ -1,7 +1,9 @@
 #pragma once
 
 #include "foundation/json.h"
+#include "sales/related/document_papers.h"
 
+#include <span>
 #include <string>
 
 namespace orvedo::finance {
@@ -10,6 +12,16 @@ class OpenItems;
 
 // What the preview of the tab "Archiv" says in words. A row is one of the list.
 namespace orvedo::ui {
+
+// An entry of the menu "Öffnen".
+struct ArchivePaper {
+    sales::Paper which;
+    const char* label;
+    const char* shown; // the notice; null where the preview is for other files
+    const char* missing_title;
+    const char* missing;
+};
+std::span<const ArchivePaper> archive_papers();
 
 inline constexpr const char* NO_INVOICE = "Keine Rechnung ausgewählt.";
 

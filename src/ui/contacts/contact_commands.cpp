@@ -3,6 +3,7 @@
 #include "foundation/text.h"
 #include "ui/contracts/party_access.h"
 #include "ui/contracts/workflow_access.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -31,7 +32,7 @@ void ContactCommands::open_finance(FinanceView view)
     FinanceTarget target{.view = view, .contact_name = contact_->name()};
     (contact_->customer() ? target.customer_number : target.vendor_number) = contact_->number();
     push_way_back();
-    finance->open(target);
+    attempt(parent_, {TITLE, "Finanzen-Deep-Link fehlgeschlagen:\n"}, [&] { finance->open(target); });
 }
 
 void ContactCommands::show_invoices()
@@ -48,13 +49,14 @@ void ContactCommands::show_invoices()
             "Der Kunde hat keine Kundennummer. Es wird keine unsichere Namensfilterung angewendet.", parent_);
     else if (!app_.neighbour<WorkflowAccess>())
         notify_warning(TITLE, "Workflow-Tab ist nicht verfügbar.", parent_);
-    else {
-        push_way_back();
-        app_.open_tab("Workflow",
-            {{"action", "contacts_customer_invoices"}, {"customer_number", number},
-                {"filter_type", "Rechnungen"}, {"filter_status", "all"}, {"search_text", ""}});
-        on_status(to_qt("Workflow gefiltert auf Kundennummer: " + number));
-    }
+    else
+        attempt(parent_, {TITLE, "Belegrouting fehlgeschlagen:\n"}, [&] {
+            push_way_back();
+            app_.open_tab("Workflow",
+                {{"action", "contacts_customer_invoices"}, {"customer_number", number},
+                    {"filter_type", "Rechnungen"}, {"filter_status", "all"}, {"search_text", ""}});
+            on_status(to_qt("Workflow gefiltert auf Kundennummer: " + number));
+        });
 }
 
 void ContactCommands::start_invoice()
@@ -66,22 +68,24 @@ void ContactCommands::start_invoice()
         notify_warning(TITLE, "Kundenname fehlt.", parent_);
         return;
     }
-    auto* editor = app_.document_editor();
-    if (!editor || !app_.confirm_discard_if_needed("Neue Rechnung"))
-        return;
-    app_.new_invoice("INVOICE", false);
-    // Two customers may share a name: only one who has no number is chosen by it.
-    if (!trimmed(contact.number()).empty()) {
-        if (!editor->choose_customer(to_qt(contact.number()))) {
-            notify_warning(
-                TITLE, to_qt("Der Kunde " + contact.number() + " ist nicht mehr gespeichert."), parent_);
+    attempt(parent_, {TITLE, "Kundenkontext konnte nicht gesetzt werden:\n"}, [&] {
+        auto* editor = app_.document_editor();
+        if (!editor || !app_.confirm_discard_if_needed("Neue Rechnung"))
             return;
+        app_.new_invoice("INVOICE", false);
+        // Two customers may share a name: only one who has no number is chosen by it.
+        if (!trimmed(contact.number()).empty()) {
+            if (!editor->choose_customer(to_qt(contact.number()))) {
+                notify_warning(
+                    TITLE, to_qt("Der Kunde " + contact.number() + " ist nicht mehr gespeichert."), parent_);
+                return;
+            }
+        } else if (auto* parties = app_.neighbour<PartyAccess>()) {
+            parties->select_customer(to_qt(contact.name()));
         }
-    } else if (auto* parties = app_.neighbour<PartyAccess>()) {
-        parties->select_customer(to_qt(contact.name()));
-    }
-    on_status(to_qt(
-        fmt::format("Kundenkontext für neue Rechnung gesetzt: {} ({})", contact.name(), contact.number())));
+        on_status(to_qt(fmt::format(
+            "Kundenkontext für neue Rechnung gesetzt: {} ({})", contact.name(), contact.number())));
+    });
 }
 
 }

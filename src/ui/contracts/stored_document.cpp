@@ -3,46 +3,47 @@
 #include "platform/open_document.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 
 namespace orvedo::ui {
 
-bool open_as_template(
-    AppContext& app, const std::string& doc_type, const std::string& doc_id, QWidget* window)
+bool open_as_template(AppContext& app, const std::string& doc_type, const std::string& doc_id,
+    QWidget* window, const QString& notice)
 {
-    const auto repository = app.repositories().sales_repo();
-    const auto document = repository ? repository->load_document(doc_type, doc_id) : std::nullopt;
-    if (!document) {
-        notify_error(
-            "Als Vorlage", "Das Dokument " + to_qt(doc_id) + " konnte nicht geladen werden.", window);
-        return false;
+    bool is_open = false;
+    attempt(window, {"Fehler", "Laden als Vorlage fehlgeschlagen:\n"}, [&] {
+        const auto repository = app.repositories().sales_repo();
+        const auto document = repository ? repository->load_document(doc_type, doc_id) : std::nullopt;
+        if (!document)
+            throw sales::SalesError("Snapshot für " + doc_id + " nicht gefunden");
+        auto* editor = app.document_editor();
+        // The editor itself tells why it cannot open a document.
+        is_open = editor && app.confirm_discard_if_needed("Als Vorlage laden")
+            && editor->open_draft(sales::SalesRepository::build_template_from_snapshot(*document));
+    });
+    if (is_open) {
+        app.select_tab("Dokumenteditor");
+        app.notify(notice, Notice::ok);
     }
-    auto* editor = app.document_editor();
-    if (!editor || !app.confirm_discard_if_needed("Als Vorlage laden"))
-        return false;
-    if (!editor->open_draft(sales::SalesRepository::build_template_from_snapshot(*document))) {
-        notify_error("Als Vorlage", "Der Dokumenteditor konnte die Vorlage nicht öffnen.", window);
-        return false;
-    }
-    app.select_tab("Dokumenteditor");
-    app.notify("Dokument als Vorlage geladen", Notice::ok);
-    return true;
+    return is_open;
 }
 
-void open_stored_file(const std::filesystem::path& file, QWidget* window)
+bool open_stored_file(const std::filesystem::path& file, QWidget* window, const MissingFileText& missing)
 {
     std::error_code error;
     if (!std::filesystem::is_regular_file(file, error)) {
-        notify_info("Nicht gefunden", "Die Datei wurde nicht gefunden.", window);
-        return;
+        notify_info(missing.title, missing.text, window);
+        return false;
     }
     if (platform::is_known_document(file) && platform::open_document(file))
-        return;
+        return true;
     if (notify_confirm("Datei nicht geöffnet",
             to_qt(file.filename()) + " lässt sich nicht direkt öffnen.\n\nSoll der Ordner gezeigt werden?",
             window, {NoticeKind::info, "Ordner zeigen", "Abbrechen"}))
         platform::show_in_folder(file);
+    return false;
 }
 
 }

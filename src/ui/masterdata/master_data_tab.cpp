@@ -1,12 +1,11 @@
 #include "ui/masterdata/master_data_tab.h"
 
-#include "database/failure_text.h"
 #include "database/store.h"
-#include "foundation/log.h"
 #include "foundation/settings/ui_texts.h"
 #include "ui/masterdata/company_actions.h"
 #include "ui/masterdata/customer_actions.h"
 #include "ui/masterdata/party_panel.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/scroll_page.h"
@@ -18,8 +17,6 @@
 namespace orvedo::ui {
 
 namespace {
-
-const Logger LOG("masterdata");
 
 constexpr int TITLE_ROW_HEIGHT = 52;
 
@@ -232,12 +229,7 @@ void MasterDataTab::tell_lists_changed() const
 
 void MasterDataTab::attempt(const QString& failure, const std::function<void()>& operation)
 {
-    try {
-        operation();
-    } catch (const std::exception& error) {
-        LOG.error("{}{}", from_qt(failure), error.what());
-        notify_error("Fehler", failure + to_qt(database::describe_failure(error)), this);
-    }
+    ui::attempt(this, {"Fehler", failure}, operation);
 }
 
 bool MasterDataTab::has_open_document() const

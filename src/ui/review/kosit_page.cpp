@@ -15,8 +15,31 @@
 
 namespace orvedo::ui {
 
+namespace {
+
+constexpr const char* NO_REPORT = "Kein eingebetteter Prüfbericht verfügbar.";
+
+QString text_without_findings_of(const einvoice::FileCheck& check)
+{
+    if (check.status == "GREEN")
+        return "✓ Keine Probleme gefunden!\n\nDie Validierung ergab keine Fehler oder Warnungen.\n"
+               "Die XRechnung entspricht dem Standard.";
+    return to_qt(text_without_findings(check));
+}
+
+}
+
 KositPage::KositPage(AppContext& app, QWidget* parent)
-    : ValidatorFrame(app, {"kosit_page", "KoSIT-Validator", einvoice::Rules::kosit}, parent),
+    : ValidatorFrame(app,
+        {.name = "kosit_page",
+            .title = "KoSIT-Validator",
+            .rules = einvoice::Rules::kosit,
+            .start = "▶ Validierung starten",
+            .running = "⏳ Läuft...",
+            .choose_xml = "XML zur Validierung auswählen",
+            .choose_folder = "Report-Ordner",
+            .no_file = "Bitte gültige XML-Datei wählen."},
+        parent),
       report_(add_action("open_report", "📄 Prüfbericht", [this] { open_report(); })),
       preview_(add_action("open_preview", "👁 Vorschau", [this] { open_preview(); })),
       summary_(add_blocks_tab("Zusammenfassung")), details_(add_blocks_tab("Details")),
@@ -36,9 +59,13 @@ void KositPage::show_result()
     preview_->setEnabled(!check.report_html.empty());
     show_blocks(summary_, kosit_summary(check, file(), at, einvoice::get_validator_info().xrechnung_version));
     show_blocks(details_, kosit_details(check, at));
-    findings_->show_findings(check.findings, to_qt(text_without_findings(check)));
+    findings_->show_findings(check.findings, text_without_findings_of(check));
     xml_text_->setPlainText(to_qt(xml_preview(file())));
-    report_text_->setPlainText(to_qt(report_text(check)));
+    const auto text = report_text(check, "PRÜFBERICHT (HTML EMBEDDED)");
+    report_text_->setPlainText(text.empty() ? QString(NO_REPORT)
+                + "\n\nHinweis:\n- Nach Validierung wird zuerst HTML embedded angezeigt.\n"
+                  "- Falls kein HTML vorhanden ist, wird XML/Summary embedded angezeigt."
+                                            : to_qt(text));
     tabs()->setCurrentIndex(check.findings.empty() ? 0 : tabs()->indexOf(findings_));
 }
 
@@ -52,7 +79,7 @@ void KositPage::clear_result()
     show_blocks(details_, {});
     findings_->show_findings({}, to_qt(text_without_findings({})));
     xml_text_->setPlainText(file().empty() ? QString() : to_qt(xml_preview(file())));
-    report_text_->setPlainText(to_qt(report_text({})));
+    report_text_->setPlainText(NO_REPORT);
 }
 
 void KositPage::open_report()
@@ -63,10 +90,13 @@ void KositPage::open_report()
 // The report without the invoice's content, which makes it long.
 void KositPage::open_preview()
 {
+    const auto report = platform::read_file(result()->report_html);
+    if (!report.ok())
+        return notify_warning("Vorschau nicht verfügbar",
+            "Der menschenlesbare Teil konnte nicht extrahiert werden.\n\n" + to_qt(report.error), this);
     const auto page
         = std::filesystem::temp_directory_path() / ("validator_" + to_hex(random_bytes(4)) + "-preview.html");
-    platform::write_file_atomic(
-        page, without_document_section(platform::read_file(result()->report_html).text));
+    platform::write_file_atomic(page, without_document_section(report.text));
     open(page);
 }
 

@@ -155,7 +155,7 @@ void ReceivedInvoicePage::arrange()
 // What was shown belongs to another database.
 void ReceivedInvoicePage::on_runtime_repo_rebind()
 {
-    document_ = {};
+    document_ = {.record = {{"source_type", source_type()}}};
     problem_.clear();
     show_another_document();
     set_status(kind_ == ReceivedKind::xrechnung ? "Status: bereit" : "Noch kein PDF ausgewählt.");
@@ -190,7 +190,11 @@ bool ReceivedInvoicePage::open_document(const std::string& incoming_id)
         return false;
     document_ = std::move(*document);
     problem_.clear();
-    set_status("Datei: " + to_qt(text_at(document_.record, "source_filename")));
+    if (document_.is_pdf())
+        set_status("Datei: " + to_qt(text_at(document_.record, "source_filename")));
+    else
+        set_status(
+            document_.invoice ? "Status: Daten extrahiert" : "Status: Fehler: " + to_qt(document_.problem));
     show_another_document();
     return true;
 }
@@ -220,6 +224,11 @@ void ReceivedInvoicePage::take_in_file(const fs::path& file)
                 if (auto* tab = app_.neighbour<EInvoiceAccess>())
                     tab->open_received(taken.id);
             app_.received_document_changed(taken.id);
+            if (document_.id == taken.id && document_.is_pdf() && !document_.invoice)
+                notify_warning("Incoming-PDF prüfen",
+                    "Kein eingebettetes ZUGFeRD/XML gefunden oder Extraktion fehlgeschlagen.\n\n"
+                        + to_qt(document_.problem),
+                    this);
         });
 }
 
@@ -273,6 +282,10 @@ void ReceivedInvoicePage::checked(const std::string& id, const std::string& prob
         problem_ = problem;
     app_.received_document_changed(id);
     show_verdict();
+    if (kind_ == ReceivedKind::zugferd)
+        app_.notify(problem.empty() ? "Incoming-PDF Validierung abgeschlossen"
+                                    : "Incoming-PDF Validierung mit Hinweis abgeschlossen",
+            problem.empty() ? Notice::ok : Notice::warning);
 }
 
 void ReceivedInvoicePage::decide(void (*decision)(AppContext&, QWidget*, const ReceivedDocument&))
@@ -293,6 +306,7 @@ void ReceivedInvoicePage::save_page()
     try {
         copy_file_atomic(preview_->page(), path_from_qt(target));
         set_status("Status: ✅ PDF gespeichert (" + QFileInfo(target).fileName() + ")");
+        notify_info("PDF erstellt", "PDF erfolgreich erstellt:\n" + target, this);
     } catch (const std::exception& error) {
         notify_error("PDF-Fehler", "PDF konnte nicht gespeichert werden:\n" + to_qt(error.what()), this);
     }
@@ -324,18 +338,25 @@ void ReceivedInvoicePage::show_open_menu()
 {
     const auto check = document_.check.value_or(einvoice::FileCheck());
     const auto report = is_file(check.report_html) ? check.report_html : check.report_xml;
-    const struct {
+    struct Entry {
         const char* text;
         bool enabled;
         std::function<void()> open;
-    } entries[] = {
-        {"Prüfbericht öffnen", is_file(report), [&] { app_.open_file(to_qt(report)); }},
-        {"Roh-XML öffnen", !document_.xml.empty(), [this] { open_foreign_xml(app_, document_.xml); }},
-        {"Details im Validator", !document_.xml.empty(), [this] { open_in_validator(); }},
-        {"Als PDF speichern...", !preview_->page().empty(), [this] { save_page(); }},
-        {"Archiv öffnen", !document_.file.empty(),
-            [this] { app_.open_file(to_qt(document_.file.parent_path())); }},
     };
+    const auto open_report = [this, report](const std::filesystem::path& otherwise) {
+        app_.open_file(to_qt(is_file(report) ? report : otherwise));
+    };
+    const Entry archive{"Archiv öffnen", !document_.file.empty(),
+        [this] { app_.open_file(to_qt(document_.file.parent_path())); }};
+    const Entry validator{"Details im Validator", !document_.xml.empty(), [this] { open_in_validator(); }};
+    const auto open_xml = [this] { open_foreign_xml(app_, document_.xml); };
+    const std::vector<Entry> entries = document_.is_pdf()
+        ? std::vector<Entry>{archive, {"XML öffnen", !document_.xml.empty(), open_xml},
+            {"SVRL öffnen", is_file(check.svrl), [&] { open_report(check.svrl); }},
+            {"Summary öffnen", is_file(report), [&] { open_report({}); }}, validator}
+        : std::vector<Entry>{{"Prüfbericht öffnen", is_file(report), [&] { open_report({}); }},
+            {"Roh-XML öffnen", !document_.xml.empty(), open_xml}, validator,
+            {"Als PDF speichern...", !preview_->page().empty(), [this] { save_page(); }}, archive};
     QMenu menu(this);
     for (const auto& entry : entries)
         menu.addAction(QString::fromUtf8(entry.text), this, guarded("received.open", entry.open))
@@ -365,7 +386,7 @@ void ReceivedInvoicePage::show_verdict()
 {
     const bool running = running_.contains(document_.id);
     const bool has_file = !document_.file.empty();
-    verdict_->show_document(document_);
+    verdict_->show_document(document_, running);
     verdict_->set_notice(
         running ? QString::fromUtf8(WAIT_FOR_CHECK) : to_qt(problem_), running ? Tone::info : Tone::danger);
     check_->setEnabled(has_file && !running);

@@ -3,6 +3,7 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/page.h"
 #include "einvoice/xrechnung/report_text.h"
+#include "platform/open_document.h"
 #include "ui/review/received_texts.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
@@ -23,15 +24,25 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr int LEAST_HEIGHT = 420;
+constexpr const char* NO_PREVIEW = "Keine Vorschau verfügbar.\n\n1) XRechnung-Visualisierung laden oder\n"
+                                   "2) Visualisierungs-PDF erzeugen.";
+
+QString file_name(const fs::path& path)
+{
+    return to_qt(path.filename());
+}
 
 }
 
 ReceivedPreview::ReceivedPreview(
     AppContext& app, ReceivedKind kind, std::function<void(const QString&)> on_status)
     : Card(kind == ReceivedKind::xrechnung ? "Preview" : "PDF-Vorschau"), app_(app),
-      on_status_(std::move(on_status)), views_(named(new QTabBar, "preview_kinds")),
-      open_(make_button("open_preview", "Extern öffnen")), stack_(new QStackedWidget),
-      canvas_(new PdfPreviewCanvas("Keine PDF-Vorschau verfügbar.")), text_(make_text_view("text_view"))
+      on_status_(std::move(on_status)), shown_(make_label({}, TextRole::muted)),
+      views_(named(new QTabBar, "preview_kinds")), open_(make_button("open_preview", "Extern öffnen")),
+      stack_(new QStackedWidget),
+      canvas_(new PdfPreviewCanvas(
+          kind == ReceivedKind::xrechnung ? NO_PREVIEW : "Keine PDF-Vorschau verfügbar.")),
+      text_(make_text_view("text_view"))
 {
     setMinimumHeight(LEAST_HEIGHT);
     canvas_->findChild<QPushButton*>("open_external")->hide(); // the card's head has one for both views
@@ -39,9 +50,11 @@ ReceivedPreview::ReceivedPreview(
     stack_->addWidget(canvas_);
     stack_->addWidget(text_);
     set_tab_look(views_, TabLook::segments);
-    views_->addTab("PDF");
     views_->addTab("Visualisierung");
-    views_->setVisible(kind == ReceivedKind::xrechnung);
+    views_->addTab("PDF");
+    for (auto* widget : std::initializer_list<QWidget*>{shown_, views_})
+        widget->setVisible(kind == ReceivedKind::xrechnung);
+    head()->insertWidget(1, shown_);
     head()->addWidget(views_);
     head()->addWidget(open_);
     body()->addWidget(stack_, 1);
@@ -50,9 +63,8 @@ ReceivedPreview::ReceivedPreview(
             draw_text();
         show_view();
     }));
-    connect(open_, &QPushButton::clicked, this, guarded("received.open_preview", [this] {
-        app_.open_file(to_qt(wants_text() ? text_page_ : document_.page));
-    }));
+    connect(
+        open_, &QPushButton::clicked, this, guarded("received.open_preview", [this] { open_original(); }));
     show_document({});
 }
 
@@ -73,7 +85,7 @@ void ReceivedPreview::show_document(const ReceivedDocument& document)
     page_notice_.clear();
     {
         const QSignalBlocker quiet(views_);
-        views_->setCurrentIndex(0);
+        views_->setCurrentIndex(int(PreviewKind::page));
     }
     show_view();
     if (!document.is_pdf() && !document.xml.empty() && document.page.empty())
@@ -93,8 +105,8 @@ bool ReceivedPreview::wants_text() const
 // A page that was drawn once is stored with its document.
 void ReceivedPreview::draw_page()
 {
-    on_status_("Status: ⏳ Lesbare Seite wird erzeugt...");
-    page_notice_ = "Lesbare Seite wird erzeugt …";
+    on_status_("Status: ⏳ PDF-Erzeugung läuft...");
+    page_notice_ = "PDF-Erzeugung läuft...";
     show_view();
     const auto keep = app_.may_write() ? KeepPage::yes : KeepPage::no;
     pages_.ask(
@@ -104,8 +116,8 @@ void ReceivedPreview::draw_page()
         [this](const DrawnReceivedPage& drawn) {
             document_.page = drawn.page;
             page_notice_ = to_qt(drawn.problem);
-            on_status_(drawn.problem.empty() ? "Status: ✅ Lesbare Seite erzeugt"
-                                             : "Status: ⚠ Keine lesbare Seite: " + to_qt(drawn.problem));
+            on_status_(drawn.problem.empty() ? "Status: ✅ PDF gespeichert (" + file_name(drawn.page) + ")"
+                                             : "Status: ❌ PDF-Erzeugung fehlgeschlagen (Details im Log)");
             show_view();
         });
 }
@@ -127,23 +139,39 @@ void ReceivedPreview::draw_text()
         [this, target](const einvoice::DrawnPage& drawn) {
             text_page_ = drawn.ok ? target : fs::path();
             text_problem_ = to_qt(drawn.message);
+            on_status_(drawn.ok ? "Status: ✅ Visualisierung im Preview geladen (" + file_name(target) + ")"
+                                : "Status: ❌ Vorschau fehlgeschlagen (Details im Log).");
             show_view();
         });
 }
 
+void ReceivedPreview::open_original()
+{
+    const auto& path = wants_text() ? text_page_ : document_.page;
+    on_status_((platform::open_document(path) ? "Status: ✅ Extern geöffnet ("
+                                              : "Status: ❌ Externes Öffnen fehlgeschlagen (")
+        + file_name(path) + ")");
+}
+
 void ReceivedPreview::show_view()
 {
+    const auto& original = wants_text() ? text_page_ : document_.page;
+    shown_->setText("Aktiv: " + (original.empty() ? "—" : views_->tabText(views_->currentIndex())));
     const bool has_notice = !wants_text() && document_.page.empty() && !page_notice_.isEmpty();
     if (has_notice)
         text_->setPlainText(page_notice_);
     else if (!wants_text())
         canvas_->load_pdf(to_qt(document_.page));
     else if (!text_page_.empty())
-        text_->setPlainText(to_qt(with_values_beside_captions(einvoice::extract_text_from_html(text_page_))));
+        text_->setPlainText(
+            "XRECHNUNG-VISUALISIERUNG (TEXT-EXTRAKT, NICHT 1:1)\n\nDatei: " + file_name(text_page_)
+            + "\nHinweis: Für die Originaldarstellung 'Anzeigen -> XRechnung-Visualisierung' und danach "
+              "'Extern öffnen' nutzen.\n\n"
+            + to_qt(with_values_beside_captions(einvoice::extract_text_from_html(text_page_))));
     else
         text_->setPlainText(text_problem_.isEmpty() ? "Keine Visualisierung verfügbar." : text_problem_);
     stack_->setCurrentWidget(wants_text() || has_notice ? static_cast<QWidget*>(text_) : canvas_);
-    open_->setEnabled(!(wants_text() ? text_page_ : document_.page).empty());
+    open_->setEnabled(!original.empty());
 }
 
 }

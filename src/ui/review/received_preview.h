@@ -14,7 +14,7 @@ namespace orvedo::ui {
 class PdfPreviewCanvas;
 
 // In the order of their tabs.
-enum class PreviewKind { page, text };
+enum class PreviewKind { text, page };
 
 // A received invoice for people to read: a PDF as it came; of an XML invoice the page that the official style
 // sheets draw, and what it says as text. Both are drawn when they are first wanted.
@@ -34,6 +34,7 @@ private:
     bool wants_text() const;
     void draw_page();
     void draw_text();
+    void open_original();
     void show_view();
 
     AppContext& app_;
@@ -43,6 +44,7 @@ private:
     QString text_problem_;
     QString page_notice_; // in place of a page that is not there yet, or never will be
 
+    QLabel* shown_; // which of the two
     QTabBar* views_;
     QPushButton* open_;
     QStackedWidget* stack_;

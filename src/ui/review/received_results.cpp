@@ -1,6 +1,7 @@
 #include "ui/review/received_results.h"
 
 #include "einvoice/incoming/finance_gate.h"
+#include "foundation/text.h"
 #include "ui/review/received_texts.h"
 #include "ui/review/validation_texts.h"
 #include "ui/widgets/lists/findings_list.h"
@@ -24,7 +25,7 @@ constexpr const char* FIGURE_GAP = "&nbsp; &nbsp; &nbsp; ";
 QString figures_of(const ReceivedDocument& document)
 {
     if (document.id.empty())
-        return "Noch keine Validierung durchgeführt.";
+        return document.is_pdf() ? "Noch keine Incoming-Prüfung ausgeführt." : "Keine Daten verfügbar.";
     const auto check = document.check.value_or(einvoice::FileCheck());
     const auto verdict = verdict_of(document);
     auto figures = QString("Status: <b style='color:%1'>%2</b>")
@@ -108,16 +109,19 @@ void ReceivedResults::show_another_document(const ReceivedDocument& document)
 
 void ReceivedResults::show_document(const ReceivedDocument& document)
 {
-    const bool is_empty = document.id.empty();
     check_figures_->setText(figures_of(document));
-    head_->show_lines(is_empty ? std::vector<InfoLine>() : invoice_head(document));
+    head_->show_lines(invoice_head(document));
     sums_->show_lines(invoice_sums(document), due_caption(document));
     findings_->show_findings(document.check ? document.check->findings : einvoice::Findings(),
         to_qt(text_without_findings(document.check)));
-    if (!check_lines_)
-        return report_->setPlainText(to_qt(report_text(document.check)));
-    check_lines_->show_lines(is_empty ? std::vector<InfoLine>() : check_lines(document));
-    report_->setPlainText(is_empty ? QString() : to_qt(diagnosis_of(document)));
+    if (!check_lines_) {
+        const auto report = report_text(document.check.value_or(einvoice::FileCheck()),
+            "PRÜFBERICHT (HTML-TEXTEXTRAKT, NICHT 1:1)",
+            "Hinweis: Für die vollständige Originaldarstellung bitte extern öffnen.");
+        return report_->setPlainText(to_qt(text_or(report, "Kein Prüfbericht verfügbar.")));
+    }
+    check_lines_->show_lines(check_lines(document));
+    report_->setPlainText(to_qt(diagnosis_of(document)));
 }
 
 }

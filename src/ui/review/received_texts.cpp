@@ -18,28 +18,37 @@ using einvoice::Severity;
 namespace {
 
 constexpr size_t XML_LINES = 120;
+constexpr const char* NOT_FOUND = "(nicht gefunden)";
 
 struct Outcome {
     std::string_view status;
     Tone tone;
     const char* of_xml;
+    const char* next_step_of_xml;
     const char* of_pdf;
-    const char* next_step;
+    const char* meaning_of_pdf;
+    const char* next_step_of_pdf;
 };
 
+constexpr const char* SEE_RESULTS = "Bitte prüfen Sie die Reiter 'Prüfung' und 'Details/Diagnose'.";
+
 constexpr Outcome OUTCOMES[] = {
-    {"GREEN", Tone::success, "KoSIT: OK", "Formal akzeptabel",
-        "Inhalt prüfen und die Rechnung für Finanzen freigeben."},
-    {"YELLOW", Tone::warning, "KoSIT: Hinweise", "Gültig mit Hinweisen",
+    {"GREEN", Tone::success, "KoSIT: OK", "Inhalt prüfen und die Rechnung für Finanzen freigeben.",
+        "Formal akzeptabel", "Die eingehende Rechnung ist formal gültig. Prüfen Sie nun Inhalt und Freigabe.",
+        "Für Finanzen freigeben oder Lieferantendaten prüfen."},
+    {"YELLOW", Tone::warning, "KoSIT: Hinweise",
         "Hinweise lesen. Freigeben lässt sich nur eine Rechnung ohne Hinweise: bitten Sie den Absender um "
         "eine "
-        "berichtigte."},
-    {"RED", Tone::danger, "KoSIT: Fehler", "Prüfung mit Problemen",
-        "Probleme lesen und den Absender um eine gültige Rechnung bitten."},
-    {"NO_XML_ATTACHMENT", Tone::danger, "Kein XML-Anhang", "Kein XML-Anhang",
-        "Diese PDF ist keine E-Rechnung. Bitten Sie den Absender um eine, oder erfassen Sie den Beleg von "
-        "Hand."},
-    {"", Tone::quiet, "KoSIT: —", "Bereit zur Prüfung", "Rechnung prüfen."},
+        "berichtigte.",
+        "Gültig mit Hinweisen", SEE_RESULTS,
+        "Freigeben lässt sich nur eine Rechnung ohne Hinweise: bitten Sie den Absender um eine berichtigte."},
+    {"RED", Tone::danger, "KoSIT: Fehler", "Probleme lesen und den Absender um eine gültige Rechnung bitten.",
+        "Prüfung mit Problemen", SEE_RESULTS, "Probleme beheben und erneut prüfen."},
+    {"NO_XML_ATTACHMENT", Tone::danger, "Kein XML-Anhang", "", "Kein XML-Anhang",
+        "Diese PDF enthält keinen eingebetteten ZUGFeRD/XML-Anhang.",
+        "Andere PDF wählen oder Lieferant kontaktieren."},
+    {"", Tone::quiet, "KoSIT: —", "Rechnung prüfen.", "Bereit zur Prüfung",
+        "XML wurde extrahiert. Prüfen Sie Inhalt und starten Sie dann 'Prüfen'.", "Prüfen starten."},
 };
 
 const Outcome& outcome_of(const ReceivedDocument& document)
@@ -70,15 +79,57 @@ std::string yes_no(bool value)
     return value ? "ja" : "nein";
 }
 
+bool is_rejected(const ReceivedDocument& document)
+{
+    return document.gate.acceptance == einvoice::REJECTED_FOR_FINANCE;
+}
+
 std::string next_step(const ReceivedDocument& document)
 {
     if (document.id.empty())
-        return "Rechnung auswählen.";
+        return document.is_pdf() ? "" : "Rechnung auswählen.";
     if (document.gate.is_open())
-        return "Lieferant prüfen oder nächsten Beleg laden.";
-    if (document.gate.acceptance == einvoice::REJECTED_FOR_FINANCE)
-        return "Den Absender benachrichtigen.";
-    return outcome_of(document).next_step;
+        return "Optional: Lieferant prüfen oder nächsten Beleg laden.";
+    if (is_rejected(document))
+        return "Details prüfen oder Beleg erneut bewerten.";
+    const auto& outcome = outcome_of(document);
+    return document.is_pdf() ? outcome.next_step_of_pdf : outcome.next_step_of_xml;
+}
+
+// Title and meaning: what the user has decided, else what the check has found.
+std::pair<std::string, std::string> state_of_pdf(const ReceivedDocument& document)
+{
+    if (document.id.empty())
+        return {"Bereit", "Wählen Sie eine Hybrid-PDF und starten Sie dann die Prüfung."};
+    if (document.gate.is_open())
+        return {"Für Finanzen freigegeben", "Die Rechnung wurde für den Finanzprozess markiert."};
+    if (is_rejected(document))
+        return {"Für Finanzen abgelehnt", "Die Rechnung wurde als nicht freigegeben markiert."};
+    if (!document.check && !document.invoice)
+        return {"Extraktion fehlgeschlagen", "Es konnte kein nutzbares XML extrahiert werden."};
+    const auto& outcome = outcome_of(document);
+    return {outcome.of_pdf, outcome.meaning_of_pdf};
+}
+
+bool denies_warnings(const std::string& conformance)
+{
+    const auto text = to_lower(conformance);
+    return std::ranges::any_of(std::initializer_list<const char*>{"weder fehler noch warnungen",
+                                   "keine fehler und keine warnungen", "neither errors nor warnings"},
+        [&](const char* denial) { return text.find(denial) != std::string::npos; });
+}
+
+// The validator knows nothing of warnings that only the scenario makes of its findings.
+std::string conformance_of(const FileCheck& check)
+{
+    if (check.status == "GREEN")
+        return text_or(check.conformance, "Keine Fehler oder Hinweise erkannt.");
+    if (check.status != "YELLOW")
+        return text_or(check.conformance, text_or(check.message, "Validierung fehlgeschlagen."));
+    const auto hint = fmt::format("Hinweise erkannt ({}).", count(check.findings, Severity::warning));
+    return check.conformance.empty() || denies_warnings(check.conformance)
+        ? hint
+        : fmt::format("{} ({})", check.conformance, hint);
 }
 
 bool is_refund(const ReceivedDocument& document)
@@ -102,7 +153,24 @@ std::string positions_text(const ReceivedDocument& document)
 
 std::string passed(bool value)
 {
-    return value ? "bestanden" : "nicht bestanden";
+    return value ? "OK" : "FEHLER";
+}
+
+std::string content_of_pdf(const ReceivedDocument& document)
+{
+    const auto& invoice = document.invoice->invoice;
+    const auto& totals = invoice.totals;
+    const auto due = totals.due && totals.due->is_negative() ? -*totals.due : totals.due;
+    std::string text
+        = fmt::format("RECHNUNGSINHALT\n\nRechnungsnummer: {}\nRechnungsdatum: {}\nLieferant: {}\n"
+                      "Währung: {}\nNetto: {}\nSteuer: {}\nRechnungsbetrag (Brutto): {}\n{} {}\n",
+            shown(invoice.number), shown(invoice.issue_date),
+            shown(text_or(invoice.seller.name, invoice.seller.trading_name)), shown(invoice.currency),
+            amount(totals.net), amount(totals.vat), amount(totals.gross),
+            is_refund(document) ? "Erstattungsbetrag:" : "Zahlbetrag / Restbetrag:", amount(due));
+    if (totals.paid)
+        text += "Abzüglich Vorauszahlungen: " + amount(totals.paid) + "\n";
+    return text + "\n";
 }
 
 }
@@ -110,9 +178,12 @@ std::string passed(bool value)
 ReceivedVerdict verdict_of(const ReceivedDocument& document)
 {
     const auto& outcome = outcome_of(document);
-    ReceivedVerdict verdict{.tone = outcome.tone,
-        .headline = document.is_pdf() ? outcome.of_pdf : outcome.of_xml,
-        .next_step = next_step(document)};
+    ReceivedVerdict verdict{
+        .tone = outcome.tone, .headline = outcome.of_xml, .next_step = next_step(document)};
+    if (document.is_pdf())
+        std::tie(verdict.headline, verdict.meaning) = state_of_pdf(document);
+    else
+        verdict.conformance = verdict.assessment = document.id.empty() ? "—" : NOT_FOUND;
     if (!document.check)
         return verdict;
     const auto& check = *document.check;
@@ -126,8 +197,12 @@ ReceivedVerdict verdict_of(const ReceivedDocument& document)
     const auto warnings = count(check.findings, Severity::warning);
     if (errors + warnings > 0)
         verdict.counts = fmt::format("Fehler: {} | Hinweise: {}", errors, warnings);
-    verdict.conformance = text_or(check.conformance, check.message);
-    verdict.assessment = check.assessment;
+    if (!document.is_pdf() || check.rules == einvoice::Rules::kosit) {
+        verdict.conformance = conformance_of(check);
+        verdict.assessment = text_or(check.assessment, NOT_FOUND);
+    } else if (check.status == "RED") {
+        verdict.conformance = check.message;
+    }
     if (!document.check_is_stored)
         verdict.counts = text_or(verdict.counts, "Fehler: 0 | Hinweise: 0") + " | nicht gespeichert";
     return verdict;
@@ -135,6 +210,8 @@ ReceivedVerdict verdict_of(const ReceivedDocument& document)
 
 std::vector<InfoLine> invoice_head(const ReceivedDocument& document)
 {
+    if (document.id.empty())
+        return {};
     if (!document.invoice)
         return {{"Inhalt:", document.problem}};
     const auto& invoice = document.invoice->invoice;
@@ -171,11 +248,13 @@ std::string due_caption(const ReceivedDocument& document)
 std::string content_text(const ReceivedDocument& document)
 {
     if (document.id.empty())
-        return {};
+        return document.is_pdf() ? "Noch keine Rechnungsinhalte geladen." : "";
     const auto positions = "POSITIONEN\n\n" + positions_text(document);
-    return document.is_pdf() || document.xml.empty()
-        ? positions
-        : positions + "\nXML (AUSZUG)\n\n" + xml_preview(document.xml, XML_LINES);
+    if (document.is_pdf())
+        return document.invoice ? content_of_pdf(document) + positions
+                                : "Noch keine Rechnungsinhalte extrahiert.";
+    return document.xml.empty() ? positions
+                                : positions + "\nXML (AUSZUG)\n\n" + xml_preview(document.xml, XML_LINES);
 }
 
 std::string with_values_beside_captions(const std::string& text)
@@ -194,26 +273,44 @@ std::string with_values_beside_captions(const std::string& text)
 
 std::vector<InfoLine> check_lines(const ReceivedDocument& document)
 {
-    std::vector<InfoLine> lines{{"XML gefunden:", yes_no(!document.xml.empty())}};
+    if (document.id.empty())
+        return {{"Noch keine Incoming-Prüfung ausgeführt.", ""}};
+    const InfoLine stored{"Artefakte gespeichert:",
+        fmt::format("PDF={}, XML={}", yes_no(!document.file.empty()), yes_no(!document.xml.empty()))};
     if (!document.check)
-        return lines;
+        return {{"STATUS:",
+                    document.invoice           ? "Bereit zur Prüfung"
+                        : document.xml.empty() ? "Kein eingebettetes XML gefunden"
+                                               : "Fehler bei Extraktion"},
+            {"GuidelineID:", shown(document.invoice ? document.invoice->invoice.specification : "")},
+            {"XML gefunden:", yes_no(!document.xml.empty())}, stored,
+            {"Nächster Schritt:", "'Prüfen' starten."}};
     const auto& check = *document.check;
+    std::vector<InfoLine> lines{
+        {"STATUS:", check.status == "GREEN" ? "Validierung erfolgreich" : "Validierung fehlgeschlagen"},
+        {"XML gefunden:", yes_no(!document.xml.empty())}};
     if (!check.attachment.empty())
         lines.push_back({"Anhangname:", check.attachment});
-    lines.push_back({"Spezifikation:", shown(check.specification)});
+    lines.push_back({"GuidelineID:", shown(check.specification)});
     if (check.rules == einvoice::Rules::pack && check.has_verdict() && !check.profile.empty()) {
         lines.push_back({"Profil:", check.profile});
-        lines.push_back({"Schema (XSD):", passed(check.xsd_ok)});
-        lines.push_back({"Regeln (Schematron):", passed(check.schematron_ok)});
+        lines.push_back({"XSD:", passed(check.xsd_ok)});
+        lines.push_back({"Schematron:", passed(check.schematron_ok)});
+        lines.push_back({"Failed Asserts:", std::to_string(check.failed_asserts)});
     }
     lines.push_back({"PDF/A:", !check.pdfa_ok ? "nicht geprüft" : passed(*check.pdfa_ok)});
     if (!check.pdfa_message.empty())
         lines.push_back({"", check.pdfa_message});
+    lines.push_back(stored);
+    if (!check.findings.empty())
+        lines.push_back({"", "Details siehe SVRL/Summary."});
     return lines;
 }
 
 std::string diagnosis_of(const ReceivedDocument& document)
 {
+    if (document.id.empty())
+        return "Noch keine Diagnose verfügbar.";
     const auto path = [](const std::filesystem::path& file) { return file.empty() ? "-" : from_path(file); };
     const auto check = document.check.value_or(FileCheck());
     return fmt::format(

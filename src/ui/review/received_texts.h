@@ -14,6 +14,7 @@ struct ReceivedVerdict {
     Tone tone = Tone::quiet;
     std::string headline; // "KoSIT: Hinweise"
     std::string counts; // "Fehler: 0 | Hinweise: 3"; empty without a check
+    std::string meaning; // only of PDFs
     std::string conformance;
     std::string assessment;
     std::string next_step;

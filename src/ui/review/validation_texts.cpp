@@ -18,6 +18,7 @@ using einvoice::Severity;
 
 namespace {
 
+constexpr const char* SUMMARY = "VALIDIERUNGS-ZUSAMMENFASSUNG";
 constexpr size_t RAW_LINES = 100;
 constexpr size_t LONGEST_LINE = 2000; // an embedded file is one line of many megabytes
 
@@ -26,14 +27,21 @@ struct Outcome {
     Tone tone;
     const char* title;
     const char* headline;
+    const char* verdict; // in the summary, with what it means
+    const char* meaning;
+    const char* next_step;
 };
 
 constexpr Outcome OUTCOMES[] = {
-    {"GREEN", Tone::success, "OK", "✅ Validierung abgeschlossen"},
-    {"YELLOW", Tone::warning, "HINWEISE", "⚠ Hinweise gefunden"},
-    {"RED", Tone::danger, "FEHLER", "❌ Validierung fehlgeschlagen"},
-    {"NO_XML_ATTACHMENT", Tone::danger, "FEHLER", "❌ Kein XML-Anhang"},
-    {"", Tone::warning, "NICHT GEPRÜFT", "⚠ Prüfung nicht möglich"},
+    {"GREEN", Tone::success, "OK", "✅ Validierung abgeschlossen", "✅ VALIDIERUNG ERFOLGREICH",
+        "Das Dokument entspricht dem Standard.", "Es kann elektronisch verarbeitet werden."},
+    {"YELLOW", Tone::warning, "HINWEISE", "⚠ Hinweise gefunden", "⚠ VALIDIERUNG MIT HINWEISEN",
+        "Die Prüfung ist nicht vollständig fehlerfrei.", "Bitte Hinweise im Reiter „Fehlerliste“ prüfen."},
+    {"RED", Tone::danger, "FEHLER", "❌ Validierung fehlgeschlagen", "❌ VALIDIERUNG FEHLGESCHLAGEN",
+        "Das Dokument enthält Fehler.", "Siehe Reiter „Fehlerliste“ und XML-Reports für Details."},
+    {"NO_XML_ATTACHMENT", Tone::danger, "FEHLER", "❌ Kein XML-Anhang", "❌ VALIDIERUNG FEHLGESCHLAGEN",
+        "Kein eingebettetes XML gefunden.", "Bitte Hybrid-PDF mit ZUGFeRD/Factur-X XML verwenden."},
+    {"", Tone::warning, "NICHT GEPRÜFT", "⚠ Prüfung nicht möglich", "⚠ NICHT GEPRÜFT", "", ""},
 };
 
 const Outcome& outcome_of(const FileCheck& check)
@@ -63,10 +71,23 @@ std::string counts(const FileCheck& check)
         count(check.findings, Severity::warning), count(check.findings, Severity::info));
 }
 
-TextBlock verdict_block(const FileCheck& check)
+TextBlock verdict_block(
+    const FileCheck& check, const char* verdict, std::initializer_list<const char*> explanation)
 {
-    return {"ERGEBNIS",
-        {{"Status:", outcome_of(check).title}, {"Befund:", check.message}, {"Anzahl:", counts(check)}}};
+    TextBlock block{SUMMARY, {{"STATUS:", verdict}}};
+    for (const auto* line : explanation)
+        if (*line)
+            block.lines.push_back({"", line});
+    block.lines.push_back({"Befund:", check.message});
+    block.lines.push_back({"Anzahl:", counts(check)});
+    return block;
+}
+
+// Before there was anything to check.
+bool has_failed_to_create(const FileCheck& check)
+{
+    return check.error_code == "cii_xml_missing" || check.error_code == "cii_generation_failed"
+        || check.error_code == "profile_strategy_failed";
 }
 
 std::string first_lines(const std::string& text, size_t limit)
@@ -124,6 +145,52 @@ CheckState result_state(const FileCheck& check, const std::string& file)
     return state;
 }
 
+CheckState kosit_running_state(const std::string& file)
+{
+    return {Tone::info, "VALIDIERUNG LÄUFT", "⏳ Prüfe Dokument... (ca. 15-20s)", {file, "Bitte warten..."}};
+}
+
+CheckState kosit_result_state(const FileCheck& check, const std::string& file, const std::string& time)
+{
+    if (!check.has_verdict())
+        return result_state(check, file);
+    if (check.status == "GREEN")
+        return {Tone::success, "VALIDIERUNG ERFOLGREICH", "✅ ACCEPTABLE", {file, time}};
+    if (check.status == "YELLOW")
+        return {Tone::warning, "VALIDIERUNG MIT HINWEISEN", "⚠ ACCEPTABLE",
+            {file, fmt::format("{} Hinweise · {}", count(check.findings, Severity::warning), time)}};
+    const auto status = text_or(check.kosit_status, "REJECTED");
+    const auto errors = count(check.findings, Severity::error);
+    return {Tone::danger, "VALIDIERUNG FEHLGESCHLAGEN", "❌ " + status,
+        {file, (errors > 0 ? fmt::format("{} Fehler", errors) : status) + " · " + time}};
+}
+
+CheckState handed_over_state(const FileCheck& check)
+{
+    return {Tone::danger, "EXTERNE DIAGNOSE",
+        has_failed_to_create(check) ? "❌ ZUGFeRD-Erzeugung fehlgeschlagen" : "❌ Externe Diagnose geladen",
+        {"profile=" + shown(check.profile), "error_code=" + shown(check.error_code)}};
+}
+
+TextBlock handed_over_summary(const FileCheck& check)
+{
+    const InfoLine code{"", "Fehlercode: " + shown(check.error_code)};
+    TextBlock block{SUMMARY, {{"STATUS:", "❌ EXTERNE DIAGNOSE / ERZEUGUNGSFEHLER"}}};
+    if (has_failed_to_create(check))
+        block.lines.insert(block.lines.end(),
+            {{"", "Die ZUGFeRD-Erzeugung ist vor der eigentlichen Schematron-Prüfung fehlgeschlagen."},
+                {"", "Es konnte keine valide XML/PDF-Kombination erzeugt werden."}, code,
+                {"", "Nächste Aktion: Fehlerdetails prüfen oder Eingabedaten im Formular korrigieren."}});
+    else
+        block.lines.insert(block.lines.end(),
+            {{"", "Externe Diagnoseartefakte wurden geladen."}, code,
+                {"", "Nächste Aktion: Reiter 'Fehlerliste' und 'Diagnose (Summary XML)' prüfen."}});
+    block.lines.push_back({"",
+        fmt::format("Handoff geladen: profile={}, guideline_id={}, error_code={}", shown(check.profile),
+            shown(check.specification), shown(check.error_code))});
+    return block;
+}
+
 std::string pdfa_text(const FileCheck& check)
 {
     if (!check.pdfa_ok)
@@ -138,14 +205,20 @@ std::string text_without_findings(const std::optional<FileCheck>& check)
     if (!check)
         return "Noch keine Validierung durchgeführt.";
     if (check->status == "GREEN")
-        return "✓ Keine Probleme gefunden. Die Validierung ergab keine Fehler oder Warnungen.";
-    return text_or(check->assessment, check->message);
+        return "Keine Probleme erkannt.";
+    return text_or(text_or(check->assessment, check->message),
+        "Keine Detail-Issues verfügbar. Bitte KoSIT-Validator öffnen.");
 }
 
 std::vector<TextBlock> kosit_summary(const FileCheck& check, const std::filesystem::path& xml,
     const std::string& time, const std::string& bundle)
 {
-    auto verdict = verdict_block(check);
+    const bool is_accepted = check.status == "GREEN" || check.status == "YELLOW";
+    auto verdict = !check.has_verdict() ? verdict_block(check, outcome_of(check).verdict, {})
+        : is_accepted                   ? verdict_block(check, "✓ VALIDIERUNG ERFOLGREICH",
+                                {"Die XRechnung entspricht dem Standard.", "Sie kann elektronisch versendet werden."})
+                                        : verdict_block(check, "✗ VALIDIERUNG FEHLGESCHLAGEN",
+                                            {"Die XRechnung enthält Fehler.", "Siehe Tab 'Probleme' für Details."});
     if (!check.conformance.empty())
         verdict.lines.push_back({"Konformitätsprüfung:", check.conformance});
     if (!check.assessment.empty())
@@ -169,7 +242,8 @@ std::vector<TextBlock> zugferd_summary(
     const FileCheck& check, const CheckedPaths& paths, const std::vector<InfoLine>& pack)
 {
     const bool is_pdf = !paths.pdf.empty();
-    std::vector<TextBlock> blocks{verdict_block(check),
+    const auto& outcome = outcome_of(check);
+    std::vector<TextBlock> blocks{verdict_block(check, outcome.verdict, {outcome.meaning, outcome.next_step}),
         {"DATEIEN",
             {{"Modus:", is_pdf ? "Hybrid-PDF/PDF-A" : "XML"}, {"XML:", shown(paths.xml)},
                 {"PDF:", shown(paths.pdf)}, {"Report:", shown(paths.reports)}}},
@@ -225,17 +299,21 @@ std::string xml_preview(const std::filesystem::path& path, size_t lines)
     }
 }
 
-std::string report_text(const std::optional<FileCheck>& check)
+std::string report_text(const FileCheck& check, const std::string& heading, const std::string& hint)
 {
-    if (!check || check->report_xml.empty())
-        return "Kein Prüfbericht verfügbar.";
-    const auto html = platform::read_file(check->report_html);
+    if (check.report_xml.empty())
+        return {};
+    const auto html = platform::read_file(check.report_html);
     if (!html.ok())
-        return einvoice::extract_human_report_summary(check->report_xml);
+        return fmt::format("PRÜFBERICHT (XML FALLBACK)\n\nDatei: {}\n\n{}\n\nROH-XML (Auszug)\n\n{}",
+            file_name(check.report_xml), einvoice::extract_human_report_summary(check.report_xml),
+            xml_preview(check.report_xml));
     const auto page = without_document_section(html.text);
     const auto body = page.find("<body");
-    return einvoice::text_of_html(
-        replace_all(body == std::string::npos ? page : page.substr(body), "</dt><dd>", " "));
+    return fmt::format("{}\n\nDatei: {}\n{}\n{}", heading, file_name(check.report_html),
+        hint.empty() ? "" : hint + "\n",
+        einvoice::text_of_html(
+            replace_all(body == std::string::npos ? page : page.substr(body), "</dt><dd>", " ")));
 }
 
 std::string without_document_section(const std::string& html)

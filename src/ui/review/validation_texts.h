@@ -23,6 +23,12 @@ struct CheckState {
 CheckState ready_state();
 CheckState running_state(const std::string& file_name, const std::string& report_folder);
 CheckState result_state(const einvoice::FileCheck& check, const std::string& file_name);
+// The same on the page of the official validator, which names its own verdict.
+CheckState kosit_running_state(const std::string& file_name);
+CheckState kosit_result_state(
+    const einvoice::FileCheck& check, const std::string& file_name, const std::string& time);
+// A failed check that the e-invoice form hands over.
+CheckState handed_over_state(const einvoice::FileCheck& check);
 
 // "ja", "nein (2 Fehler)" or "nicht geprüft".
 std::string pdfa_text(const einvoice::FileCheck& check);
@@ -43,8 +49,10 @@ struct CheckedPaths {
 std::vector<TextBlock> kosit_summary(const einvoice::FileCheck& check, const std::filesystem::path& xml,
     const std::string& time, const std::string& bundle);
 std::vector<TextBlock> kosit_details(const einvoice::FileCheck& check, const std::string& time);
+// The first block tells the outcome.
 std::vector<TextBlock> zugferd_summary(
     const einvoice::FileCheck& check, const CheckedPaths& paths, const std::vector<InfoLine>& pack);
+TextBlock handed_over_summary(const einvoice::FileCheck& check);
 
 // For support, one "key=value" a line; "-" for what is unknown.
 std::string diagnosis(
@@ -54,8 +62,9 @@ std::string diagnosis(
 // comes as it is.
 std::string xml_preview(const std::filesystem::path& path, size_t lines = 400);
 
-// The report as text: verdict and reasons, each caption with its value.
-std::string report_text(const std::optional<einvoice::FileCheck>& check);
+// The report as text: verdict and reasons, each caption with its value. Nothing while there is no report.
+std::string report_text(
+    const einvoice::FileCheck& check, const std::string& heading, const std::string& hint = {});
 
 // The official report without the table that repeats the whole invoice.
 std::string without_document_section(const std::string& html);

@@ -35,7 +35,6 @@ namespace {
 constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr int WIDE = 1280; // with less room the cards stand below the files
 constexpr int LEAST_RESULTS_HEIGHT = 320;
-constexpr const char* START = "▶ Validieren";
 
 // From its beginning.
 void show_path(QLineEdit* field, const QString& path)
@@ -90,7 +89,7 @@ QWidget* ValidatorFrame::build_title_row()
     row->addStretch();
     row->addLayout(actions_);
     actions_->setSpacing(GAP);
-    start_ = make_button("validate", START, Tone::accent, Emphasis::filled, Place::bar);
+    start_ = make_button("validate", setup_.start, Tone::accent, Emphasis::filled, Place::bar);
     connect(start_, &QPushButton::clicked, this, guarded("validator.start", [this] { start(); }));
     actions_->addWidget(start_);
     return title;
@@ -119,12 +118,12 @@ QWidget* ValidatorFrame::build_files()
     grid->setVerticalSpacing(GAP_ROW);
     grid->setColumnStretch(1, 1);
     grid->addWidget(make_label("📁 Dateien", TextRole::card_title), 0, 0, 1, 4);
-    xml_ = add_file_row(grid, "xml_file", "XML:", [this] {
-        choose_file("XML zur Validierung auswählen", "XML-Dateien (*.xml);;Alle Dateien (*)");
-    });
+    xml_ = add_file_row(grid, "xml_file",
+        "XML:", [this] { choose_file(setup_.choose_xml, "XML-Dateien (*.xml);;Alle Dateien (*)"); });
     if (setup_.takes_pdf)
         pdf_ = add_file_row(grid, "pdf_file", "PDF:", [this] {
-            choose_file("Hybrid-PDF zur Validierung auswählen", "PDF-Dateien (*.pdf);;Alle Dateien (*)");
+            choose_file(
+                "Hybrid-PDF zur ZUGFeRD-Validierung auswählen", "PDF-Dateien (*.pdf);;Alle Dateien (*)");
         });
     folder_ = add_file_row(grid, "report_folder", "Report:", [this] { choose_folder(); });
     auto* open = make_button("open_report_folder", "Öffnen");
@@ -215,7 +214,7 @@ void ValidatorFrame::choose_file(const QString& title, const QString& filter)
 
 void ValidatorFrame::choose_folder()
 {
-    const auto chosen = QFileDialog::getExistingDirectory(this, "Report-Ordner", folder_->text());
+    const auto chosen = QFileDialog::getExistingDirectory(this, setup_.choose_folder, folder_->text());
     if (!chosen.isEmpty())
         show_path(folder_, chosen);
 }
@@ -231,7 +230,11 @@ void ValidatorFrame::set_report_folder()
 void ValidatorFrame::open_file(const std::filesystem::path& file, bool start_now)
 {
     if (!is_file(file))
-        return notify_warning(setup_.title, "Die Datei wurde nicht gefunden:\n" + to_qt(file), this);
+        return notify_warning(setup_.title,
+            to_lower(from_path(file.extension())) == ".pdf"
+                ? "Die ausgewählte PDF-Datei wurde nicht gefunden."
+                : "Die übergebene XML-Datei wurde nicht gefunden.",
+            this);
     forget();
     file_ = file;
     show_state(ready_state());
@@ -246,7 +249,7 @@ void ValidatorFrame::start()
     if (is_running_)
         return;
     if (file_.empty())
-        return notify_warning(setup_.title, "Bitte Datei auswählen.", this);
+        return notify_warning(setup_.takes_pdf ? setup_.title : "Hinweis", setup_.no_file, this);
     const auto folder = path_from_qt(folder_->text());
     std::error_code error;
     std::filesystem::create_directories(folder, error);
@@ -258,7 +261,9 @@ void ValidatorFrame::start()
     result_.reset();
     clear_result();
     refresh();
-    show_state(running_state(from_path(file_.filename()), from_path(folder.filename())));
+    const auto name = from_path(file_.filename());
+    show_state(setup_.rules == Rules::kosit ? kosit_running_state(name)
+                                            : running_state(name, from_path(folder.filename())));
     cancelled_ = std::make_shared<std::atomic<bool>>(false);
     checks_.ask(
         [file = file_, folder, rules = setup_.rules, cancelled = cancelled_] {
@@ -274,6 +279,7 @@ void ValidatorFrame::finish(FileCheck check)
     if (result_->has_verdict())
         history_->add((setup_.takes_pdf ? is_pdf() ? "[PDF] " : "[XML] " : "") + to_qt(file_.filename()),
             state_->state().tone, time_);
+    tell_end();
 }
 
 void ValidatorFrame::show_check(const std::filesystem::path& file, const FileCheck& check)
@@ -298,7 +304,9 @@ void ValidatorFrame::take(FileCheck check)
     is_running_ = false;
     time_ = QTime::currentTime().toString("HH:mm:ss");
     result_ = std::move(check);
-    show_state(result_state(*result_, from_path(file_.filename())));
+    const auto name = from_path(file_.filename());
+    show_state(setup_.rules == Rules::kosit ? kosit_result_state(*result_, name, from_qt(time_))
+                                            : result_state(*result_, name));
     refresh();
     show_result();
 }
@@ -321,7 +329,7 @@ void ValidatorFrame::refresh()
     if (pdf_)
         show_path(pdf_, is_pdf() ? to_qt(file_) : QString());
     start_->setEnabled(!is_running_);
-    start_->setText(is_running_ ? "⏳ Validierung läuft..." : START);
+    start_->setText(is_running_ ? setup_.running : setup_.start);
 }
 
 CheckedPaths ValidatorFrame::paths() const

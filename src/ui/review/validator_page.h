@@ -41,6 +41,12 @@ protected:
         const char* name; // of the widget
         const char* title;
         einvoice::Rules rules;
+        // The button while nothing runs and while a check does, titles of dialogs, and a message.
+        const char* start;
+        const char* running;
+        const char* choose_xml;
+        const char* choose_folder;
+        const char* no_file;
         bool takes_pdf = false;
     };
     ValidatorFrame(AppContext& app, const Setup& setup, QWidget* parent);
@@ -55,6 +61,7 @@ protected:
 
     virtual void show_result() = 0;
     virtual void clear_result() = 0;
+    virtual void tell_end() { } // of a check, which takes long enough to look elsewhere
 
     // The file that is chosen, and its result; nothing before there is one.
     const std::filesystem::path& file() const { return file_; }
@@ -62,6 +69,8 @@ protected:
     const QString& time() const { return time_; } // of the result
     CheckedPaths paths() const;
     bool is_pdf() const;
+    bool is_running() const { return is_running_; }
+    void show_state(const CheckState& state);
     void open(const std::filesystem::path& path);
     void open_report_folder();
 
@@ -83,7 +92,6 @@ private:
     void finish(einvoice::FileCheck check);
     void forget();
     void take(einvoice::FileCheck check);
-    void show_state(const CheckState& state);
     void refresh();
 
     Setup setup_;

@@ -87,11 +87,13 @@ QWidget* VerdictCard::build_reasons()
 {
     auto* part = new QWidget;
     auto* column = make_column(part);
+    meaning_ = make_rich_label("meaning");
     conformance_ = make_rich_label("conformance");
     assessment_ = make_rich_label("assessment");
     next_step_ = make_rich_label("next_step");
     notice_ = make_rich_label("check_notice");
-    for (auto* label : {conformance_, assessment_, next_step_, notice_})
+    more_ = make_label("Details im Validator-Tab.", TextRole::caption);
+    for (auto* label : {meaning_, conformance_, assessment_, next_step_, more_, notice_})
         column->addWidget(label);
     column->addStretch();
     return part;
@@ -126,13 +128,20 @@ QWidget* VerdictCard::build_decisions()
     return part;
 }
 
-void VerdictCard::show_document(const ReceivedDocument& document)
+void VerdictCard::show_document(const ReceivedDocument& document, bool is_being_checked)
 {
-    const auto verdict = verdict_of(document);
+    auto verdict = verdict_of(document);
+    if (is_being_checked && !document.is_pdf()) {
+        verdict.headline = "KoSIT: ⏳ Validierung läuft...";
+        verdict.tone = Tone::info;
+    }
     light_->setText(colored("●", verdict.tone));
     headline_->setText(to_qt(verdict.headline));
     counts_->setText(to_qt(verdict.counts));
     counts_->setVisible(!verdict.counts.empty());
+    meaning_->setText(to_qt(verdict.meaning).toHtmlEscaped());
+    meaning_->setVisible(!verdict.meaning.empty());
+    more_->setVisible(!document.is_pdf());
     const std::tuple<QLabel*, const char*, const std::string&> reasons[]
         = {{conformance_, "Konformitätsprüfung:", verdict.conformance},
             {assessment_, "Bewertung:", verdict.assessment},

@@ -16,7 +16,7 @@ class VerdictCard final : public QFrame {
 public:
     VerdictCard();
 
-    void show_document(const ReceivedDocument& document);
+    void show_document(const ReceivedDocument& document, bool is_being_checked = false);
     // Stands below the verdict: that a check is running, or why there was none.
     void set_notice(const QString& text, Tone tone);
     void set_wide(bool wide);
@@ -36,9 +36,11 @@ private:
     QLabel* light_;
     QLabel* headline_;
     QLabel* counts_;
+    QLabel* meaning_;
     QLabel* conformance_;
     QLabel* assessment_;
     QLabel* next_step_;
+    QLabel* more_; // where there is more to read
     QLabel* notice_;
     QLabel* validation_;
     QLabel* acceptance_;

@@ -2,6 +2,7 @@
 
 #include "einvoice/zugferd/pack_store.h"
 #include "foundation/safe_path.h"
+#include "foundation/text.h"
 #include "ui/contracts/app_context.h"
 #include "ui/review/received_actions.h"
 #include "ui/review/verapdf_guide.h"
@@ -28,6 +29,19 @@ namespace {
 constexpr int PREVIEW_WIDTH = 465; // the texts of its buttons
 constexpr size_t SHOWN_OF_ID = 8;
 
+constexpr const char* NO_FINDINGS = "Keine SVRL-Fehlerliste verfügbar.";
+
+QString text_without_findings_of(const einvoice::FileCheck& check)
+{
+    if (check.status == "NO_XML_ATTACHMENT")
+        return to_qt("Kein eingebettetes XML gefunden (Status=NO_XML_ATTACHMENT, error_code="
+            + text_or(check.error_code, "no_xml_attachment") + ").");
+    if (check.status == "RED")
+        return "Validierung konnte nicht bis zur SVRL-Auswertung durchgeführt werden.\n\n"
+            + to_qt(check.message);
+    return check.has_verdict() ? NO_FINDINGS : to_qt(check.message);
+}
+
 einvoice::FileCheck to_check(const einvoice::ZugferdFindings& findings)
 {
     const auto& result = findings.result;
@@ -53,7 +67,17 @@ einvoice::FileCheck to_check(const einvoice::ZugferdFindings& findings)
 }
 
 ZugferdPage::ZugferdPage(AppContext& app, QWidget* parent)
-    : ValidatorFrame(app, {"zugferd_page", "ZUGFeRD Validator", einvoice::Rules::pack, true}, parent),
+    : ValidatorFrame(app,
+        {.name = "zugferd_page",
+            .title = "ZUGFeRD Validator",
+            .rules = einvoice::Rules::pack,
+            .start = "▶ Validieren",
+            .running = "⏳ Validierung läuft...",
+            .choose_xml = "XML zur ZUGFeRD-Validierung auswählen",
+            .choose_folder = "ZUGFeRD Report-Ordner",
+            .no_file = "Bitte Datei auswählen (XML oder Hybrid-PDF).",
+            .takes_pdf = true},
+        parent),
       preview_card_(new Card), preview_(new PdfPreviewCanvas("Keine PDF-Vorschau verfügbar.")),
       summary_(add_blocks_tab("Zusammenfassung")), findings_(new FindingsList)
 {
@@ -95,7 +119,12 @@ void ZugferdPage::build_more_menu()
 
 void ZugferdPage::show_findings(const einvoice::ZugferdFindings& findings)
 {
-    show_check(findings.file, to_check(findings));
+    const auto check = to_check(findings);
+    show_check(findings.file, check);
+    show_state(handed_over_state(check));
+    auto blocks = zugferd_summary(check, paths(), active_pack());
+    blocks.front() = handed_over_summary(check);
+    show_blocks(summary_, blocks);
 }
 
 void ZugferdPage::show_result()
@@ -107,7 +136,7 @@ void ZugferdPage::show_result()
     pdfa_report_->setEnabled(is_file(check.report_pdfa));
     setup_pdfa_->setEnabled(is_pdf() && !check.pdfa_ok);
     show_blocks(summary_, zugferd_summary(check, paths(), active_pack()));
-    findings_->show_findings(check.findings, to_qt(text_without_findings(check)));
+    findings_->show_findings(check.findings, text_without_findings_of(check));
     svrl_text_->setPlainText(check.svrl.empty() ? QString() : to_qt(xml_preview(check.svrl)));
     summary_text_->setPlainText(check.report_xml.empty() ? QString() : to_qt(xml_preview(check.report_xml)));
     tabs()->setCurrentIndex(check.findings.empty() ? 0 : tabs()->indexOf(findings_));
@@ -122,16 +151,27 @@ void ZugferdPage::clear_result()
     preview_card_->setVisible(is_pdf());
     preview_->load_pdf(is_pdf() ? to_qt(file()) : QString());
     show_start();
-    findings_->show_findings({}, to_qt(text_without_findings({})));
+    findings_->show_findings({}, NO_FINDINGS);
     svrl_text_->clear();
     summary_text_->clear();
 }
 
 void ZugferdPage::show_start()
 {
-    show_blocks(summary_,
-        {{"HINWEIS", {{"Ablauf:", "XML oder Hybrid-PDF auswählen und validieren."}}},
-            {"PACK", active_pack()}});
+    const auto state = is_running()
+        ? TextBlock{"⏳ VALIDIERUNG LÄUFT", {{"", "Bitte warten, die Prüfung läuft im Hintergrund."}}}
+        : TextBlock{"⏳ BEREIT", {{"", "Bereit. Bitte XML oder Hybrid-PDF auswählen und validieren."}}};
+    show_blocks(summary_, {state, {"PACK", active_pack()}});
+}
+
+void ZugferdPage::tell_end()
+{
+    const auto& status = result()->status;
+    if (status == "NO_XML_ATTACHMENT")
+        app_.notify("PDF-Extraktion: kein XML gefunden", Notice::warning);
+    else
+        app_.notify(is_pdf() ? "Hybrid-PDF-Validierung abgeschlossen" : "ZUGFeRD-Validierung abgeschlossen",
+            status == "GREEN" || status == "YELLOW" ? Notice::ok : Notice::warning);
 }
 
 // Another pack may have been activated meanwhile.
@@ -164,7 +204,8 @@ void ZugferdPage::jump_to_editor()
     if (file().empty())
         return notify_warning("Kein XML", "Bitte zuerst ein Dokument XML oder Hybrid-PDF validieren.", this);
     if (!app_.show_neighbour<DocumentEditorAccess>())
-        return notify_warning("Fehler", "Der Dokumenteditor ist nicht verfügbar.", this);
+        return notify_warning(
+            "Fehler", "Fehler beim Wechsel zum Editor: Der Dokumenteditor ist nicht verfügbar.", this);
     notify_info("Editor Link", "Bitte lade " + to_qt(file()) + " manuell im Editor.", this);
 }
 

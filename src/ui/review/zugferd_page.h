@@ -25,6 +25,7 @@ private:
     void show_result() override;
     void clear_result() override;
     void show_start();
+    void tell_end() override;
     void build_more_menu();
     std::vector<InfoLine> active_pack() const;
     void copy_diagnosis();

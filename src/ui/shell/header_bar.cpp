@@ -183,6 +183,7 @@ void HeaderBar::make_popovers()
         add_row(database_popover_, row.action, row.name, row.text);
     for (const auto& row : TEAM_CHECKOUT_ROWS)
         add_row(database_popover_, row.action, row.name, row.text);
+    rows_[MultiUserAction::force_write_access]->setToolTip("Nur Admin mit Begründung");
     user_popover_ = new Popover("user_popover", this);
     add_row(user_popover_, MultiUserAction::logout, "shared_db_logout_button", "Abmelden");
 }

@@ -109,7 +109,11 @@ QWidget* AttachmentsView::build_toolbar()
     connect(remove_, &QPushButton::clicked, this, guarded("attachments.remove", [this] { remove(); }));
     for (auto* button : {add_, open_, remove_})
         row->addWidget(button);
-    row->addStretch();
+    summary_ = named(make_label({}, TextRole::muted), "attachment_summary");
+    summary_->setTextFormat(Qt::PlainText);
+    summary_->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
+    summary_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred); // the buttons come first
+    row->addWidget(summary_, 1);
     return bar;
 }
 
@@ -170,6 +174,8 @@ void AttachmentsView::show_selected()
     const auto* file = selected();
     open_->setEnabled(file);
     remove_->setEnabled(file);
+    summary_->setText(file ? to_qt(name_of(*file)) + " (" + file_size_text(file->size_bytes) + ")"
+                           : QString("Keine Anhänge ausgewählt."));
     preview_->hide();
     picture_reader_.forget();
     if (!isVisible())
@@ -192,7 +198,7 @@ void AttachmentsView::show_file(const sales::DocumentAttachment& file)
                           .arg(to_qt(name_of(file)), to_qt(text_or(type, text_or(extension, "unbekannt"))),
                               file_size_text(file.size_bytes), to_qt(text_or(added_at(file), "—"))));
     if (!file.exists) {
-        note_->setText("Der Anhang ist in der Datenbank eingetragen, aber seine Datei fehlt.\n"
+        note_->setText("Anhang ist in der Datenbank verknüpft, aber die Datei ist nicht auflösbar.\n"
                        "Bitte Pfad/Datei prüfen oder den Anhang neu hochladen.");
         return;
     }
@@ -257,7 +263,8 @@ void AttachmentsView::upload()
 void AttachmentsView::open()
 {
     if (const auto* file = selected())
-        open_stored_file(file->abs_path, this);
+        open_stored_file(file->abs_path, this,
+            {"Datei nicht gefunden", "Der ausgewählte Anhang ist nicht mehr auflösbar."});
 }
 
 void AttachmentsView::remove()

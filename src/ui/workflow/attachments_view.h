@@ -56,6 +56,7 @@ private:
     QPushButton* add_;
     QPushButton* open_;
     QPushButton* remove_;
+    QLabel* summary_;
     QListWidget* list_;
     QLabel* details_;
     QLabel* note_;

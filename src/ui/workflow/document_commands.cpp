@@ -12,6 +12,7 @@
 #include "ui/contracts/finance_access.h"
 #include "ui/contracts/invoice_hand_over.h"
 #include "ui/contracts/stored_document.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/workflow/link_dialog.h"
@@ -102,13 +103,14 @@ std::optional<Json> DocumentCommands::load() const
     const auto repository = app_.repositories().sales_repo();
     auto document = repository ? repository->load_document(at("doc_type"), at("id")) : std::nullopt;
     if (!document)
-        notify_error("Fehler", to_qt("Dokument nicht gefunden: " + at("doc_type") + " " + at("id")), window_);
+        notify_error("Fehler", to_qt("Dokument " + at("id") + " konnte nicht geladen werden"), window_);
     return document;
 }
 
 void DocumentCommands::start_offer()
 {
-    integration_.open_new_document(DocumentType::OFFER);
+    attempt(window_, {"Fehler", "Angebot erstellen fehlgeschlagen: "},
+        [this] { integration_.open_new_document(DocumentType::OFFER); });
 }
 
 void DocumentCommands::convert_offer()
@@ -184,7 +186,11 @@ void DocumentCommands::show_folder()
 
 void DocumentCommands::hand_over(EInvoiceView form)
 {
-    hand_over_invoice(app_, at("doc_type"), at("id"), form, view_.state());
+    const auto failure = form == EInvoiceView::zugferd
+        ? FailureText{"Fernsteuerung fehlgeschlagen", "E-Rechnung-Handler konnte nicht gestartet werden:\n"}
+        : FailureText{"Fehler", "XRechnung-Erstellung fehlgeschlagen: "};
+    attempt(
+        window_, failure, [&] { hand_over_invoice(app_, at("doc_type"), at("id"), form, view_.state()); });
 }
 
 void DocumentCommands::show_in_finance()
@@ -204,8 +210,11 @@ void DocumentCommands::show_in_finance()
 
 void DocumentCommands::mark_as_series()
 {
-    if (ask_for_selection("Hinweis", "Bitte zuerst ein Dokument auswählen.")
-        && SeriesDialog(app_, selected_, window_).exec() == QDialog::Accepted)
+    if (!ask_for_selection("Hinweis", "Bitte zuerst ein Dokument auswählen."))
+        return;
+    if (!app_.repositories().repo())
+        notify_error("Fehler", "Serienfunktion ist für dieses Datenbackend nicht verfügbar.", window_);
+    else if (SeriesDialog(app_, selected_, window_).exec() == QDialog::Accepted)
         view_.reload();
 }
 
@@ -225,9 +234,9 @@ void DocumentCommands::create_pdf()
     if (!ask_for_selection("Keine Auswahl", "Bitte wählen Sie ein Dokument aus."))
         return;
     if (!sales::DocumentLifecycleManager::can_export_as_pdf(at("doc_type"), at("status_raw"))) {
-        notify_warning("PDF nicht möglich",
-            to_qt("Für ein Dokument mit dem Status „" + sales::get_status_label(at("status_raw"))
-                + "“ gibt es kein PDF."),
+        notify_warning("PDF-Export nicht möglich",
+            to_qt("Dokument mit Status '" + sales::get_status_label(at("status_raw"))
+                + "' kann nicht als PDF exportiert werden."),
             window_);
         return;
     }
@@ -235,7 +244,8 @@ void DocumentCommands::create_pdf()
     if (!document)
         return;
     if (const auto check = sales::DocumentLifecycleManager::validate_pdf_export(*document); !check.allowed) {
-        notify_error("Validierung fehlgeschlagen", to_qt("PDF nicht möglich:\n" + check.reason), window_);
+        notify_error(
+            "Validierung fehlgeschlagen", to_qt("PDF-Export nicht möglich:\n" + check.reason), window_);
         return;
     }
     if (app_.open_document(to_qt(at("doc_type")), to_qt(at("id"))))
@@ -255,9 +265,9 @@ void DocumentCommands::remove()
             window_);
         return;
     }
-    const auto name = to_qt(sales::get_doc_type_label(type) + " " + at("number"));
-    if (!notify_confirm("Löschen", name + " endgültig löschen?", window_,
-            {.ok_text = "Löschen", .cancel_text = "Abbrechen", .loses_data = true}))
+    const auto name = to_qt("'" + sales::get_doc_type_label(type) + " " + at("number") + "'");
+    if (!notify_confirm("Löschen bestätigen", "Dokument " + name + " wirklich löschen?\n\nStatus: " + status,
+            window_, {.ok_text = "Löschen", .cancel_text = "Abbrechen", .loses_data = true}))
         return;
     const auto repository = app_.repositories().sales_repo();
     if (!repository) {
@@ -278,7 +288,7 @@ void DocumentCommands::remove()
     }
     if (type == DocumentType::INVOICE)
         release_payments(app_, at("id"), window_);
-    notify_info("Gelöscht", name + " ist gelöscht.", window_);
+    notify_info("Gelöscht", name + " erfolgreich gelöscht!", window_);
     app_.documents_changed();
 }
 

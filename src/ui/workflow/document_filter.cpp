@@ -5,6 +5,7 @@
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "ui/contracts/app_context.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/contact_picker.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/flow_layout.h"
@@ -208,11 +209,13 @@ void DocumentFilter::restore(const Json& state)
 
 void DocumentFilter::pick_customer()
 {
-    const auto customer = open_contact_picker(this, app_.repositories().repo(), ContactTypes::customers);
-    if (!customer || (customer->name.empty() && customer->number.empty()))
-        return;
-    search_->setText(to_qt(customer->name.empty() ? customer->number : customer->name));
-    apply();
+    attempt(this, {"Kontakt-Picker", "Kundenauswahl fehlgeschlagen: "}, [this] {
+        const auto customer = open_contact_picker(this, app_.repositories().repo(), ContactTypes::customers);
+        if (!customer || (customer->name.empty() && customer->number.empty()))
+            return;
+        search_->setText(to_qt(customer->name.empty() ? customer->number : customer->name));
+        apply();
+    });
 }
 
 void DocumentFilter::search_extended()

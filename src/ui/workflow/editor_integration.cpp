@@ -61,8 +61,9 @@ bool DocumentEditorIntegration::create_from_template_with_status_validation(
         return true;
     } catch (const std::exception& error) {
         LOG.error("Fehler bei der Umwandlung: {}", error.what());
-        notify_error("Transformation nicht möglich",
-            QString("Das Dokument konnte nicht umgewandelt werden:\n") + error.what());
+        notify_error("Fehler",
+            QString(follow_up.target_type == sales::DocumentType::OC ? "AB" : "Rechnung")
+                + " erstellen fehlgeschlagen: " + error.what());
         return false;
     }
 }

@@ -136,7 +136,7 @@ private:
     QLineEdit* search_ = make_field("search_text", "Nummer oder Kunde...");
     QComboBox* type_ = named(new QComboBox, "search_type");
     QComboBox* status_ = named(new QComboBox, "search_status");
-    QLineEdit* customer_ = make_field("search_customer", "Name des Kunden...");
+    QLineEdit* customer_ = make_field("search_customer", "Name oder Nummer...");
     QLineEdit* date_from_ = make_field("search_date_from", "YYYY-MM-DD");
     QLineEdit* date_to_ = make_field("search_date_to", "YYYY-MM-DD");
     QLineEdit* amount_from_ = make_field("search_amount_from", "0.00");

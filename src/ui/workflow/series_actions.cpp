@@ -27,7 +27,7 @@ public:
     bool may_run() const
     {
         if (!store_ || !repository_) {
-            notify_error("Fehler", "Es ist keine Datenbank geöffnet.", window_);
+            notify_error("Fehler", "Serienfunktion ist für dieses Datenbackend nicht verfügbar.", window_);
             return false;
         }
         const bool allowed

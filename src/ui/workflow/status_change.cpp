@@ -34,8 +34,9 @@ bool show_failure(AppContext& app, const std::exception& error, QWidget* window)
 {
     LOG.error("Status-Aenderung fehlgeschlagen: {}", error.what());
     if (notify_confirm("Fehler beim Speichern",
-            QString("Der Status konnte nicht gespeichert werden.\n\n") + error.what(), window,
-            {NoticeKind::error, "Logs-Ordner öffnen", "Schließen"}))
+            QString("Status konnte nicht gespeichert werden.\n\n") + error.what()
+                + "\n\nBitte prüfen Sie die Log-Dateien für Details.",
+            window, {NoticeKind::error, "Logs-Ordner öffnen", "Schließen"}))
         app.open_file(to_qt(get_logs_root()));
     return false;
 }
@@ -46,9 +47,9 @@ bool change_status(AppContext& app, const sales::StatusChange& change, QWidget* 
 {
     const auto repository = app.repositories().sales_repo();
     if (!repository)
-        return fail("Fehler", "Es ist keine Datenbank geöffnet.", window);
+        return fail("Fehler", "Repository ist nicht verfügbar.", window);
     if (change.doc_type.empty() || change.doc_id.empty())
-        return fail("Fehler", "Dokument unvollständig (Typ oder Nummer fehlt).", window);
+        return fail("Fehler", "Dokument unvollständig (Typ oder ID fehlt).", window);
     if (change.to.empty() || change.to == change.from)
         return true;
     if (const auto refusal = sales::status_refusal(change.doc_type, change.from, change.to); !refusal.empty())
@@ -63,6 +64,8 @@ bool change_status(AppContext& app, const sales::StatusChange& change, QWidget* 
             std::string(error.what())
                 + "\n\nBitte prüfen Sie die Rollen/Freigaben Hilfe für mehr Informationen.",
             window);
+    } catch (const sales::StatusNotStored& failure) {
+        return fail("Status-Update fehlgeschlagen", failure.what(), window);
     } catch (const sales::StorageError& error) {
         return show_failure(app, error, window);
     } catch (const sales::SalesError& refusal) {

@@ -9,6 +9,7 @@
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/back_button.h"
 #include "ui/contracts/list_cache.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/widgets/look/controls.h"
@@ -351,18 +352,19 @@ void WorkflowTab::open_linked(const std::string& doc_type, const std::string& do
 {
     if (select_document({{"doc_type", doc_type}, {"id", doc_id}}))
         return;
-    const auto repository = app_.repositories().sales_repo();
-    if (repository && repository->document_exists(doc_type, doc_id))
-        notify_info("Hinweis",
-            "Verknüpftes Dokument ist nicht in der aktuellen Listenansicht sichtbar.\nBitte Filter anpassen "
-            "und "
-            "erneut auswählen.",
-            this);
-    else
-        notify_warning("Dokument nicht gefunden",
-            to_qt("Verknüpftes Dokument konnte nicht geladen werden: " + sales::get_doc_type_label(doc_type)
-                + " " + doc_id),
-            this);
+    attempt(this, {"Öffnen fehlgeschlagen", "Verknüpftes Dokument konnte nicht angezeigt werden:\n"}, [&] {
+        const auto repository = app_.repositories().sales_repo();
+        if (repository && repository->document_exists(doc_type, doc_id))
+            notify_info("Hinweis",
+                "Verknüpftes Dokument ist nicht in der aktuellen Listenansicht sichtbar.\n"
+                "Bitte Filter anpassen und erneut auswählen.",
+                this);
+        else
+            notify_warning("Dokument nicht gefunden",
+                to_qt("Verknüpftes Dokument konnte nicht geladen werden: "
+                    + sales::get_doc_type_label(doc_type) + " " + doc_id),
+                this);
+    });
 }
 
 void WorkflowTab::select(Json row)

@@ -62,6 +62,31 @@ TEST(ReceivedTexts, ValuesStandBesideTheirCaptions)
         "Käufer\nName: Farbmühle\nOrt:\nPLZ: 12345");
 }
 
+TEST(ReceivedTexts, WarningsAreNotDenied)
+{
+    auto received = document("YELLOW");
+    const std::pair<const char*, const char*> cases[] = {{"", "Hinweise erkannt (1)."},
+        {"Das Dokument enthält weder Fehler noch Warnungen.", "Hinweise erkannt (1)."},
+        {"Konform.", "Konform. (Hinweise erkannt (1).)"}};
+    for (const auto& [said, shown] : cases) {
+        received.check->conformance = said;
+        EXPECT_EQ(verdict_of(received).conformance, shown);
+    }
+}
+
+TEST(ReceivedTexts, APdfSaysWhatWasDecided)
+{
+    auto received = document("GREEN");
+    received.record["source_type"] = "ZUGFERD_PDF";
+    EXPECT_EQ(verdict_of(received).headline, "Formal akzeptabel");
+    received.gate.acceptance = einvoice::ACCEPTED_FOR_FINANCE;
+    EXPECT_EQ(verdict_of(received).headline, "Für Finanzen freigegeben");
+    received.check.reset();
+    received.gate = {};
+    received.invoice.reset();
+    EXPECT_EQ(verdict_of(received).headline, "Extraktion fehlgeschlagen");
+}
+
 TEST(ReceivedTexts, MissingToolsAreNoVerdict)
 {
     auto received = document("");

@@ -41,7 +41,7 @@ TEST_F(Validators, AResultGoesWhenAnotherFileIsChosen)
     KositPage page(app_);
     page.open_file(damaged_, true);
     EXPECT_EQ(state_of(page), "VALIDIERUNG LÄUFT");
-    EXPECT_TRUE(QTest::qWaitFor([&] { return state_of(page) == "FEHLER"; }));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return state_of(page) == "VALIDIERUNG FEHLGESCHLAGEN"; }));
     EXPECT_EQ(findings_in(page), 1);
     EXPECT_EQ(child<CheckHistoryCard>(page, "check_history")->count(), 1u);
 
@@ -64,7 +64,7 @@ TEST_F(Validators, ACheckThatRanElsewhereIsShownAsItIs)
         {.profile = "BASIC",
             .findings = {{.rule = "BR-01", .message = "x"}},
             .error_code = "schematron_failed_asserts"}});
-    EXPECT_EQ(state_of(page), "FEHLER");
+    EXPECT_EQ(state_of(page), "EXTERNE DIAGNOSE");
     EXPECT_EQ(findings_in(page), 1);
     EXPECT_FALSE(child<QPushButton>(page, "open_svrl")->isEnabled());
     EXPECT_EQ(child<CheckHistoryCard>(page, "check_history")->count(), 0u);
@@ -86,6 +86,22 @@ TEST(ValidationTexts, AMissingToolIsNoVerdict)
     };
     for (const auto& [check, expected] : cases)
         EXPECT_EQ(result_state(check, "a.xml"), expected) << expected.title;
+}
+
+TEST(ValidationTexts, TheOfficialValidatorNamesItsOwnVerdict)
+{
+    const struct {
+        FileCheck check;
+        CheckState expected;
+    } cases[] = {
+        {{.status = "GREEN"}, {Tone::success, "VALIDIERUNG ERFOLGREICH", "✅ ACCEPTABLE", {"a.xml", "12:00"}}},
+        {{.status = "RED", .findings = {{.rule = "BR-01"}}, .kosit_status = "REJECTED"},
+            {Tone::danger, "VALIDIERUNG FEHLGESCHLAGEN", "❌ REJECTED", {"a.xml", "1 Fehler · 12:00"}}},
+        {{.message = "Java fehlt"},
+            {Tone::warning, "NICHT GEPRÜFT", "⚠ Prüfung nicht möglich", {"a.xml", "Java fehlt"}}},
+    };
+    for (const auto& [check, expected] : cases)
+        EXPECT_EQ(kosit_result_state(check, "a.xml", "12:00"), expected) << expected.title;
 }
 
 TEST_F(Validators, LongXmlIsCutForDisplay)

@@ -162,6 +162,15 @@ TEST_F(Workflow, ADocumentThatIsNoDraftIsATemplateOnly)
     EXPECT_EQ(text_at(editor_.opened, "doc.document_number"), "");
 }
 
+TEST_F(Workflow, ADocumentThatIsGoneIsNoTemplate)
+{
+    select("RE-1");
+    repository().delete_document("INVOICE", "RE-1");
+    answer({{"message_ok", "Laden als Vorlage fehlgeschlagen:\nSnapshot für RE-1 nicht gefunden"}});
+    press("use_as_template");
+    EXPECT_TRUE(editor_.opened.is_null());
+}
+
 TEST_F(Workflow, AChangedStatusIsStoredAndTheDocumentStaysSelected)
 {
     select("AN-1");
@@ -206,10 +215,10 @@ TEST_F(Workflow, DeletesADraftAfterAQuestion)
     finance::BankLinks links(*store);
     links.create_bank_tx_link(1, "RE-1", 100);
     select("RE-1");
-    answer({{"message_cancel", "endgültig löschen"}});
+    answer({{"message_cancel", "wirklich löschen"}});
     choose("more_menu", "Löschen");
     EXPECT_EQ(stored_status("INVOICE", "RE-1"), "DRAFT");
-    answer({{"message_ok", "endgültig löschen"}, {"message_ok", "ist gelöscht"}});
+    answer({{"message_ok", "wirklich löschen"}, {"message_ok", "erfolgreich gelöscht"}});
     choose("more_menu", "Löschen");
     EXPECT_EQ(stored_status("INVOICE", "RE-1"), "");
     EXPECT_TRUE(shows(1));

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <QString>
+#include <functional>
+
+class QWidget;
+
+namespace orvedo::ui {
+
+struct FailureText {
+    QString title;
+    QString start; // what went wrong follows it
+};
+
+// Runs what the user asked for. A failure is logged and ends in a message.
+void attempt(QWidget* window, const FailureText& failure, const std::function<void()>& operation);
+
+}
