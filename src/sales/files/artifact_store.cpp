@@ -300,10 +300,15 @@ std::string enter_in_journal(const ArtifactRecord& record)
     }
     if (!journal)
         return {};
-    auto error = journal->journal_files({{"artifacts", "artifact", record.snapshot_id + "|" + record.kind,
-        record.rel_path, record.rel_path, "update", record.sha256, record.size_bytes.value_or(0)}});
-    if (!error.empty())
-        journal->mark_journal_inconsistency(error);
+    const auto reason
+        = journal->journal_files({{"artifacts", "artifact", record.snapshot_id + "|" + record.kind,
+            record.rel_path, record.rel_path, "update", record.sha256, record.size_bytes.value_or(0)}});
+    if (reason.empty())
+        return {};
+    const auto error = "Artefakt konnte lokal gespeichert werden, aber dirty_files-Journalisierung ist "
+                       "fehlgeschlagen. "
+        + reason;
+    journal->mark_journal_inconsistency(error);
     return error;
 }
 

@@ -40,8 +40,10 @@ std::string SalesRepository::journal_attachments(
             fmt::format("{}:{}:{}", identity.doc_type, identity.doc_id, staged.local_rel_path),
             staged.local_rel_path, staged.local_rel_path, op, staged.sha256, staged.size_bytes});
     }
-    return files.empty() ? std::string()
-                         : note_journal_error(binding_.checkout_journal->journal_files(files));
+    const auto reason = files.empty() ? std::string() : binding_.checkout_journal->journal_files(files);
+    return reason.empty()
+        ? reason
+        : note_journal_error("Dirty Journal konnte Attachment-Änderungen nicht schreiben. " + reason);
 }
 
 }

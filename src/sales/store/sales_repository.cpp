@@ -131,9 +131,16 @@ void SalesRepository::clear_journal_error()
 
 std::string SalesRepository::journal(const std::vector<DirtyEntity>& entities)
 {
-    return binding_.checkout_journal
-        ? note_journal_error(binding_.checkout_journal->journal_entities(entities))
-        : std::string();
+    const auto reason
+        = binding_.checkout_journal ? binding_.checkout_journal->journal_entities(entities) : std::string();
+    if (reason.empty())
+        return {};
+    std::vector<std::string> names;
+    for (const auto& entity : entities)
+        names.push_back(entity.domain + ":" + entity.entity_id);
+    return note_journal_error(
+        fmt::format("Dirty Journal konnte nach lokalem Save nicht geschrieben werden ({}). {}",
+            join(names, ", "), reason));
 }
 
 std::string SalesRepository::note_journal_error(std::string error)

@@ -31,11 +31,13 @@ std::string find_free_number(DocumentEditor& editor, const sales::SalesRepositor
 {
     const auto& form = editor.form();
     const auto former = text_or(trimmed(form.invoice_preceding_number), trimmed(form.doc_number));
-    if (auto free = sales::next_free_number(repository, numbering_context(editor), former))
+    const auto context = numbering_context(editor);
+    if (auto free = sales::next_free_number(repository, context, former))
         return *free;
     notify_warning("Nummerierung",
-        "Es konnte keine freie Folgenummer gefunden werden.\nBitte prüfen Sie die "
-        "Nummerierungskonfiguration.\n\nDas Dokument bekommt eine Nummer aus Datum und Uhrzeit.",
+        "Die generierte Nummer '" + to_qt(sales::shared_numbering().get_next_counter_preview(context))
+            + "' existiert bereits.\n\nEs konnte keine freie Folgenummer gefunden werden.\nBitte prüfen Sie "
+              "die Nummerierungskonfiguration.",
         &editor);
     return sales::makeshift_number(form.current_doc_type);
 }

@@ -289,10 +289,10 @@ bool TeamDesk::ask_for_login()
     const auto log_in = [this](const QString& username, const QString& password) -> QString {
         try {
             const auto answer = ask_share_with_progress(&app_, "Anmeldung wird geprüft …",
-                [session = session_, checkout = checkout_, name = from_qt(username),
-                    password = from_qt(password)] {
+                [session = session_, name = from_qt(username), password = from_qt(password),
+                    checkout = current_operating_mode(*mode()) == TEAM_CHECKOUT_MODE ? checkout_ : nullptr] {
                     auto checked = session->log_in(name, password);
-                    if (checked.ok)
+                    if (checked.ok && checkout)
                         checkout->refresh();
                     return checked;
                 });
@@ -437,15 +437,11 @@ void TeamDesk::lose_write()
 {
     worker_.submit([session = session_] { return session->give_up_lost_write(); },
         [this](bool lost) {
-            if (lost)
-                tell_lost_write();
+            if (!lost)
+                return;
+            tell_all();
+            notify_warning(TITLE, to_qt(write_lost_sentence(*mode())), &app_);
         });
-}
-
-void TeamDesk::tell_lost_write()
-{
-    tell_all();
-    notify_warning(TITLE, to_qt(write_lost_sentence(*mode())), &app_);
 }
 
 void TeamDesk::look_now()
@@ -455,11 +451,10 @@ void TeamDesk::look_now()
         return;
     bool lost = false;
     try {
-        lost = ask_share_with_progress(
-            &app_, "Die Verbindung wird geprüft …", [session = session_, &backends = control_.backends()] {
-                session->look();
-                return !session->share_hangs() && session->give_up_lost_write();
-            });
+        lost = ask_share_with_progress(&app_, "Die Verbindung wird geprüft …", [session = session_] {
+            session->look();
+            return !session->share_hangs() && session->give_up_lost_write();
+        });
     } catch (const std::exception& error) {
         LOG.warning("Verbindung nicht geprüft: {}", error.what());
     }

@@ -70,7 +70,6 @@ private:
     void look();
     void check_in();
     void lose_write();
-    void tell_lost_write();
 
     App& app_;
     ModeControl& control_;

@@ -116,7 +116,8 @@ TEST_F(SaveCoordinatorTest, ATeamCheckoutThatCannotKeepTheChangeSaysSo)
     const auto result = coordinator.user_save(document_);
     EXPECT_FALSE(result.ok);
     EXPECT_TRUE(result.team_checkout_inconsistent);
-    EXPECT_EQ(journal_->inconsistency, "Journal voll");
+    EXPECT_THAT(journal_->inconsistency, HasSubstr("(documents:RE-1, snapshots:"));
+    EXPECT_THAT(result.error, HasSubstr("Journal voll"));
     EXPECT_TRUE(workspace_.repository->load_document("INVOICE", "RE-1"));
 
     workspace_.error = "Der Lock gehört einem anderen.";

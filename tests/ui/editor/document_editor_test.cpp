@@ -6,6 +6,7 @@
 #include "foundation/time.h"
 #include "parties/customers.h"
 #include "sales/form/preset_files.h"
+#include "sales/rules/numbering.h"
 #include "sales/store/recovery_copies.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/invoice_hand_over.h"
@@ -237,6 +238,19 @@ TEST_F(DocumentEditorTest, AMissingNumberIsGeneratedWhenTheUserWants)
     start_invoice("");
     click("generate_number");
     EXPECT_NE(editor_.form().doc_number, first);
+}
+
+TEST_F(DocumentEditorTest, ATemplateWithoutACounterNamesTheNumberThatIsTaken)
+{
+    ASSERT_TRUE(sales::shared_numbering().set_template("invoice", "FEST"));
+    start_invoice("FEST");
+    ASSERT_TRUE(editor_.save(*repository_));
+    start_invoice("");
+    answer({"message_ok"});
+    click("generate_number");
+    EXPECT_TRUE(messages_.join("").contains("Die generierte Nummer 'FEST' existiert bereits."));
+    EXPECT_TRUE(editor_.form().doc_number.starts_with("RE-")) << editor_.form().doc_number;
+    sales::reset_numbering_cache();
 }
 
 TEST_F(DocumentEditorTest, AFailedSaveIsOfferedAtTheNextStartAndLogin)

@@ -7,8 +7,11 @@
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
 
+#include <fstream>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <thread>
 
 namespace orvedo::ui {
 
@@ -117,9 +120,32 @@ TEST_F(TeamSessionTest, TakesBackTheLockOfItsOwnKilledProcess)
         write_json_file(lock, record);
     };
     left_by("other-pc");
-    EXPECT_FALSE(pc.team.request_write().ok);
+    EXPECT_THAT(pc.team.request_write().message, HasSubstr("an other-pc schreibt seit"));
     left_by("");
+    pc.team.look();
+    EXPECT_EQ(pc.backends.mode()->shared_db_lock_holder, LockHolder::interrupted);
     EXPECT_TRUE(pc.team.request_write().ok);
+}
+
+TEST_F(TeamSessionTest, AShareThatHangsCountsAsGone)
+{
+    Workstation pc(db_path_);
+    ASSERT_TRUE(pc.team.log_in("jonas", PASSWORD).ok);
+    auto lock = db_path_;
+    lock += ".lock";
+    ASSERT_EQ(mkfifo(lock.c_str(), 0600), 0); // nobody writes into it: every reader waits
+    EXPECT_TRUE(pc.team.look());
+    EXPECT_TRUE(pc.team.share_hangs());
+    EXPECT_FALSE(pc.backends.mode()->shared_db_answers);
+
+    std::ofstream writer(lock); // the reader goes on
+    std::filesystem::remove(lock);
+    writer.close();
+    for (int i = 0; i < 100 && !pc.backends.mode()->shared_db_answers; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        pc.team.look();
+    }
+    EXPECT_TRUE(pc.backends.mode()->shared_db_answers);
 }
 
 TEST_F(TeamSessionTest, ADeactivatedUserIsOut)
