@@ -28,6 +28,7 @@ const Logger LOG("incoming_intake");
 constexpr const char* XML_SOURCE = "EINV_XML";
 constexpr const char* PDF_SOURCE = "ZUGFERD_PDF";
 constexpr const char* DOCUMENT_TYPE = "INCOMING";
+constexpr const char* NOT_STORED = "IncomingDoc konnte nicht persistiert werden.";
 
 // Why nothing is stored.
 struct Refused {
@@ -174,7 +175,7 @@ private:
 };
 
 template <class Work>
-ReceivedFile guarded(const std::string& id, Work work)
+ReceivedFile guarded(const std::string& id, const char* failure, Work work)
 {
     try {
         return work();
@@ -182,8 +183,7 @@ ReceivedFile guarded(const std::string& id, Work work)
         return {id, {}, refusal.code, refusal.message};
     } catch (const std::exception& error) {
         LOG.error("Eingang: {}", error.what());
-        return {id, {}, "not_stored",
-            fmt::format("IncomingDoc konnte nicht persistiert werden.\n\n{}", error.what())};
+        return {id, {}, "not_stored", fmt::format("{} ({})", failure, error.what())};
     }
 }
 
@@ -209,7 +209,10 @@ fs::path received_xml(const std::string& id, std::string_view source_type)
 
 ReceivedFile take_in(const std::shared_ptr<database::SQLiteStore>& store, const fs::path& file)
 {
-    return guarded({}, [&] { return ReceivedFile{.id = Intake(*store, file).run()}; });
+    const bool is_xml = to_lower(from_path(file.extension())) == ".xml";
+    return guarded({},
+        is_xml ? "Incoming-XML konnte nicht in der Inbox persistiert werden. Bitte Logs prüfen." : NOT_STORED,
+        [&] { return ReceivedFile{.id = Intake(*store, file).run()}; });
 }
 
 ReceivedFile check_received(const std::shared_ptr<database::SQLiteStore>& store, const std::string& id,
@@ -226,7 +229,7 @@ std::vector<ReceivedFile> check_received(const std::shared_ptr<database::SQLiteS
     std::vector<FileToCheck> files;
     std::vector<size_t> places; // of the files among the results
     for (const auto& id : ids)
-        results.push_back(guarded(id, [&] {
+        results.push_back(guarded(id, NOT_STORED, [&] {
             const auto document = IncomingDocuments(*store).get_incoming_document(id);
             const auto file = document ? received_file(id, text_at(*document, "source_type")) : fs::path();
             if (file.empty())
@@ -241,7 +244,7 @@ std::vector<ReceivedFile> check_received(const std::shared_ptr<database::SQLiteS
     const auto checks = check_files(files);
     for (size_t i = 0; i < checks.size(); ++i) {
         auto& result = results[places[i]];
-        result = guarded(result.id, [&] {
+        result = guarded(result.id, NOT_STORED, [&] {
             store_check(*store, result.id, checks[i]);
             return ReceivedFile{result.id, checks[i].status, checks[i].error_code, checks[i].message};
         });

@@ -4,9 +4,9 @@
 #include "einvoice/incoming/intake.h"
 #include "foundation/files/file_copy.h"
 #include "foundation/json_access.h"
+#include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "ui/review/cut_label.h"
 #include "ui/review/latest_list.h"
 #include "ui/review/received_actions.h"
 #include "ui/review/received_preview.h"
@@ -14,6 +14,7 @@
 #include "ui/review/verdict_card.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/cut_label.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
@@ -29,6 +30,8 @@ namespace orvedo::ui {
 namespace fs = std::filesystem;
 
 namespace {
+
+const Logger LOG("received_invoices");
 
 constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr int WIDE = 1280;
@@ -190,11 +193,12 @@ bool ReceivedInvoicePage::open_document(const std::string& incoming_id)
         return false;
     document_ = std::move(*document);
     problem_.clear();
+    if (!document_.problem.empty())
+        LOG.warning("Received invoice {}: {}", document_.id, document_.problem);
     if (document_.is_pdf())
         set_status("Datei: " + to_qt(text_at(document_.record, "source_filename")));
     else
-        set_status(
-            document_.invoice ? "Status: Daten extrahiert" : "Status: Fehler: " + to_qt(document_.problem));
+        set_status(document_.invoice ? "Status: Daten extrahiert" : "Status: Fehler (Details im Log)");
     show_another_document();
     return true;
 }
@@ -386,7 +390,11 @@ void ReceivedInvoicePage::show_verdict()
 {
     const bool running = running_.contains(document_.id);
     const bool has_file = !document_.file.empty();
-    verdict_->show_document(document_, running);
+    using LastCheck = VerdictCard::LastCheck;
+    verdict_->show_document(document_,
+        running                 ? LastCheck::running
+            : !problem_.empty() ? LastCheck::failed
+                                : LastCheck::done);
     verdict_->set_notice(
         running ? QString::fromUtf8(WAIT_FOR_CHECK) : to_qt(problem_), running ? Tone::info : Tone::danger);
     check_->setEnabled(has_file && !running);

@@ -128,12 +128,15 @@ QWidget* VerdictCard::build_decisions()
     return part;
 }
 
-void VerdictCard::show_document(const ReceivedDocument& document, bool is_being_checked)
+void VerdictCard::show_document(const ReceivedDocument& document, LastCheck last_check)
 {
     auto verdict = verdict_of(document);
-    if (is_being_checked && !document.is_pdf()) {
+    if (!document.is_pdf() && last_check == LastCheck::running) {
         verdict.headline = "KoSIT: ⏳ Validierung läuft...";
         verdict.tone = Tone::info;
+    } else if (!document.is_pdf() && !document.check && last_check == LastCheck::failed) {
+        verdict.headline = "KoSIT: ❌ Fehler (Details im Validator-Tab)";
+        verdict.tone = Tone::danger;
     }
     light_->setText(colored("●", verdict.tone));
     headline_->setText(to_qt(verdict.headline));

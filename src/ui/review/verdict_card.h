@@ -16,7 +16,9 @@ class VerdictCard final : public QFrame {
 public:
     VerdictCard();
 
-    void show_document(const ReceivedDocument& document, bool is_being_checked = false);
+    // The last check by the user, while it tells more than the stored verdict.
+    enum class LastCheck { done, running, failed };
+    void show_document(const ReceivedDocument& document, LastCheck last_check);
     // Stands below the verdict: that a check is running, or why there was none.
     void set_notice(const QString& text, Tone tone);
     void set_wide(bool wide);
