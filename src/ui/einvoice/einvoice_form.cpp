@@ -3,6 +3,7 @@
 #include "einvoice/outgoing/additions.h"
 #include "einvoice/xrechnung/kosit.h"
 #include "foundation/json_file.h"
+#include "foundation/text.h"
 #include "sales/document/lifecycle.h"
 #include "sales/form/snapshot_builder.h"
 #include "ui/contracts/app_context.h"
@@ -43,13 +44,18 @@ constexpr int TWO_COLUMNS = 900;
 constexpr int CHECK_MS = 400;
 constexpr const char* USUAL_VERSION = "3.0.2"; // while no bundle is active
 
+// The 3.0.2 in xrechnung-3.0.2-bundle-2026-01-31.
+std::string version_in(const std::string& bundle_id)
+{
+    const auto parts = split(bundle_id, "-");
+    return parts.size() > 1 ? parts[1] : USUAL_VERSION;
+}
+
 QString title_of(const FormChoices& choices)
 {
     if (choices.zugferd)
         return "ZUGFeRD — Formular";
-    const auto bundle = einvoice::get_validator_info();
-    return "XRechnung " + to_qt(bundle.is_available() ? bundle.xrechnung_version : USUAL_VERSION)
-        + " - Formular";
+    return "XRechnung " + to_qt(version_in(einvoice::get_validator_info().xrechnung_version)) + " - Formular";
 }
 
 // The fields of a section, then what stands in its head. The lists of drop-downs are windows of their own.

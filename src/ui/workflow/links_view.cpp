@@ -3,6 +3,7 @@
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/flow_layout.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
@@ -50,9 +51,7 @@ void LinksView::show_links(const std::vector<sales::LinkedDocument>& links)
 void LinksView::add(const sales::LinkedDocument& link)
 {
     auto* line = new QWidget;
-    auto* row = new QHBoxLayout(line);
-    row->setContentsMargins(0, 0, 0, 0);
-    row->setSpacing(GAP);
+    auto* row = new FlowLayout(line, GAP);
     auto* button = make_button("linked_document", name_of(link).replace("&", "&&"), Tone::quiet);
     button->setMinimumWidth(190);
     connect(button, &QPushButton::clicked, this,
@@ -60,7 +59,6 @@ void LinksView::add(const sales::LinkedDocument& link)
             [open = open_, type = link.linked_doc_type, id = link.linked_doc_id] { open(type, id); }));
     row->addWidget(button);
     row->addWidget(make_label(link.direction == "out" ? "Ausgehend" : "Eingehend", TextRole::muted));
-    row->addStretch();
     rows_->addWidget(line);
 }
 

@@ -2,7 +2,6 @@
 
 #include "foundation/log.h"
 #include "foundation/paths.h"
-#include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"
@@ -73,10 +72,7 @@ bool change_status(AppContext& app, const sales::StatusChange& change, QWidget* 
     } catch (const std::exception& error) {
         return show_failure(app, error, window);
     }
-    notify_info("Status geändert",
-        to_qt("Status geändert: " + sales::get_status_label(change.from) + " → "
-            + sales::get_status_label(change.to)),
-        window);
+    notify_info("Status geändert", to_qt("Status geändert: " + change.from + " → " + change.to), window);
     return true;
 }
 

@@ -174,7 +174,7 @@ TEST_F(Workflow, ADocumentThatIsGoneIsNoTemplate)
 TEST_F(Workflow, AChangedStatusIsStoredAndTheDocumentStaysSelected)
 {
     select("AN-1");
-    answer({{"message_ok", "Final → Versendet"}});
+    answer({{"message_ok", "FINAL → SENT"}});
     choose_status("SENT");
     EXPECT_EQ(stored_status("OFFER", "AN-1"), "SENT");
     EXPECT_TRUE(QTest::qWaitFor([&] {
@@ -202,7 +202,7 @@ TEST_F(Workflow, ADocumentThatIsOpenInTheEditorKeepsUpWithItsStatus)
     EXPECT_EQ(stored_status("INVOICE", "RE-1"), "DRAFT");
 
     editor_.unsaved = false;
-    answer({{"message_ok", "Entwurf → Final"}});
+    answer({{"message_ok", "DRAFT → FINAL"}});
     choose_status("FINAL");
     EXPECT_EQ(text_at(editor_.opened, "meta.status"), "FINAL");
 }

@@ -31,11 +31,13 @@ bool has_placeholder(const QObject* object)
     return qobject_cast<const QLineEdit*>(object) || qobject_cast<const QPlainTextEdit*>(object);
 }
 
-// A style sheet makes placeholders half transparent when it polishes a field; this comes after it.
+// A style sheet makes placeholders half transparent when it polishes a field; this comes after it. A locked
+// field shows none, since an example would pass for its value.
 void set_placeholder_color(QWidget* field)
 {
     QPalette palette = field->palette();
     palette.setColor(QPalette::PlaceholderText, QColor(to_qt(applied_theme().color("text_muted"))));
+    palette.setColor(QPalette::Disabled, QPalette::PlaceholderText, Qt::transparent);
     field->setPalette(palette);
 }
 
