@@ -269,7 +269,8 @@ ExportPart add_idea_pruefdaten(const Package& root, const ExportJob& job, const 
             {"notes",
                 {"Export ist als IDEA-/Z3-Prüfdatenexport benannt; ein separater Z3-Modus wird nicht "
                  "simuliert.",
-                    "stammdaten_artikel.csv wird nur erzeugt, wenn belastbare Artikeldaten ableitbar sind",
+                    "stammdaten_artikel.csv wird nur erzeugt, wenn belastbare Artikeldaten aus invoice_lines "
+                    "ableitbar sind",
                     "manifest.json ist in checksums.sha256 enthalten",
                     "checksums.sha256 wird selbst nicht gehasht"}}}));
     root.add_listing("checksums.sha256", render_checksums);

@@ -90,7 +90,7 @@ public:
         build_period(step++);
         build_preview(step++);
         build_execution(step);
-        set_period(first_period(target));
+        set_period(first_period(target), "Preview aktualisiert");
     }
 
 private:
@@ -109,7 +109,7 @@ private:
             targets->addTab(name_of(target));
         connect(targets, &QTabBar::currentChanged, this, guarded("closing.target", [this](int index) {
             target_ = ClosingTarget(index);
-            set_period(first_period(target_));
+            set_period(first_period(target_), "Zeitraum aus Zielwahl übernommen");
         }));
         column_->addWidget(targets, 0, Qt::AlignLeft);
     }
@@ -121,7 +121,7 @@ private:
         row->setSpacing(GAP);
         from_ = named(new QLineEdit, "date_from");
         to_ = named(new QLineEdit, "date_to");
-        row->addWidget(captioned("Von", from_));
+        row->addWidget(captioned("Von (YYYY-MM-DD)", from_));
         row->addWidget(captioned("Bis", to_));
         column_->addLayout(row);
         for (auto* field : {from_, to_})
@@ -136,8 +136,9 @@ private:
         choices->setSpacing(GAP);
         for (const auto& [text, period] : CHOICES) {
             auto* button = make_button("period_choice", text, Tone::quiet);
-            connect(button, &QPushButton::clicked, this,
-                guarded("closing.choice", [this, period = period] { set_period(period); }));
+            connect(button, &QPushButton::clicked, this, guarded("closing.choice", [this, period = period] {
+                set_period(period, "Zeitraum per Schnellwahl gesetzt");
+            }));
             choices->addWidget(button, 1);
         }
         column_->addLayout(choices);
@@ -149,6 +150,10 @@ private:
         preview_ = named(new QPlainTextEdit, "preview");
         preview_->setReadOnly(true);
         column_->addWidget(preview_, 1);
+        auto* refresh_preview = make_button("refresh_preview", "Preview aktualisieren", Tone::quiet);
+        connect(
+            refresh_preview, &QPushButton::clicked, this, guarded("closing.preview", [this] { refresh(); }));
+        column_->addWidget(refresh_preview, 0, Qt::AlignLeft);
     }
 
     void build_execution(int step)
@@ -177,12 +182,12 @@ private:
         column_->addLayout(row);
     }
 
-    void set_period(ClosingPeriod choice)
+    void set_period(ClosingPeriod choice, const char* done)
     {
         const auto period = closing_period(choice, today());
-        from_->setText(to_qt(to_german(*period.first)));
-        to_->setText(to_qt(to_german(*period.last)));
-        refresh();
+        from_->setText(to_qt(to_iso(*period.first)));
+        to_->setText(to_qt(to_iso(*period.last)));
+        refresh(done);
     }
 
     // Nothing while a field holds no date or the end comes first.
@@ -197,7 +202,8 @@ private:
         return period;
     }
 
-    void refresh()
+    // The status says `done` as soon as the preview shows the period.
+    void refresh(const char* done = "Preview aktualisiert")
     {
         const auto wanted = period();
         run_->setEnabled(wanted && app_.neighbour<ExportAccess>());
@@ -209,12 +215,14 @@ private:
                 wanted ? "Die Datenbank ist nicht verfügbar." : "Bitte einen gültigen Zeitraum eingeben.");
             return;
         }
-        status_->setText("Vorschau wird gelesen …");
+        status_->setText("Bereit für Preview");
         reader_.submit([repository, store, backup = backup_,
                            period = *wanted] { return read_preview(*repository, *store, backup, period); },
-            [this, reading = reading_](const Preview& preview) {
-                if (reading == reading_)
-                    show_preview(preview);
+            [this, done, reading = reading_](const Preview& preview) {
+                if (reading != reading_)
+                    return;
+                show_preview(preview);
+                status_->setText(done);
             },
             [this](const std::exception& error) {
                 status_->setText(QString("Vorschau nicht lesbar: ") + error.what());
@@ -225,14 +233,13 @@ private:
     {
         QStringList lines = {QString("Ziel: %1").arg(name_of(target_)),
             QString("Zeitraum: %1 bis %2").arg(from_->text(), to_->text()),
-            QString("Ausgestellte Rechnungen: %1").arg(preview.closed_invoices), "",
-            "Geplante Ausgaben:", "- Steuerberater-Komplettpaket", "- Eintrag in der Export-Historie", "",
-            "To-dos:"};
+            QString("Final/Archived Rechnungen: %1").arg(preview.closed_invoices), "",
+            "Geplante Outputs:", "- Steuerberater-Komplettpaket (kanonischer Exportpfad)",
+            "- Export-Historie Eintrag (sofern Service verfügbar)", "", "To-dos:"};
         for (const auto& todo : preview.todos)
-            lines << QString("%1 %2 | Anzahl: %3")
+            lines << QString("%1 %2 | Count=%3")
                          .arg(severity_icon(todo.severity), to_qt(todo.title), to_qt(count_text(todo.count)));
         preview_->setPlainText(lines.join("\n"));
-        status_->setText("Vorschau aktualisiert");
     }
 
     void show_exports()
@@ -249,14 +256,15 @@ private:
             return;
         switch (exports->make_adviser_package(*wanted, this)) {
         case ExportEnd::written:
-            status_->setText("Steuerberater-Komplettpaket erstellt");
-            preview_->appendPlainText("\n\nErgebnis:\n- Steuerberater-Komplettpaket erstellt.");
+            status_->setText("Abschluss über Export-Tab gestartet");
+            preview_->appendPlainText(
+                "\n\nErgebnis:\n- Steuerberater-Komplettpaket über kanonischen Exportpfad gestartet.");
             break;
         case ExportEnd::cancelled:
             status_->setText("Abgebrochen - es wurde nichts geschrieben");
             break;
         case ExportEnd::failed:
-            status_->setText("Ausführung fehlgeschlagen - Vorschau bleibt verfügbar");
+            status_->setText("Ausführung fehlgeschlagen - Preview bleibt verfügbar");
             break;
         }
     }

@@ -178,7 +178,7 @@ std::vector<DashboardTodo> build_todos(const DashboardFigures& figures)
         {TodoTarget::inbox_without_xml,
             figures.einvoices_without_xml.value_or(0) > 0 ? Severity::high : Severity::low,
             "E-Eingänge ohne XML-Anhang",
-            "Fehlenden XML-Anhang fachlich klären (Nachforderung/Alternativprozess)",
+            "Fehlender XML-Anhang fachlich klären (Nachforderung/Alternativprozess)",
             figures.einvoices_without_xml},
         {TodoTarget::matching, Severity::high, "Bank-Transaktionen ohne Beleg",
             "Bank-Feed auf unzugeordnete Buchungen prüfen", figures.unmatched_payments},

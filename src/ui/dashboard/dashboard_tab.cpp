@@ -360,8 +360,12 @@ void DashboardTab::show_figures(const DashboardFigures& figures)
     show_backup(figures.backup);
     show_system(figures.documents.has_value());
     todos_->show_figures(figures);
-    if (std::exchange(asked_, false))
+    if (!std::exchange(asked_, false))
+        return;
+    if (figures.documents)
         app_.notify("Dashboard aktualisiert", Notice::info);
+    else
+        app_.notify("Update-Fehler (Repo offline?)", Notice::warning);
 }
 
 void DashboardTab::show_documents(const std::optional<DocumentFigures>& documents)
@@ -483,8 +487,10 @@ void DashboardTab::open_todo(TodoTarget target)
 void DashboardTab::skip_series(long long series_id)
 {
     const auto store = app_.repositories().repo();
-    if (!store || !app_.ensure_shared_db_write_allowed("Serienfälligkeit überspringen", this))
+    if (!store)
         return;
+    if (!app_.ensure_shared_db_write_allowed("Serienfälligkeit überspringen", this))
+        return app_.notify("Schreibzugriff erforderlich, Fälligkeit wurde nicht geändert", Notice::warning);
     try {
         sales::Series series(*store);
         const auto due = series.list_due_series_templates(500);

@@ -296,7 +296,7 @@ bool DocumentEditor::open_snapshot(const Json& snapshot)
 {
     auto loaded = sales::load_form(snapshot, form(), parties());
     if (!loaded.ok()) {
-        notify_error("Fehler", "Dokument konnte nicht geladen werden:\n" + to_qt(loaded.error), this);
+        notify_error("Fehler", to_qt(loaded.error), this);
         return false;
     }
     if (!loaded.has_texts)

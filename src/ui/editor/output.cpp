@@ -36,7 +36,7 @@ std::optional<Json> built_document(DocumentEditor& editor)
     auto build = editor.build_document();
     if (build.ok())
         return std::move(build.snapshot);
-    notify_error("Fehler", to_qt(build.error), &editor);
+    notify_error("Snapshot-Fehler", to_qt(build.error), &editor);
     return {};
 }
 
@@ -204,7 +204,13 @@ void show_einvoice_form(DocumentEditor& editor, EInvoiceView form)
             &editor);
         return;
     }
-    hand_over_invoice(editor.app(), editor.form().current_doc_type, {}, form);
+    const auto doc_type = editor.form().current_doc_type;
+    if (form == EInvoiceView::zugferd && doc_type != sales::DocumentType::INVOICE) {
+        notify_warning(
+            "Nicht verfügbar", "ZUGFeRD Hybrid-PDF kann nur für Rechnungen erzeugt werden.", &editor);
+        return;
+    }
+    hand_over_invoice(editor.app(), doc_type, {}, form);
 }
 
 std::optional<Json> stored_document(const DocumentEditor& editor)

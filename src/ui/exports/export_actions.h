@@ -24,6 +24,9 @@ struct ExportAction {
     std::function<exports::ExportOutcome(const exports::ExportJob& job, bool option)> run; // on a worker
     QString note = {}; // a line under the heading of its dialog
     QString option = {}; // a check box there
+    QString dialog_title = {}; // these three where the dialog says more than the name
+    QString dialog_heading = {};
+    QString dialog_start = {};
 };
 
 // Runs the exports of the tab, one at a time, behind a progress display.

@@ -50,6 +50,16 @@ ExportAction document_package_action()
     return {"Belegpaket", {}, plain(exports::export_gobd_belegpaket_full)};
 }
 
+ExportAction full_document_package_action()
+{
+    return {.name = "GoBD-Belegpaket",
+        .target = {},
+        .run = plain(exports::export_gobd_belegpaket_full),
+        .dialog_title = "GoBD-Belegpaket erstellen",
+        .dialog_heading = "Vollständiges GoBD-Belegpaket",
+        .dialog_start = "Paket erzeugen..."};
+}
+
 ExportAction gobd_package_action(const sales::ArchiveFilter& filter)
 {
     return {"GoBD-Export", {},
@@ -64,8 +74,11 @@ ExportAction idea_action()
 
 ExportAction audit_zip_action()
 {
-    return {"GoBD Audit Export", zip_file("audit_export_"),
-        [](const ExportJob& job, bool) { return exports::export_gobd_audit_zip(job); }};
+    return {.name = "GoBD Audit Export",
+        .target = zip_file("audit_export_"),
+        .run = [](const ExportJob& job, bool) { return exports::export_gobd_audit_zip(job); },
+        .dialog_title = "GoBD Audit Export (ZIP)",
+        .dialog_start = "Exportieren..."};
 }
 
 ExportAction datev_documents_action(const std::string& company)
@@ -107,14 +120,16 @@ ExportAction contact_list_action(ContactExport which)
         = which != ContactExport::customers_reduced_csv && which != ContactExport::vendors_reduced_csv;
     const bool is_xlsx
         = which == ContactExport::customers_full_xlsx || which == ContactExport::vendors_full_xlsx;
-    const auto form
-        = QString(" (%1 %2)").arg(is_full ? "vollständig" : "reduziert", is_xlsx ? "XLSX" : "CSV");
+    const QString extent = is_full ? "vollständig" : "reduziert";
+    const QString format = is_xlsx ? "XLSX" : "CSV";
     if (which >= ContactExport::vendors_reduced_csv)
-        return {"Lieferanten-/Kreditoren-Export" + form, {}, [=](const ExportJob& job, bool) {
-                    return exports::export_vendors_creditors(job, is_xlsx, is_full);
-                }};
+        return {QString("Lieferanten-/Kreditoren-Export (%1 %2)").arg(extent, format), {},
+            [=](const ExportJob& job, bool) {
+                return exports::export_vendors_creditors(job, is_xlsx, is_full);
+            }};
     const auto fields = is_full ? exports::CustomerFields::full : exports::CustomerFields::reduced;
-    return {"Kundenstamm" + form, {Kind::file, "Orvedo_Kunden_", is_xlsx ? ".xlsx" : ".csv"},
+    return {QString("Kundenstamm %1 (%2)").arg(format, extent),
+        {Kind::file, "Orvedo_Kunden_", is_xlsx ? ".xlsx" : ".csv"},
         [fields](const ExportJob& job, bool) { return exports::export_customers(job, fields); }};
 }
 

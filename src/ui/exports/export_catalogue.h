@@ -9,6 +9,7 @@ namespace orvedo::ui {
 ExportAction adviser_package_action();
 ExportAction audit_package_action();
 ExportAction document_package_action();
+ExportAction full_document_package_action(); // the same package, asked for in a dialog
 
 ExportAction gobd_package_action(const sales::ArchiveFilter& filter);
 ExportAction idea_action();

@@ -180,8 +180,10 @@ void ExportTab::fill_audit_menu(QMenu& menu)
         {std::pair("Verfahrensdokumentation (Markdown)", ProcedureFormat::markdown),
             {"Verfahrensdokumentation (PDF)", ProcedureFormat::pdf}})
         add_entry(menu, text, [this, format = format] {
-            if (auto* settings = app_.ask_neighbour<SettingsAccess>())
+            if (auto* settings = app_.ask_neighbour<SettingsAccess>()) {
                 settings->open_procedure_wizard(format);
+                status_->setText("Verfahrensdokumentation gestartet");
+            }
         })->setEnabled(app_.neighbour<SettingsAccess>());
     menu.addSeparator();
     add_entry(menu, "Export-Historie", [this] { (new ExportHistoryDialog(app_, window()))->open(); });
@@ -237,10 +239,8 @@ void ExportTab::run_journal(const QString& suffix)
 {
     const auto type = selection_->doc_type();
     if (type.empty())
-        return notify_warning("Hinweis",
-            "Bitte wählen Sie in der Dokumentauswahl einen Dokumenttyp "
-            "(Rechnung/Angebot/Auftragsbestätigung).",
-            this);
+        return notify_warning(
+            "Hinweis", "Bitte wählen Sie einen Dokumenttyp (Rechnung/Angebot/Auftragsbestätigung).", this);
     runner_.run_export_action(journal_action(type, selection_->filter(), suffix), {}, this);
 }
 
@@ -275,7 +275,7 @@ void ExportTab::open_document_package()
         package_period_ = {year + "-01-01", year + "-12-31"};
     }
     package_period_ = show_period_dialog(
-        runner_, document_package_action(), {package_period_, period_->texts(), "Custom"}, this);
+        runner_, full_document_package_action(), {package_period_, period_->texts(), "Custom"}, this);
 }
 
 ExportEnd ExportTab::make_adviser_package(const Period& period, QWidget* parent)

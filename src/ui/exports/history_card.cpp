@@ -113,7 +113,7 @@ HistoryCard::HistoryCard(AppContext& app, QWidget* parent)
         open_file(technical_protocol, "Für den gewählten Lauf ist kein technisches JSON vorhanden.");
     });
     add("history_zip", "ZIP", Tone::quiet,
-        [this] { open_file(packed_file, "Für den gewählten Lauf ist keine ZIP-Datei vorhanden."); });
+        [this] { open_file(packed_file, "Für den gewählten Lauf ist kein Pfad hinterlegt."); });
     column->addLayout(head);
     list_->setProperty("role", "plain"); // the card around it has the border
     list_->setFixedHeight(SEVEN_ROWS);

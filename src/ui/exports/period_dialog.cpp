@@ -21,6 +21,11 @@ constexpr int BUTTON_WIDTH = 120;
 constexpr int CAPTION_WIDTH = 72;
 constexpr int FIELD_WIDTH = 130;
 
+QString own_or(const QString& own, const QString& usual)
+{
+    return own.isEmpty() ? usual : own;
+}
+
 QHBoxLayout* make_row(const QString& caption, QWidget* field)
 {
     auto* row = new QHBoxLayout;
@@ -40,12 +45,12 @@ PeriodTexts show_period_dialog(
 {
     const QPointer<QDialog> dialog = new QDialog(parent->window());
     dialog->setObjectName("period_dialog");
-    dialog->setWindowTitle(action.name);
+    dialog->setWindowTitle(own_or(action.dialog_title, action.name));
     dialog->setFixedWidth(WIDTH);
     auto* column = new QVBoxLayout(dialog);
     column->setContentsMargins(GAP_PAGE, GAP_PAGE, GAP_PAGE, GAP_PAGE);
     column->setSpacing(GAP_ROW);
-    column->addWidget(make_label(action.name, TextRole::card_title));
+    column->addWidget(make_label(own_or(action.dialog_heading, action.name), TextRole::card_title));
     if (!action.note.isEmpty())
         column->addWidget(make_label(action.note, TextRole::caption));
     column->addSpacing(GAP_SMALL);
@@ -63,8 +68,8 @@ PeriodTexts show_period_dialog(
         column->addLayout(make_row({}, option = named(new QCheckBox(action.option), "export_option")));
     column->addSpacing(GAP_SMALL);
 
-    const bool is_zip = action.target.suffix == ".zip";
-    auto* start = make_button("start_export", is_zip ? "ZIP erzeugen…" : "Exportieren…", Tone::normal,
+    const auto start_text = action.target.suffix == ".zip" ? "ZIP erzeugen…" : "Exportieren…";
+    auto* start = make_button("start_export", own_or(action.dialog_start, start_text), Tone::normal,
         Emphasis::filled, Place::dialog);
     auto* cancel = make_button("cancel_export", "Abbrechen", Tone::quiet, Emphasis::soft, Place::dialog);
     auto* buttons = new QHBoxLayout;

@@ -1,7 +1,7 @@
 #include "ui/review/latest_list.h"
 
-#include "ui/review/cut_label.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/cut_label.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <QGridLayout>

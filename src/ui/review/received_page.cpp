@@ -7,7 +7,6 @@
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "ui/review/cut_label.h"
 #include "ui/review/latest_list.h"
 #include "ui/review/received_actions.h"
 #include "ui/review/received_preview.h"
@@ -15,6 +14,7 @@
 #include "ui/review/verdict_card.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/cut_label.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 

@@ -25,16 +25,20 @@ struct Line {
     const char* placeholder = "";
     const char* hint = "";
     QStringList codes = {};
+    const char* advice = ""; // on the field, where the caption's hint doesn't serve for both
 };
 
 const std::vector<Line>& left_lines()
 {
     static const std::vector<Line> lines{
         {"advisor_number", "Beraternr.:", "Von Steuerberater / DATEV",
-            "DATEV Beraternummer. Wird üblicherweise von Ihrer Kanzlei vorgegeben."},
-        {"account_length", "Sachkontenlänge:", "", "Länge der DATEV Sachkonten. Typisch 4 bis 8 Stellen."},
+            "DATEV Beraternummer. Wird üblicherweise von Ihrer Kanzlei vorgegeben.", {},
+            "Keine automatische Vorgabe. Bei Bedarf können Sie Testwerte einsetzen."},
+        {"account_length", "Sachkontenlänge:", "", "Länge der DATEV Sachkonten. Typisch 4 bis 8 Stellen.", {},
+            "Preflight prüft, ob der Wert plausibel numerisch ist."},
         {"encoding_mode", "Encoding:", "", "", {"utf8_bom", "cp1252"}},
-        {"belegfeld1_maxlen", "Belegfeld1 MaxLen:", "", "Maximale Länge für Belegfeld 1 im DATEV-Export."},
+        {"belegfeld1_maxlen", "Belegfeld1 MaxLen:", "", "Maximale Länge für Belegfeld 1 im DATEV-Export.", {},
+            "Zu kurze Werte können zu Kürzungen oder Normalisierung führen."},
         {"revenue_accounts_by_vat/19.0", "Erlöskonto 19,0%:", "",
             "Sachkonto für den jeweiligen Umsatzsteuersatz im DATEV-Export."},
         {"revenue_accounts_by_vat/0.0", "Erlöskonto 0,0%:", "",
@@ -47,13 +51,15 @@ const std::vector<Line>& right_lines()
 {
     static const std::vector<Line> lines{
         {"client_number", "Mandantnr.:", "Von Steuerberater / DATEV",
-            "DATEV Mandantennummer. Kommt ebenfalls von Steuerberater oder DATEV."},
+            "DATEV Mandantennummer. Kommt ebenfalls von Steuerberater oder DATEV.", {},
+            "Leer lassen, bis die echte Nummer vorliegt. Preflight meldet fehlende Werte."},
         {"debtor_start_number", "Debitor Start:", "",
-            "Startbereich für automatisch vergebene Debitorenkonten."},
+            "Startbereich für automatisch vergebene Debitorenkonten.", {},
+            "Der Startwert sollte zu Ihrem DATEV-Kontenrahmen passen."},
         {"belegdatum_format", "Belegdatum:", "", "", {"ddMM", "ddMMyy", "ddMMyyyy"}},
         {"belegfeld1_strategy", "Overflow-Strategie:", "",
             "normalize_stable kürzt/normiert deterministisch. error_on_overflow blockiert stattdessen.",
-            {"normalize_stable", "error_on_overflow"}},
+            {"normalize_stable", "error_on_overflow"}, "Empfohlen: normalize_stable für robuste Exporte."},
         {"revenue_accounts_by_vat/7.0", "Erlöskonto 7,0%:", "",
             "Sachkonto für den jeweiligen Umsatzsteuersatz im DATEV-Export."},
     };
@@ -74,7 +80,7 @@ void add_line(SettingsFields& fields, FormColumn* column, const Line& line)
     } else {
         field = fields.choice(place.c_str(), line.codes);
     }
-    field->setToolTip(line.hint);
+    field->setToolTip(*line.advice ? line.advice : line.hint);
     auto* caption = column->add(line.caption, field);
     caption->setMinimumWidth(CAPTION_WIDTH);
     caption->setToolTip(line.hint);

@@ -40,7 +40,7 @@ constexpr const char* NO_DAYS = "Fristtage sind eine ganze Zahl ab 1.";
 // In the order of the cards, so that the first fault is the topmost one.
 constexpr SettingsField FIELDS[] = {
     {settings::DUE_DAYS.path, at<&Form::due_days>, {}, "14", Kind::whole, 0, 0,
-        "Das Zahlungsziel ist eine ganze Zahl von Tagen ab 0."},
+        "Zahlungsziel muss positiv sein"},
     {settings::EXPORT_FOLDER.path, at<&Form::export_folder>, {}, "~/Downloads", Kind::folder},
     {settings::DEFAULT_TEXTS.path, {}, at<&Form::default_texts>},
     {settings::DEFAULT_DATES.path, {}, at<&Form::default_dates>},

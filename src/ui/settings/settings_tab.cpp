@@ -218,13 +218,16 @@ bool SettingsTab::check()
         switch_->setCurrentIndex(is_pdf ? PDF : GENERAL); // builds the page
         if (auto* field = fields_.mark(fault->path))
             reveal(is_pdf ? PDF : GENERAL, field, card_around(field));
-        notify_error("Ungültige Einstellung", to_qt(fault->message), this);
+        notify_error("Fehler",
+            (fault->path == settings::DUE_DAYS.path ? "Ungültiges Zahlungsziel: " : "Ungültige Einstellung: ")
+                + to_qt(fault->message),
+            this);
         return false;
     }
     for (auto* card : cards_)
         if (const auto problem = card->problem(); !problem.isEmpty()) {
             reveal(GENERAL, card, card);
-            notify_error("Ungültige Einstellung", problem, this);
+            notify_error("Fehler", "Ungültige Einstellung: " + problem, this);
             return false;
         }
     return true;

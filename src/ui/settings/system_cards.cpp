@@ -92,20 +92,23 @@ QHBoxLayout* make_verapdf_row(SettingsFields& fields, QWidget* card)
     row->setSpacing(GAP);
     row->addWidget(caption);
     row->addWidget(field, 1);
-    const auto add = [&](const char* name, const char* text, auto run) {
+    constexpr const char* NOT_STORED = "veraPDF-Einstellung konnte nicht gespeichert werden:\n";
+    const auto add = [&](const char* name, const char* text, const char* failure, auto run) {
         auto* button = make_button(name, text);
-        QObject::connect(button, &QPushButton::clicked, card, guarded("settings.verapdf", [run, card] {
-            try {
-                run();
-            } catch (const std::exception& error) {
-                notify_error("veraPDF", QString("Das hat nicht geklappt:\n") + error.what(), card);
-            }
-        }));
+        QObject::connect(
+            button, &QPushButton::clicked, card, guarded("settings.verapdf", [run, failure, card] {
+                try {
+                    run();
+                } catch (const std::exception& error) {
+                    notify_error("veraPDF", QString(failure) + error.what(), card);
+                }
+            }));
         row->addWidget(button);
     };
-    add("choose_verapdf", "Pfad wählen...", [&fields, card] { choose_verapdf(fields, card); });
-    add("probe_verapdf", "Prüfen", [&fields, card] { probe_verapdf(fields, card); });
-    add("save_verapdf", "Speichern", [&fields, card] {
+    add("choose_verapdf", "Pfad wählen...", NOT_STORED, [&fields, card] { choose_verapdf(fields, card); });
+    add("probe_verapdf", "Prüfen", "veraPDF-Prüfung fehlgeschlagen:\n",
+        [&fields, card] { probe_verapdf(fields, card); });
+    add("save_verapdf", "Speichern", NOT_STORED, [&fields, card] {
         store_verapdf(fields);
         notify_info("veraPDF", "veraPDF-Einstellung gespeichert.", card);
     });

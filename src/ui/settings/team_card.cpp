@@ -267,8 +267,8 @@ QString TeamCard::problem() const
     set_invalid(stale_, settings.stale_minutes < 1);
     set_invalid(path_, settings.enabled && settings.db_path.empty());
     if (is_invalid(path_))
-        return "Bitte zuerst einen Shared-DB-Pfad auswählen.";
-    return is_invalid(stale_) ? "Die Stale-Zeit muss eine ganze Zahl ab 1 sein." : QString();
+        return "Bitte zuerst einen Shared-DB-Pfad setzen.";
+    return is_invalid(stale_) ? "Shared-DB Stale-Zeit muss mindestens 1 Minute sein" : QString();
 }
 
 QString TeamCard::store()
@@ -281,7 +281,7 @@ QString TeamCard::store()
         run_with_progress(this, "Die Team-Datenbank wird geprüft …",
             [&] { state = upkeep::look_at_team_database(to_path(settings.db_path)); });
         if (state != upkeep::TeamDatabaseState::prepared)
-            throw std::runtime_error(upkeep::describe(state) + " Bitte die Shared-DB zuerst vorbereiten.");
+            throw std::runtime_error(upkeep::describe(state) + " Bitte Shared-DB zuerst vorbereiten.");
     }
     const auto* team = app_.team();
     if (const auto reason = team ? team->refuse_mode_change() : QString(); !reason.isEmpty())
@@ -293,7 +293,9 @@ QString TeamCard::store()
     store.set_setting(last_path_setting(settings.mode), settings.db_path);
     stored_ = settings;
     apply_soon();
-    return "Team / Shared-DB: gespeichert";
+    return settings.enabled ? "Shared-DB-Konfiguration gespeichert. Die Laufzeit-Umschaltung wird jetzt im "
+                              "Hintergrund angewendet."
+                            : "Lokaler Modus gespeichert. Die Runtime wird auf LOCAL_SINGLE aktualisiert.";
 }
 
 // The save tells what was stored first.

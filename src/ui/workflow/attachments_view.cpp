@@ -9,6 +9,7 @@
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/cut_label.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/previews/image_preview_canvas.h"
 #include "ui/widgets/previews/pdf_preview_canvas.h"
@@ -109,10 +110,9 @@ QWidget* AttachmentsView::build_toolbar()
     connect(remove_, &QPushButton::clicked, this, guarded("attachments.remove", [this] { remove(); }));
     for (auto* button : {add_, open_, remove_})
         row->addWidget(button);
-    summary_ = named(make_label({}, TextRole::muted), "attachment_summary");
+    summary_ = named(new CutLabel("muted"), "attachment_summary");
     summary_->setTextFormat(Qt::PlainText);
     summary_->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
-    summary_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred); // the buttons come first
     row->addWidget(summary_, 1);
     return bar;
 }
@@ -174,8 +174,8 @@ void AttachmentsView::show_selected()
     const auto* file = selected();
     open_->setEnabled(file);
     remove_->setEnabled(file);
-    summary_->setText(file ? to_qt(name_of(*file)) + " (" + file_size_text(file->size_bytes) + ")"
-                           : QString("Keine Anhänge ausgewählt."));
+    summary_->show_text(file ? to_qt(name_of(*file)) + " (" + file_size_text(file->size_bytes) + ")"
+                             : QString("Keine Anhänge ausgewählt."));
     preview_->hide();
     picture_reader_.forget();
     if (!isVisible())

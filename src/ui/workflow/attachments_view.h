@@ -16,6 +16,7 @@ class QStackedWidget;
 namespace orvedo::ui {
 
 class AppContext;
+class CutLabel;
 class ImagePreviewCanvas;
 class PdfPreviewCanvas;
 
@@ -56,7 +57,7 @@ private:
     QPushButton* add_;
     QPushButton* open_;
     QPushButton* remove_;
-    QLabel* summary_;
+    CutLabel* summary_;
     QListWidget* list_;
     QLabel* details_;
     QLabel* note_;

@@ -220,13 +220,16 @@ void DocumentCommands::mark_as_series()
 
 void DocumentCommands::draft_next()
 {
-    const auto store = app_.repositories().repo();
-    const auto series = store ? sales::Series(*store).get_series_template_by_source(at("doc_type"), at("id"))
-                              : std::nullopt;
-    if (series)
-        draft_series(app_, as_int(get(*series, "id")), sales::DueCheck::waived, window_);
-    else
-        notify_warning("Hinweis", "Dieses Dokument ist nicht als Serienvorlage markiert.", window_);
+    attempt(window_, {"Fehler", "Serienentwurf konnte nicht erstellt werden:\n"}, [this] {
+        const auto store = app_.repositories().repo();
+        const auto series = store
+            ? sales::Series(*store).get_series_template_by_source(at("doc_type"), at("id"))
+            : std::nullopt;
+        if (series)
+            draft_series(app_, as_int(get(*series, "id")), sales::DueCheck::waived, window_);
+        else
+            notify_warning("Hinweis", "Dieses Dokument ist nicht als Serienvorlage markiert.", window_);
+    });
 }
 
 void DocumentCommands::create_pdf()
@@ -240,16 +243,19 @@ void DocumentCommands::create_pdf()
             window_);
         return;
     }
-    const auto document = load();
-    if (!document)
-        return;
-    if (const auto check = sales::DocumentLifecycleManager::validate_pdf_export(*document); !check.allowed) {
-        notify_error(
-            "Validierung fehlgeschlagen", to_qt("PDF-Export nicht möglich:\n" + check.reason), window_);
-        return;
-    }
-    if (app_.open_document(to_qt(at("doc_type")), to_qt(at("id"))))
-        app_.document_editor()->generate_pdf();
+    attempt(window_, {"Fehler", "PDF-Erstellung fehlgeschlagen: "}, [this] {
+        const auto document = load();
+        if (!document)
+            return;
+        if (const auto check = sales::DocumentLifecycleManager::validate_pdf_export(*document);
+            !check.allowed) {
+            notify_error(
+                "Validierung fehlgeschlagen", to_qt("PDF-Export nicht möglich:\n" + check.reason), window_);
+            return;
+        }
+        if (app_.open_document(to_qt(at("doc_type")), to_qt(at("id"))))
+            app_.document_editor()->generate_pdf();
+    });
 }
 
 void DocumentCommands::remove()

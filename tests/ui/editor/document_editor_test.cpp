@@ -482,6 +482,7 @@ TEST_F(DocumentEditorTest, ADamagedDocumentLeavesTheOpenOneAsItIs)
     EXPECT_FALSE(editor_.open_snapshot(
         {{"meta", {{"doc_type", "INVOICE"}}}, {"lines", {{{"description", "x"}, {"unit_price", "?"}}}}}));
     EXPECT_EQ(editor_.form(), before);
+    EXPECT_EQ(messages_.join("").count("nicht geladen"), 1);
 }
 
 TEST_F(DocumentEditorTest, ThePaymentTermGivesTheDueDate)

@@ -1,4 +1,4 @@
-#include "ui/review/cut_label.h"
+#include "ui/widgets/look/cut_label.h"
 
 namespace orvedo::ui {
 
