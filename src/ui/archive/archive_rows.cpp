@@ -128,7 +128,7 @@ std::vector<ColumnDef> archive_columns()
     auto payment = centred("pay", "Zahlung", 62);
     payment.mark = [](const Json& row) { return payment_tone(text_at(row, "pay")); };
     return {
-        {.id = "number", .label = "Nummer", .width = 142, .min_width = 70, .is_main = true},
+        {.id = "number", .label = "Nummer", .width = 120, .min_width = 70, .is_main = true},
         {.id = "date", .label = "Datum", .width = 100},
         {.id = "customer", .label = "Kunde", .width = 160, .min_width = 80, .stretch = true, .is_main = true},
         sorted_by({.id = "amount", .label = "Betrag", .width = 106, .anchor = Anchor::right, .is_main = true},
