@@ -125,15 +125,15 @@ private:
 QString password_problem(const QLineEdit* password, const QLineEdit* repeated)
 {
     if (password->text() != repeated->text())
-        return "Die Passwörter stimmen nicht überein.";
+        return "Passwörter stimmen nicht überein.";
     if (password->text().size() < SHORTEST_PASSWORD)
-        return "Das Passwort muss mindestens 8 Zeichen haben.";
+        return "Passwort muss mindestens 8 Zeichen haben.";
     return {};
 }
 
 bool ask_account(AccountDialog& dialog, QComboBox* role, const SubmitAccount& submit)
 {
-    auto* username = dialog.add_text("username", "Benutzername");
+    auto* username = dialog.add_text("username", "Username");
     auto* display_name = dialog.add_text("display_name", "Anzeigename");
     if (role)
         dialog.add("Rolle", role);
@@ -141,7 +141,7 @@ bool ask_account(AccountDialog& dialog, QComboBox* role, const SubmitAccount& su
     auto* repeated = dialog.add_password("password_repeated", "Passwort wiederholen");
     return dialog.run([=] {
         if (username->text().trimmed().isEmpty())
-            return QString("Der Benutzername fehlt.");
+            return QString("Username fehlt.");
         if (const auto problem = password_problem(password, repeated); !problem.isEmpty())
             return problem;
         return submit({username->text().trimmed(), display_name->text().trimmed(),
@@ -161,7 +161,7 @@ bool ask_login(QWidget* parent, const QStringList& known_users, const SubmitLogi
     users->setEditable(true);
     users->addItems(known_users);
     users->setCurrentText({});
-    dialog.add("Benutzername", users);
+    dialog.add("Username", users);
     auto* password = dialog.add_password("password", "Passwort");
     return dialog.run([=] {
         const auto problem = submit(users->currentText().trimmed(), password->text());
@@ -198,16 +198,17 @@ std::optional<QString> ask_takeover_reason(QWidget* parent)
     auto* reason = dialog.add_text("reason", "");
     const bool given = dialog.run([=] {
         return reason->text().trimmed().size() < SHORTEST_REASON
-            ? QString("Die Begründung muss mindestens 10 Zeichen haben.")
+            ? QString("Begründung muss mindestens 10 Zeichen haben.")
             : QString();
     });
     return given ? std::optional(reason->text().trimmed()) : std::nullopt;
 }
 
-bool ask_new_password(
-    QWidget* parent, const QString& title, const std::function<QString(const QString& password)>& submit)
+bool ask_new_password(QWidget* parent, const QString& explanation,
+    const std::function<QString(const QString& password)>& submit)
 {
-    AccountDialog dialog(parent, {"new_password", title, "", "", "", "Speichern", 380});
+    AccountDialog dialog(
+        parent, {"new_password", "Passwort zurücksetzen", "", explanation, "", "Speichern", 380});
     auto* password = dialog.add_password("password", "Neues Passwort");
     auto* repeated = dialog.add_password("password_repeated", "Wiederholen");
     return dialog.run([=] {

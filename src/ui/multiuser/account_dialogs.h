@@ -28,7 +28,7 @@ bool ask_new_user(QWidget* parent, const SubmitAccount& submit);
 // Why a colleague's right is taken; at least ten characters.
 std::optional<QString> ask_takeover_reason(QWidget* parent);
 
-bool ask_new_password(
-    QWidget* parent, const QString& title, const std::function<QString(const QString& password)>& submit);
+bool ask_new_password(QWidget* parent, const QString& explanation,
+    const std::function<QString(const QString& password)>& submit);
 
 }

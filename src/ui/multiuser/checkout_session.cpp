@@ -52,10 +52,14 @@ TeamSession::Answer CheckoutSession::run(CheckoutAction action, const std::strin
     const auto now = runtime_.get_runtime_snapshot(std::chrono::milliseconds(0));
     publish(now.summary, now.capabilities);
     backends_.reconnect();
-    if (result.ok && result.last_event_status != "partial")
+    const bool partial = result.last_event_status == "partial";
+    if (result.ok && !partial)
         return {true, DONE[static_cast<int>(action)] + about_missing_files(result.result)};
     return {false,
-        text_or(result.error, text_or(result.last_transition_reason, "Der Checkout ist unvollständig."))};
+        text_or(result.error,
+            text_or(result.last_transition_reason,
+                partial ? "Aktion ist nur teilweise abgeschlossen."
+                        : "Aktion konnte nicht ausgeführt werden."))};
 }
 
 team_checkout::TeamCheckoutActionResult CheckoutSession::carry_out(

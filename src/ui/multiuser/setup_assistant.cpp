@@ -42,7 +42,7 @@ public:
                 {"create_new", "Team-Datenbank neu einrichten",
                     "Neue Team-DB anlegen oder lokale DB in eine neue Team-DB übernehmen."}},
             scenario_));
-        pages_->addWidget(choice_page("Welchen Team-Betriebsmodus möchten Sie nutzen?",
+        pages_->addWidget(choice_page("Welchen Team-Betriebsmodus möchten Sie nutzen? (V2)",
             {{"shared_team", "Shared-Datenbank (Live)", "Direkte Arbeit auf der gemeinsamen Datenbank."}},
             mode_));
         auto* summary = new QWidget;
@@ -101,11 +101,13 @@ private:
             is_local() ? NOT_ASKED : "Shared-Datenbank (Live)"};
         for (size_t i = 0; i < std::size(chosen_); ++i)
             chosen_[i].second->setText(chosen[i]);
-        outcome_->setText(is_local() ? "Orvedo wird lokal ohne Team-Datenbank verwendet. Die Dokumente einer "
-                                       "Team-Datenbank bleiben dort."
-                : joins() ? "Im nächsten Schritt wird die Verbindung zu einer bestehenden Team-Datenbank "
-                            "eingerichtet. Ihre lokalen Dokumente bleiben auf diesem PC."
-                          : "Im nächsten Schritt wird eine neue Team-Datenbank für Shared-Live vorbereitet.");
+        outcome_->setText(QString("Ergebnis-Hinweis: ")
+            + (is_local() ? "Orvedo wird lokal ohne Team-Datenbank verwendet. Die Dokumente einer "
+                            "Team-Datenbank bleiben dort."
+                    : joins()
+                    ? "Im nächsten Schritt wird die Verbindung zu einer bestehenden Team-Datenbank "
+                      "eingerichtet. Ihre lokalen Dokumente bleiben auf diesem PC."
+                    : "Im nächsten Schritt wird eine neue Team-Datenbank für Shared-Live vorbereitet."));
     }
 
     void next()
@@ -194,8 +196,12 @@ private:
     {
         const auto path = path_->text();
         try {
-            run_with_progress(this, "Die Datenbank wird vorbereitet …",
-                [&] { upkeep::prepare_team_database(path_from_qt(path)); });
+            run_with_progress(this, "Die Datenbank wird vorbereitet …", [file = path_from_qt(path)] {
+                // Preparing would create it.
+                if (upkeep::look_at_team_database(file) == upkeep::TeamDatabaseState::missing)
+                    throw upkeep::TeamDatabaseError("Die ausgewählte Datei existiert nicht.");
+                upkeep::prepare_team_database(file);
+            });
             store_team_database(path);
         } catch (const std::exception& error) {
             LOG.warning("Beitritt fehlgeschlagen: {}", error.what());

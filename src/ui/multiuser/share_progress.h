@@ -12,11 +12,12 @@ namespace orvedo::ui {
 // owns what it uses, is then left to itself, and an exception tells him.
 template <class Work>
 auto ask_share_with_progress(QWidget* parent, const QString& title, Work work,
-    std::chrono::milliseconds longest = std::chrono::seconds(20))
+    std::chrono::milliseconds longest = std::chrono::seconds(20), const QString& text = {})
 {
     auto answer = ask_share(std::move(work));
     auto status = std::future_status::timeout;
-    run_with_progress(parent, title, [&] { status = answer.wait_for(longest); });
+    run_with_progress(
+        parent, title, [&] { status = answer.wait_for(longest); }, text);
     if (status != std::future_status::ready)
         throw std::runtime_error("Die Team-Datenbank antwortet nicht. Bitte prüfen Sie die Verbindung und "
                                  "versuchen Sie es erneut.");

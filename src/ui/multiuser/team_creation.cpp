@@ -80,7 +80,8 @@ private:
         auto* column = new QVBoxLayout(page);
         column->setContentsMargins(0, 0, 0, 0);
         column->setSpacing(GAP);
-        column->addWidget(make_label("Speicherort für die neue Shared-DB", TextRole::total));
+        place_ = make_label({}, TextRole::total);
+        column->addWidget(place_);
         auto* row = new QHBoxLayout;
         path_ = named(new QLineEdit, "path");
         auto* browse = make_button("browse", "Durchsuchen...");
@@ -91,7 +92,9 @@ private:
         warning_ = named(wrapped({}, TextRole::caption), "warning");
         warning_->setProperty("mark", "warning");
         column->addWidget(warning_);
-        column->addWidget(wrapped("Ihre lokale Datenbank bleibt als Sicherung auf diesem PC erhalten."));
+        backup_ = wrapped(
+            "Ihre alte lokale DB bleibt als Backup erhalten. Es wird im ersten Schritt zunächst kopiert.");
+        column->addWidget(backup_);
         column->addStretch();
         connect(path_, &QLineEdit::textChanged, this, [this](const QString& path) {
             warning_->setText(path.startsWith("\\\\")
@@ -120,13 +123,16 @@ private:
 
     void show(int page)
     {
-        constexpr const char* TITLES[]
-            = {"Schritt 1: Neue Team-Datenbank", "Schritt 2: Datenbankpfad", "Schritt 3: Abschluss"};
+        constexpr const char* TITLES[] = {
+            "Schritt 1: Neue Team-Datenbank", "Schritt 2: Preflight & Datenbankpfad", "Schritt 3: Abschluss"};
         pages_->setCurrentIndex(page);
         step_->setText(TITLES[page]);
         back_->setEnabled(page == 1);
         cancel_->setEnabled(page < 2);
         next_->setText(page == 1 ? "Durchführen" : page == 2 ? "Schließen" : "Weiter");
+        place_->setText(copies() ? "Speicherort für neue Shared-DB (Kopie Ihrer lokalen DB)"
+                                 : "Speicherort für neue Shared-DB");
+        backup_->setVisible(copies());
         if (page == 1)
             path_->setFocus();
     }
@@ -199,28 +205,41 @@ private:
         column->addWidget(copied);
         auto* summaries = new QHBoxLayout;
         summaries->setSpacing(GAP_CARD);
-        const auto folder = QFileInfo(path).absolutePath();
-        if (report.attachments.total_found > 0)
-            summaries->addWidget(summary("Dateianhänge", report.attachments, folder + "/attachments"));
-        if (report.artifacts.total_found > 0)
-            summaries->addWidget(summary("DB-Artefakte", report.artifacts, folder + "/artifacts"));
+        const auto folder = path_from_qt(QFileInfo(path).absolutePath());
+        if (const auto& files = report.attachments; files.total_found > 0) {
+            const bool has_report = !files.missing.empty() && files.report_path;
+            summaries->addWidget(summary(files,
+                {"Dateianhänge", "Einige Dateien konnten nicht kopiert werden. Details im Report.",
+                    has_report ? "Ordner (Report) öffnen" : "Ordner (Dateianhänge) öffnen",
+                    has_report ? files.report_path->parent_path() : folder / "attachments"}));
+        }
+        if (const auto& files = report.artifacts; files.total_found > 0)
+            summaries->addWidget(summary(files,
+                {"DB-Artefakte", "Artefakt-Report enthält fehlende/konfliktbehaftete Einträge.",
+                    "Ordner (Artefakt-Report) öffnen",
+                    files.report_json_path ? files.report_json_path->parent_path() : folder / "artifacts"}));
         column->addLayout(summaries);
-        column->addWidget(
-            wrapped("Orvedo arbeitet ab jetzt mit der Team-Datenbank. Als Nächstes legen Sie den ersten "
-                    "Administrator an und melden sich an."));
+        column->addWidget(wrapped("Die Anwendung ist nun für den Shared-DB Modus konfiguriert.\n\n"
+                                  "Als Nächstes legen Sie den ersten Administrator an und melden sich an."));
         column->addStretch();
         show(2);
         // Pages share the height of the tallest one, which was not there before.
         resize(width(), std::max(height(), layout()->totalHeightForWidth(width())));
     }
 
+    struct SummaryTexts {
+        QString what;
+        const char* problem;
+        const char* open;
+        std::filesystem::path folder;
+    };
     template <class Report>
-    QWidget* summary(const QString& what, const Report& report, const QString& folder)
+    QWidget* summary(const Report& report, const SummaryTexts& texts)
     {
         auto* card = new QFrame;
         card->setProperty("role", "inset");
         auto* column = new QVBoxLayout(card);
-        column->addWidget(make_label("Zusammenfassung: " + what, TextRole::section_title));
+        column->addWidget(make_label("Zusammenfassung: " + texts.what, TextRole::section_title));
         column->addWidget(
             wrapped(QString("Gefunden: %1 | Kopiert: %2 | Übersprungen: %3 | Fehlend: %4 | Fehler: %5")
                         .arg(report.total_found)
@@ -230,14 +249,13 @@ private:
                         .arg(report.errors.size()),
                 TextRole::caption));
         if (!report.missing.empty() || !report.errors.empty()) {
-            auto* problem = wrapped(
-                "Einige Dateien konnten nicht kopiert werden. Details im Report.", TextRole::caption);
+            auto* problem = wrapped(texts.problem, TextRole::caption);
             problem->setProperty("mark", "error");
             column->addWidget(problem);
         }
-        auto* open = make_button("open_folder", "Ordner (" + what + ") öffnen", Tone::quiet);
+        auto* open = make_button("open_folder", texts.open, Tone::quiet);
         connect(open, &QPushButton::clicked, this,
-            [folder] { QDesktopServices::openUrl(QUrl::fromLocalFile(folder)); });
+            [folder = to_qt(texts.folder)] { QDesktopServices::openUrl(QUrl::fromLocalFile(folder)); });
         column->addWidget(open, 0, Qt::AlignLeft);
         return card;
     }
@@ -247,8 +265,10 @@ private:
     QButtonGroup* action_;
     QStackedWidget* pages_;
     QWidget* result_;
+    QLabel* place_;
     QLineEdit* path_;
     QLabel* warning_;
+    QLabel* backup_;
     QPushButton* cancel_;
     QPushButton* back_;
     QPushButton* next_;

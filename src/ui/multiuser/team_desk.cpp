@@ -33,6 +33,25 @@ constexpr std::chrono::minutes LONGEST_CHECKOUT(10);
 constexpr const char* TITLE = "Shared-DB";
 constexpr const char* CHECKOUT_TITLE = "Team Checkout";
 
+// What the user reads while an action runs, in the order of `CheckoutAction`.
+constexpr struct {
+    const char* title;
+    const char* text = "";
+} PROGRESS[] = {
+    {"Checkout wird angefordert …"},
+    {"Checkout wird freigegeben …",
+        "Die lokale Writer-Session wird sauber abgeschlossen und zurück in den Team-Status überführt."},
+    {"Arbeitskopie wird synchronisiert …",
+        "Der aktuelle Team-Stand wird in die lokale Arbeitskopie übernommen. Bitte warten …"},
+    {"Änderungen werden zurückgeschrieben …",
+        "Lokale Änderungen werden in die Team-Basis übertragen. Bitte warten …"},
+    {"Checkout wird fortgesetzt …"},
+    {"Änderungen werden zurückgeschrieben …"},
+    {"Checkout wird verworfen …"},
+    {"Checkout wird übernommen …",
+        "Der verwaiste/fremde Checkout wird administrativ übernommen und lokal neu gebunden."},
+};
+
 bool has_open_changes(const RuntimeMode& mode)
 {
     return current_operating_mode(mode) == TEAM_CHECKOUT_MODE
@@ -120,10 +139,6 @@ void TeamDesk::run(MultiUserAction action)
 
 void TeamDesk::run_checkout(CheckoutAction action)
 {
-    constexpr const char* TITLES[] = {"Checkout wird angefordert …", "Checkout wird freigegeben …",
-        "Arbeitskopie wird synchronisiert …", "Änderungen werden zurückgeschrieben …",
-        "Checkout wird fortgesetzt …", "Änderungen werden zurückgeschrieben …", "Checkout wird verworfen …",
-        "Checkout wird übernommen …"};
     if (!app_.confirm_discard_if_needed(CHECKOUT_TITLE))
         return;
     if (action == CheckoutAction::abort
@@ -132,20 +147,22 @@ void TeamDesk::run_checkout(CheckoutAction action)
             "verloren.",
             &app_, {.loses_data = true}))
         return;
+    run_behind_progress(action);
+}
+
+void TeamDesk::run_behind_progress(CheckoutAction action, const std::string& reason)
+{
+    const auto& [title, text] = PROGRESS[static_cast<int>(action)];
     carry_out(
-        CHECKOUT_TITLE, TITLES[static_cast<int>(action)],
-        [checkout = checkout_, action] { return checkout->run(action); }, LONGEST_CHECKOUT);
+        CHECKOUT_TITLE, title,
+        [checkout = checkout_, action, reason] { return checkout->run(action, reason); }, LONGEST_CHECKOUT,
+        text);
 }
 
 void TeamDesk::take_checkout_over()
 {
     if (const auto reason = ask_takeover_reason(&app_))
-        carry_out(
-            CHECKOUT_TITLE, "Checkout wird übernommen …",
-            [checkout = checkout_, text = from_qt(*reason)] {
-                return checkout->run(CheckoutAction::force_takeover, text);
-            },
-            LONGEST_CHECKOUT);
+        run_behind_progress(CheckoutAction::force_takeover, from_qt(*reason));
 }
 
 // What is known may be some seconds old.
@@ -275,7 +292,7 @@ bool TeamDesk::ask_for_first_admin()
                 });
             return {};
         } catch (const std::exception& error) {
-            return error.what();
+            return QString("Erstadmin konnte nicht angelegt werden:\n") + error.what();
         }
     };
     while (!ask_first_admin(&app_, create))
@@ -298,7 +315,7 @@ bool TeamDesk::ask_for_login()
                 });
             return answer.ok ? QString() : to_qt(answer.message);
         } catch (const std::exception& error) {
-            return "Die Anmeldung konnte nicht geprüft werden: " + to_qt(database::describe_failure(error));
+            return "Login konnte nicht geprüft werden:\n" + to_qt(database::describe_failure(error));
         }
     };
     for (;;) {
@@ -335,7 +352,7 @@ void TeamDesk::greet()
             return error.what();
         }
     };
-    if (ask_new_password(&app_, "Bitte ein eigenes Passwort setzen", submit))
+    if (ask_new_password(&app_, "Passwort wurde zurückgesetzt. Bitte zeitnah neues Passwort setzen.", submit))
         control_.backends().change([](RuntimeMode& now) { now.auth.must_change_password = false; });
 }
 
@@ -384,11 +401,11 @@ void TeamDesk::shut_down()
 // Right to write
 
 void TeamDesk::carry_out(const char* title, const QString& progress,
-    const std::function<TeamSession::Answer()>& work, std::chrono::milliseconds longest)
+    const std::function<TeamSession::Answer()>& work, std::chrono::milliseconds longest, const QString& text)
 {
     TeamSession::Answer answer;
     try {
-        answer = ask_share_with_progress(&app_, progress, work, longest);
+        answer = ask_share_with_progress(&app_, progress, work, longest, text);
     } catch (const std::exception& error) {
         LOG.warning("{}: {}", from_qt(progress), error.what());
         run_with_progress(&app_, "Die Verbindung wird geprüft …", [this] { session_->look(); });
@@ -521,17 +538,20 @@ TeamStatus TeamDesk::status() const
     const auto now = mode();
     const auto& auth = now->auth;
     const auto name = auth.display_name.empty() ? auth.user_name : auth.display_name;
-    return {to_qt(team_sentence(*now)),
-        !now->shared_db_enabled ? QString()
-            : auth.logged_in()  ? QString("%1 (%2)").arg(to_qt(name), to_qt(auth.role))
-                                : "Nicht angemeldet"};
+    QString login = "Nicht angemeldet";
+    if (is_startup_blocked(*now))
+        login = "Shared-DB nicht erreichbar (Start blockiert)";
+    else if (current_operating_mode(*now) == TEAM_SERVICE_MODE)
+        login = "Team-Service vorbereitet (keine aktive Verbindung)";
+    else if (now->shared_db_enabled && auth.logged_in())
+        login = QString("%1 (%2)").arg(to_qt(name), to_qt(auth.role));
+    return {to_qt(team_sentence(*now)), login};
 }
 
 void TeamDesk::open_user_administration(QWidget* parent)
 {
     if (!shared_db::meets_role(mode()->auth.role, "admin") || !session_->users())
-        notify_warning(
-            "Benutzerverwaltung", "Die Benutzerverwaltung ist nur für Administratoren verfügbar.", parent);
+        notify_warning("Benutzerverwaltung", "Benutzerverwaltung ist nur für Admins verfügbar.", parent);
     else
         (new UserAdminDialog(parent, session_))->open();
 }

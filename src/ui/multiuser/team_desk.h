@@ -55,11 +55,12 @@ private:
     // Runs it behind a progress window and shows the outcome.
     void carry_out(const char* title, const QString& progress,
         const std::function<TeamSession::Answer()>& work,
-        std::chrono::milliseconds longest = std::chrono::seconds(20));
+        std::chrono::milliseconds longest = std::chrono::seconds(20), const QString& text = {});
     // The stores or the rights have changed.
     void tell_all(const ModeEvent& event = {});
 
     void run_checkout(CheckoutAction action);
+    void run_behind_progress(CheckoutAction action, const std::string& reason = {});
     void take_checkout_over();
     void open_recovery();
     void look_at_checkout();

@@ -115,7 +115,9 @@ private:
             remember(from_qt(path));
         } catch (const std::exception& error) {
             LOG.error("Shared-DB Provisioning fehlgeschlagen: {}", error.what());
-            return tell(QString("Fehler bei der Vorbereitung: ") + error.what(), true);
+            tell(QString("Fehler bei der Vorbereitung: ") + error.what(), true);
+            return notify_error(
+                "Shared-DB", "DB konnte nicht vorbereitet werden. Details stehen im Log.", this);
         }
         id_->setText(to_qt(id));
         prepared_ = path;

@@ -100,7 +100,7 @@ TeamSession::Answer TeamSession::log_in(const std::string& username, const std::
     const auto user = id ? users_->get_user(*id) : std::nullopt;
     if (!user) {
         audit("login_failed", "auth", trimmed(username));
-        return {false, "Benutzername oder Passwort ist ungültig."};
+        return {false, "Username oder Passwort ist ungültig."};
     }
     shared_db::LoginSession session;
     try {
@@ -172,7 +172,7 @@ std::string TeamSession::refusal(const std::string& min_role) const
     if (!mode->auth.logged_in())
         return "Bitte zuerst anmelden.";
     if (!shared_db::meets_role(mode->auth.role, min_role))
-        return min_role == "admin" ? "Forcieren ist nur für Administratoren erlaubt."
+        return min_role == "admin" ? "Forcieren ist nur für Admins erlaubt."
                                    : "Ihre Rolle darf kein Schreibrecht anfordern.";
     return {};
 }
@@ -233,7 +233,7 @@ TeamSession::Answer TeamSession::force_write(const std::string& reason)
         return {false, why_not};
     const auto text = trimmed(reason);
     if (to_code_points(text).size() < SHORTEST_REASON)
-        return {false, "Die Begründung muss mindestens 10 Zeichen haben."};
+        return {false, "Begründung muss mindestens 10 Zeichen haben."};
     if (const auto why_not = changed_meanwhile(); !why_not.empty())
         return {false, why_not};
     auto writer = std::make_shared<shared_db::SharedDbLockManager>(
@@ -284,8 +284,8 @@ TeamSession::Answer TeamSession::release_write(const char* source)
         return {true, "Bereits im Nur-Lesen-Modus."};
     // A file that cannot be seen is not released: it would be there again with the share.
     if (writer->held() == Held::unknown)
-        return {false,
-            "Das Schreibrecht kann nicht freigegeben werden: Die Team-Datenbank ist nicht erreichbar."};
+        return {
+            false, "Schreibrecht konnte nicht freigegeben werden. Die Team-Datenbank ist nicht erreichbar."};
     writer->stop_heartbeat();
     const bool released = writer->release();
     if (released)
@@ -295,8 +295,10 @@ TeamSession::Answer TeamSession::release_write(const char* source)
         lock_.reset();
     }
     become_reader("Nur Lesen");
-    return released ? Answer{true, "Schreibrecht freigegeben."}
-                    : Answer{false, "Das Schreibrecht hat inzwischen ein anderer Arbeitsplatz."};
+    return released
+        ? Answer{true, "Schreibrecht freigegeben."}
+        : Answer{false,
+            "Schreibrecht konnte nicht freigegeben werden. Ein anderer Arbeitsplatz hat es inzwischen."};
 }
 
 bool TeamSession::give_up_lost_write()

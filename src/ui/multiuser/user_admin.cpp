@@ -19,8 +19,7 @@ namespace orvedo::ui {
 namespace {
 
 constexpr const char* TITLE = "Benutzerverwaltung";
-constexpr const char* DETAILS[]
-    = {"Benutzername:", "Anzeigename:", "Rolle:", "Aktiv:", "Passwortwechsel nötig:"};
+constexpr const char* DETAILS[] = {"Username:", "Anzeigename:", "Rolle:", "Aktiv:", "Passwortwechsel nötig:"};
 
 QString yes_or_no(bool value)
 {
@@ -116,7 +115,7 @@ void UserAdminDialog::refresh_users()
             this, "Benutzer werden gelesen …", [team = team_] { return team->users()->list_users(); });
     } catch (const std::exception& error) {
         notify_error(TITLE,
-            "Die Benutzer konnten nicht gelesen werden:\n" + to_qt(database::describe_failure(error)), this);
+            "Benutzerliste konnte nicht gelesen werden:\n" + to_qt(database::describe_failure(error)), this);
         return;
     }
     const auto wanted = selected_id_;
@@ -225,20 +224,19 @@ void UserAdminDialog::reset_password()
     if (!selected())
         return change_selected({});
     const auto user = *selected();
-    const bool changed
-        = ask_new_password(this, "Passwort zurücksetzen", [&](const QString& password) -> QString {
-              try {
-                  ask_share_with_progress(
-                      this, "Passwort wird gespeichert …", [team = team_, user, text = from_qt(password)] {
-                          team->users()->set_password(user.id, text, true);
-                          team->audit("password_reset", "auth", std::to_string(user.id),
-                              {{"username", user.username}}, "admin_ui");
-                      });
-                  return {};
-              } catch (const std::exception& error) {
-                  return error.what();
-              }
-          });
+    const bool changed = ask_new_password(this, {}, [&](const QString& password) -> QString {
+        try {
+            ask_share_with_progress(
+                this, "Passwort wird gespeichert …", [team = team_, user, text = from_qt(password)] {
+                    team->users()->set_password(user.id, text, true);
+                    team->audit("password_reset", "auth", std::to_string(user.id),
+                        {{"username", user.username}}, "admin_ui");
+                });
+            return {};
+        } catch (const std::exception& error) {
+            return error.what();
+        }
+    });
     if (changed)
         refresh_users();
 }

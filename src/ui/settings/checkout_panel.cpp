@@ -59,7 +59,7 @@ CheckoutPanel::CheckoutPanel(QWidget* parent) : QFrame(parent)
     }
     column->addWidget(form);
     auto* hint = make_label(
-        "Die Aktionen des Checkouts finden Sie oben im Menü der Datenbank-Anzeige.", TextRole::caption);
+        "Operative Team-Checkout-Aktionen finden Sie oben in der globalen Modusleiste.", TextRole::caption);
     hint->setWordWrap(true);
     column->addWidget(hint);
 }

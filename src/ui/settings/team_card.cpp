@@ -173,6 +173,8 @@ QWidget* TeamCard::build_next_step()
     auto* column = static_cast<QVBoxLayout*>(frame->layout());
     step_title_ = add_text(column, "next_step_title", TextRole::section_title);
     step_text_ = add_text(column, "next_step_text", TextRole::muted);
+    step_status_ = add_text(column, "next_step_status", TextRole::caption);
+    step_status_->setProperty("mark", "info");
     auto* row = add_row(column);
     step_button_ = make_button("take_next_step", "Nächsten Schritt", Tone::info);
     connect(step_button_, &QPushButton::clicked, this, guarded("team_card.step", [this] {
@@ -400,10 +402,12 @@ void TeamCard::show_next_step(upkeep::TeamDatabaseState state)
 {
     using State = upkeep::TeamDatabaseState;
     const auto path = path_->text().trimmed();
-    const auto show = [&](const QString& title, const QString& text, const char* button = "",
-                          std::function<void()> step = {}) {
+    const auto show = [&](const QString& title, const QString& text, const QString& status,
+                          const char* button = "", std::function<void()> step = {}) {
         step_title_->setText(title);
         step_text_->setText(text);
+        step_text_->setVisible(!text.isEmpty());
+        step_status_->setText(status);
         step_button_->setText(button);
         step_button_->setVisible(*button);
         next_step_ = std::move(step);
@@ -415,28 +419,34 @@ void TeamCard::show_next_step(upkeep::TeamDatabaseState state)
     if (is_shared)
         show("Shared-DB ist aktiv.",
             "Die Anwendung arbeitet bereits im Shared-DB-Modus. Benutzerverwaltung und Status werden jetzt "
-            "über die gemeinsame Datenbank gesteuert.");
+            "über die gemeinsame Datenbank gesteuert.",
+            "Shared-DB aktiv.");
     else if (path.isEmpty())
         show("Eine Team-Datenbank kann jetzt eingerichtet werden.",
             "Nächster Schritt: Shared-DB einrichten. Starten Sie den Assistenten und wählen Sie dort den "
             "gewünschten Pfad.",
-            "Nächsten Schritt", [this] { open_assistant(); });
+            "Noch kein Pfad für Shared-DB hinterlegt.", "Nächsten Schritt", [this] { open_assistant(); });
     else if (state == State::prepared && stored_.enabled)
-        show("Die Team-Datenbank ist wieder erreichbar.", "DB-Pfad: " + path, "Jetzt verbinden",
+        show("Die Team-Datenbank ist wieder erreichbar.", {}, "DB-Pfad: " + path, "Jetzt verbinden",
             [this] { apply(); });
     else if (state == State::prepared)
-        show("Shared-DB ist vorbereitet.",
-            "Die Datenbank ist bereit. Wenden Sie den Modus jetzt an.\nDB-Pfad: " + path, "Jetzt anwenden",
-            [this] {
+        show("Shared-DB ist vorbereitet.", "Die Datenbank ist bereit. Wenden Sie den Modus jetzt an.",
+            "Bereit zur Umschaltung. DB-Pfad: " + path, "Jetzt anwenden", [this] {
+                if (path_->text().trimmed().isEmpty())
+                    return notify_warning(TITLE, "Bitte zuerst einen Shared-DB-Pfad auswählen.", this);
                 enabled_->setChecked(true);
                 if (auto* settings = app_.neighbour<SettingsAccess>())
                     settings->save_settings();
             });
     else if (state == State::unreachable)
-        show(to_qt(describe(state)), "Pfad gesetzt: " + path, "Erneut prüfen", [this] { refresh(); });
+        show(to_qt(describe(state)), {}, "Pfad gesetzt: " + path, "Erneut prüfen", [this] { refresh(); });
     else
-        show(to_qt(describe(state)), "Pfad gesetzt: " + path, "Shared-DB vorbereiten...",
-            [this] { prepare(); });
+        show(to_qt(describe(state)),
+            state == State::foreign
+                ? ""
+                : "Der Pfad für Shared-DB ist gesetzt. Bereiten Sie die Datenbank jetzt vor, "
+                  "damit eine DB-ID erzeugt und die Umgebung initialisiert wird.",
+            "Pfad gesetzt: " + path, "Shared-DB vorbereiten...", [this] { prepare(); });
 }
 
 void TeamCard::show_cache(const std::optional<shared_db::SharedCacheDiagnostics>& cache)

@@ -75,6 +75,7 @@ private:
     QWidget* step_ = nullptr;
     QLabel* step_title_ = nullptr;
     QLabel* step_text_ = nullptr;
+    QLabel* step_status_ = nullptr;
     QPushButton* step_button_ = nullptr;
     FormColumn* cache_ = nullptr;
     std::vector<QLabel*> cache_values_;

@@ -145,10 +145,11 @@ void wait_for(std::future<void>& running, QWidget* parent, const QString& title,
 
 }
 
-void run_with_progress(QWidget* parent, const QString& title, const std::function<void()>& work)
+void run_with_progress(
+    QWidget* parent, const QString& title, const std::function<void()>& work, const QString& heading)
 {
     auto running = std::async(std::launch::async, work);
-    wait_for(running, parent, title, title, Progress(), false);
+    wait_for(running, parent, title, heading.isEmpty() ? title : heading, Progress(), false);
 }
 
 bool run_with_progress(QWidget* parent, const QString& title,

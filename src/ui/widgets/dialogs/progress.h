@@ -30,7 +30,8 @@ private:
 
 // Runs the work on a thread of its own and returns when it is done; meanwhile the window paints and shows
 // what is going on. An exception of the work comes out here. The work must touch no widget.
-void run_with_progress(QWidget* parent, const QString& title, const std::function<void()>& work);
+void run_with_progress(QWidget* parent, const QString& title, const std::function<void()>& work,
+    const QString& heading = {}); // the title without one
 
 // The same for work that tells how far it is and that can be stopped. False when the user has stopped it.
 //
@@ -41,6 +42,6 @@ void run_with_progress(QWidget* parent, const QString& title, const std::functio
 //         }
 //     });
 bool run_with_progress(QWidget* parent, const QString& title,
-    const std::function<void(const Progress&)>& work, const QString& heading = {}); // the title without one
+    const std::function<void(const Progress&)>& work, const QString& heading = {});
 
 }

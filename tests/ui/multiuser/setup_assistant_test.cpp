@@ -1,0 +1,36 @@
+#include "ui/multiuser/setup_assistant.h"
+
+#include "ui/widgets/application.h"
+#include "ui/widgets/look/qt_text.h"
+
+#include <QApplication>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTimer>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+using orvedo::ui::test::child;
+
+using TeamJoin = ui::test::WidgetTest;
+
+TEST_F(TeamJoin, CreatesNoDatabaseWhereTheChosenOneHasGone)
+{
+    const auto path = data_.scratch() / "team.db";
+    QString hint;
+    QTimer::singleShot(0, [&] {
+        auto& dialog = *QApplication::activeModalWidget();
+        child<QLineEdit>(dialog, "path")->setText(to_qt(path)); // chosen a moment ago
+        auto* connect = child<QPushButton>(dialog, "connect");
+        connect->setEnabled(true);
+        connect->click();
+        hint = child<QLabel>(dialog, "hint")->text();
+        child<QPushButton>(dialog, "cancel")->click();
+    });
+    bool joined = false;
+    open_team_join(nullptr, [&] { joined = true; });
+    EXPECT_EQ(hint, "Die ausgewählte Datei existiert nicht.");
+    EXPECT_FALSE(joined);
+    EXPECT_FALSE(std::filesystem::exists(path));
+}
