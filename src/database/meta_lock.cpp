@@ -10,6 +10,7 @@
 #include "platform/identity.h"
 
 #include <algorithm>
+#include <fstream>
 #include <thread>
 
 namespace orvedo::database {
@@ -48,10 +49,36 @@ std::optional<fs::file_time_type> server_time(const fs::path& lock)
     return error ? std::nullopt : std::optional(time);
 }
 
-// The lock names no machine, so the process says something only for files that no other machine opens.
+// The lock on a share names a process, but no machine. So each workstation notes which lock it made last.
+struct OwnLock {
+    explicit OwnLock(const fs::path& lock)
+        : note(get_appdata_root() / "data" / "locks" / sha256_hex(from_path(lock)).substr(0, 16))
+    {
+        std::error_code error;
+        const auto written = fs::last_write_time(lock, error).time_since_epoch().count();
+        if (!error)
+            identity = platform::read_file(lock).text + " " + std::to_string(written);
+    }
+    void remember() const
+    {
+        std::error_code ignored;
+        fs::create_directories(note.parent_path(), ignored);
+        std::ofstream(note, std::ios::binary) << identity;
+    }
+    bool is_remembered() const { return !identity.empty() && platform::read_file(note).text == identity; }
+
+    fs::path note;
+    std::string identity;
+};
+
+bool is_private(const fs::path& lock)
+{
+    return is_inside(lock, get_appdata_root());
+}
+
 bool holder_is_dead(const fs::path& lock)
 {
-    if (!is_inside(lock, get_appdata_root()))
+    if (!is_private(lock) && !OwnLock(lock).is_remembered())
         return false;
     const auto holder = parse_integer(trimmed(platform::read_file(lock).text));
     return holder && !platform::process_alive(static_cast<int>(*holder));
@@ -104,6 +131,8 @@ fs::path acquire_meta_lock(
         else
             std::this_thread::sleep_for(std::max(poll_interval, std::chrono::milliseconds(10)));
     }
+    if (!is_private(lock))
+        OwnLock(lock).remember();
     return lock;
 }
 

@@ -14,8 +14,8 @@ public:
     using std::runtime_error::runtime_error;
 };
 
-// Answers the lock file. A lock whose holder has died is taken over. Throws MetaLockTimeoutError, or
-// std::system_error when the folder cannot be written.
+// Answers the lock file. A lock whose holder has died is taken over, at once when he ran on this machine.
+// Throws MetaLockTimeoutError, or std::system_error when the folder cannot be written.
 std::filesystem::path acquire_meta_lock(const std::filesystem::path& db_path,
     std::chrono::milliseconds timeout = std::chrono::seconds(8),
     std::chrono::milliseconds poll_interval = std::chrono::milliseconds(100));

@@ -8,7 +8,9 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 #include <thread>
+#include <unistd.h>
 
 namespace orvedo::database {
 namespace {
@@ -52,6 +54,18 @@ TEST_F(MetaLocks, SayThatTheDriveCannotBeReached)
     } catch (const std::runtime_error& error) {
         EXPECT_NE(std::string(error.what()).find("nicht erreichbar"), std::string::npos) << error.what();
     }
+}
+
+TEST_F(MetaLocks, OfAKilledProcessHoldNobodyUpOnItsMachine)
+{
+    const pid_t child = fork();
+    if (child == 0) {
+        acquire_meta_lock(db_path_);
+        _exit(0);
+    }
+    waitpid(child, nullptr, 0);
+    ASSERT_TRUE(std::filesystem::exists(lock_));
+    EXPECT_NO_THROW(release_meta_lock(acquire_meta_lock(db_path_, 2s)));
 }
 
 TEST_F(MetaLocks, AreTakenOverOnlyFromTheDead)

@@ -224,11 +224,20 @@ private:
     void check_party_address(const Party& party, const char* street, const char* city, const char* postcode,
         const char* country, const char* city_rule, const char* postcode_rule, const char* country_rule)
     {
-        require(party.line1, "", street, "Fehlende Straße/Hausnummer | Pflichtfeld");
-        require(party.city, city_rule, city, "Fehlender Ort | Pflichtfeld");
-        require(party.postcode, postcode_rule, postcode, "Fehlende Postleitzahl | Pflichtfeld");
-        if (require(party.country_code, country_rule, country, "Fehlender Ländercode | Pflichtfeld"))
-            error_if(validate_country_code(party.country_code), "BR-CL-14", country);
+        require(
+            party.line1, "", street, fmt::format("Fehlende Straße/Hausnummer ({}) | Pflichtfeld", street));
+        require(party.city, city_rule, city, fmt::format("Fehlender Ort ({}) | Pflichtfeld", city));
+        require(party.postcode, postcode_rule, postcode,
+            fmt::format("Fehlende Postleitzahl ({}) | Pflichtfeld", postcode));
+        const auto& code = party.country_code;
+        if (!require(
+                code, country_rule, country, fmt::format("Fehlender Ländercode ({}) | Pflichtfeld", country)))
+            return;
+        error_if(code.size() == 2
+                ? validate_country_code(code)
+                : fmt::format("Ungültiger Ländercode '{}' ({}) | Muss 2 Zeichen sein (ISO 3166-1 alpha-2)",
+                    code, country),
+            "BR-CL-14", country);
     }
 
     void check_endpoint(const Party& party, const char* rule, const char* address, const char* scheme)
@@ -269,8 +278,9 @@ private:
             warn(
                 "BR-DE-27", "BT-42", "Die Telefonnummer soll mindestens drei Ziffern haben: " + seller.phone);
         if (require(seller.email, "BR-DE-7", "BT-43", "E-Mail-Adresse des Verkäufers fehlt | Pflichtfeld"))
-            if (const auto message = validate_email(seller.email); !message.empty())
-                warn("BR-DE-28", "BT-43", message);
+            if (!validate_email(seller.email).empty())
+                warn(
+                    "BR-DE-28", "BT-43", fmt::format("Ungültige E-Mail-Adresse: '{}' (BT-43)", seller.email));
     }
 
     void check_buyer()
@@ -310,10 +320,10 @@ private:
     {
         const auto& payment = invoice_.payment;
         if (!require(payment.means_code, "BR-DE-1", "BT-81",
-                "Fehlende Zahlungsart | Pflichtfeld (z. B. '58' für SEPA)"))
+                "Fehlende Zahlungsart (BT-81) | Pflichtfeld (z. B. '58' für SEPA)"))
             return;
         if (!is_listed(CodeList::payment_means, payment.means_code))
-            warn("BR-CL-16", "BT-81", "Unbekannte Zahlungsart: " + payment.means_code);
+            warn("BR-CL-16", "BT-81", "Ungewöhnlicher Wert: " + payment.means_code);
         switch (payment_kind(payment.means_code)) {
         case PaymentKind::credit_transfer:
             if (require(payment.account, "BR-61", "BT-84",
@@ -421,23 +431,26 @@ private:
             {!line.net_price, "BR-26", "BT-146",
                 "Preis pro Einheit ist ein Pflichtfeld in XRechnung! Bitte tragen Sie den Stückpreis ein."},
             {trimmed(line.name).empty(), "BR-25", "BT-153", "Artikelbezeichnung ist ein Pflichtfeld"},
-            {line.vat_category.empty(), "BR-CO-04", "BT-151", "Fehlender USt.-Kategoriecode | Pflichtfeld"},
+            {line.vat_category.empty(), "BR-CO-04", "BT-151",
+                "Fehlender USt.-Kategoriecode (BT-151) in Position {} | Pflichtfeld"},
             {!line.vat_rate && line.vat_category != "O", "BR-CO-04", "BT-152",
-                "Fehlender Steuersatz | Pflichtfeld"},
+                "Fehlender Steuersatz (BT-152) in Position {} | Pflichtfeld"},
         };
         for (const auto& [is_missing, rule, term, message] : required)
             if (is_missing)
-                error(rule, term, message, index);
+                error(rule, term, fmt::format(fmt::runtime(message), index + 1), index);
 
         if (!line.unit_code.empty() && !is_listed(CodeList::units, line.unit_code))
             warn("BR-CL-23", "BT-130", "Ungültiger Einheitencode: " + line.unit_code, index);
         if (value(line.net_amount).is_negative())
             warn("BT-131-NEGATIVE", "BT-131",
-                "Negativer Positionsbetrag: " + line.net_amount->to_string() + " | Bitte prüfen", index);
+                fmt::format("Negativer Positionsbetrag (BT-131) in Position {}: {} | Bitte prüfen", index + 1,
+                    line.net_amount->to_string()),
+                index);
         if (value(line.net_price).is_negative())
             error("BR-27", "BT-146",
-                "Negativer Preis: " + line.net_price->to_string()
-                    + " | Bitte die Menge negativ angeben, nicht den Preis",
+                fmt::format("Ungültiger Einzelpreis (BT-146) in Position {}: {} | Darf nicht negativ sein",
+                    index + 1, line.net_price->to_string()),
                 index);
         check_line_vat(line, index);
         check_line_period(line, index);
@@ -446,7 +459,7 @@ private:
                 if (trimmed(item.reason).empty() && item.reason_code.empty())
                     error(items == &line.charges ? "BR-44" : "BR-42",
                         items == &line.charges ? "BT-144" : "BT-139",
-                        "Ein Grund (Text) oder Code ist erforderlich", index);
+                        "Rabatt/Zuschlag: Grund oder Grund-Code erforderlich", index);
     }
 
     void check_line_vat(const Line& line, size_t index)
@@ -457,7 +470,10 @@ private:
         const auto rate = value(line.vat_rate);
         if (rate.is_negative() || rate > Decimal(100))
             error("BT-152-VALUE", "BT-152",
-                "Ungültiger Steuersatz: " + rate.to_string() + " | Muss zwischen 0 und 100 liegen", index);
+                fmt::format(
+                    "Ungültiger Steuersatz (BT-152) in Position {}: {} | Muss zwischen 0 und 100 liegen",
+                    index + 1, rate.to_string()),
+                index);
         const bool has_rate
             = line.vat_category == "S" || line.vat_category == "L" || line.vat_category == "M";
         if (line.vat_category == "S" && line.vat_rate && rate.is_zero())

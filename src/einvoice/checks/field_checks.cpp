@@ -15,7 +15,6 @@ namespace {
 
 constexpr int FIRST_YEAR = 1900;
 constexpr int LAST_YEAR = 2099;
-constexpr size_t LISTED_CODES = 5;
 
 std::optional<Date> parse_iso(std::string_view value)
 {
@@ -58,17 +57,29 @@ std::string validate_decimal(
     return {};
 }
 
+// "A, B, C"
+std::string first_codes(CodeList list, size_t count)
+{
+    std::vector<std::string> codes;
+    for (const auto& code : get_codelist(list))
+        if (codes.size() < count)
+            codes.push_back(code.code);
+    return join(codes, ", ");
+}
+
+bool has_capitals(std::string_view value, size_t count)
+{
+    return value.size() == count
+        && std::ranges::all_of(value, [](char letter) { return letter >= 'A' && letter <= 'Z'; });
+}
+
 std::string validate_enum(std::string_view value, CodeList list, std::string_view field_name)
 {
     if (value.empty())
         return fmt::format("{} darf nicht leer sein", field_name);
     if (is_listed(list, value))
         return {};
-    std::vector<std::string> codes;
-    for (const auto& code : get_codelist(list))
-        if (codes.size() < LISTED_CODES)
-            codes.push_back(code.code);
-    return fmt::format("{}: Ungültiger Wert '{}' (erlaubt: {}...)", field_name, value, join(codes, ", "));
+    return fmt::format("{}: Ungültiger Wert '{}' (erlaubt: {}...)", field_name, value, first_codes(list, 5));
 }
 
 }
@@ -166,9 +177,12 @@ std::string validate_vat_category(std::string_view value)
 
 std::string validate_currency(std::string_view value)
 {
+    if (!has_capitals(value, 3))
+        return fmt::format("Ungültiger Währungscode: {} (erwartet: 3 Großbuchstaben, z.B. EUR)", value);
     return is_listed(CodeList::currencies, value)
         ? ""
-        : fmt::format("Ungültiger Währungscode: {} (erwartet: 3 Großbuchstaben, z.B. EUR)", value);
+        : fmt::format(
+            "Ungültiger Währungscode: {} (erlaubt: {}...)", value, first_codes(CodeList::currencies, 10));
 }
 
 std::string validate_unit_code(std::string_view value)
@@ -181,9 +195,9 @@ std::string validate_unit_code(std::string_view value)
 
 std::string validate_country_code(std::string_view value)
 {
-    return is_listed(CodeList::countries, value)
-        ? ""
-        : fmt::format("Ungültiger Ländercode: {} (erwartet: 2 Großbuchstaben, z.B. DE)", value);
+    if (!has_capitals(value, 2))
+        return fmt::format("Ungültiger Ländercode: {} (erwartet: 2 Großbuchstaben, z.B. DE)", value);
+    return is_listed(CodeList::countries, value) ? "" : fmt::format("Ungültiger Ländercode: {}", value);
 }
 
 std::string validate_endpoint_scheme_id(std::string_view value)

@@ -61,8 +61,7 @@ fs::path find_official(StyleSheet which)
 {
     const auto sheet = find_style_sheet(get_active_autogen_dir(Ensure::no), which);
     if (!sheet)
-        throw PageError(
-            "Die Visualisierung ist nicht vorbereitet. Bitte aktivieren Sie das XRechnung-Bundle erneut.");
+        throw PageError("Visualisierung nicht initialisiert. Bitte Autogen (inkl. Visualization) ausführen.");
     return *sheet;
 }
 

@@ -32,9 +32,15 @@ void require_sound_bundle(const XRechnungGenerator& generator)
     const auto check = check_bundle_sanity(get_bundle_ref(generator.bundle_root()));
     if (check.is_valid())
         return;
-    auto errors = check.errors;
-    errors.resize(std::min<size_t>(errors.size(), 5));
-    throw std::runtime_error("Das XRechnung-Bundle ist beschädigt: " + join(errors, " | "));
+    std::string message = "Bundle-Sanity fehlgeschlagen.";
+    const auto add = [&](const char* heading, std::vector<std::string> lines, size_t shown) {
+        lines.resize(std::min(lines.size(), shown));
+        if (!lines.empty())
+            message += heading + join(lines, " | ");
+    };
+    add("\nFehler: ", check.errors, 5);
+    add("\nWarnungen: ", check.warnings, 3);
+    throw std::runtime_error(message);
 }
 
 // Files that are named in the XML but not part of it go beside it.

@@ -256,7 +256,7 @@ private:
     fs::path make_base(const pdf::PDFGeneratorBridge& bridge, pdf::BasePdfRequest request)
     {
         if (job_.snapshot_id.empty())
-            throw Stopped{"missing_snapshot_id", "Bitte speichern Sie die Rechnung zuerst."};
+            throw Stopped{"missing_snapshot_id", "Kein Snapshot vorhanden. Bitte zuerst speichern."};
         if (!job_.repository)
             throw Stopped{"snapshot_not_found", "Es ist keine Datenbank geöffnet."};
         request.snapshot_id = job_.snapshot_id;

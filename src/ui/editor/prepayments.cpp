@@ -118,6 +118,8 @@ void PrepaymentLine::set_offer(bool is_offer)
 {
     date_caption_->setText(is_offer ? "Fälligkeit:" : "Datum:");
     reference_caption_->setText(is_offer ? "Meilenstein:" : "Referenz:");
+    // Exports and the e-invoice look the down payment up by it.
+    findChild<QLineEdit*>("invoice_reference")->setPlaceholderText(is_offer ? "" : "Rechnungsnummer");
 }
 
 void PrepaymentLine::contextMenuEvent(QContextMenuEvent* event)

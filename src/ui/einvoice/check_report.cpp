@@ -91,29 +91,38 @@ FindingsReport build_check_report(const Findings& findings, const Findings& fina
     const auto business = select(findings, Severity::error, Source::business);
     const auto final_errors = select(final_check, Severity::error);
     const auto final_warnings = select(final_check, Severity::warning);
-    const auto warnings = select(findings, Severity::warning);
+    const auto final_infos = select(final_check, Severity::info);
+    const auto national_warnings = select(findings, Severity::warning, Source::xrechnung);
+    auto warnings = select(findings, Severity::warning);
+    std::erase_if(warnings, [](const Finding& finding) { return source_of(finding) == Source::xrechnung; });
+    const auto all_warnings = national_warnings.size() + final_warnings.size() + warnings.size();
     const auto infos = select(findings, Severity::info);
 
     ReportBuilder builder;
-    set_verdict(builder.report, !has_errors(findings) && !has_errors(final_check),
-        !warnings.empty() || !final_warnings.empty());
+    set_verdict(builder.report, !has_errors(findings) && !has_errors(final_check), all_warnings > 0);
+    if (!mistyped.empty())
+        builder.report.explanation += "\nBitte korrigieren Sie die markierten Felder (rotes ❌).";
     builder.report.figures_heading = "📊 Statistik:";
     builder.add_figure("Fehler\n(UI-Felder)", mistyped.size());
     builder.add_figure("Fehler\n(CDM)", missing.size());
     builder.add_figure("Fehler\n(Preflight)", national.size());
     builder.add_figure("Fehler\n(Business)", business.size());
     builder.add_figure("Fehler\n(Final-Check)", final_errors.size());
-    builder.add_figure("Warnungen", warnings.size() + final_warnings.size(), Tone::warning);
-    builder.add_figure("Informationen", infos.size() + count(final_check, Severity::info), Tone::accent);
+    builder.add_figure("Warnungen", all_warnings, Tone::warning);
+    builder.add_figure("Informationen", infos.size() + final_infos.size(), Tone::accent);
 
     builder.add_group("VALIDIERUNGS-FEHLER (Formular)", mistyped, with_field);
     builder.add_group("CDM-FEHLER (Pflichtfelder)", missing, with_field);
     builder.add_group("PREFLIGHT-FEHLER (XRechnung P0-Rules)", national, with_field);
-    builder.add_group("BUSINESS RULES FEHLER", business, with_rule, Tone::danger, "Fehler", business.size());
     builder.add_group("FINAL-CHECK FEHLER (KoSIT Dry-Run)", final_errors, with_rule);
-    builder.add_group("WARNUNGEN (bitte prüfen)", warnings, with_rule, Tone::warning, "Warnungen");
+    builder.add_group("PREFLIGHT-WARNUNGEN (Hinweise aus Report)", national_warnings, with_field,
+        Tone::warning, "Warnungen");
     builder.add_group(
         "FINAL-CHECK WARNUNGEN (KoSIT Dry-Run)", final_warnings, with_rule, Tone::warning, "Warnungen");
+    builder.add_group(
+        "FINAL-CHECK INFOS", final_infos, with_rule, Tone::accent, "Informationen", SHOWN_INFOS);
+    builder.add_group("BUSINESS RULES FEHLER", business, with_rule, Tone::danger, "Fehler", business.size());
+    builder.add_group("WARNUNGEN (bitte prüfen)", warnings, with_rule, Tone::warning, "Warnungen");
     builder.add_group("INFORMATIONEN", infos, with_rule, Tone::accent, "Informationen", SHOWN_INFOS);
     return builder.report;
 }

@@ -185,7 +185,7 @@ private:
         auto stored = job.repository ? job.repository->get_document_snapshot(sales::DocumentType::INVOICE, id)
                                      : std::nullopt;
         if (!stored)
-            return refuse("Fehler", "Die gespeicherte Rechnung konnte nicht gelesen werden.");
+            return refuse("Fehler", "Der gespeicherte Snapshot konnte nicht geladen werden.");
         job.snapshot_id = text_at(*stored, "meta.snapshot_id");
         job.snapshot = std::move(*stored);
         if (const auto store = app_.repositories().repo(); store && !open.can_edit())

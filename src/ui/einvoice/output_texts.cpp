@@ -84,6 +84,16 @@ constexpr PdfFailure PDF_FAILURES[] = {
         "Die PDF/A-Pflichtprüfung ist nicht grün.\nDas Hybrid-PDF wurde nicht abgelegt."},
 };
 
+// The finished file could not be checked, although veraPDF was found before.
+constexpr PdfFailure LATE_FAILURES[] = {
+    {"verapdf_missing", "veraPDF erforderlich",
+        "PDF/A-Validierung benötigt veraPDF.\nOhne veraPDF wird die Erzeugung eines ZUGFeRD Hybrid-PDF "
+        "blockiert.\nPfad kann in den Einstellungen gesetzt werden."},
+    {"verapdf_timeout", "veraPDF erforderlich",
+        "veraPDF wurde gefunden, hat aber nicht rechtzeitig geantwortet."},
+    {"verapdf_execution_failed", "veraPDF erforderlich", "veraPDF konnte nicht gestartet werden."},
+};
+
 FailureMessage describe(const PdfFailure& failure, const OutputResult& result)
 {
     auto text = fmt::format(fmt::runtime(failure.text), result.attachment);
@@ -142,6 +152,9 @@ FailureMessage failure_message(const OutputResult& result)
     const auto& code = result.error_code;
     if (code == "profile_disabled_productive")
         return {"Profil nicht für produktiven Export freigegeben", result.message};
+    if (const auto failure = std::ranges::find(LATE_FAILURES, code, &PdfFailure::code);
+        result.pdfa_ok && failure != std::end(LATE_FAILURES))
+        return describe(*failure, result);
     if (const auto advice = std::ranges::find(ADVICE, code, &Advice::code); advice != std::end(ADVICE))
         return {advice->title,
             fmt::format("ZUGFeRD-Preflight fehlgeschlagen.\nFehlercode: {}\n\nNächste Aktion: {}", code,

@@ -26,6 +26,10 @@ TEST(OutputTexts, AFailureSaysWhatToDoNext)
     const auto text_for = [](einvoice::OutputResult result) { return failure_message(result).text; };
     EXPECT_THAT(text_for({.error_code = "java_missing", .profile = "EN16931"}),
         testing::HasSubstr("Nächste Aktion: Java installieren"));
+    EXPECT_THAT(text_for({.error_code = "verapdf_timeout", .profile = "EN16931"}),
+        testing::HasSubstr("veraPDF lokal installieren"));
+    EXPECT_EQ(text_for({.error_code = "verapdf_timeout", .profile = "EN16931", .pdfa_ok = false}),
+        "veraPDF wurde gefunden, hat aber nicht rechtzeitig geantwortet.");
     EXPECT_THAT(text_for({.error_code = "merge_attachment_non_pdf", .attachment = "Plan.xlsx"}),
         testing::HasSubstr("nicht geeignet:\nPlan.xlsx\n"));
     EXPECT_THAT(text_for({.error_code = "export_failed", .message = "Die Platte ist voll."}),

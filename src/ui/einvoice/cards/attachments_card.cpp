@@ -159,7 +159,7 @@ QWidget* AttachmentsCard::make_text(size_t index, const char* key, const QString
 QWidget* AttachmentsCard::make_source(size_t index, const Json& item)
 {
     if (is_address(item))
-        return make_text(index, "uri", "https://www.firma.example/belege/aufmass.pdf");
+        return make_text(index, "uri", "URL eingeben");
     const auto path = pdf::attachment_path(item);
     auto* box = new QWidget;
     auto* row = new QHBoxLayout(box);

@@ -31,7 +31,7 @@ constexpr const char* ZIP_FILES = "ZIP-Dateien (*.zip);;Alle Dateien (*)";
 
 QString with_code(const PackError& error)
 {
-    return to_qt(error.what()) + "\n\nFehlercode: " + to_qt(error.code);
+    return "error_code: " + to_qt(error.code) + "\n" + to_qt(error.what());
 }
 
 template <class Act>
@@ -152,8 +152,7 @@ void ZugferdPackManagerWindow::refresh()
         installed_->addItem("(keine Packs installiert)");
     if (!active) {
         status_->set("Kein Pack aktiv", Tone::warning);
-        summary_->setText(
-            "Ohne Profilpaket können ZUGFeRD-Rechnungen weder geschrieben noch geprüft werden.");
+        summary_->setText("ZUGFeRD-Validierung/Hybrid-Erzeugung bleibt blockiert, bis ein Pack aktiv ist.");
         return;
     }
     installed_->setCurrentIndex(installed_->findData(to_qt(active->pack_id)));
@@ -229,8 +228,10 @@ void ZugferdPackManagerWindow::import_package(const std::filesystem::path& infop
         const auto& pack = imported.pack;
         const auto label = to_qt(pack_label(pack));
         if (notify_confirm("ProfilePack installiert",
-                "Infopaket wurde lokal verarbeitet und als ProfilePack installiert.\n\n" + label
-                    + "\n\nDieses Pack jetzt aktiv setzen?",
+                QString("Infopaket wurde lokal verarbeitet und als ProfilePack installiert.\n\npack_id: "
+                        "%1\npack_version: %2\nprofile_count: %3\n\nDieses Pack jetzt aktiv setzen?")
+                    .arg(to_qt(pack.pack_id), to_qt(pack.pack_version))
+                    .arg(pack.profile_count),
                 this, {NoticeKind::info, "Aktiv setzen", "Später"}))
             activate(pack.pack_id);
         else

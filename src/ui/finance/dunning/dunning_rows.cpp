@@ -48,8 +48,8 @@ DunningMode dunning_mode_from(const std::string& text)
 
 std::vector<ColumnDef> dunning_columns()
 {
-    return {{.id = "number", .label = "Rechnung", .width = 116, .min_width = 90},
-        {.id = "customer", .label = "Kunde", .width = 150, .min_width = 120},
+    return {{.id = "number", .label = "Rechnung", .width = 142, .min_width = 90},
+        {.id = "customer", .label = "Kunde", .width = 124, .min_width = 120},
         {.id = "due_date", .label = "Fällig", .width = 97, .min_width = 80},
         {.id = "overdue_days",
             .label = "Tage überfällig",

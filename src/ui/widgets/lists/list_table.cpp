@@ -172,8 +172,10 @@ void ListDelegate::paint(
         font.setWeight(tone == Tone::danger ? QFont::DemiBold : QFont::Normal);
         painter->setFont(font);
         painter->setPen(color(mark_color(applied_theme(), tone)));
+        // Document numbers differ at their end.
+        const auto elide = column.id == "number" ? Qt::ElideMiddle : Qt::ElideRight;
         painter->drawText(cell, static_cast<int>(alignment_of(column)) | Qt::TextSingleLine,
-            painter->fontMetrics().elidedText(text, Qt::ElideRight, cell.width()));
+            painter->fontMetrics().elidedText(text, elide, cell.width()));
     }
     painter->restore();
 }
