@@ -79,6 +79,7 @@ protected:
                 return answer(steps);
             const auto step = steps.front();
             steps.erase(steps.begin());
+            ++answered_;
             QString texts;
             for (const auto* label : dialog->findChildren<QLabel*>())
                 texts += label->text() + "\n";
@@ -99,6 +100,7 @@ protected:
         return (data_.scratch() / name).string();
     }
 
+    int answered_ = 0; // windows
     App window_{{{"Export", [](AppContext& app, QWidget* parent) { return new ExportTab(app, parent); }}}};
     QWidget& tab_ = *window_.tab_widget("Export");
 };
@@ -118,6 +120,7 @@ TEST_F(Exports, RefuseAPeriodThatEndsBeforeItBegins)
     type("global_to", "31.03.2026");
     answer({{"message_ok", "endet vor seinem Beginn"}});
     press("audit_package");
+    EXPECT_EQ(answered_, 1);
 }
 
 TEST_F(Exports, BookTheMonthForDatev)

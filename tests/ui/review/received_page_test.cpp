@@ -59,11 +59,6 @@ TEST_F(ReceivedPageTest, AStoredVerdictOpensWithItsDocument)
     EXPECT_FALSE(button("accept")->isEnabled());
     button("reject")->click();
     EXPECT_FALSE(einvoice::read_finance_gate(*store(), id).is_open());
-
-    const QString folder = qEnvironmentVariable("ORVEDO_GALLERY");
-    QTest::qWait(folder.isEmpty() ? 0 : 9000);
-    if (!folder.isEmpty())
-        window_.grab().save(folder + "/received.png");
 }
 
 TEST_F(ReceivedPageTest, NothingIsInheritedFromAnotherDocument)
