@@ -115,7 +115,9 @@ DocumentBar::DocumentBar(const FormContext& context) : context_(context), card_(
     add_status(grid);
     add_storno_mode(grid);
     add_presets(grid);
-    add_parties(grid);
+    add_customer(grid);
+    add_company(grid);
+    add_adjustments(grid);
     grid->addWidget(card_, 3, 0, 1, 4);
     card_->hide();
 }
@@ -182,7 +184,7 @@ void DocumentBar::add_presets(QGridLayout* grid)
     grid->addWidget(cell("Preset:", presets_, {save}), 2, 0);
 }
 
-void DocumentBar::add_parties(QGridLayout* grid)
+void DocumentBar::add_customer(QGridLayout* grid)
 {
     auto& editor = context_.editor;
     customer_ = make_list("customer", 150);
@@ -204,7 +206,11 @@ void DocumentBar::add_parties(QGridLayout* grid)
     connect(toggle_, &QPushButton::clicked, this,
         guarded("editor.customer_card", [this] { toggle_customer_card(); }));
     grid->addWidget(cell("Kunde:", customer_, {pick}, toggle_), 2, 1);
+}
 
+void DocumentBar::add_company(QGridLayout* grid)
+{
+    auto& editor = context_.editor;
     company_ = make_list("company", 100);
     auto* edit = make_icon_button("edit_company", "⚙", "Firmendaten bearbeiten", Tone::normal, Place::bar);
     connect(company_, &QComboBox::activated, this, guarded("editor.company", [this, &editor] {
@@ -214,7 +220,11 @@ void DocumentBar::add_parties(QGridLayout* grid)
     connect(edit, &QPushButton::clicked, this,
         guarded("editor.edit_company", [&editor] { edit_company(editor); }));
     grid->addWidget(cell("Firma:", company_, {edit}), 2, 2);
+}
 
+void DocumentBar::add_adjustments(QGridLayout* grid)
+{
+    auto& editor = context_.editor;
     auto* adjustments
         = make_button("document_allowances", "Rabatte/Zuschläge", Tone::warning, Emphasis::soft, Place::bar);
     connect(adjustments, &QPushButton::clicked, this, guarded("editor.allowances", [this, &editor] {

@@ -31,7 +31,9 @@ private:
     void add_status(QGridLayout* grid);
     void add_storno_mode(QGridLayout* grid);
     void add_presets(QGridLayout* grid);
-    void add_parties(QGridLayout* grid);
+    void add_customer(QGridLayout* grid);
+    void add_company(QGridLayout* grid);
+    void add_adjustments(QGridLayout* grid);
     void take_typed_customer();
     void change_status(const QString& status);
     void refresh_status();
