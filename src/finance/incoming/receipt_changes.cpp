@@ -4,6 +4,7 @@
 #include "finance/bank/bank_links.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
+#include "foundation/log.h"
 #include "foundation/money_input.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -20,6 +21,8 @@ using database::StoreError;
 using einvoice::IncomingDocuments;
 
 namespace {
+
+const Logger LOG("incoming_receipts");
 
 enum class Kind { text, date, amount, currency };
 
@@ -128,6 +131,16 @@ std::optional<ReceiptInputError> read_changes(const Json& document, const Receip
             changes[field.name] = value.is_null() && field.kind == Kind::currency ? Json("") : value;
     }
     return std::nullopt;
+}
+
+// Whoever tries again would have the receipt twice, once without its payment.
+void take_back(const database::SQLiteStore& store, const std::string& document_id)
+{
+    try {
+        IncomingDocuments(store).delete_incoming_document(document_id);
+    } catch (const std::exception& error) {
+        LOG.warning("Receipt {} stays half stored: {}", document_id, error.what());
+    }
 }
 
 }
@@ -268,6 +281,7 @@ std::string add_receipt(
             BankLinks(store).create_bank_tx_link(
                 get(payment, "id").get<long long>(), id, open_amount(payment), TARGET_TYPE_INCOMING_DOC);
     } catch (const std::exception& error) {
+        take_back(store, id);
         throw StoreError(
             (payment.is_null() ? "Datenbankfehler beim Speichern: " : "Upload & Link fehlgeschlagen:\n")
             + std::string(error.what()));

@@ -63,6 +63,16 @@ TEST_F(ReceiptsTest, ListsDocumentsWithWhatIsKnownOfThem)
     EXPECT_TRUE(read_receipts(store_)[1].is_in_books());
 }
 
+TEST_F(ReceiptsTest, NothingStaysOfAReceiptThatCannotBeLinked)
+{
+    run("CREATE TRIGGER no_links BEFORE INSERT ON bank_tx_links BEGIN SELECT RAISE(ABORT, 'full'); END");
+    EXPECT_THROW(
+        add_receipt(store_, file("Beleg.pdf"), {{"id", 7}, {"amount", -10.0}}), database::StoreError);
+    EXPECT_TRUE(read_receipts(store_).empty());
+    auto db = store_.conn();
+    EXPECT_EQ(database::query_value(db, "SELECT count(*) FROM artifacts"), 0);
+}
+
 TEST_F(ReceiptsTest, StoresOnlyWhatWasTyped)
 {
     documents_.upsert_incoming_document({{"id", "d"}, {"source_type", "PDF"}, {"note", "alt"}});
