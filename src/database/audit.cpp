@@ -41,9 +41,8 @@ void insert_event(SQLite::Database& db, const AuditEvent& event, const std::stri
     const auto entity = trimmed(event.entity);
     const bool has_details = event.details.is_object() && !event.details.empty();
     execute(db,
-        "INSERT INTO audit_events (ts_utc, action, entity, entity_id, host, os_user, user_id, reason, "
-        "details_json)"
-        " VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
+        "INSERT INTO audit_events (ts_utc, action, entity, entity_id, host, os_user, user_id, reason,"
+        " details_json) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
         {time, trimmed(event.action), entity.empty() ? "system" : entity, trimmed(event.entity_id),
             trimmed(event.host.empty() ? platform::host_name() : event.host), trimmed(event.os_user),
             user_of(event), event.reason ? Json(trimmed(*event.reason)) : Json(),

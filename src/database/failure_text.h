@@ -8,6 +8,9 @@
 // a disconnected drive and a colleague who is saving differs from machine to machine and helps nobody.
 namespace orvedo::database {
 
+// True when a disk has no room left: the one failure that the user can mend himself.
+bool is_full_disk(const std::exception& error);
+
 // Errors of other kinds speak for themselves.
 std::string describe_failure(const std::exception& error);
 // Why no file can be created at that place.

@@ -299,12 +299,10 @@ std::string reason_against_writing(const BindingContext& context, const Json& re
                "Prozess.";
     if (context.write_blocked)
         return "TEAM_CHECKOUT_MODE ist blockiert: Dirty-/Recovery-Status ist inkonsistent und muss vor "
-               "weiteren "
-               "Schreibvorgängen geklärt werden.";
+               "weiteren Schreibvorgängen geklärt werden.";
     if (!context.workspace_ready)
         return "TEAM_CHECKOUT_MODE ist nicht schreibbereit: workspace_ready ist nicht gesetzt oder die "
-               "lokale "
-               "Arbeitskopie fehlt.";
+               "lokale Arbeitskopie fehlt.";
     std::error_code ignored;
     const auto working_copy = text_at(record, "working_db_path");
     if (working_copy.empty() || !fs::exists(to_path(working_copy), ignored))

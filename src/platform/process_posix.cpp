@@ -51,6 +51,13 @@ struct Pipe {
     }
 };
 
+struct Program {
+    pid_t id = -1;
+    Pipe input;
+    Pipe output;
+    Pipe errors;
+};
+
 // Takes what is there; closes the pipe at its end.
 void drain(Pipe& pipe, std::string& text)
 {
@@ -105,102 +112,117 @@ std::vector<char*> pointers(std::vector<std::string>& texts)
 }
 
 // Only calls that are safe between fork and exec; everything was prepared before.
-[[noreturn]] void become(char* const* arguments, char* const* environment, const char* folder, Pipe& input,
-    Pipe& output, Pipe& errors, Pipe& start)
+[[noreturn]] void become(char* const* arguments, char* const* environment, const char* folder,
+    const Program& program, const Pipe& failure)
 {
     ::setpgid(0, 0);
     ::signal(SIGPIPE, SIG_DFL);
-    ::dup2(input.ends[0], 0);
-    ::dup2(output.ends[1], 1);
-    ::dup2(errors.ends[1], 2);
+    ::dup2(program.input.ends[0], 0);
+    ::dup2(program.output.ends[1], 1);
+    ::dup2(program.errors.ends[1], 2);
     if (!*folder || ::chdir(folder) == 0)
         ::execve(arguments[0], arguments, environment);
     const int reason = errno;
-    [[maybe_unused]] const auto told = ::write(start.ends[1], &reason, sizeof reason);
+    [[maybe_unused]] const auto told = ::write(failure.ends[1], &reason, sizeof reason);
     ::_exit(127);
 }
 
-void wait_for_activity(Pipe& input, Pipe& output, Pipe& errors, bool feeding)
+void start(Program& program, const ChildProcess& child, ChildResult& result)
 {
-    std::array<pollfd, 3> waits{{{output.ends[0], POLLIN, 0}, {errors.ends[0], POLLIN, 0},
-        {feeding ? input.ends[1] : -1, POLLOUT, 0}}};
+    if (child.arguments.empty()) {
+        result.start_error = "no program given";
+        return;
+    }
+    const auto file = find_program(child.arguments.front());
+    if (!file) {
+        result.start_error = child.arguments.front() + ": " + std::strerror(ENOENT);
+        return;
+    }
+    auto arguments = child.arguments;
+    arguments.front() = file->string();
+    auto environment = merged_environment(child.environment);
+    const auto argument_pointers = pointers(arguments);
+    const auto environment_pointers = pointers(environment);
+
+    Pipe failure;
+    program.id = ::fork();
+    if (program.id == 0)
+        become(argument_pointers.data(), environment_pointers.data(), child.working_folder.c_str(), program,
+            failure);
+    if (program.id < 0) {
+        result.start_error = std::strerror(errno);
+        return;
+    }
+    ::setpgid(program.id, program.id);
+    program.input.close(0);
+    program.output.close(1);
+    program.errors.close(1);
+    failure.close(1);
+
+    int reason = 0;
+    if (::read(failure.ends[0], &reason, sizeof reason) == sizeof reason) {
+        ::waitpid(program.id, nullptr, 0);
+        result.start_error = file->string() + ": " + std::strerror(reason);
+        return;
+    }
+    for (const int end : {program.input.ends[1], program.output.ends[0], program.errors.ends[0]})
+        ::fcntl(end, F_SETFL, O_NONBLOCK);
+    result.started = true;
+}
+
+void wait_for_activity(const Program& program, bool feeding)
+{
+    std::array<pollfd, 3> waits{{{program.output.ends[0], POLLIN, 0}, {program.errors.ends[0], POLLIN, 0},
+        {feeding ? program.input.ends[1] : -1, POLLOUT, 0}}};
     ::poll(waits.data(), waits.size(), static_cast<int>(POLL_INTERVAL.count()));
+}
+
+bool must_end(const ChildProcess& child, Clock::time_point began, ChildResult& result)
+{
+    result.timed_out = child.time_limit && Clock::now() - began > *child.time_limit;
+    result.was_cancelled = !result.timed_out && child.cancelled && child.cancelled();
+    return result.timed_out || result.was_cancelled;
+}
+
+// Passes input and output on until the program has ended. Answers its status.
+int attend(Program& program, const ChildProcess& child, Clock::time_point began, ChildResult& result)
+{
+    std::string_view unsent = child.input;
+    std::optional<Clock::time_point> ended;
+    int status = 0;
+    while (!ended
+        || ((program.output.open(0) || program.errors.open(0)) && Clock::now() - *ended < LAST_OUTPUT_WAIT)) {
+        feed(program.input, unsent);
+        drain(program.output, result.output);
+        drain(program.errors, result.errors);
+        if (!ended && ::waitpid(program.id, &status, WNOHANG) == program.id) {
+            ended = Clock::now();
+        } else if (!ended && must_end(child, began, result)) {
+            ::kill(-program.id, SIGKILL);
+            ::waitpid(program.id, &status, 0);
+            ended = Clock::now();
+        } else {
+            wait_for_activity(program, !unsent.empty());
+        }
+    }
+    drain(program.output, result.output);
+    drain(program.errors, result.errors);
+    return status;
 }
 
 }
 
 ChildResult run_child(const ChildProcess& child)
 {
-    ChildResult result;
-    const auto began = Clock::now();
-    if (child.arguments.empty()) {
-        result.start_error = "no program given";
-        return result;
-    }
-    const auto program = find_program(child.arguments.front());
-    if (!program) {
-        result.start_error = child.arguments.front() + ": " + std::strerror(ENOENT);
-        return result;
-    }
-
     static const auto ignored = ::signal(SIGPIPE, SIG_IGN);
     (void)ignored;
-    auto arguments = child.arguments;
-    arguments.front() = program->string();
-    auto environment = merged_environment(child.environment);
-    const auto argument_pointers = pointers(arguments);
-    const auto environment_pointers = pointers(environment);
-
-    Pipe input, output, errors, start;
-    const pid_t process = ::fork();
-    if (process == 0)
-        become(argument_pointers.data(), environment_pointers.data(), child.working_folder.c_str(), input,
-            output, errors, start);
-    if (process < 0) {
-        result.start_error = std::strerror(errno);
+    ChildResult result;
+    const auto began = Clock::now();
+    Program program;
+    start(program, child, result);
+    if (!result.started)
         return result;
-    }
-    ::setpgid(process, process);
-    input.close(0);
-    output.close(1);
-    errors.close(1);
-    start.close(1);
-
-    int reason = 0;
-    if (::read(start.ends[0], &reason, sizeof reason) == sizeof reason) {
-        ::waitpid(process, nullptr, 0);
-        result.start_error = program->string() + ": " + std::strerror(reason);
-        return result;
-    }
-    result.started = true;
-    for (const int end : {input.ends[1], output.ends[0], errors.ends[0]})
-        ::fcntl(end, F_SETFL, O_NONBLOCK);
-
-    std::string_view unsent = child.input;
-    std::optional<Clock::time_point> ended;
-    int status = 0;
-    while (!ended || ((output.open(0) || errors.open(0)) && Clock::now() - *ended < LAST_OUTPUT_WAIT)) {
-        feed(input, unsent);
-        drain(output, result.output);
-        drain(errors, result.errors);
-        if (!ended && ::waitpid(process, &status, WNOHANG) == process) {
-            ended = Clock::now();
-            continue;
-        }
-        if (!ended) {
-            result.timed_out = child.time_limit && Clock::now() - began > *child.time_limit;
-            result.was_cancelled = !result.timed_out && child.cancelled && child.cancelled();
-            if (result.timed_out || result.was_cancelled) {
-                ::kill(-process, SIGKILL);
-                ::waitpid(process, &status, 0);
-                ended = Clock::now();
-                continue;
-            }
-        }
-        wait_for_activity(input, output, errors, !unsent.empty());
-    }
-    drain(output, result.output);
-    drain(errors, result.errors);
+    const int status = attend(program, child, began, result);
     if (!result.timed_out && !result.was_cancelled)
         result.exit_code = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
     result.duration = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - began);

@@ -122,78 +122,102 @@ void drain(HANDLE pipe, std::string& text)
     }
 }
 
+struct Program {
+    Pipe input{true};
+    Pipe output{false};
+    Pipe errors{false};
+    HANDLE job = CreateJobObjectW(nullptr, nullptr); // ends every process that the program has started
+    PROCESS_INFORMATION process{};
+
+    Program() = default;
+    ~Program()
+    {
+        for (auto* handle : {&process.hThread, &process.hProcess, &job})
+            Pipe::close(*handle);
+    }
+};
+
+void start(Program& program, const ChildProcess& child, ChildResult& result)
+{
+    if (child.arguments.empty()) {
+        result.start_error = "no program given";
+        return;
+    }
+    std::wstring command;
+    for (const auto& argument : child.arguments)
+        command += (command.empty() ? L"" : L" ") + quoted(to_wide(argument));
+    auto environment = environment_block(child.environment);
+
+    HANDLE inherited[] = {program.input.read, program.output.write, program.errors.write};
+    STARTUPINFOEXW extended{};
+    auto& info = extended.StartupInfo;
+    info.cb = sizeof extended;
+    info.dwFlags = STARTF_USESTDHANDLES;
+    info.hStdInput = program.input.read;
+    info.hStdOutput = program.output.write;
+    info.hStdError = program.errors.write;
+    InheritedHandles only_these(extended, inherited);
+
+    const auto folder = child.working_folder.wstring();
+    if (!CreateProcessW(nullptr, command.data(), nullptr, nullptr, TRUE,
+            CREATE_NO_WINDOW | CREATE_SUSPENDED | CREATE_UNICODE_ENVIRONMENT | EXTENDED_STARTUPINFO_PRESENT,
+            environment.data(), folder.empty() ? nullptr : folder.c_str(), &info, &program.process)) {
+        result.start_error = std::system_category().message(static_cast<int>(GetLastError()));
+        return;
+    }
+    AssignProcessToJobObject(program.job, program.process.hProcess);
+    ResumeThread(program.process.hThread);
+    Pipe::close(program.input.read);
+    Pipe::close(program.output.write);
+    Pipe::close(program.errors.write);
+    result.started = true;
+}
+
+bool must_end(const ChildProcess& child, Clock::time_point began, ChildResult& result)
+{
+    result.timed_out = child.time_limit && Clock::now() - began > *child.time_limit;
+    result.was_cancelled = !result.timed_out && child.cancelled && child.cancelled();
+    return result.timed_out || result.was_cancelled;
+}
+
+// Passes input and output on until the program has ended.
+void attend(Program& program, const ChildProcess& child, Clock::time_point began, ChildResult& result)
+{
+    std::thread writer([&] {
+        DWORD written = 0;
+        if (!child.input.empty())
+            WriteFile(program.input.write, child.input.data(), static_cast<DWORD>(child.input.size()),
+                &written, nullptr);
+        Pipe::close(program.input.write);
+    });
+    while (WaitForSingleObject(program.process.hProcess, POLL_INTERVAL_MS) == WAIT_TIMEOUT) {
+        drain(program.output.read, result.output);
+        drain(program.errors.read, result.errors);
+        if (must_end(child, began, result)) {
+            TerminateJobObject(program.job, 1);
+            WaitForSingleObject(program.process.hProcess, INFINITE);
+            break;
+        }
+    }
+    drain(program.output.read, result.output);
+    drain(program.errors.read, result.errors);
+    writer.join();
+}
+
 }
 
 ChildResult run_child(const ChildProcess& child)
 {
     ChildResult result;
     const auto began = Clock::now();
-    if (child.arguments.empty()) {
-        result.start_error = "no program given";
+    Program program;
+    start(program, child, result);
+    if (!result.started)
         return result;
-    }
-
-    std::wstring command;
-    for (const auto& argument : child.arguments)
-        command += (command.empty() ? L"" : L" ") + quoted(to_wide(argument));
-    auto environment = environment_block(child.environment);
-
-    Pipe input(true), output(false), errors(false);
-    STARTUPINFOEXW extended{};
-    auto& start = extended.StartupInfo;
-    start.cb = sizeof extended;
-    start.dwFlags = STARTF_USESTDHANDLES;
-    start.hStdInput = input.read;
-    start.hStdOutput = output.write;
-    start.hStdError = errors.write;
-    HANDLE inherited[] = {input.read, output.write, errors.write};
-    InheritedHandles only_these(extended, inherited);
-
-    // The job ends every process that the child started.
-    HANDLE job = CreateJobObjectW(nullptr, nullptr);
-    PROCESS_INFORMATION process{};
-    const auto folder = child.working_folder.wstring();
-    if (!CreateProcessW(nullptr, command.data(), nullptr, nullptr, TRUE,
-            CREATE_NO_WINDOW | CREATE_SUSPENDED | CREATE_UNICODE_ENVIRONMENT | EXTENDED_STARTUPINFO_PRESENT,
-            environment.data(), folder.empty() ? nullptr : folder.c_str(), &start, &process)) {
-        result.start_error = std::system_category().message(static_cast<int>(GetLastError()));
-        CloseHandle(job);
-        return result;
-    }
-    AssignProcessToJobObject(job, process.hProcess);
-    ResumeThread(process.hThread);
-    result.started = true;
-    Pipe::close(input.read);
-    Pipe::close(output.write);
-    Pipe::close(errors.write);
-
-    std::thread writer([&] {
-        DWORD written = 0;
-        if (!child.input.empty())
-            WriteFile(
-                input.write, child.input.data(), static_cast<DWORD>(child.input.size()), &written, nullptr);
-        Pipe::close(input.write);
-    });
-    while (WaitForSingleObject(process.hProcess, POLL_INTERVAL_MS) == WAIT_TIMEOUT) {
-        drain(output.read, result.output);
-        drain(errors.read, result.errors);
-        result.timed_out = child.time_limit && Clock::now() - began > *child.time_limit;
-        result.was_cancelled = !result.timed_out && child.cancelled && child.cancelled();
-        if (result.timed_out || result.was_cancelled) {
-            TerminateJobObject(job, 1);
-            WaitForSingleObject(process.hProcess, INFINITE);
-            break;
-        }
-    }
-    drain(output.read, result.output);
-    drain(errors.read, result.errors);
-    writer.join();
+    attend(program, child, began, result);
     DWORD code = 0;
-    if (!result.timed_out && !result.was_cancelled && GetExitCodeProcess(process.hProcess, &code))
+    if (!result.timed_out && !result.was_cancelled && GetExitCodeProcess(program.process.hProcess, &code))
         result.exit_code = static_cast<int>(code);
-    CloseHandle(process.hThread);
-    CloseHandle(process.hProcess);
-    CloseHandle(job);
     result.duration = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - began);
     return result;
 }

@@ -125,9 +125,8 @@ class DocumentWriter {
 public:
     explicit DocumentWriter(SQLite::Database& cache)
         : insert_(cache,
-            "INSERT OR REPLACE INTO cache_snapshots (doc_id, doc_type, document_number, status, "
-            "customer_name, "
-            "date_issue, due_date, gross_total, currency, created_at, updated_at)"
+            "INSERT OR REPLACE INTO cache_snapshots (doc_id, doc_type, document_number, status,"
+            " customer_name, date_issue, due_date, gross_total, currency, created_at, updated_at)"
             " VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)")
     {
     }

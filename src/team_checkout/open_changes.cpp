@@ -1,6 +1,6 @@
 #include "team_checkout/open_changes.h"
 
-#include "database/full_disk.h"
+#include "database/failure_text.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"

@@ -44,8 +44,8 @@ GobdStatus::Documents count_documents(SQLite::Database& db)
     for (const Json& row :
         database::query(db,
             "SELECT upper(trim(coalesce(status, ''))) AS status, count(*) AS count FROM"
-            " (SELECT status FROM snapshots UNION ALL SELECT status FROM offers WHERE NOT coalesce(deleted, "
-            "0)"
+            " (SELECT status FROM snapshots UNION ALL SELECT status FROM offers"
+            " WHERE NOT coalesce(deleted, 0)"
             " UNION ALL SELECT status FROM order_confirmations WHERE NOT coalesce(deleted, 0)) GROUP BY 1")) {
         const auto status = text_at(row, "status");
         const auto count = as_int(get(row, "count"));
@@ -117,8 +117,8 @@ GobdStatus GobdStatusService::compute_kpis(std::chrono::system_clock::time_point
         try_step("export counts", [&] {
             kpis.exports_90d = read([&](auto& db) {
                 return count_since(db,
-                    "SELECT created_at AS time FROM export_runs UNION ALL SELECT created_at FROM "
-                    "datev_export_runs"
+                    "SELECT created_at AS time FROM export_runs UNION ALL SELECT created_at"
+                    " FROM datev_export_runs"
                     " WHERE export_id NOT IN (SELECT export_id FROM export_runs)",
                     now - days(90));
             });

@@ -1,7 +1,7 @@
 #include "upkeep/support_bundle.h"
 
 #include "database/upkeep/admin.h"
-#include "foundation/files/archive.h"
+#include "foundation/files/work_folder.h"
 #include "foundation/files/zip_writer.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
@@ -130,25 +130,13 @@ std::string ascii_json(const Json& value, int indent = 2)
     return value.dump(indent, ' ', true, Json::error_handler_t::replace);
 }
 
-// Collects the files in a folder of its own, which goes at the end.
 class Staging {
 public:
-    Staging() : folder_(fs::temp_directory_path() / ("ov_support_bundle_" + random_uuid()))
-    {
-        fs::create_directories(folder_ / "logs");
-        fs::create_directories(folder_ / "meta");
-    }
-    ~Staging()
-    {
-        std::error_code ignored;
-        fs::remove_all(folder_, ignored);
-    }
-    Staging(const Staging&) = delete;
-    Staging& operator=(const Staging&) = delete;
+    Staging() { fs::create_directories(folder_.path() / "logs"); }
 
     void add(const std::string& name, const std::string& content)
     {
-        std::ofstream(folder_ / to_path(name), std::ios::binary) << content;
+        platform::write_file_atomic(folder_.path() / to_path(name), content);
         note(name);
     }
 
@@ -157,7 +145,7 @@ public:
     {
         const auto name = "logs/" + from_path(log.filename());
         std::ifstream from(log, std::ios::binary);
-        std::ofstream to(folder_ / to_path(name), std::ios::binary);
+        std::ofstream to(folder_.path() / to_path(name), std::ios::binary);
         const bool events = to_lower(from_path(log.filename())) == SAFE_EVENTS;
         for (std::string line; std::getline(from, line);) {
             if (events && trimmed(line).empty())
@@ -192,19 +180,19 @@ public:
     {
         ZipWriter writer(target);
         for (const Json& file : files_)
-            writer.add_file(text_at(file, "path"), folder_ / to_path(text_at(file, "path")));
+            writer.add_file(text_at(file, "path"), folder_.path() / to_path(text_at(file, "path")));
         writer.write();
     }
 
 private:
     void note(const std::string& name)
     {
-        const auto path = folder_ / to_path(name);
+        const auto path = folder_.path() / to_path(name);
         files_.push_back(
             {{"path", name}, {"bytes", fs::file_size(path)}, {"sha256", sha256_file(path).value_or("")}});
     }
 
-    fs::path folder_;
+    WorkFolder folder_{fs::temp_directory_path() / ("ov_support_bundle_" + random_uuid())};
     std::vector<Json> files_;
 };
 

@@ -1,7 +1,7 @@
 #include "database/upkeep/admin.h"
 
 #include "database/connection.h"
-#include "database/full_disk.h"
+#include "database/failure_text.h"
 #include "database/schema_gate.h"
 #include "database/upkeep/bootstrap.h"
 #include "foundation/hash.h"

@@ -17,6 +17,7 @@ namespace orvedo::einvoice {
 namespace {
 
 namespace fs = std::filesystem;
+using Say = std::function<void(const std::string&)>;
 
 constexpr const char* FOLDER = "validator";
 constexpr const char* MANIFEST = "validator_manifest.json";
@@ -69,21 +70,14 @@ std::string local_time()
     return text;
 }
 
-}
+struct Sources {
+    fs::path jar;
+    fs::path scenarios;
+    std::optional<fs::path> resources;
+};
 
-std::optional<ValidatorProgram> find_validator_program(const BundleFiles& bundle)
+Sources find_sources(const BundleFiles& bundle, const Say& say)
 {
-    const auto jar = find_validator_jar(bundle);
-    const auto digest = jar ? sha256_file(*jar) : std::nullopt;
-    return digest ? std::optional(ValidatorProgram{*jar, *digest}) : std::nullopt;
-}
-
-void materialize_validator(
-    const BundleFiles& bundle, const fs::path& artefacts, const std::function<void(const std::string&)>& say)
-{
-    const auto target = artefacts / FOLDER;
-    const auto id = from_path(bundle.root().filename());
-    say(fmt::format("Materializing validator for bundle '{}' to: {}", id, from_path(target)));
     const auto jar = find_validator_jar(bundle);
     if (!jar) {
         say("Could not find Validator JAR in active bundle.");
@@ -96,37 +90,43 @@ void materialize_validator(
     }
     say("Found JAR: " + from_path(*jar));
     say("Found Scenarios: " + from_path(*scenarios));
-    const auto resources = find_resources(bundle.root(), jar->parent_path(), *scenarios);
+    auto resources = find_resources(bundle.root(), jar->parent_path(), *scenarios);
     say(resources
             ? "Found Resources: " + from_path(*resources)
             : "No explicit 'resources' folder found. Validator might still work if resources are embedded or "
               "not needed.");
+    return {*jar, *scenarios, std::move(resources)};
+}
 
-    const auto work = artefacts / "_temp_validator";
-    const auto former = artefacts / "_old_validator";
-    try {
-        remove_tree(work);
-        fs::create_directories(work / "bin");
-        fs::copy_file(*jar, work / "bin" / jar->filename());
-        fs::last_write_time(work / "bin" / jar->filename(), fs::last_write_time(*jar));
-        fs::copy(*scenarios, work / "scenarios", fs::copy_options::recursive);
-        if (resources)
-            fs::copy(*resources, work / "resources", fs::copy_options::recursive);
-        const Json manifest = {{"generated_at", local_time()}, {"bundle_id", id},
-            {"source_paths",
-                {{"jar", from_path(*jar)}, {"scenarios", from_path(*scenarios)},
-                    {"resources", resources ? Json(from_path(*resources)) : Json()}}},
-            {"materialized_paths",
-                {{"jar", from_path(target / "bin" / jar->filename())},
-                    {"scenarios", from_path(target / "scenarios")},
-                    {"resources", resources ? Json(from_path(target / "resources")) : Json()}}},
-            {"jar_sha256", sha256_file(work / "bin" / jar->filename()).value_or("")}};
-        platform::write_file_atomic(work / MANIFEST, manifest.dump(2, ' ', true));
-    } catch (const std::exception& error) {
-        throw ValidatorError(std::string("Der Validator konnte nicht kopiert werden: ") + error.what());
-    }
+Json describe(const Sources& sources, const std::string& bundle_id, const fs::path& target)
+{
+    return {{"generated_at", local_time()}, {"bundle_id", bundle_id},
+        {"source_paths",
+            {{"jar", from_path(sources.jar)}, {"scenarios", from_path(sources.scenarios)},
+                {"resources", sources.resources ? Json(from_path(*sources.resources)) : Json()}}},
+        {"materialized_paths",
+            {{"jar", from_path(target / "bin" / sources.jar.filename())},
+                {"scenarios", from_path(target / "scenarios")},
+                {"resources", sources.resources ? Json(from_path(target / "resources")) : Json()}}}};
+}
 
-    // A program that runs cannot be moved on Windows: then the former set stays whole.
+void copy_set(const Sources& sources, Json manifest, const fs::path& work)
+{
+    remove_tree(work);
+    const auto jar = work / "bin" / sources.jar.filename();
+    fs::create_directories(jar.parent_path());
+    fs::copy_file(sources.jar, jar);
+    fs::last_write_time(jar, fs::last_write_time(sources.jar));
+    fs::copy(sources.scenarios, work / "scenarios", fs::copy_options::recursive);
+    if (sources.resources)
+        fs::copy(*sources.resources, work / "resources", fs::copy_options::recursive);
+    manifest["jar_sha256"] = sha256_file(jar).value_or("");
+    platform::write_file_atomic(work / MANIFEST, manifest.dump(2, ' ', true));
+}
+
+// A program that runs cannot be moved on Windows: then the former set stays whole.
+void put_in_place(const fs::path& work, const fs::path& target, const fs::path& former)
+{
     std::error_code error;
     if (fs::exists(target)) {
         try {
@@ -146,6 +146,31 @@ void materialize_validator(
         fs::rename(former, target, ignored);
         throw ValidatorError("Der Validator konnte nicht eingerichtet werden: " + error.message());
     }
+}
+
+}
+
+std::optional<ValidatorProgram> find_validator_program(const BundleFiles& bundle)
+{
+    const auto jar = find_validator_jar(bundle);
+    const auto digest = jar ? sha256_file(*jar) : std::nullopt;
+    return digest ? std::optional(ValidatorProgram{*jar, *digest}) : std::nullopt;
+}
+
+void materialize_validator(const BundleFiles& bundle, const fs::path& artefacts, const Say& say)
+{
+    const auto target = artefacts / FOLDER;
+    const auto id = from_path(bundle.root().filename());
+    say(fmt::format("Materializing validator for bundle '{}' to: {}", id, from_path(target)));
+    const auto sources = find_sources(bundle, say);
+    const auto work = artefacts / "_temp_validator";
+    try {
+        copy_set(sources, describe(sources, id, target), work);
+    } catch (const std::exception& error) {
+        throw ValidatorError(std::string("Der Validator konnte nicht kopiert werden: ") + error.what());
+    }
+    const auto former = artefacts / "_old_validator";
+    put_in_place(work, target, former);
     try {
         remove_tree(former);
     } catch (const std::exception& left) {

@@ -166,9 +166,8 @@ private:
         if (invoice_.type_code == "384" && std::ranges::none_of(invoice_.preceding_invoices, is_complete))
             error("BR-DE-26", "BT-25",
                 "Korrekturrechnung (BT-3 = 384) erfordert eine Referenz auf die Ursprungsrechnung (BG-3 / "
-                "BT-25) "
-                "und das Vorrechnungsdatum (BT-26). Bitte Vorl. RE-Nr. und Vorl. RE-Datum im Dokumenteditor "
-                "pflegen.");
+                "BT-25) und das Vorrechnungsdatum (BT-26). Bitte Vorl. RE-Nr. und Vorl. RE-Datum im "
+                "Dokumenteditor pflegen.");
         check_payment_terms();
     }
 
@@ -479,8 +478,7 @@ private:
         if (line.vat_category == "S" && line.vat_rate && rate.is_zero())
             error("BR-S-05", "BT-152",
                 "Kategorie S verlangt einen Steuersatz über 0 %. Für steuerfreie Positionen wählen Sie eine "
-                "andere "
-                "Steuerkategorie.",
+                "andere Steuerkategorie.",
                 index);
         else if (!has_rate && !rate.is_zero())
             error(category_rule(line.vat_category, "05"), "BT-152",

@@ -82,8 +82,7 @@ constexpr Explanation EXPLANATIONS[] = {
         "Es ist kein ZUGFeRD-Profilpaket aktiv. Bitte importieren Sie das offizielle Infopaket."},
     {"pack_verify_failed",
         "Das ZUGFeRD-Profilpaket wurde verändert oder ist beschädigt und wird nicht benutzt. Bitte "
-        "importieren "
-        "Sie das Infopaket neu."},
+        "importieren Sie das Infopaket neu."},
 };
 
 const char* message_of(std::string_view code)

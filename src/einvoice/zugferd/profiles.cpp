@@ -133,8 +133,7 @@ private:
         if (!missing.empty())
             add("BT-25", "BT-25",
                 "Korrekturrechnung (BT-3=384) erfordert Vorl. RE-Nr. (BG-3/BT-25) und Vorl. RE-Datum "
-                "(BT-26). "
-                "Fehlend/ungültig: "
+                "(BT-26). Fehlend/ungültig: "
                     + join(missing, ", "));
     }
 

@@ -68,8 +68,7 @@ std::vector<DatevIssue> remarks_on(const DatevInvoiceData& invoice)
         remarks.push_back({"DATEV_PREPAYMENT_WITHOUT_INVOICE",
             number
                 + ": Eine Anzahlung nennt keine ausgestellte Abschlagsrechnung. Sie gilt als Zahlung, die "
-                  "mit dem "
-                  "Kontoauszug gebucht wird.",
+                  "mit dem Kontoauszug gebucht wird.",
             "prepayments"});
     return remarks;
 }

@@ -183,8 +183,7 @@ private:
               "- Mahn-Komfortdatei: reports/mahnuebersicht.csv\n"
               "- Fehlerprotokoll: errors.json\n"
               "- Abgrenzung: Dieses DATEV-Steuerberater-Paket ist DATEV-zentriert und nicht identisch mit "
-              "dem "
-              "neutralen Steuerberater-Komplettpaket.\n"
+              "dem neutralen Steuerberater-Komplettpaket.\n"
               "- Hinweise: PDF/XML stammen primär aus dem DB-Artefaktstore.\n";
     }
 

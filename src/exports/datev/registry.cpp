@@ -19,12 +19,11 @@ void insert_run(SQLite::Database& db, const ExportResult& result)
     const Json filters = {{"date_from", to_iso(result.date_from)}, {"date_to", to_iso(result.date_to)},
         {"mandant_id", result.mandant_id}, {"mandant_label", result.mandant_label}, {"mode", result.mode}};
     database::execute(db,
-        "INSERT INTO datev_export_runs (export_id, batch_id, created_at, finished_at, mode, status, "
-        "user_name,"
-        " period_from, period_to, records_count, booking_row_count, csv_path, stammdaten_csv_path, zip_path,"
-        " report_path, export_log_json_path, export_log_txt_path, settings_hash, filters_json, "
-        "warnings_count,"
-        " blockers_count) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
+        "INSERT INTO datev_export_runs (export_id, batch_id, created_at, finished_at, mode, status,"
+        " user_name, period_from, period_to, records_count, booking_row_count, csv_path, stammdaten_csv_path,"
+        " zip_path, report_path, export_log_json_path, export_log_txt_path, settings_hash, filters_json,"
+        " warnings_count, blockers_count)"
+        " VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
         {result.export_id, result.batch_id, result.created_at, result.finished_at, result.mode,
             result.status(), platform::user_name(), to_iso(result.date_from), to_iso(result.date_to),
             result.invoice_count, result.booking_row_count, path_text(result.csv_path),
@@ -61,9 +60,8 @@ void register_datev_export(
     database::in_transaction(db, [&](SQLite::Database& open) {
         insert_run(open, result);
         SQLite::Statement item(open,
-            "INSERT OR IGNORE INTO datev_export_items (export_id, batch_id, doc_id, invoice_number, "
-            "snapshot_id,"
-            " exported_at) VALUES (?, ?, ?, nullif(?, ''), nullif(?, ''), ?)");
+            "INSERT OR IGNORE INTO datev_export_items (export_id, batch_id, doc_id, invoice_number,"
+            " snapshot_id, exported_at) VALUES (?, ?, ?, nullif(?, ''), nullif(?, ''), ?)");
         database::AuditEvent event;
         event.action = "invoice_exported";
         event.entity = "invoice";

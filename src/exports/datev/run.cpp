@@ -98,8 +98,7 @@ void DatevExport::check_period()
     else if (options_.books && from.year() != to.year())
         block("DATEV_PERIOD_TWO_YEARS",
             fmt::format("Ein Buchungsstapel kennt nur ein Kalenderjahr. Bitte zwei Läufe starten: {} bis "
-                        "31.12.{} und "
-                        "01.01.{} bis {}.",
+                        "31.12.{} und 01.01.{} bis {}.",
                 to_german(from), static_cast<int>(from.year()), static_cast<int>(to.year()), to_german(to)),
             "date_range");
 }

@@ -104,6 +104,59 @@ std::string package_id()
     return new_export_id("BP"); // the column that keeps it is unique
 }
 
+struct CheckedPayments {
+    ListTable missing{{"tx_id", "date", "amount", "currency", "direction", "counterparty_name_redacted",
+                          "counterparty_iban_redacted", "reason_code", "suggested_action"},
+        {}};
+    ListTable unmatched{{"tx_id", "date", "amount", "currency", "partner", "purpose", "status"}, {}};
+    ListTable conflicts{{"tx_id", "issue_code", "details_redacted"}, {}};
+    size_t ignored = 0;
+    std::set<std::string> linked_documents; // received ones
+};
+
+CheckedPayments check_payments(
+    const database::Records& transactions, const std::map<long long, database::Records>& links)
+{
+    CheckedPayments checked;
+    for (const auto& payment : payments_with_links(transactions, links)) {
+        const auto& row = *payment.transaction;
+        const auto id = text_at(row, "id");
+        const auto date = text_at(row, "booking_date");
+        const auto amount = number_at(row, "amount");
+        const auto partner = text_at(row, "counterparty_name");
+        checked.ignored += payment.is_ignored();
+        if (payment.has_links())
+            for (const auto& link : *payment.links)
+                if (finance::is_incoming_bank_link_target_type(text_at(link, "target_type")))
+                    checked.linked_documents.insert(text_at(link, "target_id"));
+        if (!payment.is_ignored() && !payment.has_links())
+            checked.missing.rows.push_back({id, date, amount, currency_of(row), direction_of(row),
+                token(partner, "redacted"), "redacted", "NO_LINK", "MANUAL_REVIEW"});
+        if (payment.is_unmatched())
+            checked.unmatched.rows.push_back({id, date, amount, currency_of(row), partner,
+                text_at(row, "purpose"), text_at(row, "status")});
+        if (payment.linked > payment.amount + CENT + 1e-9)
+            checked.conflicts.rows.push_back({id, "LINK_SUM_MISMATCH",
+                fmt::format("allocated_abs={} > tx_abs={}", fixed_text(payment.linked, 2),
+                    fixed_text(payment.amount, 2))});
+    }
+    return checked;
+}
+
+ListTable list_unlinked(const database::Records& incoming, const std::set<std::string>& linked)
+{
+    ListTable unlinked{{"incoming_id", "source_type", "vendor_number", "invoice_number", "date", "gross",
+                           "currency", "status", "suggested_action"},
+        {}};
+    for (const auto& document : incoming)
+        if (const auto id = text_at(document, "id"); !linked.contains(id))
+            unlinked.rows.push_back({id, text_or(text_at(document, "source_type"), "OTHER"),
+                text_at(document, "vendor_number"), text_at(document, "invoice_number"), date_of(document),
+                number_at(document, "amount_gross"), currency_of(document), text_at(document, "status"),
+                "LINK_TO_TX"});
+    return unlinked;
+}
+
 }
 
 BelegpaketExporter::BelegpaketExporter(const ExportJob& job, const Package& root)
@@ -196,70 +249,34 @@ void BelegpaketExporter::add_banking()
             {"target_type", std::get<std::string>(row[1])}, {"target_id", std::get<std::string>(row[2])},
             {"allocated_amount", std::get<double>(row[3])}, {"currency", std::get<std::string>(row[4])},
             {"match_type", "manual"}, {"confidence", nullptr}});
-    classify(transactions);
+    add_reports(transactions);
 }
 
-void BelegpaketExporter::classify(const database::Records& transactions)
+void BelegpaketExporter::add_reports(const database::Records& transactions)
 {
-    ListTable missing{{"tx_id", "date", "amount", "currency", "direction", "counterparty_name_redacted",
-                          "counterparty_iban_redacted", "reason_code", "suggested_action"},
-        {}};
-    ListTable unmatched{{"tx_id", "date", "amount", "currency", "partner", "purpose", "status"}, {}};
-    ListTable conflicts{{"tx_id", "issue_code", "details_redacted"}, {}};
-    ListTable unlinked{{"incoming_id", "source_type", "vendor_number", "invoice_number", "date", "gross",
-                           "currency", "status", "suggested_action"},
-        {}};
-    std::set<std::string> linked_documents;
-    size_t ignored = 0;
     const auto links = finance::BankLinks(*job_.source.store).get_links_by_bank_tx();
-    for (const auto& payment : payments_with_links(transactions, links)) {
-        const auto& row = *payment.transaction;
-        const auto id = text_at(row, "id");
-        const auto date = text_at(row, "booking_date");
-        const auto amount = number_at(row, "amount");
-        const auto partner = text_at(row, "counterparty_name");
-        ignored += payment.is_ignored();
-        if (payment.has_links())
-            for (const auto& link : *payment.links)
-                if (finance::is_incoming_bank_link_target_type(text_at(link, "target_type")))
-                    linked_documents.insert(text_at(link, "target_id"));
-        if (!payment.is_ignored() && !payment.has_links())
-            missing.rows.push_back({id, date, amount, currency_of(row), direction_of(row),
-                token(partner, "redacted"), "redacted", "NO_LINK", "MANUAL_REVIEW"});
-        if (payment.is_unmatched())
-            unmatched.rows.push_back({id, date, amount, currency_of(row), partner, text_at(row, "purpose"),
-                text_at(row, "status")});
-        if (payment.linked > payment.amount + CENT + 1e-9)
-            conflicts.rows.push_back({id, "LINK_SUM_MISMATCH",
-                fmt::format("allocated_abs={} > tx_abs={}", fixed_text(payment.linked, 2),
-                    fixed_text(payment.amount, 2))});
-    }
-    for (const auto& document : incoming_)
-        if (const auto id = text_at(document, "id"); !linked_documents.contains(id))
-            unlinked.rows.push_back({id, text_or(text_at(document, "source_type"), "OTHER"),
-                text_at(document, "vendor_number"), text_at(document, "invoice_number"), date_of(document),
-                number_at(document, "amount_gross"), currency_of(document), text_at(document, "status"),
-                "LINK_TO_TX"});
-    counts_.missing_receipts = missing.rows.size();
-    counts_.unmatched = unmatched.rows.size();
+    const auto payments = check_payments(transactions, links);
+    const auto unlinked = list_unlinked(incoming_, payments.linked_documents);
+    counts_.missing_receipts = payments.missing.rows.size();
+    counts_.unmatched = payments.unmatched.rows.size();
     counts_.unlinked_incoming = unlinked.rows.size();
 
     const auto count = [](size_t number) { return XlsxCell(std::to_string(number)); };
     const ListTable stats{{"total_bank_tx", "matched_count", "partial_count", "unmatched_count",
                               "ignored_count", "auto_safe_count", "review_count", "manual_count",
                               "incoming_docs_count", "incoming_linked_count"},
-        {{count(transactions.size()), count(transactions.size() - counts_.unmatched - ignored), "0",
-            count(counts_.unmatched), count(ignored), "0", "0", "0", count(incoming_.size()),
+        {{count(transactions.size()), count(transactions.size() - counts_.unmatched - payments.ignored), "0",
+            count(counts_.unmatched), count(payments.ignored), "0", "0", "0", count(incoming_.size()),
             count(incoming_.size() - counts_.unlinked_incoming)}}};
     reports_.emplace_back("reports/report_summary.md");
-    add_report("report_missing_receipts.csv", to_csv(missing));
+    add_report("report_missing_receipts.csv", to_csv(payments.missing));
     add_report("report_unlinked_incoming.csv", to_csv(unlinked));
     add_report("report_reconciliation_stats.csv", to_csv(stats));
-    if (!conflicts.rows.empty())
-        add_report("report_conflicts.csv", to_csv(conflicts));
+    if (!payments.conflicts.rows.empty())
+        add_report("report_conflicts.csv", to_csv(payments.conflicts));
     // Under their older names too.
-    root_.add_text("reports/missing_receipts.csv", to_csv(missing));
-    root_.add_text("reports/unmatched_transactions.csv", to_csv(unmatched));
+    root_.add_text("reports/missing_receipts.csv", to_csv(payments.missing));
+    root_.add_text("reports/unmatched_transactions.csv", to_csv(payments.unmatched));
 }
 
 std::string BelegpaketExporter::summary() const

@@ -42,7 +42,7 @@ public:
 private:
     void add_outgoing(const sales::ArchiveRow& invoice);
     void add_incoming(const Json& document);
-    void classify(const database::Records& transactions);
+    void add_reports(const database::Records& transactions);
     void add_report(const char* name, const std::string& text);
 
     const ExportJob& job_;

@@ -148,8 +148,8 @@ void read_deductions(const Json& invoice, BookedAmounts& result)
         const auto number = text_or(payment.invoice_reference, payment.reference);
         if (number.empty())
             ++result.payments_without_invoice;
-        else if (std::ranges::count(result.deducted_invoices, number) == 0) // it may be paid in parts
-            result.deducted_invoices.push_back(number);
+        else
+            result.deducted_invoices.push_back({number, payment.reference});
     }
 }
 

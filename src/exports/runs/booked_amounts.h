@@ -28,13 +28,22 @@ struct RateAmount {
     bool operator==(const RateAmount&) const = default;
 };
 
+// Names the invoice that asked for a down payment. Some people enter a count there, and the invoice's number
+// as the payment's reference.
+struct DeductedInvoice {
+    std::string number;
+    std::string reference;
+
+    bool operator==(const DeductedInvoice&) const = default;
+};
+
 struct BookedAmounts {
     std::vector<RateAmount> rates; // below zero where revenue is taken back
     Decimal total; // gross
     std::string variant; // "STANDARD", "CORRECTION_INVOICE", …
     bool is_small_business = false;
     // Invoices whose revenue this one contains once more: those that asked for the down payments on it.
-    std::vector<std::string> deducted_invoices;
+    std::vector<DeductedInvoice> deducted_invoices;
     int payments_without_invoice = 0;
     std::vector<DatevIssue> blockers; // with any of them the amounts are empty
 };

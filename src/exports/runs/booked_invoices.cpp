@@ -53,18 +53,22 @@ void BookedInvoices::deduct(BookedInvoice& booked, const std::string& id)
 {
     auto& amounts = booked.amounts;
     booked.has_payment_without_invoice = amounts.payments_without_invoice > 0;
-    std::set<std::string> contained; // in a later down payment that asks for the whole work done so far
-    for (const auto& number : amounts.deducted_invoices)
+    std::set<std::string> done;
+    for (auto& [number, reference] : amounts.deducted_invoices) {
+        if (!find_down_payment(number, id))
+            number = reference;
+        // A later down payment may ask for the whole work done so far, and contain the earlier ones.
         if (const auto* down_payment = find_down_payment(number, id))
             for (const auto& earlier : down_payment->deducted_invoices)
-                contained.insert(fold(earlier));
-    for (const auto& number : amounts.deducted_invoices) {
+                done.insert({fold(earlier.number), fold(earlier.reference)});
+    }
+    for (const auto& [number, reference] : amounts.deducted_invoices) {
         const auto* down_payment = find_down_payment(number, id);
         if (!down_payment) {
             booked.has_payment_without_invoice = true;
             continue;
         }
-        if (contained.contains(fold(number)))
+        if (!done.insert(fold(number)).second) // it may be paid in parts
             continue;
         amounts.blockers.insert(
             amounts.blockers.end(), down_payment->blockers.begin(), down_payment->blockers.end());

@@ -139,10 +139,9 @@ std::vector<ExportRun> read_datev_runs(SQLite::Database& db, size_t limit)
 {
     std::vector<ExportRun> runs;
     for (const auto& row : database::query(db,
-             "SELECT export_id, batch_id, created_at, finished_at, mode, status, records_count, "
-             "booking_row_count, csv_path,"
-             " stammdaten_csv_path, zip_path, report_path, export_log_json_path, export_log_txt_path"
-             " FROM datev_export_runs ORDER BY created_at DESC LIMIT ?",
+             "SELECT export_id, batch_id, created_at, finished_at, mode, status, records_count,"
+             " booking_row_count, csv_path, stammdaten_csv_path, zip_path, report_path, export_log_json_path,"
+             " export_log_txt_path FROM datev_export_runs ORDER BY created_at DESC LIMIT ?",
              {limit})) {
         const auto text = [&](std::string_view column) { return text_at(row, column); };
         runs.push_back({.export_id = text("export_id"),

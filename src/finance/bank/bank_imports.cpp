@@ -126,9 +126,8 @@ void BankImports::update_bank_import_run(
     SQLite::Database& db, long long run_id, const BankImportResult& result)
 {
     execute(db,
-        "UPDATE bank_import_runs SET status = ?, counts_total = ?, counts_imported = ?, counts_duplicates = "
-        "?,"
-        " counts_errors = ?, log_messages = ? WHERE id = ?",
+        "UPDATE bank_import_runs SET status = ?, counts_total = ?, counts_imported = ?,"
+        " counts_duplicates = ?, counts_errors = ?, log_messages = ? WHERE id = ?",
         {result.status, result.total, result.imported, result.duplicates, result.errors, result.logs,
             run_id});
 }
@@ -137,9 +136,9 @@ Records BankImports::list_bank_import_runs() const
 {
     auto db = store_.conn();
     auto runs = query(db,
-        "SELECT id, import_time AS created_at, file_name, status, counts_total, counts_imported, "
-        "counts_duplicates,"
-        " counts_errors, log_messages FROM bank_import_runs ORDER BY import_time DESC, id DESC");
+        "SELECT id, import_time AS created_at, file_name, status, counts_total, counts_imported,"
+        " counts_duplicates, counts_errors, log_messages FROM bank_import_runs"
+        " ORDER BY import_time DESC, id DESC");
     for (auto& run : runs) {
         const auto profile = csv_profile_of(text_at(run, "log_messages"));
         run["csv_profile_id"] = profile.id;

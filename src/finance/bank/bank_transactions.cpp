@@ -53,8 +53,8 @@ Records BankTransactions::list_bank_transactions(long long profile_id) const
     auto db = store_.conn();
     return with_direction(query(db,
         "SELECT t.*, r.import_time,"
-        " (SELECT COALESCE(SUM(mapped_amount), 0) FROM bank_tx_links WHERE bank_transaction_id = t.id) AS "
-        "allocated_amount"
+        " (SELECT COALESCE(SUM(mapped_amount), 0) FROM bank_tx_links WHERE bank_transaction_id = t.id)"
+        " AS allocated_amount"
         " FROM bank_transactions t LEFT JOIN bank_import_runs r ON r.id = t.bank_import_run_id"
         " WHERE ?1 = 0 OR t.bank_profile_id = ?1 ORDER BY t.booking_date DESC, t.id DESC",
         {profile_id}));
@@ -67,8 +67,8 @@ Records BankTransactions::list_unmatched_bank_transactions(long long profile_id)
     // short.
     return with_direction(query(db,
         "SELECT * FROM (SELECT t.*,"
-        " (SELECT COALESCE(SUM(mapped_amount), 0) FROM bank_tx_links WHERE bank_transaction_id = t.id) AS "
-        "allocated_amount"
+        " (SELECT COALESCE(SUM(mapped_amount), 0) FROM bank_tx_links WHERE bank_transaction_id = t.id)"
+        " AS allocated_amount"
         " FROM bank_transactions t WHERE t.bank_profile_id = ?)"
         " WHERE ROUND(ABS(amount) * 100) > ROUND(allocated_amount * 100) ORDER BY booking_date DESC, id DESC",
         {profile_id}));

@@ -15,8 +15,8 @@ EInvoiceDuplicates::EInvoiceDuplicates(const database::SQLiteStore& store)
 {
     auto db = store.conn();
     for (auto& document : database::query(db,
-             "SELECT d.id, d.invoice_number, d.vendor_name_raw, d.created_at, upper(trim(d.source_type)) AS "
-             "type,"
+             "SELECT d.id, d.invoice_number, d.vendor_name_raw, d.created_at,"
+             " upper(trim(d.source_type)) AS type,"
              " lower(coalesce(nullif(trim(d.source_sha256), ''), nullif(trim(d.doc_fingerprint), ''),"
              " a.sha256)) AS content FROM incoming_documents d LEFT JOIN artifacts a ON a.snapshot_id = d.id"
              " AND a.kind = CASE upper(trim(d.source_type)) WHEN 'EINV_XML' THEN 'XR_XML'"

@@ -10,9 +10,8 @@ std::vector<Json> read_payments_without_receipt(const database::SQLiteStore& sto
     // Where there are accounts, transactions without one are left-overs.
     return database::query(db,
         "SELECT t.id, t.booking_date, t.amount, t.currency, t.counterparty_name, t.purpose,"
-        " coalesce((SELECT SUM(abs(l.mapped_amount)) FROM bank_tx_links l WHERE l.bank_transaction_id = "
-        "t.id),"
-        " 0) AS allocated_amount FROM bank_transactions t"
+        " coalesce((SELECT SUM(abs(l.mapped_amount)) FROM bank_tx_links l"
+        " WHERE l.bank_transaction_id = t.id), 0) AS allocated_amount FROM bank_transactions t"
         " WHERE (upper(trim(coalesce(t.direction, ''))) IN ('DEBIT', 'DBIT')"
         "  OR (trim(coalesce(t.direction, '')) = '' AND t.amount < 0))"
         " AND (t.bank_profile_id IN (SELECT id FROM bank_profiles)"

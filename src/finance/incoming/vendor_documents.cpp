@@ -12,8 +12,8 @@ std::map<std::string, VendorDocuments> read_vendor_documents(const database::SQL
     // A cent may be missing: the documents' amounts were typed or read from paper.
     for (const Json& row : database::query(db,
              "SELECT trim(d.vendor_number) AS vendor, count(*) AS total,"
-             " SUM(ROUND(coalesce(l.linked, 0) * 100) < ROUND(coalesce(d.amount_gross, 0) * 100) - 1) AS "
-             "unlinked"
+             " SUM(ROUND(coalesce(l.linked, 0) * 100) < ROUND(coalesce(d.amount_gross, 0) * 100) - 1)"
+             " AS unlinked"
              " FROM incoming_documents d LEFT JOIN (SELECT target_id, SUM(mapped_amount) AS linked"
              " FROM bank_tx_links WHERE target_type IN ('INCOMING_DOC', 'INCOMING') GROUP BY target_id) l"
              " ON l.target_id = d.id WHERE trim(coalesce(d.vendor_number, '')) <> '' GROUP BY 1"))

@@ -5,6 +5,7 @@
 #include "foundation/files/text_encoding.h"
 #include "foundation/files/xml.h"
 #include "foundation/numbers.h"
+#include "foundation/safe_path.h"
 #include "foundation/text.h"
 
 #include <algorithm>
@@ -53,7 +54,7 @@ const char* statement_format_name(StatementFormat format)
 std::optional<StatementFormat> detect_statement_format(
     const std::filesystem::path& file, std::string_view bytes)
 {
-    const auto extension = to_lower(file.extension().string());
+    const auto extension = to_lower(from_path(file.extension()));
     for (const auto& format : FORMATS)
         if (std::ranges::find(format.extensions, extension) != format.extensions.end())
             return format.format;

@@ -79,16 +79,15 @@ XmlDocument parse_foreign_xml(std::string_view bytes, size_t limit)
     if (has_document_type)
         throw ForeignXmlError(Reason::document_type,
             "Die XML-Datei enthält eine Dokumenttyp-Deklaration (DOCTYPE) und wird aus Sicherheitsgründen "
-            "nicht "
-            "gelesen.");
+            "nicht gelesen.");
     if (!document) {
         const xmlError* error = xmlCtxtGetLastError(parser.get());
         if (!error || !error->message || trimmed(bytes).empty())
             throw ForeignXmlError(Reason::damaged, "Die Datei enthält kein XML.");
         const bool is_cut_off = error->code == XML_ERR_TAG_NOT_FINISHED;
         throw ForeignXmlError(Reason::damaged,
-            fmt::format("Die XML-Datei ist {} (Zeile {}).", is_cut_off ? "unvollständig" : "beschädigt",
-                error->line),
+            fmt::format(
+                "Die XML-Datei ist {} (Zeile {}).", is_cut_off ? "unvollständig" : "beschädigt", error->line),
             error->line);
     }
     return document;

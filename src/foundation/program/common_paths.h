@@ -27,7 +27,10 @@ inline std::filesystem::path get_settings_file() { return get_config_path(); }
 inline void ensure_all_dirs() { ensure_app_dirs(); }
 
 inline std::filesystem::path xr_bundles_dir() { return get_xr_bundle_root(); }
-inline std::optional<std::filesystem::path> try_get_active_bundle_dir() { return get_active_bundle_dir_optional(); }
+inline std::optional<std::filesystem::path> try_get_active_bundle_dir()
+{
+    return get_active_bundle_dir_optional();
+}
 inline std::filesystem::path get_xr_bundle_current_dir() { return get_active_bundle_dir(); }
 inline std::optional<std::filesystem::path> get_xr_bundle_current_dir_optional()
 {

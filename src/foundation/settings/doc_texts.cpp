@@ -28,8 +28,7 @@ constexpr const char* OTHER_INTRO = "Hiermit stellen wir Ihnen folgende Leistung
 constexpr DefaultText INTROS[] = {
     {DOC_TYPE_INVOICE, "INTRO_DEFAULT",
         "Sehr geehrte Damen und Herren,\nVielen Dank für Ihr Vertrauen. Hiermit stellen wir Ihnen folgende "
-        "Leistung "
-        "in Rechnung."},
+        "Leistung in Rechnung."},
     {DOC_TYPE_OFFER, "INTRO_OFFER_DEFAULT",
         "Hiermit unterbreiten wir Ihnen ein Angebot für die nachfolgend beschriebene Leistung."},
     {DOC_TYPE_OC, "INTRO_OC_DEFAULT", "Wir bestätigen hiermit Ihren Auftrag wie nachfolgend beschrieben."},
@@ -41,8 +40,7 @@ constexpr DefaultText SPEC_INTRO = {DOC_TYPE_OFFER, "INTRO_OFFER_SPEC_DEFAULT",
 constexpr DefaultText PAYMENTS[] = {
     {DOC_TYPE_INVOICE, "PAYMENT_DEFAULT",
         "Bitte überweisen Sie den Rechnungsbetrag unter Angabe des im Dokument genannten Verwendungszwecks "
-        "auf das "
-        "unten angegebene Konto.\nVielen Dank für Ihr Vertrauen."},
+        "auf das unten angegebene Konto.\nVielen Dank für Ihr Vertrauen."},
     {DOC_TYPE_OFFER, "PAYMENT_OFFER_DEFAULT",
         "Die Zahlungsbedingungen und weiteren Angaben entnehmen Sie bitte den unten aufgeführten "
         "Informationen.\n"

@@ -35,8 +35,8 @@ std::filesystem::path get_failclosed_db_path(std::string_view db_id = {});
 std::filesystem::path get_artifact_db_path();
 std::filesystem::path get_artifacts_root();
 std::filesystem::path get_document_attachments_root();
-// The folders with `assets/logos` and `doc_assets`: in a team first the one beside its database, which all colleagues share,
-// then this PC's own.
+// The folders with `assets/logos` and `doc_assets`: in a team first the one beside its database, which all
+// colleagues share, then this PC's own.
 std::vector<std::filesystem::path> get_asset_roots();
 // A team checkout has files beside its working copy and beside the team's database: one that is missing where
 // it should be may lie at the other place. The folder is "artifacts" or "document_attachments".

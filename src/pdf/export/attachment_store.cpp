@@ -33,8 +33,7 @@ constexpr const char* NOT_PDFA
 
 void check_attachment(AttachmentConcerns& concerns, const fs::path& path)
 {
-    std::error_code error;
-    if (!fs::is_regular_file(path, error))
+    if (!is_file(path))
         concerns.missing.push_back(from_path(path));
     else if (!is_inside(path, get_document_attachments_root()))
         concerns.foreign.push_back(from_path(path));

@@ -41,9 +41,8 @@ std::optional<std::filesystem::path> existing_logo(const std::filesystem::path& 
         if (const auto start = text.rfind("assets/logos/"); start != text.npos)
             if (auto place = resolve_inside(root, text.substr(start)))
                 places.push_back(std::move(*place));
-    std::error_code error;
     for (const auto& place : places)
-        if (std::filesystem::is_regular_file(place, error))
+        if (is_file(place))
             return platform::canonical_path(place);
     return std::nullopt;
 }

@@ -37,7 +37,7 @@ std::filesystem::path find_key_file()
             candidates.push_back(
                 program / folder / (std::string("REQ_Canonical_Snapshot-Keys") + version + ".json"));
     for (const auto& path : candidates)
-        if (std::error_code error; std::filesystem::is_regular_file(path, error))
+        if (is_file(path))
             return path;
     throw NoKeyList("Canonical keyset JSON not found (searched V1.3, then V1.2, then V1.1). Set "
                     "OVS_CANONICAL_KEYSET_PATH to the absolute path.");

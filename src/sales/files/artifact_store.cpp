@@ -142,14 +142,14 @@ std::string snapshot_status(const std::string& snapshot_id)
     constexpr const char* SQL
         = "SELECT status, json_extract(payload_json, '$.meta.status') AS meta_status FROM snapshots"
           " WHERE snapshot_id = ?1"
-          " UNION ALL SELECT status, json_extract(snapshot_json, '$.meta.status') FROM offers WHERE deleted "
-          "= 0"
-          " AND CASE WHEN json_valid(snapshot_json) THEN json_extract(snapshot_json, '$.meta.snapshot_id') "
-          "END = ?1"
+          " UNION ALL SELECT status, json_extract(snapshot_json, '$.meta.status') FROM offers"
+          " WHERE deleted = 0"
+          " AND CASE WHEN json_valid(snapshot_json) THEN json_extract(snapshot_json, '$.meta.snapshot_id')"
+          " END = ?1"
           " UNION ALL SELECT status, json_extract(snapshot_json, '$.meta.status') FROM order_confirmations"
           " WHERE deleted = 0"
-          " AND CASE WHEN json_valid(snapshot_json) THEN json_extract(snapshot_json, '$.meta.snapshot_id') "
-          "END = ?1";
+          " AND CASE WHEN json_valid(snapshot_json) THEN json_extract(snapshot_json, '$.meta.snapshot_id')"
+          " END = ?1";
     auto db = connect(database::Access::read);
     const auto row = database::query_row(db, SQL, {snapshot_id});
     return to_upper(trimmed(first_text(row, {"status", "meta_status"})));

@@ -33,12 +33,6 @@ bool is_placeholder(std::string_view path)
     return text.ends_with("/data/logo.png") || text.ends_with("/data/logo_placeholder.png");
 }
 
-bool is_file(const fs::path& path)
-{
-    std::error_code error;
-    return fs::is_regular_file(path, error);
-}
-
 // Letters and digits of any script, everything else as single underscores.
 std::string slug(std::string_view name)
 {

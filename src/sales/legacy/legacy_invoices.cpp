@@ -111,10 +111,9 @@ Records LegacyInvoices::list_invoices() const
     if (!has_legacy_invoices(db))
         return {};
     return query(db,
-        "SELECT i.invoice_number, i.invoice_date, i.customer_number, c.name AS customer_name, i.total FROM "
-        "invoices i"
-        " LEFT JOIN customers c ON c.customer_number = i.customer_number ORDER BY i.invoice_date DESC, i.id "
-        "DESC");
+        "SELECT i.invoice_number, i.invoice_date, i.customer_number, c.name AS customer_name, i.total"
+        " FROM invoices i LEFT JOIN customers c ON c.customer_number = i.customer_number"
+        " ORDER BY i.invoice_date DESC, i.id DESC");
 }
 
 Json LegacyInvoices::get_invoice_with_full_details(const InvoiceRef& invoice) const

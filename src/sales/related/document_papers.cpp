@@ -1,6 +1,7 @@
 #include "sales/related/document_papers.h"
 
 #include "foundation/json_access.h"
+#include "foundation/safe_path.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
 #include "sales/store/sales_repository.h"
@@ -13,8 +14,7 @@ namespace {
 
 std::filesystem::path existing(const std::optional<std::filesystem::path>& path)
 {
-    std::error_code error;
-    return path && std::filesystem::is_regular_file(*path, error) ? *path : std::filesystem::path();
+    return path && is_file(*path) ? *path : std::filesystem::path();
 }
 
 std::string stored_version(

@@ -1,6 +1,7 @@
 #include "sales/related/invoice_files.h"
 
 #include "foundation/json_access.h"
+#include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
@@ -41,8 +42,7 @@ std::pair<std::optional<std::filesystem::path>, std::string> resolve_outgoing_in
     const auto path = resolve_artifact_path(*snapshot_id, KIND_PDF);
     if (!path)
         return {std::nullopt, "pdf_artifact_missing"};
-    std::error_code error;
-    if (!std::filesystem::is_regular_file(*path, error))
+    if (!is_file(*path))
         return {std::nullopt, "pdf_artifact_path_missing"};
     return {path, "ok"};
 }

@@ -4,6 +4,7 @@
 #include "foundation/json_file.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
+#include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 
@@ -161,7 +162,7 @@ bool are_valid_templates(const Json& templates)
 // A file that is there and cannot be understood is kept for the user; false when it still stands in the way.
 bool make_way(const std::filesystem::path& path, const std::string& error)
 {
-    LOG.error("{} ist nicht lesbar: {}", path.filename().string(), error);
+    LOG.error("{} ist nicht lesbar: {}", from_path(path.filename()), error);
     try {
         keep_damaged_aside(path);
         return true;

@@ -72,8 +72,7 @@ public:
             check_lines();
         if (amount_at(amounts_, {"payable"}).value == 0.0)
             report("Warnung: payable ist 0.00. Prüfen Sie, ob das Dokument bereits ausgeglichen wurde oder "
-                   "ob es "
-                   "sich um eine 0-Rechnung handelt.");
+                   "ob es sich um eine 0-Rechnung handelt.");
         return findings_;
     }
 

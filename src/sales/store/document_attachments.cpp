@@ -92,9 +92,8 @@ void insert_attachment(SQLite::Database& db, const DocumentAttachment& attachmen
     const auto now = local_now_iso();
     database::execute(db,
         "INSERT INTO document_attachments (attachment_id, owner_doc_type, owner_doc_id, original_filename,"
-        " display_filename, rel_path, mime_type, file_ext, size_bytes, sha256, is_active, created_at, "
-        "updated_at)"
-        " VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 1, ?, ?)",
+        " display_filename, rel_path, mime_type, file_ext, size_bytes, sha256, is_active, created_at,"
+        " updated_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 1, ?, ?)",
         {attachment.attachment_id, attachment.owner_doc_type, attachment.owner_doc_id,
             attachment.original_filename, attachment.display_filename, attachment.rel_path,
             attachment.mime_type, attachment.file_ext, attachment.size_bytes,

@@ -3,8 +3,8 @@
 #include <filesystem>
 #include <string>
 
-// Beside the local database lies a copy of each invoice. It is written after the document, and the program may
-// die in between.
+// Beside the local database lies a copy of each invoice. It is written after the document, and the program
+// may die in between.
 namespace orvedo::sales {
 
 class SalesRepository;

@@ -202,10 +202,9 @@ std::vector<LinkedDocument> SalesRepository::list_document_links(
         if (use_db_) {
             auto db = connect(database::Access::read);
             records = database::query(db,
-                "SELECT * FROM document_links WHERE is_active = 1 AND source_doc_type = ?1 AND source_doc_id "
-                "= ?2"
-                " UNION ALL SELECT * FROM document_links WHERE is_active = 1 AND target_doc_type = ?1"
-                " AND target_doc_id = ?2 ORDER BY created_at DESC",
+                "SELECT * FROM document_links WHERE is_active = 1 AND source_doc_type = ?1"
+                " AND source_doc_id = ?2 UNION ALL SELECT * FROM document_links WHERE is_active = 1"
+                " AND target_doc_type = ?1 AND target_doc_id = ?2 ORDER BY created_at DESC",
                 {type, id});
         } else
             records = links_in_file(files_.links_file());

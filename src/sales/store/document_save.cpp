@@ -339,7 +339,7 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
         if (files_.exists(type, id))
             throw StorageError(fmt::format(
                 "'{}' wurde nicht gelöscht: Die Sicherungskopie in „{}“ lässt sich nicht entfernen.", id,
-                files_.folder(type).string()));
+                from_path(files_.folder(type))));
         transaction.commit();
     } catch (const RefusedChange& refusal) {
         database::append_audit_event(binding_.db_path, refusal.event);

@@ -4,6 +4,7 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
+#include "foundation/safe_path.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/document_copies.h"
@@ -35,7 +36,7 @@ bool holds_data(const fs::path& database)
                             .is_null();
             });
     } catch (const SQLite::Exception& error) {
-        LOG.warning("{} nicht gelesen: {}", database.string(), error.what());
+        LOG.warning("{} nicht gelesen: {}", from_path(database), error.what());
         return false;
     }
 }

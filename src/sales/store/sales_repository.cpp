@@ -8,6 +8,7 @@
 #include "foundation/json_file.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
+#include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/store/document_copies.h"
@@ -157,10 +158,14 @@ std::string SalesRepository::note_journal_error(std::string error)
 // itself is there when the program died after storing it.
 bool SalesRepository::changed_since(const PendingChange& change) const
 {
-    auto db = connect(database::Access::read);
-    const auto stored = read_document(db, change.doc_type, change.doc_id);
-    const auto version = stored ? text_at(stored->snapshot, "meta.snapshot_id") : std::string();
-    return version != change.based_on && version != text_at(change.snapshot, "meta.snapshot_id");
+    try {
+        auto db = connect(database::Access::read);
+        const auto stored = read_document(db, change.doc_type, change.doc_id);
+        const auto version = stored ? text_at(stored->snapshot, "meta.snapshot_id") : std::string();
+        return version != change.based_on && version != text_at(change.snapshot, "meta.snapshot_id");
+    } catch (const SQLite::Exception& error) {
+        throw StorageError(database::describe_failure(error));
+    }
 }
 
 void SalesRepository::take_over_pending()
@@ -180,7 +185,7 @@ void SalesRepository::take_over_pending()
             return; // stays for the next time
         } catch (const std::exception& refusal) {
             const auto kept = files_.keep_recovery_copy(change.doc_type, change.doc_id, change.snapshot);
-            LOG.warning("Nicht in die Datenbank übernommen: {} ({})", kept.string(), refusal.what());
+            LOG.warning("Nicht in die Datenbank übernommen: {} ({})", from_path(kept), refusal.what());
             const std::lock_guard guard(mutex_);
             not_taken_over_.push_back({change.doc_type, change.doc_id, refusal.what(), kept});
             if (kept.empty())

@@ -48,13 +48,12 @@ std::string Snapshots::insert_snapshot(const Json& snapshot)
 
     auto db = store_.conn();
     execute(db,
-        "INSERT INTO snapshots (snapshot_id, doc_type, doc_id, document_number, status, payload_json, "
-        "created_at, updated_at)"
-        " VALUES (?, ?, ?, ?, ?, ?, datetime('now'), datetime('now'))"
-        " ON CONFLICT(doc_type, doc_id) DO UPDATE SET snapshot_id = excluded.snapshot_id, status = "
-        "excluded.status,"
-        " document_number = excluded.document_number, payload_json = excluded.payload_json, updated_at = "
-        "excluded.updated_at, currency = NULL", // the list columns belong to the former version
+        "INSERT INTO snapshots (snapshot_id, doc_type, doc_id, document_number, status, payload_json,"
+        " created_at, updated_at) VALUES (?, ?, ?, ?, ?, ?, datetime('now'), datetime('now'))"
+        " ON CONFLICT(doc_type, doc_id) DO UPDATE SET snapshot_id = excluded.snapshot_id,"
+        " status = excluded.status, document_number = excluded.document_number,"
+        " payload_json = excluded.payload_json, updated_at = excluded.updated_at,"
+        " currency = NULL", // the list columns belong to the former version
         {snapshot_id, text_or_null(doc_type), doc_id, number.empty() ? doc_id : number,
             status.empty() ? "DRAFT" : status, to_compact_json(snapshot)});
     return snapshot_id;

@@ -17,31 +17,31 @@ struct NamedFiles {
 inline constexpr NamedFiles NAMED_FILES[] = {
     {"artifacts", "SELECT rel_path, sha256 FROM artifacts"},
     {"artifacts",
-        "SELECT DISTINCT 'dunning_letters/' || replace(path, rtrim(path, replace(path, '/', '')), '') AS "
-        "rel_path,"
-        " '' AS sha256 FROM (SELECT replace(trim(artifact_ref_pdf), '\\', '/') AS path FROM dunning_events)"
+        "SELECT DISTINCT 'dunning_letters/' || replace(path, rtrim(path, replace(path, '/', '')), '')"
+        " AS rel_path, '' AS sha256"
+        " FROM (SELECT replace(trim(artifact_ref_pdf), '\\', '/') AS path FROM dunning_events)"
         " WHERE path <> ''"},
     {"assets",
         "SELECT DISTINCT substr(logo_path, 8) AS rel_path, '' AS sha256 FROM suppliers"
         " WHERE logo_path LIKE 'assets/logos/%'"},
     // Pictures of specifications, as the documents name them on the workstation where they were written.
     {"doc_assets",
-        "SELECT DISTINCT substr(path, instr(path, 'doc_assets/') + 11) AS rel_path, '' AS sha256 FROM"
-        " (SELECT replace(CASE WHEN json_valid(document) THEN document ->> '$.excel_spec.path' END, '\\', "
-        "'/')"
-        " AS path FROM (SELECT payload_json AS document FROM snapshots"
-        " UNION ALL SELECT snapshot_json FROM offers UNION ALL SELECT snapshot_json FROM "
-        "order_confirmations))"
+        "SELECT DISTINCT substr(path, instr(path, 'doc_assets/') + 11) AS rel_path, '' AS sha256"
+        " FROM (SELECT replace("
+        "CASE WHEN json_valid(document) THEN document ->> '$.excel_spec.path' END, '\\', '/') AS path"
+        " FROM (SELECT payload_json AS document FROM snapshots"
+        " UNION ALL SELECT snapshot_json FROM offers"
+        " UNION ALL SELECT snapshot_json FROM order_confirmations))"
         " WHERE instr(path, 'doc_assets/') > 0"},
     {"document_attachments", "SELECT rel_path, sha256 FROM document_attachments WHERE is_active = 1"},
     // What was attached in the editor: nothing but the document names it.
     {"document_attachments",
         "SELECT DISTINCT file.value ->> '$.rel_path' AS rel_path, file.value ->> '$.hash' AS sha256"
         " FROM (SELECT payload_json AS document FROM snapshots"
-        " UNION ALL SELECT snapshot_json FROM offers UNION ALL SELECT snapshot_json FROM "
-        "order_confirmations),"
-        " json_each(CASE WHEN json_valid(document) THEN document ELSE '{}' END, '$.attachments.items') AS "
-        "file"
+        " UNION ALL SELECT snapshot_json FROM offers"
+        " UNION ALL SELECT snapshot_json FROM order_confirmations),"
+        " json_each(CASE WHEN json_valid(document) THEN document ELSE '{}' END, '$.attachments.items')"
+        " AS file"
         " WHERE file.type = 'object' AND rel_path <> ''"},
 };
 

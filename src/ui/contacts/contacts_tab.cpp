@@ -9,6 +9,7 @@
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/lists/document_list_view.h"
+#include "ui/widgets/look/entry_menu.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <QBoxLayout>
@@ -155,9 +156,8 @@ void ContactsTab::build_menus(QPushButton* create, QPushButton* transfer)
             guarded("contacts.import", [this, &variant] { import(variant); }));
     }
     for (const auto& [button, menu] : {std::pair(create, kinds), std::pair(transfer, transfers)})
-        connect(button, &QPushButton::clicked, this, [button = button, menu = menu] {
-            menu->popup(button->mapToGlobal(QPoint(0, button->height() + 2)));
-        });
+        connect(button, &QPushButton::clicked, this,
+            [button = button, menu = menu] { menu->popup(below(*button)); });
 }
 
 void ContactsTab::connect_filters()

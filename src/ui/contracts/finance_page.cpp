@@ -1,13 +1,32 @@
 #include "ui/contracts/finance_page.h"
 
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
+
+#include <QBoxLayout>
+#include <QPushButton>
 
 namespace orvedo::ui {
 
 QString contact_filter_text(const std::string& number, const std::string& name)
 {
     return number.empty() ? QString() : to_qt("Nur " + name + " (" + number + ")");
+}
+
+ListTools make_list_tools(FinancePage& page, std::function<void()> reload)
+{
+    auto* box = new QWidget;
+    auto* contact = named(make_label({}, TextRole::muted), "contact_filter");
+    auto* button = make_button("reload", "↻ Aktualisieren", Tone::accent, Emphasis::soft, Place::bar);
+    QObject::connect(button, &QPushButton::clicked, &page, guarded("finance.reload", std::move(reload)));
+    auto* row = new QHBoxLayout(box);
+    row->setContentsMargins(0, 0, 0, 0);
+    row->setSpacing(GAP_CARD);
+    row->addWidget(contact);
+    row->addWidget(button);
+    return {box, contact};
 }
 
 void warn_of_missing_number(const QString& title, const FinanceTarget& target, QWidget* parent)

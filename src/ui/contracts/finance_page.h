@@ -5,6 +5,8 @@
 #include <QWidget>
 #include <functional>
 
+class QLabel;
+
 namespace orvedo::ui {
 
 class AppContext;
@@ -27,6 +29,13 @@ using FinancePageFactory = std::function<FinancePage*(AppContext& app)>;
 
 // What a page says beside its title while it shows one contact only; nothing without a number.
 QString contact_filter_text(const std::string& number, const std::string& name);
+
+// The tools of a page whose list a jump narrows: a place for that text, and "↻ Aktualisieren".
+struct ListTools {
+    QWidget* box;
+    QLabel* contact;
+};
+ListTools make_list_tools(FinancePage& page, std::function<void()> reload);
 
 // A jump from a customer without number lists everything: names are no safe filter.
 void warn_of_missing_number(const QString& title, const FinanceTarget& target, QWidget* parent);

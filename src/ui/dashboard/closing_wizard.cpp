@@ -1,11 +1,10 @@
 #include "ui/dashboard/closing_wizard.h"
 
 #include "foundation/log.h"
-#include "foundation/worker_queue.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/sales_repository.h"
-#include "ui/contracts/dispatcher.h"
 #include "ui/contracts/export_access.h"
+#include "ui/contracts/latest_read.h"
 #include "ui/dashboard/dashboard_figures.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
@@ -209,18 +208,16 @@ private:
         run_->setEnabled(wanted && app_.neighbour<ExportAccess>());
         const auto repository = app_.repositories().sales_repo();
         const auto store = app_.repositories().repo();
-        ++reading_;
+        reader_.forget();
         if (!wanted || !repository || !store) {
             status_->setText(
                 wanted ? "Die Datenbank ist nicht verfügbar." : "Bitte einen gültigen Zeitraum eingeben.");
             return;
         }
         status_->setText("Bereit für Preview");
-        reader_.submit([repository, store, backup = backup_,
-                           period = *wanted] { return read_preview(*repository, *store, backup, period); },
-            [this, done, reading = reading_](const Preview& preview) {
-                if (reading != reading_)
-                    return;
+        reader_.ask([repository, store, backup = backup_,
+                        period = *wanted] { return read_preview(*repository, *store, backup, period); },
+            [this, done](const Preview& preview) {
                 show_preview(preview);
                 status_->setText(done);
             },
@@ -278,9 +275,7 @@ private:
     QPlainTextEdit* preview_ = nullptr;
     QLabel* status_ = nullptr;
     QPushButton* run_ = nullptr;
-    int reading_ = 0; // the latest one counts
-    QtDispatcher dispatcher_;
-    WorkerQueue reader_{&dispatcher_};
+    LatestRead reader_;
 };
 
 }

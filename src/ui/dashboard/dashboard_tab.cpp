@@ -343,14 +343,11 @@ void DashboardTab::update_all()
     const bool blocked = mode && is_startup_blocked(*mode->mode());
     auto documents = blocked ? nullptr : app_.repositories().sales_repo();
     auto store = blocked ? nullptr : app_.repositories().repo();
-    reader_.submit(
+    reader_.ask(
         [documents = std::move(documents), store = std::move(store), backup = read_backup_settings()] {
             return read_dashboard_figures(documents.get(), store.get(), backup, today());
         },
-        [this, reading = ++reading_](const DashboardFigures& figures) {
-            if (reading == reading_)
-                show_figures(figures);
-        });
+        [this](const DashboardFigures& figures) { show_figures(figures); });
 }
 
 void DashboardTab::show_figures(const DashboardFigures& figures)

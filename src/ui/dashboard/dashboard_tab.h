@@ -1,10 +1,8 @@
 #pragma once
 
 #include "ui/contracts/app_context.h"
-#include "ui/contracts/dispatcher.h"
+#include "ui/contracts/latest_read.h"
 #include "ui/dashboard/dashboard_figures.h"
-
-#include "foundation/worker_queue.h"
 
 #include <QTimer>
 
@@ -69,10 +67,7 @@ private:
     bool asked_ = false; // by the button "Refresh": the user is told of the end
     QTimer update_timer_;
     QTimer date_timer_;
-    int reading_ = 0; // the latest one counts
-    // Last, and with a dispatcher of their own: the window's services end before its tabs do.
-    QtDispatcher dispatcher_;
-    WorkerQueue reader_{&dispatcher_};
+    LatestRead reader_;
 };
 
 }

@@ -12,6 +12,7 @@
 #include "ui/editor/output.h"
 #include "ui/editor/positions_card.h"
 #include "ui/editor/texts_card.h"
+#include "ui/widgets/look/entry_menu.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/scroll_page.h"
 #include "ui/widgets/look/slots.h"
@@ -168,7 +169,7 @@ void EditorView::show_more_menu()
         guarded("editor.spec", [&editor] { SpecDialog(editor, editor.window()).exec(); }));
     menu.addAction("Nr-Cfg", this,
         guarded("editor.numbering", [&editor] { open_numbering_config(editor, editor.window()); }));
-    menu.exec(more_->mapToGlobal(QPoint(0, more_->height() + GAP_SMALL)));
+    menu.exec(below(*more_));
 }
 
 void EditorView::show_record()

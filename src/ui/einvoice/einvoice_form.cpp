@@ -20,6 +20,7 @@
 #include "ui/einvoice/output_dialogs.h"
 #include "ui/einvoice/record_import.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/entry_menu.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/scroll_page.h"
 #include "ui/widgets/look/slots.h"
@@ -114,7 +115,7 @@ void EInvoiceForm::build_title_row(QVBoxLayout* column)
         QMenu menu(this);
         menu.addAction(
             "CDM-JSON laden…", this, guarded("einvoice.import_record", [this] { import_record(); }));
-        menu.exec(more_->mapToGlobal(QPoint(0, more_->height() + GAP_SMALL)));
+        menu.exec(below(*more_));
     }));
     row->addWidget(more_);
     add_command(

@@ -10,6 +10,7 @@
 #include "ui/exports/period_fields.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/entry_menu.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
@@ -61,14 +62,17 @@ ExportTab::ExportTab(AppContext& app, QWidget* parent)
     column->addWidget(build_title_row());
     column->addWidget(area, 1);
 
-    connect(datev_, &DatevPanel::closed, this, [this] { toggle_datev(); });
-    connect(datev_, &DatevPanel::settings_wanted, this, [this] { open_settings(); });
-    connect(datev_, &DatevPanel::documents_wanted, this, [this] { open_datev_package(false); });
-    connect(datev_, &DatevPanel::adviser_package_wanted, this, [this] { open_datev_package(true); });
+    const auto on = [this](void (DatevPanel::*signal)(), auto act) {
+        connect(datev_, signal, this, guarded("exports.datev", std::move(act)));
+    };
+    on(&DatevPanel::closed, [this] { toggle_datev(); });
+    on(&DatevPanel::settings_wanted, [this] { open_settings(); });
+    on(&DatevPanel::documents_wanted, [this] { open_datev_package(false); });
+    on(&DatevPanel::adviser_package_wanted, [this] { open_datev_package(true); });
     connect(selection_, &DocumentSelection::export_wanted, this,
-        [this](const std::string& type, const std::vector<std::string>& ids) {
+        guarded("exports.selection", [this](const std::string& type, const std::vector<std::string>& ids) {
             runner_.run_export_action(selection_action(type, ids), {}, this);
-        });
+        }));
 }
 
 QWidget* ExportTab::build_title_row()
@@ -136,7 +140,7 @@ QLayout* ExportTab::build_menu_buttons()
                 toggle_datev();
             menu->clear();
             (this->*fill)(*menu);
-            menu->popup(button->mapToGlobal(QPoint(0, button->height() + 2)));
+            menu->popup(below(*button));
         }));
         row->addWidget(button);
     };

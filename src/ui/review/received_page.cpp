@@ -15,6 +15,7 @@
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/cut_label.h"
+#include "ui/widgets/look/entry_menu.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
@@ -335,7 +336,7 @@ void ReceivedInvoicePage::show_view_menu()
         guarded("received.view", [this] { preview_->choose(PreviewKind::text); }));
     menu.addAction(
         "PDF-Vorschau", this, guarded("received.view", [this] { preview_->choose(PreviewKind::page); }));
-    menu.exec(view_->mapToGlobal(QPoint(0, view_->height() + GAP_SMALL)));
+    menu.exec(below(*view_));
 }
 
 void ReceivedInvoicePage::show_open_menu()
@@ -365,7 +366,7 @@ void ReceivedInvoicePage::show_open_menu()
     for (const auto& entry : entries)
         menu.addAction(QString::fromUtf8(entry.text), this, guarded("received.open", entry.open))
             ->setEnabled(entry.enabled);
-    menu.exec(open_->mapToGlobal(QPoint(0, open_->height() + GAP_SMALL)));
+    menu.exec(below(*open_));
 }
 
 void ReceivedInvoicePage::set_status(const QString& text)

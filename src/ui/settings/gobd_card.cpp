@@ -117,6 +117,26 @@ void export_report(QWidget* parent, const QString& kind, Write write)
     }
 }
 
+void add_figures(QVBoxLayout* column, const upkeep::GobdStatus& figures)
+{
+    column->addWidget(make_figures("Dokumente",
+        {{"Entwürfe:", QString::number(figures.documents.DRAFT)},
+            {"Finalisiert (GoBD-relevant):", QString::number(figures.documents.FINAL)},
+            {"Archiviert (Snapshot):", QString::number(figures.documents.ARCHIVED)}}));
+    column->addWidget(make_figures("Compliance (Letzte Zeiträume)",
+        {{"Audit-Ereignisse (30 Tage):", QString::number(figures.audit_events_30d)},
+            {"Exporte (90 Tage):", QString::number(figures.exports_90d)}}));
+    column->addWidget(make_figures("Datensicherung",
+        {{"Backup-Pfad:", to_qt(text_or(figures.backup.path, "Nicht konfiguriert"))},
+            {"Letzte Bestätigung:", to_qt(text_or(figures.backup.last_confirmed, "-"))}}));
+    if (figures.db_status != "OK")
+        column->addWidget(new StatusChip("Die Datenbank ist nicht lesbar: Die Kennzahlen sind unvollständig.",
+                              Tone::danger),
+            0, Qt::AlignLeft);
+    const auto light = light_of(figures.backup.status);
+    column->addWidget(new StatusChip(light.text, light.tone), 0, Qt::AlignLeft);
+}
+
 void show_status_report(AppContext& app, QWidget* parent)
 {
     SettingsStore settings(get_config_path());
@@ -138,22 +158,7 @@ void show_status_report(AppContext& app, QWidget* parent)
     column->setContentsMargins(GAP_PAGE, GAP_PAGE, GAP_PAGE, GAP_PAGE);
     column->setSpacing(GAP_CARD);
     column->addWidget(make_label("GoBD-Status & Compliance", TextRole::page_title));
-    column->addWidget(make_figures("Dokumente",
-        {{"Entwürfe:", QString::number(figures.documents.DRAFT)},
-            {"Finalisiert (GoBD-relevant):", QString::number(figures.documents.FINAL)},
-            {"Archiviert (Snapshot):", QString::number(figures.documents.ARCHIVED)}}));
-    column->addWidget(make_figures("Compliance (Letzte Zeiträume)",
-        {{"Audit-Ereignisse (30 Tage):", QString::number(figures.audit_events_30d)},
-            {"Exporte (90 Tage):", QString::number(figures.exports_90d)}}));
-    column->addWidget(make_figures("Datensicherung",
-        {{"Backup-Pfad:", to_qt(text_or(figures.backup.path, "Nicht konfiguriert"))},
-            {"Letzte Bestätigung:", to_qt(text_or(figures.backup.last_confirmed, "-"))}}));
-    if (figures.db_status != "OK")
-        column->addWidget(new StatusChip("Die Datenbank ist nicht lesbar: Die Kennzahlen sind unvollständig.",
-                              Tone::danger),
-            0, Qt::AlignLeft);
-    const auto light = light_of(figures.backup.status);
-    column->addWidget(new StatusChip(light.text, light.tone), 0, Qt::AlignLeft);
+    add_figures(column, figures);
 
     auto* row = new QHBoxLayout;
     row->setSpacing(GAP);

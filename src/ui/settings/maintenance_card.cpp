@@ -10,6 +10,7 @@
 #include "ui/widgets/dialogs/newer_copies.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
+#include "ui/widgets/look/entry_menu.h"
 #include "ui/widgets/look/flow_layout.h"
 #include "ui/widgets/look/qt_text.h"
 #include "upkeep/cleanup.h"
@@ -30,6 +31,7 @@ namespace orvedo::ui {
 
 namespace {
 
+constexpr const char* RESTORE = "DB wiederherstellen";
 constexpr int RETENTION = 10;
 
 enum Option { LOGS, TEMP, BACKUPS, AUTOGEN, BUNDLE_CACHE };
@@ -120,7 +122,7 @@ QWidget* MaintenanceCard::build_database()
     column->addWidget(make_label("Backup & Restore", TextRole::heading));
     auto* copies = new FlowLayout;
     copies->addWidget(button("create_backup", "Backup erstellen", &MaintenanceCard::create_backup));
-    copies->addWidget(button("restore_database", "DB wiederherstellen", &MaintenanceCard::restore));
+    copies->addWidget(button("restore_database", RESTORE, &MaintenanceCard::restore));
     column->addLayout(copies);
     column->addWidget(make_line());
 
@@ -180,8 +182,9 @@ void MaintenanceCard::open_places(const QPushButton* button)
     };
     QMenu menu;
     for (const auto& [name, path] : places)
-        menu.addAction(name, this, [this, path = path] { open_folder(path, this); });
-    open_menu_below(menu, button);
+        menu.addAction(
+            name, this, guarded("maintenance.folder", [this, path = path] { open_folder(path, this); }));
+    menu.exec(below(*button));
 }
 
 void MaintenanceCard::open_actions(const QPushButton* button)
@@ -192,7 +195,7 @@ void MaintenanceCard::open_actions(const QPushButton* button)
     menu.addSeparator();
     menu.addAction("Support-Paket exportieren", this,
         guarded("maintenance.support", [this] { export_support_bundle(); }));
-    open_menu_below(menu, button);
+    menu.exec(below(*button));
 }
 
 bool MaintenanceCard::confirm_twice(const QString& title, const QString& message)
@@ -223,17 +226,29 @@ void MaintenanceCard::create_backup()
 
 void MaintenanceCard::restore()
 {
-    const QString title = "DB wiederherstellen";
-    if (!confirm_twice(title,
+    if (!confirm_twice(RESTORE,
             "Warnung: Das Wiederherstellen kann bestehende Daten ersetzen.\nVor dem Restore wird automatisch "
             "ein Backup erstellt.\nMöchten Sie fortfahren?"))
         return;
     const auto chosen = QFileDialog::getOpenFileName(
         this, "DB-Datei auswählen", to_qt(get_db_backup_dir()), "SQLite DB (*.db);;Alle Dateien (*)");
-    if (chosen.isEmpty() || !app_.confirm_discard_if_needed(title))
+    if (chosen.isEmpty() || !app_.confirm_discard_if_needed(RESTORE))
         return;
+    const auto result = restore_from(path_from_qt(chosen));
+    if (result.restart_required)
+        notify_warning("Neustart erforderlich",
+            "Die Datenbank ist aktuell gesperrt.\nDer Restore wurde vorgemerkt und wird beim nächsten Start "
+            "angewendet.\nBitte starten Sie die App neu.",
+            this);
+    else if (result.ok)
+        show_restored(result.backup_path);
+    else
+        notify_error("Fehler", "Restore fehlgeschlagen:\n" + to_qt(result.error), this);
+    refresh();
+}
 
-    const auto source = path_from_qt(chosen);
+database::DbAdminResult MaintenanceCard::restore_from(const std::filesystem::path& source)
+{
     database::DbAdminResult result;
     const auto run = [&](database::DamagedCopy damaged) {
         run_with_progress(this, "Datenbank wird wiederhergestellt …", [&] {
@@ -243,35 +258,27 @@ void MaintenanceCard::restore()
     };
     run(database::DamagedCopy::refuse);
     if (!result.ok && result.damage_may_be_accepted
-        && notify_confirm(title,
+        && notify_confirm(RESTORE,
             to_qt(result.error)
                 + "\n\nDie jetzige Datenbank ist ebenfalls unbrauchbar. Trotzdem wiederherstellen, was "
                   "lesbar ist?",
             this))
         run(database::DamagedCopy::accept);
+    return result;
+}
 
-    if (result.restart_required) {
-        notify_warning("Neustart erforderlich",
-            "Die Datenbank ist aktuell gesperrt.\nDer Restore wurde vorgemerkt und wird beim nächsten Start "
-            "angewendet.\nBitte starten Sie die App neu.",
-            this);
-    } else if (result.ok) {
-        if (auto* mode = app_.mode_access())
-            mode->reconnect();
-        notify_info("Restore abgeschlossen",
-            "Datenbank wurde wiederhergestellt."
-                + (result.backup_path.empty()
-                        ? QString()
-                        : "\n\nDer vorherige Stand liegt hier:\n" + to_qt(result.backup_path)),
-            this);
-        const auto repository = app_.repositories().sales_repo();
-        if (repository && offer_newer_copies(this, *repository))
-            if (auto* mode = app_.mode_access())
-                mode->reconnect();
-    } else {
-        notify_error("Fehler", "Restore fehlgeschlagen:\n" + to_qt(result.error), this);
-    }
-    refresh();
+void MaintenanceCard::show_restored(const std::filesystem::path& former)
+{
+    auto* mode = app_.mode_access();
+    if (mode)
+        mode->reconnect();
+    notify_info("Restore abgeschlossen",
+        "Datenbank wurde wiederhergestellt."
+            + (former.empty() ? QString() : "\n\nDer vorherige Stand liegt hier:\n" + to_qt(former)),
+        this);
+    const auto repository = app_.repositories().sales_repo();
+    if (repository && offer_newer_copies(this, *repository) && mode)
+        mode->reconnect();
 }
 
 void MaintenanceCard::clean_up()

@@ -4,6 +4,7 @@
 #include "ui/contracts/latest_read.h"
 #include "ui/widgets/look/controls.h"
 
+#include <filesystem>
 #include <memory>
 #include <mutex>
 
@@ -32,6 +33,8 @@ private:
 
     void create_backup();
     void restore();
+    database::DbAdminResult restore_from(const std::filesystem::path& source);
+    void show_restored(const std::filesystem::path& former);
     void clean_up();
     void reset_all();
     void export_support_bundle();

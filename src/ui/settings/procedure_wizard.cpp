@@ -84,21 +84,8 @@ QLabel* wrapped(const char* text)
     return label;
 }
 
-// True when the user wants the documentation now.
-bool ask_profile(Profile& profile, bool as_pdf, QWidget* parent)
+FormColumn* make_questions(Profile& profile, FormBinding& binding)
 {
-    QDialog dialog(parent->window());
-    dialog.setObjectName("procedure_wizard");
-    dialog.setWindowTitle("GoBD-Verfahrensdokumentation");
-    dialog.resize(680, 640);
-    auto* page = new QWidget;
-    auto* rows = new QVBoxLayout(page);
-    rows->setContentsMargins(GAP_PAGE, GAP_PAGE, GAP_PAGE, GAP_PAGE);
-    rows->setSpacing(GAP_CARD);
-    rows->addWidget(make_label("GoBD-Verfahrensdokumentation", TextRole::page_title));
-    rows->addWidget(wrapped("Hersteller- und Produktangaben werden automatisch ergänzt. Die folgenden Felder "
-                            "beschreiben die kundenindividuellen Abläufe."));
-    FormBinding binding({});
     auto* form = new FormColumn;
     for (const auto& answer : QUESTIONS) {
         auto& value = profile[answer.key];
@@ -119,7 +106,25 @@ bool ask_profile(Profile& profile, bool as_pdf, QWidget* parent)
         }
         form->add(answer.caption, field, choose);
     }
-    rows->addWidget(form);
+    return form;
+}
+
+// True when the user wants the documentation now.
+bool ask_profile(Profile& profile, bool as_pdf, QWidget* parent)
+{
+    QDialog dialog(parent->window());
+    dialog.setObjectName("procedure_wizard");
+    dialog.setWindowTitle("GoBD-Verfahrensdokumentation");
+    dialog.resize(680, 640);
+    auto* page = new QWidget;
+    auto* rows = new QVBoxLayout(page);
+    rows->setContentsMargins(GAP_PAGE, GAP_PAGE, GAP_PAGE, GAP_PAGE);
+    rows->setSpacing(GAP_CARD);
+    rows->addWidget(make_label("GoBD-Verfahrensdokumentation", TextRole::page_title));
+    rows->addWidget(wrapped("Hersteller- und Produktangaben werden automatisch ergänzt. Die folgenden Felder "
+                            "beschreiben die kundenindividuellen Abläufe."));
+    FormBinding binding({});
+    rows->addWidget(make_questions(profile, binding));
     rows->addWidget(wrapped("Rechtlicher Hinweis: Orvedo unterstützt eine GoBD-gerechte Arbeitsweise. Die "
                             "Verantwortung für Vollständigkeit und organisatorische Umsetzung liegt beim "
                             "Unternehmen."));

@@ -238,6 +238,32 @@ void SettingsTab::store()
     const auto stored = read_stored();
     auto changes = record_.take_changes(stored);
     QStringList failures;
+    store_changes(changes, failures);
+    record_.mark_stored(changes);
+    fields_.show_record();
+    publish_pdf_choices(fields_, app_);
+
+    QStringList lines;
+    for (auto* card : cards_) {
+        try {
+            if (const auto line = card->store(); !line.isEmpty())
+                lines << line;
+        } catch (const std::exception& error) {
+            failures << error.what();
+        }
+    }
+    if (failures.isEmpty())
+        notify_info(
+            "Gespeichert", ("Einstellungen erfolgreich übernommen.\n\n" + lines.join("\n")).trimmed(), this);
+    else
+        notify_warning("Nicht alles gespeichert",
+            "Nicht gespeichert:\n\n" + failures.join("\n") + "\n\nIhre Eingaben stehen noch in den Feldern.",
+            this);
+}
+
+// What could not be stored leaves the changes.
+void SettingsTab::store_changes(SettingsChanges& changes, QStringList& failures)
+{
     // The table first: its values stand in the file as copies only.
     if (!changes.table.empty()) {
         try {
@@ -261,26 +287,6 @@ void SettingsTab::store()
             changes.file.clear();
         }
     }
-    record_.mark_stored(changes);
-    fields_.show_record();
-    publish_pdf_choices(fields_, app_);
-
-    QStringList lines;
-    for (auto* card : cards_) {
-        try {
-            if (const auto line = card->store(); !line.isEmpty())
-                lines << line;
-        } catch (const std::exception& error) {
-            failures << error.what();
-        }
-    }
-    if (failures.isEmpty())
-        notify_info(
-            "Gespeichert", ("Einstellungen erfolgreich übernommen.\n\n" + lines.join("\n")).trimmed(), this);
-    else
-        notify_warning("Nicht alles gespeichert",
-            "Nicht gespeichert:\n\n" + failures.join("\n") + "\n\nIhre Eingaben stehen noch in den Feldern.",
-            this);
 }
 
 void SettingsTab::reset()

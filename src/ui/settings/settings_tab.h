@@ -48,6 +48,7 @@ private:
     void load(bool other_database = false);
     bool check();
     void store();
+    void store_changes(SettingsChanges& changes, QStringList& failures);
     void reset();
 
     AppContext& app_;

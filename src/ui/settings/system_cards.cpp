@@ -13,6 +13,7 @@
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/entry_menu.h"
 #include "ui/widgets/look/flow_layout.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
@@ -214,11 +215,11 @@ Card* make_shortcut_card()
     QObject::connect(manage, &QPushButton::clicked, card, guarded("settings.shortcut", [=]() mutable {
         QMenu menu;
         for (const auto& action : SHORTCUT_ACTIONS)
-            menu.addAction(action.entry, card, [&action, card, show]() mutable {
+            menu.addAction(action.entry, card, guarded("settings.shortcut", [&action, card, show]() mutable {
                 run_shortcut_action(action, card);
                 show();
-            });
-        open_menu_below(menu, manage);
+            }));
+        menu.exec(below(*manage));
     }));
     QTimer::singleShot(0, card, show);
     return card;
@@ -232,11 +233,6 @@ void open_folder(const std::filesystem::path& path, QWidget* parent)
         notify_error("Fehler", "Ordner nicht gefunden:\n" + to_qt(folder), parent);
     else if (!platform::open_document(folder))
         notify_error("Fehler", "Ordner konnte nicht geöffnet werden:\n" + to_qt(folder), parent);
-}
-
-void open_menu_below(QMenu& menu, const QPushButton* button)
-{
-    menu.exec(button->mapToGlobal(QPoint(0, button->height())));
 }
 
 }

@@ -2,8 +2,6 @@
 
 #include <filesystem>
 
-class QMenu;
-class QPushButton;
 class QWidget;
 
 namespace orvedo::ui {
@@ -19,7 +17,5 @@ Card* make_shortcut_card();
 
 // Shows the folder, or the one that holds the file, in the system's file browser.
 void open_folder(const std::filesystem::path& path, QWidget* parent);
-// Below the button, which opens it.
-void open_menu_below(QMenu& menu, const QPushButton* button);
 
 }

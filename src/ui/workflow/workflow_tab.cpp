@@ -40,8 +40,8 @@ const Logger LOG("workflow");
 
 constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr int SETTLE_MS = 160; // a save tells of itself more than once
-
 constexpr int ARROW_KEYS_MS = 100;
+constexpr int CHECKOUT_POLL_MS = 140;
 
 // The title gives way where the controls beside it need the room: the main tab says the same.
 class TitleRow final : public QWidget {
@@ -71,8 +71,6 @@ protected:
 private:
     QLabel* title_;
 };
-
-constexpr int CHECKOUT_POLL_MS = 140;
 
 }
 

@@ -81,7 +81,9 @@ TEST_F(ListsTest, SumWhatTheBooksHold)
     save(with(invoice("GS-1", {{19, 50}}), {{"invoice.invoice_type_code", "381"}}));
     save(with(invoice("AZ-1", {{19, 300}}), {{"invoice.invoice_variant", "DOWN_PAYMENT"}}));
     save(with(invoice("SR-1", {{19, 1000}}),
-        {{"prepayments", {{{"invoice_reference", "AZ-1"}, {"amount_gross", 357}, {"tax_rate", 19}}}}}));
+        {{"prepayments",
+            {{{"invoice_reference", "1"}, {"reference", "AZ-1"}, {"amount_gross", 357},
+                {"tax_rate", 19}}}}}));
     save(with(invoice("RE-9", {{19, 7000}}), {{"meta.status", "DRAFT"}}));
 
     const auto overview = export_period_overview(list_job());

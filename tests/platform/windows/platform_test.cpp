@@ -112,10 +112,13 @@ TEST_F(WindowsTest, PassesArgumentsUnchanged)
 TEST_F(WindowsTest, EndsTheWholeTreeAtTheTimeLimit)
 {
     const auto noted = folder_ / L"sleeper";
-    const auto result
-        = run_child({.arguments = {self(), "child", "parent", to_utf8(noted.wstring())}, .time_limit = 3s});
-    EXPECT_TRUE(result.timed_out);
-    const int grandchild = std::atoi(read_file(noted).text.c_str());
+    int grandchild = 0;
+    for (auto limit = 3s; grandchild == 0 && limit < 60s; limit *= 2) { // a busy machine starts it late
+        const auto result = run_child(
+            {.arguments = {self(), "child", "parent", to_utf8(noted.wstring())}, .time_limit = limit});
+        EXPECT_TRUE(result.timed_out);
+        grandchild = std::atoi(read_file(noted).text.c_str());
+    }
     ASSERT_GT(grandchild, 0);
     for (int i = 0; i < 40 && process_alive(grandchild); ++i)
         std::this_thread::sleep_for(50ms);

@@ -60,8 +60,7 @@ TEST_F(AutosaveTest, TheNextStartOffersWhatWasNotSaved)
     EXPECT_TRUE(exists(file())) << "it is still not saved";
 
     editor_.new_document("INVOICE");
-    QTest::qWait(10);
-    EXPECT_FALSE(exists(file()));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !exists(file()); }));
 }
 
 TEST_F(AutosaveTest, AChangedDocumentKeepsItsStoredVersion)

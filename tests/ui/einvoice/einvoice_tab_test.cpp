@@ -88,8 +88,7 @@ TEST_F(EInvoiceTabTest, NothingOfTheFormerInvoiceStays)
     EXPECT_EQ(tab_.findChildren<QLineEdit*>("reason").size(), 1);
 
     editor_.new_document("INVOICE");
-    QTest::qWait(20);
-    EXPECT_TRUE(tab_.findChildren<QLineEdit*>("reason").isEmpty());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return tab_.findChildren<QLineEdit*>("reason").isEmpty(); }));
     EXPECT_EQ(field("customer_city")->text(), "");
 }
 
@@ -116,11 +115,11 @@ TEST_F(EInvoiceTabTest, AFinalInvoiceTakesOnlyWhatItsEInvoiceNeeds)
     EXPECT_EQ(window_.repositories().sales_repo()->load_document("INVOICE", number()), stored);
 
     editor_.new_document("INVOICE");
-    QTest::qWait(20);
-    EXPECT_NE(field("invoice_Buyerreference")->text(), "04011000-12345-03");
+    const auto shows_reference
+        = [&] { return field("invoice_Buyerreference")->text() == "04011000-12345-03"; };
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !shows_reference(); }));
     ASSERT_TRUE(editor_.open_snapshot(*stored));
-    QTest::qWait(20);
-    EXPECT_EQ(field("invoice_Buyerreference")->text(), "04011000-12345-03");
+    EXPECT_TRUE(QTest::qWaitFor(shows_reference));
 }
 
 TEST_F(EInvoiceTabTest, AsksBeforeWhatWasTypedForAFinalInvoiceIsLost)

@@ -1,4 +1,5 @@
 #include "ui/shell/fake_app.h"
+#include "ui/shell/idle_editor.h"
 #include "ui/widgets/application.h"
 
 #include "foundation/json_access.h"
@@ -24,22 +25,9 @@ using testing::ElementsAre;
 
 namespace {
 
-class FakeEditor final : public QWidget, public PartyConsumer, public DocumentEditorAccess {
+class FakeEditor final : public ui::test::IdleEditor, public PartyConsumer {
 public:
     bool has_active_document() const override { return is_open; }
-    bool has_unsaved_changes() const override { return false; }
-    QString current_doc_type() const override { return {}; }
-    QString current_doc_id() const override { return {}; }
-    QString current_doc_number() const override { return {}; }
-    void new_document(const QString&) override { }
-    bool open_snapshot(const Json&) override { return false; }
-    void save_document() override { }
-    void generate_pdf() override { }
-    void close_document() override { }
-    void add_position() override { }
-    void reload_default_texts() override { }
-    QString last_save_dir() const override { return {}; }
-
     void on_parties_changed(ChangedBy by) override { user_changes += by == ChangedBy::user; }
     void on_company_chosen() override { ++companies; }
     void on_party_lists_changed() override { ++lists; }
@@ -452,8 +440,8 @@ TEST_F(MasterData, StartsADocumentForTheCustomerJustTyped)
     type("buyer_name", "Müller");
     tab_->set_party_forms(empty);
     EXPECT_EQ(forms().buyer.name, "Müller");
-    QTest::qWait(10);
-    EXPECT_EQ(editor_.user_changes, 2); // the new document is not empty
+    // The new document is not empty.
+    EXPECT_TRUE(QTest::qWaitFor([&] { return editor_.user_changes == 2; }));
 
     write_customers({{{"name", "Maier"}}});
     tab_->select_customer("Maier"); // stored: nothing to lose

@@ -1,9 +1,11 @@
+#include "ui/shell/idle_editor.h"
 #include "ui/widgets/application.h"
 
 #include "database/schema_gate.h"
 #include "database/store.h"
-#include "ui/contracts/mode/shared_services.h"
 #include "ui/contracts/draft_keeper.h"
+#include "ui/contracts/mode/shared_services.h"
+#include "ui/contracts/startup_consumer.h"
 #include "ui/shell/keys.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/mode_control.h"
@@ -22,9 +24,9 @@ using orvedo::ui::test::child;
 
 namespace {
 
-class FakeEditor final : public QWidget, public DocumentEditorAccess, public DraftKeeper {
+class FakeEditor final : public ui::test::IdleEditor, public DraftKeeper {
 public:
-    using QWidget::QWidget;
+    using IdleEditor::IdleEditor;
 
     bool has_active_document() const override { return !type.isEmpty(); }
     bool has_unsaved_changes() const override { return unsaved; }
@@ -33,13 +35,10 @@ public:
     QString current_doc_number() const override { return number; }
     void new_document(const QString& doc_type) override { type = doc_type; }
     bool open_snapshot(const Json&) override { return true; }
-    void save_document() override { }
     void generate_pdf() override { ++pdfs; }
     void close_document() override { type.clear(); }
-    void add_position() override { }
     void reload_default_texts() override { ++text_loads; }
     bool keep_for_next_start() override { return is_kept = true; }
-    QString last_save_dir() const override { return {}; }
 
     QString type;
     QString number;
@@ -49,15 +48,20 @@ public:
     int text_loads = 0;
 };
 
-class FakeWorkflow final : public QWidget, public NavigationTarget, public RuntimeRepoConsumer {
+class FakeWorkflow final : public QWidget,
+                           public NavigationTarget,
+                           public RuntimeRepoConsumer,
+                           public StartupConsumer {
 public:
     using QWidget::QWidget;
 
     void apply_navigation_payload(const NavigationPayload& applied) override { payload = applied; }
     void on_runtime_repo_rebind() override { ++rebinds; }
+    void on_started() override { has_started = true; }
 
     NavigationPayload payload;
     int rebinds = 0;
+    bool has_started = false;
 };
 
 // Puts something in order when it goes.
@@ -229,7 +233,8 @@ TEST_F(MainWindow, ClosesWhileAWorkerRuns)
 TEST_F(MainWindow, AppliesSharedSettingsWithoutRestart)
 {
     open();
-    QTest::qWait(200); // the questions of the start come first
+    const auto& workflow = dynamic_cast<FakeWorkflow&>(*window_->tab_widget("Workflow"));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return workflow.has_started; })); // its questions come first
     SettingsStore(data_.root() / "config/settings.json")
         .set_shared_db_settings(true, (data_.scratch() / "missing.db").string(), 5, SHARED_TEAM);
     std::optional<bool> ok;
@@ -238,7 +243,7 @@ TEST_F(MainWindow, AppliesSharedSettingsWithoutRestart)
     ASSERT_TRUE(QTest::qWaitFor([&] { return ok.has_value(); }));
     EXPECT_FALSE(*ok);
     EXPECT_EQ(window_->multi_user_state()->operating_mode, SHARED_TEAM);
-    EXPECT_EQ(dynamic_cast<FakeWorkflow*>(window_->tab_widget("Workflow"))->rebinds, 1);
+    EXPECT_EQ(workflow.rebinds, 1);
     EXPECT_FALSE(std::filesystem::exists(data_.scratch() / "missing.db"));
 
     answer("message_ok");

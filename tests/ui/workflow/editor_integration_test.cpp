@@ -1,3 +1,4 @@
+#include "ui/shell/idle_editor.h"
 #include "ui/shell/window_test.h"
 #include "ui/widgets/application.h"
 
@@ -15,28 +16,18 @@ using namespace orvedo::ui;
 
 namespace {
 
-class FakeEditor final : public QWidget, public DocumentEditorAccess {
+class FakeEditor final : public ui::test::IdleEditor {
 public:
-    using QWidget::QWidget;
+    using IdleEditor::IdleEditor;
 
     bool has_active_document() const override { return unsaved; }
     bool has_unsaved_changes() const override { return unsaved; }
-    QString current_doc_type() const override { return {}; }
-    QString current_doc_id() const override { return {}; }
-    QString current_doc_number() const override { return {}; }
     void new_document(const QString& doc_type) override { started = doc_type; }
-    bool open_snapshot(const Json&) override { return false; }
     bool open_draft(const Json& snapshot) override
     {
         draft = snapshot;
         return true;
     }
-    void save_document() override { }
-    void generate_pdf() override { }
-    void close_document() override { }
-    void add_position() override { }
-    void reload_default_texts() override { }
-    QString last_save_dir() const override { return {}; }
 
     bool unsaved = false;
     QString started;

@@ -1,3 +1,4 @@
+#include "ui/shell/idle_editor.h"
 #include "ui/widgets/application.h"
 
 #include "finance/bank/bank_links.h"
@@ -27,27 +28,20 @@ using orvedo::ui::test::child;
 
 namespace {
 
-class OpenedDocuments final : public QWidget, public DocumentEditorAccess {
+class OpenedDocuments final : public ui::test::IdleEditor {
 public:
-    using QWidget::QWidget;
+    using IdleEditor::IdleEditor;
 
     bool has_active_document() const override { return !opened.is_null(); }
     bool has_unsaved_changes() const override { return unsaved; }
     QString current_doc_type() const override { return "INVOICE"; }
     QString current_doc_id() const override { return "RE-1"; }
     QString current_doc_number() const override { return "RE-1"; }
-    void new_document(const QString&) override { }
     bool open_snapshot(const Json& snapshot) override
     {
         opened = snapshot;
         return true;
     }
-    void save_document() override { }
-    void generate_pdf() override { }
-    void close_document() override { }
-    void add_position() override { }
-    void reload_default_texts() override { }
-    QString last_save_dir() const override { return {}; }
 
     bool unsaved = false;
     Json opened;

@@ -115,15 +115,9 @@ QWidget* DunningView::build_panel()
 
 QWidget* DunningView::make_tools()
 {
-    auto* tools = new QWidget;
-    auto* row = new QHBoxLayout(tools);
-    row->setContentsMargins(0, 0, 0, 0);
-    row->setSpacing(GAP_CARD);
-    row->addWidget(filter_ = named(make_label({}, TextRole::muted), "contact_filter"));
-    auto* reload_button = make_button("reload", "↻ Aktualisieren", Tone::accent, Emphasis::soft, Place::bar);
-    connect(reload_button, &QPushButton::clicked, this, guarded("dunning.reload", [this] { reload(); }));
-    row->addWidget(reload_button);
-    return tools;
+    const auto tools = make_list_tools(*this, [this] { reload(); });
+    filter_ = tools.contact;
+    return tools.box;
 }
 
 void DunningView::enter_at(const FinanceTarget& target)

@@ -12,6 +12,7 @@
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/entry_menu.h"
 #include "ui/widgets/look/info_grid.h"
 #include "ui/widgets/look/list_panes.h"
 #include "ui/widgets/look/qt_text.h"
@@ -431,7 +432,7 @@ void ReceiptsPage::show_menu()
         add("Löschen", einvoice::refusal_to_delete(receipt.document, receipt.gate).empty(),
             [this](const Receipt& each) { commands_.remove(each); });
     }
-    menu.exec(more_->mapToGlobal(QPoint(0, more_->height() + 2)));
+    menu.exec(below(*more_));
 }
 
 void ReceiptsPage::edit_metadata(const Receipt& receipt)

@@ -98,15 +98,9 @@ QWidget* OpenItemsView::build_panel()
 
 QWidget* OpenItemsView::make_tools()
 {
-    auto* tools = new QWidget;
-    auto* row = new QHBoxLayout(tools);
-    row->setContentsMargins(0, 0, 0, 0);
-    row->setSpacing(GAP_CARD);
-    row->addWidget(filter_ = named(make_label({}, TextRole::muted), "contact_filter"));
-    auto* reload_button = make_button("reload", "↻ Aktualisieren", Tone::accent, Emphasis::soft, Place::bar);
-    connect(reload_button, &QPushButton::clicked, this, guarded("open_items.reload", [this] { reload(); }));
-    row->addWidget(reload_button);
-    return tools;
+    const auto tools = make_list_tools(*this, [this] { reload(); });
+    filter_ = tools.contact;
+    return tools.box;
 }
 
 void OpenItemsView::enter_at(const FinanceTarget& target)

@@ -28,7 +28,12 @@ void show_menu(const std::vector<MenuEntry>& entries, const QPoint& position, QW
 
 void show_menu(const std::vector<MenuEntry>& entries, const QWidget& button)
 {
-    show_menu(entries, button.mapToGlobal(QPoint(0, button.height())), button.window());
+    show_menu(entries, below(button), button.window());
+}
+
+QPoint below(const QWidget& button)
+{
+    return button.mapToGlobal(QPoint(0, button.height() + 2));
 }
 
 }

@@ -16,7 +16,9 @@ struct MenuEntry {
 };
 
 void show_menu(const std::vector<MenuEntry>& entries, const QPoint& position, QWidget* parent);
-// Below the button.
 void show_menu(const std::vector<MenuEntry>& entries, const QWidget& button);
+
+// Where the menu of a button opens.
+QPoint below(const QWidget& button);
 
 }

@@ -202,21 +202,6 @@ RabatteZuschlaegeDialog::RabatteZuschlaegeDialog(
     set_invalid(error_, true);
     error_->hide();
 
-    auto* add_buttons = make_row();
-    const auto add_button = [&](const char* name, const char* text, AdjustmentKind kind, Tone tone) {
-        auto* button = make_button(name, QString::fromUtf8(text), tone, Emphasis::soft, Place::bar);
-        button->setMinimumWidth(160);
-        connect(button, &QPushButton::clicked, this, [this, kind] {
-            AdjustmentEntry entry;
-            entry.kind = kind;
-            add_entry(entry)->focus();
-        });
-        add_buttons->addWidget(button);
-    };
-    add_button("add_allowance", "➕ Rabatt hinzufügen", AdjustmentKind::allowance, Tone::success);
-    add_button("add_charge", "➕ Zuschlag hinzufügen", AdjustmentKind::charge, Tone::warning);
-    add_buttons->addStretch();
-
     auto* entries = new QWidget;
     auto* entries_column = new QVBoxLayout(entries);
     entries_column->setContentsMargins(0, 0, GAP_SMALL, 0);
@@ -227,19 +212,6 @@ RabatteZuschlaegeDialog::RabatteZuschlaegeDialog(
     scroll->setWidgetResizable(true);
     scroll->setWidget(entries);
 
-    auto* ok = make_button("ok", QStringLiteral("✓ OK"), Tone::info, Emphasis::filled, Place::bar);
-    auto* cancel
-        = make_button("cancel", QStringLiteral("✗ Abbrechen"), Tone::quiet, Emphasis::soft, Place::bar);
-    ok->setDefault(true);
-    connect(ok, &QPushButton::clicked, this, guarded("adjustments.ok", [this] { take_over(); }));
-    connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
-    auto* buttons = make_row();
-    buttons->addStretch();
-    for (QPushButton* button : {ok, cancel}) {
-        button->setMinimumWidth(140);
-        buttons->addWidget(button);
-    }
-
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(GAP_PAGE, GAP_PAGE, GAP_PAGE, GAP_PAGE);
     column->setSpacing(GAP_CARD);
@@ -247,13 +219,49 @@ RabatteZuschlaegeDialog::RabatteZuschlaegeDialog(
         header_text.isEmpty() ? QStringLiteral("💰 Rabatte/Zuschläge (Dokumenten-Level)") : header_text,
         TextRole::card_title));
     column->addWidget(error_);
-    column->addLayout(add_buttons);
+    column->addLayout(build_add_buttons());
     column->addWidget(scroll, 1);
-    column->addLayout(buttons);
+    column->addLayout(build_end_buttons());
     for (const Json& item : initial_data.allowances)
         add_entry(read_adjustment(item, AdjustmentKind::allowance));
     for (const Json& item : initial_data.charges)
         add_entry(read_adjustment(item, AdjustmentKind::charge));
+}
+
+QLayout* RabatteZuschlaegeDialog::build_add_buttons()
+{
+    auto* row = make_row();
+    const auto add_button = [&](const char* name, const char* text, AdjustmentKind kind, Tone tone) {
+        auto* button = make_button(name, QString::fromUtf8(text), tone, Emphasis::soft, Place::bar);
+        button->setMinimumWidth(160);
+        connect(button, &QPushButton::clicked, this, [this, kind] {
+            AdjustmentEntry entry;
+            entry.kind = kind;
+            add_entry(entry)->focus();
+        });
+        row->addWidget(button);
+    };
+    add_button("add_allowance", "➕ Rabatt hinzufügen", AdjustmentKind::allowance, Tone::success);
+    add_button("add_charge", "➕ Zuschlag hinzufügen", AdjustmentKind::charge, Tone::warning);
+    row->addStretch();
+    return row;
+}
+
+QLayout* RabatteZuschlaegeDialog::build_end_buttons()
+{
+    auto* ok = make_button("ok", QStringLiteral("✓ OK"), Tone::info, Emphasis::filled, Place::bar);
+    auto* cancel
+        = make_button("cancel", QStringLiteral("✗ Abbrechen"), Tone::quiet, Emphasis::soft, Place::bar);
+    ok->setDefault(true);
+    connect(ok, &QPushButton::clicked, this, guarded("adjustments.ok", [this] { take_over(); }));
+    connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
+    auto* row = make_row();
+    row->addStretch();
+    for (QPushButton* button : {ok, cancel}) {
+        button->setMinimumWidth(140);
+        row->addWidget(button);
+    }
+    return row;
 }
 
 AdjustmentCard* RabatteZuschlaegeDialog::add_entry(const AdjustmentEntry& entry)

@@ -7,6 +7,7 @@
 #include <optional>
 
 class QLabel;
+class QLayout;
 class QVBoxLayout;
 
 namespace orvedo::ui {
@@ -23,6 +24,8 @@ public:
     std::optional<Adjustments> show_and_get_result();
 
 private:
+    QLayout* build_add_buttons();
+    QLayout* build_end_buttons();
     AdjustmentCard* add_entry(const AdjustmentEntry& entry);
     void take_over();
 

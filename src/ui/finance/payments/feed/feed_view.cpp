@@ -10,6 +10,7 @@
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/entry_menu.h"
 #include "ui/widgets/look/info_grid.h"
 #include "ui/widgets/look/list_panes.h"
 #include "ui/widgets/look/qt_text.h"
@@ -104,9 +105,8 @@ QWidget* FeedView::make_tools()
             guarded("feed.import", [this, format = format] { import(format); }));
     connect(menu->addAction("Beispiel-CSV herunterladen"), &QAction::triggered, this,
         guarded("feed.sample", [this] { save_sample_statement(app_, this); }));
-    connect(import_button, &QPushButton::clicked, this, [import_button, menu] {
-        menu->popup(import_button->mapToGlobal(QPoint(0, import_button->height() + 2)));
-    });
+    connect(import_button, &QPushButton::clicked, this,
+        [import_button, menu] { menu->popup(below(*import_button)); });
     row->addWidget(import_button);
 
     const auto add = [&](QPushButton* button, auto action) {

@@ -1,6 +1,7 @@
 #include "ui/finance/payments/matching/matching_panel.h"
 
 #include "ui/finance/payments/matching/proposal_cards.h"
+#include "ui/widgets/look/entry_menu.h"
 #include "ui/widgets/look/flow_layout.h"
 #include "ui/widgets/look/info_grid.h"
 #include "ui/widgets/look/slots.h"
@@ -93,8 +94,7 @@ QWidget* MatchingPanel::build_commands()
     menu->addSeparator();
     create_vendor_ = add_entry("Lieferant neu", &Commands::create_vendor);
     complete_vendor_ = add_entry("Lieferant ergänzen", &Commands::complete_vendor);
-    connect(vendor_, &QPushButton::clicked, this,
-        [this, menu] { menu->popup(vendor_->mapToGlobal(QPoint(0, vendor_->height() + 2))); });
+    connect(vendor_, &QPushButton::clicked, this, [this, menu] { menu->popup(below(*vendor_)); });
     return box;
 }
 
