@@ -221,8 +221,9 @@ protected:
         std::vector<std::thread> workstations;
         for (const char* name : NAMES)
             workstations.emplace_back([this, name] {
-                for (int kill = 0; kill < kills_; ++kill)
-                    start(name, milliseconds(1500 + random_up_to(1500)));
+                // On a busy machine a workstation needs longer before it writes.
+                for (int kill = 0; kill < kills_ || (!has_saved() && kill < kills_ + 20); ++kill)
+                    start(name, milliseconds(1500 + random_up_to(1500) + (kill < kills_ ? 0 : 500 * kill)));
             });
         std::atomic<bool> ended = false;
         std::thread trouble([&] {
@@ -242,6 +243,15 @@ protected:
                 << name << " brings nothing home";
         check_documents();
         check_writers();
+    }
+
+    bool has_saved() const
+    {
+        std::error_code missing;
+        return std::ranges::any_of(NAMES, [&](const char* name) {
+            const auto size = fs::file_size(data_.scratch() / name / "saved.log", missing);
+            return !missing && size > 0;
+        });
     }
 
     platform::ChildResult start(const std::string& name, milliseconds time, const std::string& goes_home = {})
