@@ -66,7 +66,8 @@ Decimal& Decimal::operator+=(const Decimal& other)
         digits_ *= power_of_ten(other.scale_ - scale_);
         scale_ = other.scale_;
     }
-    digits_ += scale_ == other.scale_ ? other.digits_ : Digits(other.digits_ * power_of_ten(scale_ - other.scale_));
+    digits_ += scale_ == other.scale_ ? other.digits_
+                                      : Digits(other.digits_ * power_of_ten(scale_ - other.scale_));
     return *this;
 }
 

@@ -13,7 +13,7 @@ namespace orvedo {
 class Decimal {
 public:
     Decimal() = default;
-    Decimal(long long whole) : digits_(whole) {}
+    Decimal(long long whole) : digits_(whole) { }
 
     static std::optional<Decimal> parse(std::string_view text);
     // Takes the number as a person would write it: 0.1 is exactly one tenth.
@@ -50,7 +50,7 @@ public:
 private:
     using Digits = boost::multiprecision::cpp_int;
 
-    Decimal(Digits digits, int scale) : digits_(std::move(digits)), scale_(scale) {}
+    Decimal(Digits digits, int scale) : digits_(std::move(digits)), scale_(scale) { }
 
     Digits digits_ = 0;
     int scale_ = 0; // the value is digits_ / 10^scale_

@@ -11,7 +11,8 @@ const Json NOTHING;
 const Json NO_ITEMS = Json::array();
 const Json NO_MEMBERS = Json::object();
 
-template <class Step> void for_each_key(std::string_view path, Step step)
+template <class Step>
+void for_each_key(std::string_view path, Step step)
 {
     while (true) {
         const auto end = path.find('.');

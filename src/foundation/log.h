@@ -1,7 +1,7 @@
 #pragma once
 
-#include <fmt/format.h>
 #include <filesystem>
+#include <fmt/format.h>
 #include <string>
 
 namespace orvedo {
@@ -12,21 +12,25 @@ enum class LogLevel { debug, info, warning, error };
 // set, before that to standard error. Never log secrets, whole snapshots or bank data.
 class Logger {
 public:
-    explicit constexpr Logger(const char* name) : name_(name) {}
+    explicit constexpr Logger(const char* name) : name_(name) { }
 
-    template <class... Args> void debug(fmt::format_string<Args...> format, Args&&... args) const
+    template <class... Args>
+    void debug(fmt::format_string<Args...> format, Args&&... args) const
     {
         line(LogLevel::debug, fmt::format(format, std::forward<Args>(args)...));
     }
-    template <class... Args> void info(fmt::format_string<Args...> format, Args&&... args) const
+    template <class... Args>
+    void info(fmt::format_string<Args...> format, Args&&... args) const
     {
         line(LogLevel::info, fmt::format(format, std::forward<Args>(args)...));
     }
-    template <class... Args> void warning(fmt::format_string<Args...> format, Args&&... args) const
+    template <class... Args>
+    void warning(fmt::format_string<Args...> format, Args&&... args) const
     {
         line(LogLevel::warning, fmt::format(format, std::forward<Args>(args)...));
     }
-    template <class... Args> void error(fmt::format_string<Args...> format, Args&&... args) const
+    template <class... Args>
+    void error(fmt::format_string<Args...> format, Args&&... args) const
     {
         line(LogLevel::error, fmt::format(format, std::forward<Args>(args)...));
     }

@@ -10,11 +10,12 @@ namespace orvedo {
 
 namespace {
 
-template <class Number> std::optional<Number> parse(std::string_view text)
+template <class Number>
+std::optional<Number> parse(std::string_view text)
 {
     if (text.starts_with('+'))
         text.remove_prefix(1);
-    Number number {};
+    Number number{};
     const auto end = text.data() + text.size();
     const auto result = std::from_chars(text.data(), end, number);
     if (text.empty() || result.ec != std::errc() || result.ptr != end)

@@ -18,7 +18,8 @@ bool is_file(const std::filesystem::path& path);
 bool is_inside(const std::filesystem::path& path, const std::filesystem::path& folder);
 
 // `folder / relative` when that lies below the folder; nothing for "..", absolute paths and links out of it.
-std::optional<std::filesystem::path> resolve_inside(const std::filesystem::path& folder, std::string_view relative);
+std::optional<std::filesystem::path> resolve_inside(
+    const std::filesystem::path& folder, std::string_view relative);
 
 // A leading "~" as the home folder, made absolute with links resolved where that is possible.
 std::filesystem::path expand_path(std::string_view text);

@@ -61,7 +61,8 @@ std::string trimmed(std::string_view text)
         text.remove_prefix(1);
     while (!text.empty() && blank(text.back()))
         text.remove_suffix(1);
-    if (text.empty() || (static_cast<signed char>(text.front()) > 0 && static_cast<signed char>(text.back()) > 0))
+    if (text.empty()
+        || (static_cast<signed char>(text.front()) > 0 && static_cast<signed char>(text.back()) > 0))
         return std::string(text);
 
     const auto letters = to_code_points(text);

@@ -26,7 +26,8 @@ enum class Access { everyone, owner_only };
 
 // Writes beside the target and renames over it, so that a reader finds the old or the new file, never a
 // part. The folder is created when missing. Throws std::system_error; the old file is then untouched.
-void write_file_atomic(const std::filesystem::path& path, std::string_view content, Access access = Access::everyone);
+void write_file_atomic(
+    const std::filesystem::path& path, std::string_view content, Access access = Access::everyone);
 
 // Renames `from` over `to`; where a reader blocks the target it is tried again for a second.
 void replace_file(const std::filesystem::path& from, const std::filesystem::path& to);
@@ -36,7 +37,8 @@ enum class Created { yes, exists, failed };
 // Creates the file with its content only when no file of that name exists, also on a network share.
 Created create_exclusive(const std::filesystem::path& path, std::string_view content);
 
-// Like std::filesystem's, but also for `\\server\share`, which GCC's takes for a folder of the local drive. With
+// Like std::filesystem's, but also for `\\server\share`, which GCC's takes for a folder of the local drive.
+// With
 // "." and ".." resolved by their names.
 std::filesystem::path absolute_path(const std::filesystem::path& path);
 bool is_absolute_path(const std::filesystem::path& path);

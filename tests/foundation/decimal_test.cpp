@@ -16,7 +16,8 @@ TEST(Decimal, RoundsHalfAwayFromZero)
     struct {
         const char* value;
         const char* cents;
-    } cases[] = {{"2.675", "2.68"}, {"-2.675", "-2.68"}, {"0.0049", "0.00"}, {"-0.005", "-0.01"}, {"7", "7.00"}};
+    } cases[]
+        = {{"2.675", "2.68"}, {"-2.675", "-2.68"}, {"0.0049", "0.00"}, {"-0.005", "-0.01"}, {"7", "7.00"}};
     for (const auto& [value, cents] : cases)
         EXPECT_EQ(number(value).to_fixed(2), cents) << value;
 }

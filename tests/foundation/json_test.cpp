@@ -11,12 +11,14 @@ namespace {
 
 TEST(JsonAccess, AsksThreeDifferentQuestionsAboutAbsence)
 {
-    const Json record = {{"null", nullptr}, {"blank", "  "}, {"text", ""}, {"zero", 0}, {"no", false}, {"list", Json::array()}};
+    const Json record = {{"null", nullptr}, {"blank", "  "}, {"text", ""}, {"zero", 0}, {"no", false},
+        {"list", Json::array()}};
     struct {
         const char* key;
         bool missing, unset, empty;
     } cases[] = {{"absent", true, true, true}, {"null", false, true, true}, {"blank", false, false, true},
-        {"text", false, true, true}, {"zero", false, true, false}, {"no", false, true, false}, {"list", false, true, true}};
+        {"text", false, true, true}, {"zero", false, true, false}, {"no", false, true, false},
+        {"list", false, true, true}};
     for (const auto& [key, missing, unset, empty] : cases) {
         EXPECT_EQ(is_missing(record, key), missing) << key;
         EXPECT_EQ(is_unset(get(record, key)), unset) << key;

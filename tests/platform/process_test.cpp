@@ -10,9 +10,10 @@ using namespace std::chrono_literals;
 TEST(RunChild, PassesArgumentsInputAndEnvironmentUnchanged)
 {
     const std::string input(300'000, 'x');
-    const auto result = run_child({.arguments = {"sh", "-c", "wc -c; echo \"$1|$GREETING\" >&2; exit 3", "sh", "a b;$(id)"},
-        .environment = {{"GREETING", "Grüß Gott"}},
-        .input = input});
+    const auto result
+        = run_child({.arguments = {"sh", "-c", "wc -c; echo \"$1|$GREETING\" >&2; exit 3", "sh", "a b;$(id)"},
+            .environment = {{"GREETING", "Grüß Gott"}},
+            .input = input});
     EXPECT_EQ(result.exit_code, 3);
     EXPECT_EQ(std::stoi(result.output), 300'000);
     EXPECT_EQ(result.errors, "a b;$(id)|Grüß Gott\n");

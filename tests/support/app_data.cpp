@@ -15,8 +15,8 @@ constexpr const char* APPDATA_VARIABLE = "LOCALAPPDATA";
 }
 
 TemporaryAppData::TemporaryAppData()
-    : folder_(std::filesystem::temp_directory_path() / ("orvedo-test-" + random_uuid()))
-    , former_(platform::environment(APPDATA_VARIABLE))
+    : folder_(std::filesystem::temp_directory_path() / ("orvedo-test-" + random_uuid())),
+      former_(platform::environment(APPDATA_VARIABLE))
 {
     std::filesystem::create_directories(scratch());
     ::setenv(APPDATA_VARIABLE, folder_.c_str(), 1);
@@ -45,7 +45,8 @@ std::string read_text(const std::filesystem::path& path)
 std::filesystem::path standards_data(const std::string& relative)
 {
     const auto folder = platform::environment("ORVEDO_TEST_DATA");
-    const auto root = folder.empty() ? std::filesystem::path(ORVEDO_SOURCE_DIR) / "../shared/data" : std::filesystem::path(folder);
+    const auto root = folder.empty() ? std::filesystem::path(ORVEDO_SOURCE_DIR) / "../shared/data"
+                                     : std::filesystem::path(folder);
     const auto path = std::filesystem::weakly_canonical(root / relative);
     return std::filesystem::exists(path) ? path : std::filesystem::path();
 }

@@ -26,8 +26,8 @@ std::string embedded_content(const SupportingDocument& document)
         return document.content;
     auto content = platform::read_file(document.file);
     if (!content.ok())
-        throw std::runtime_error(fmt::format("Der Anhang {} kann nicht gelesen werden: {}", document.filename,
-            from_path(document.file)));
+        throw std::runtime_error(fmt::format(
+            "Der Anhang {} kann nicht gelesen werden: {}", document.filename, from_path(document.file)));
     return std::move(content.text);
 }
 

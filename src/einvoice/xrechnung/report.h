@@ -23,8 +23,8 @@ struct ValidationReport {
 // Throws XmlError for a file that is no XML.
 ValidationReport read_validation_report(const std::filesystem::path& path);
 
-// The findings of such a report, or of the summary that the check of a ZUGFeRD profile writes; the worst first.
-// Empty when the report cannot be read.
+// The findings of such a report, or of the summary that the check of a ZUGFeRD profile writes; the worst
+// first. Empty when the report cannot be read.
 Findings read_findings(const std::filesystem::path& report);
 
 // A finding on several lines, as the validator views show it.

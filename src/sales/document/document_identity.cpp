@@ -3,9 +3,9 @@
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "sales/document/document_ids.h"
+#include "sales/document/errors.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
-#include "sales/document/errors.h"
 
 #include <fmt/format.h>
 

@@ -4,10 +4,10 @@
 #include "sales/form/snapshot_builder.h"
 #include "sales/store/document_state.h"
 #include "ui/contracts/app_context.h"
+#include "ui/contracts/draft_keeper.h"
 #include "ui/contracts/mode/team_access.h"
 #include "ui/contracts/open_document.h"
 #include "ui/contracts/startup_consumer.h"
-#include "ui/contracts/draft_keeper.h"
 
 #include <QWidget>
 #include <functional>

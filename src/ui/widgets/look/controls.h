@@ -58,8 +58,8 @@ public:
     QHBoxLayout* head() { return head_; }
     QVBoxLayout* body() { return body_; }
 
-    // "Ausblenden" at the right of the head line folds the card down to it. The name stands for the card until the
-    // program ends: one that is built anew is folded as the former was left.
+    // "Ausblenden" at the right of the head line folds the card down to it. The name stands for the card
+    // until the program ends: one that is built anew is folded as the former was left.
     void make_foldable(const QString& name, bool open = true);
     void set_open(bool open);
     bool is_open() const;
