@@ -96,11 +96,10 @@ const SalesRepository& full_repository()
         SQLite::Transaction transaction(db);
         SQLite::Statement insert(db,
             "INSERT INTO snapshots (snapshot_id, doc_type, doc_id, document_number, status, customer_name,"
-            " customer_number, date_issue, due_date, currency, gross_total, payload_json, created_at, "
-            "updated_at)"
-            " VALUES (?, 'INVOICE', ?2, ?2, 'FINAL', 'Müller & Söhne GmbH', 'K-1007', '2026-03-01', "
-            "'2026-03-15',"
-            " 'EUR', 184.45, ?3, ?4, ?4)");
+            " customer_number, date_issue, due_date, currency, subtotal, tax_total, gross_total, amount_due,"
+            " type_code, variant, payload_json, created_at, updated_at)"
+            " VALUES (?, 'INVOICE', ?2, ?2, 'FINAL', 'Müller & Söhne GmbH', 'K-1007', '2026-03-01',"
+            " '2026-03-15', 'EUR', 155.0, 29.45, 184.45, 184.45, '380', 'STANDARD', ?3, ?4, ?4)");
         for (int number = 0; number < DOCUMENTS; ++number) {
             insert.reset();
             database::bind_values(insert,
