@@ -108,6 +108,7 @@ const SalesRepository& full_repository()
             insert.exec();
         }
         transaction.commit();
+        db.exec("PRAGMA wal_checkpoint(TRUNCATE)"); // the log holds two gigabytes
         return result;
     }();
     return *repository;
