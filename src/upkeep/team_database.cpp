@@ -47,9 +47,15 @@ void refuse_used(const fs::path& path)
             + ". Bitte warten Sie, bis er freigegeben ist.");
 }
 
+struct KeptFile {
+    fs::path place;
+    fs::path kept;
+};
+
 // With the files that belong to it; the new database must not meet them.
-void keep_aside(const fs::path& path)
+std::vector<KeptFile> keep_aside(const fs::path& path)
 {
+    std::vector<KeptFile> files;
     const auto ending = ".former_" + file_stamp();
     for (const char* side : {"", "-wal", "-shm", "-journal"}) {
         auto file = path;
@@ -57,17 +63,31 @@ void keep_aside(const fs::path& path)
         auto kept = path;
         kept += ending;
         kept += side;
-        if (fs::exists(file))
+        if (fs::exists(file)) {
             fs::rename(file, kept);
+            files.push_back({file, kept});
+        }
     }
+    return files;
 }
 
-void make_room(const fs::path& path)
+// A database that lies there already makes room, and comes back when the new one cannot be made.
+void make_database(const fs::path& path, const std::function<void()>& make)
 {
-    if (!fs::exists(path))
-        return;
-    refuse_used(path);
-    keep_aside(path);
+    std::vector<KeptFile> former;
+    if (fs::exists(path)) {
+        refuse_used(path);
+        former = keep_aside(path);
+    }
+    try {
+        make();
+    } catch (...) {
+        std::error_code ignored;
+        if (!fs::exists(path, ignored))
+            for (const auto& file : former)
+                fs::rename(file.kept, file.place, ignored);
+        throw;
+    }
 }
 
 }
@@ -122,8 +142,7 @@ std::string prepare_team_database(const fs::path& path)
 
 std::string create_team_database(const fs::path& path)
 {
-    make_room(path);
-    database::create_shared_database(path);
+    make_database(path, [&] { database::create_shared_database(path); });
     return database::get_db_instance_id(path);
 }
 
@@ -137,9 +156,10 @@ MoveReport move_to_team_database(
     const auto source = get_db_path();
     if (!fs::exists(source))
         throw TeamDatabaseError("Keine lokale Datenbank zum Kopieren gefunden.");
-    make_room(target);
-    begin("Die Datenbank wird kopiert …");
-    database::copy_database(source, target);
+    make_database(target, [&] {
+        begin("Die Datenbank wird kopiert …");
+        database::copy_database(source, target);
+    });
     MoveReport result;
     result.db_id = database::ensure_db_instance_id(target, database::Journal::shared);
     begin("Die Anhänge werden kopiert …");

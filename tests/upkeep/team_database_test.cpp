@@ -56,6 +56,7 @@ TEST(TeamDatabase, TakesTheLocalDocumentsAndKeepsWhatWasThere)
     laptop.release();
 
     EXPECT_THROW(move_to_team_database(path, STOP), TeamDatabaseError);
+    EXPECT_EQ(test::read_text(path), "older") << "what was there comes back";
     const auto report = move_to_team_database(path, GO_ON);
     EXPECT_EQ(report.failures(), 0u);
     auto db = database::open_connection(path, database::Access::read);
