@@ -9,6 +9,7 @@ packages=(
     libxml2-dev libxslt1-dev libzip-dev libqpdf-dev libqrencode-dev libpng-dev libhpdf-dev libxlsxwriter-dev
     libgtest-dev libgmock-dev libbenchmark-dev
     weasyprint hyphen-de fonts-lato fonts-vollkorn fonts-inter fonts-noto-color-emoji python3-fonttools
+    default-jre-headless libsaxonhe-java libfop-java
 )
 
 install_missing() {
