@@ -17,9 +17,9 @@
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/normalized.h"
+#include "sales/document/same_contents.h"
 #include "sales/files/artifact_store.h"
 #include "sales/rules/invoice_audit.h"
-#include "sales/rules/same_contents.h"
 #include "sales/store/document_table.h"
 #include "shared_db/writer_lock.h"
 
