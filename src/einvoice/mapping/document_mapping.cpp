@@ -482,8 +482,7 @@ void turn(std::vector<AllowanceCharge>& items)
 void put_signs(EInvoice& invoice, const Json& document)
 {
     const auto total = first_number(document, {"amounts.total_gross"}).value_or(Decimal());
-    const bool restores
-        = text_at(document, sales::PrecedingEffect::PATH) == sales::PrecedingEffect::RESTORES;
+    const bool restores = text_at(document, sales::PrecedingEffect::PATH) == sales::PrecedingEffect::RESTORES;
     if (invoice.type_code == "381" ? total.is_negative() == restores : !sales::counts_turned(document, total))
         return;
     for (auto& line : invoice.lines) {

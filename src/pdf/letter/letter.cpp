@@ -45,8 +45,8 @@ Json build_letter(const Json& document, LetterKind kind, const LetterLanguage& l
         document, kind, language, sales::resolve_invoice_kind(document), currency_of(document)};
     require_readable_amounts(document);
     const auto total = decimal_at(document, "amounts.total_gross");
-    source.turns_sign = source.cancels() ? sales::counts_turned(document, total)
-                                         : source.credits() && total.is_negative();
+    source.turns_sign
+        = source.cancels() ? sales::counts_turned(document, total) : source.credits() && total.is_negative();
 
     auto letter = Json::object();
     letter["currency_symbol"] = currency_symbol(source.currency);
