@@ -4,6 +4,7 @@
 #include "database/change_journal.h"
 #include "database/failure_text.h"
 #include "database/write_permit.h"
+#include "finance/bank/payment_link.h"
 #include "foundation/event_log.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
@@ -343,6 +344,8 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
         if (!stored)
             return files_.can_stand_in() && files_.remove(type, requested);
         check_deletion(type, id, stored_status(*stored), effective_role());
+        if (type == DocumentType::INVOICE)
+            finance::forget_invoice(db, id);
         remove_document(db, type, id);
         deactivate_papers(db, type, id);
         database::append_change_journal_entry(db, "snapshots", id, "DELETE");

@@ -151,7 +151,7 @@ TEST_F(BankImport, TakesTheSamplesOnce)
 TEST_F(BankImport, TheHistoryOfAPaymentNamesItsLinks)
 {
     BankLinks links(store_);
-    const auto transaction = book(119);
+    const auto transaction = book(124);
     const auto link = links.create_bank_tx_link(transaction, "RE-1", 119, "INVOICE");
     links.create_bank_tx_link(transaction, "RE-1", 5, "INCOMING");
     links.delete_bank_tx_link(link);
