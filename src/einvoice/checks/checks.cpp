@@ -3,6 +3,7 @@
 #include "einvoice/checks/field_checks.h"
 #include "einvoice/model/code_lists.h"
 #include "einvoice/model/terms.h"
+#include "foundation/matching.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 
@@ -10,7 +11,6 @@
 #include <chrono>
 #include <fmt/format.h>
 #include <map>
-#include <regex>
 #include <set>
 
 namespace orvedo::einvoice {
@@ -176,7 +176,7 @@ private:
         static const std::regex DISCOUNT(
             R"(#SKONTO#TAGE=\d+#PROZENT=\d+\.\d{2}(#BASISBETRAG=-?\d+\.\d{2})?#)");
         for (const auto& line : split(replace_all(invoice_.payment_terms, "\r", ""), "\n"))
-            if (const auto text = trimmed(line); text.starts_with('#') && !std::regex_match(text, DISCOUNT))
+            if (const auto text = trimmed(line); text.starts_with('#') && !matches(text, DISCOUNT))
                 error("BR-DE-18", "BT-20",
                     "Zeilen der Zahlungsbedingungen, die mit \"#\" beginnen, müssen die Form "
                     "#SKONTO#TAGE=14#PROZENT=2.00# haben: "
