@@ -63,8 +63,8 @@ public:
             if (match.score < PROPOSED_FROM)
                 continue;
             proposals.push_back({transaction.id, candidate.id, target_type_, to_upper(candidate.number),
-                candidate.vendor_number, candidate.side.amount, candidate.status, match.score,
-                std::move(match.reasons), std::move(match.fields), std::move(match.conflicts),
+                candidate.vendor_number, candidate.side.amount, candidate.side.currency, candidate.status,
+                match.score, std::move(match.reasons), std::move(match.fields), std::move(match.conflicts),
                 std::min(std::abs(transaction.amount), candidate.open)});
         }
         std::ranges::stable_sort(proposals, std::greater{}, &MatchingProposal::confidence);
