@@ -176,9 +176,19 @@ void drop_buyer_reference(EditorForm& form, const BuyerForm& buyer)
         form.buyer_ref.clear();
 }
 
-void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer, bool b2g)
+void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer)
 {
-    fill(form.buyer_ref, {b2g ? buyer.global_id : buyer.endpoint_id});
+    fill(form.buyer_ref, {form.for_authority ? buyer.global_id : buyer.endpoint_id});
+}
+
+void update_buyer_reference(EditorForm& form, const BuyerForm& before, const BuyerForm& buyer)
+{
+    const auto reference = trimmed(form.buyer_ref);
+    for (const auto id : {&BuyerForm::global_id, &BuyerForm::endpoint_id})
+        if (!reference.empty() && reference == trimmed(before.*id)) {
+            form.buyer_ref = trimmed(buyer.*id);
+            return;
+        }
 }
 
 }

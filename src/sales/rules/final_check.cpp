@@ -27,6 +27,13 @@ class FinalCheck {
 public:
     explicit FinalCheck(const Json& document) : document_(document), kind_(resolve_invoice_kind(document)) { }
 
+    // Offers and order confirmations may lack what an invoice needs, but not their tax.
+    std::vector<std::string> run_for_offer()
+    {
+        check_taxes();
+        return std::move(missing_);
+    }
+
     std::vector<std::string> run()
     {
         require("Name der eigenen Firma", {"seller.name"});
@@ -99,6 +106,13 @@ private:
             else if (category != ZERO_RATED && std::ranges::count(CATEGORIES_WITH_REASON, category) == 0)
                 missing_.push_back(fmt::format("Grund der Steuerbefreiung für Position {}", position));
         }
+        for (const auto* key : {"allowances", "charges"})
+            for (const auto& item : list_at(document_, key))
+                if (const auto category = first_text(item, {"tax_category_code", "tax_category"}); !has_reason
+                    && stored_number(get(item, "tax_rate")).value_or(Decimal()).is_zero()
+                    && (category.empty() || category == "S"))
+                    missing_.push_back(fmt::format("MwSt-Satz für „{}“ (Rabatte/Zuschläge)",
+                        first_text(item, {"reason", "reason_text"})));
     }
 
     // Without it the sale is taxed. A German buyer's may follow with the e-invoice.
@@ -146,9 +160,8 @@ private:
 std::vector<std::string> missing_for_final(const Json& document)
 {
     auto findings = unreadable_numbers(document);
-    if (normalize_doc_type(snapshot_doc_type(document)) != DocumentType::INVOICE)
-        return findings;
-    for (auto& name : FinalCheck(document).run())
+    const bool is_invoice = normalize_doc_type(snapshot_doc_type(document)) == DocumentType::INVOICE;
+    for (auto& name : is_invoice ? FinalCheck(document).run() : FinalCheck(document).run_for_offer())
         findings.push_back("Es fehlt: " + name);
     return findings;
 }

@@ -309,6 +309,8 @@ void EInvoiceForm::show_document(FormRecord record)
 // What follows from the fields.
 void EInvoiceForm::refresh()
 {
+    choices_.recipient
+        = record_.form.for_authority ? einvoice::Recipient::authority : einvoice::Recipient::business;
     payment_->refresh();
     const auto totals = total_up(record_);
     totals_->show_totals(totals);
