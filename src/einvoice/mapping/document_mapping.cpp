@@ -12,6 +12,7 @@
 #include "sales/document/invoice_calculator.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/position_row.h"
+#include "sales/document/preceding.h"
 #include "sales/document/settlement.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/document/tax_hints.h"
@@ -476,13 +477,13 @@ void turn(std::vector<AllowanceCharge>& items)
 }
 
 // A cancellation that leaves as a correction takes amounts back. A credit note gives them: its type alone
-// says so, and its amounts are positive. Both may be stored with either sign.
+// says so, and its amounts are positive, unless it cancels what gave money back. Both may be stored with
+// either sign.
 void put_signs(EInvoice& invoice, const Json& document)
 {
-    const bool is_negative
-        = first_number(document, {"amounts.total_gross"}).value_or(Decimal()).is_negative();
-    const bool cancels = sales::resolve_invoice_kind(document).variant == "CANCELLATION_INVOICE";
-    if (invoice.type_code == "381" ? !is_negative : !cancels || is_negative)
+    const auto total = first_number(document, {"amounts.total_gross"}).value_or(Decimal());
+    const bool restores = text_at(document, sales::PrecedingEffect::PATH) == sales::PrecedingEffect::RESTORES;
+    if (invoice.type_code == "381" ? total.is_negative() == restores : !sales::counts_turned(document, total))
         return;
     for (auto& line : invoice.lines) {
         turn(line.quantity);
@@ -500,7 +501,7 @@ void settle(EInvoice& invoice, const Json& document)
     const auto settlement = sales::settle(document);
     auto paid = settlement.paid.gross;
     if (sales::resolve_invoice_kind(document).variant == "CANCELLATION_INVOICE") {
-        if (invoice.type_code != "381")
+        if (totals.gross.value_or(Decimal()).is_negative())
             paid = -paid; // given back
     } else if (settlement.prepayments.empty() && settlement.due) {
         paid = (settlement.total - *settlement.due).rounded();

@@ -9,6 +9,7 @@
 #include "ui/editor/customer_card.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/document_number.h"
+#include "ui/editor/down_payments.h"
 #include "ui/editor/output.h"
 #include "ui/editor/party_sync.h"
 #include "ui/editor/presets.h"
@@ -136,6 +137,8 @@ void DocumentBar::add_type(QGridLayout* grid)
     for (const auto& variant : sales::INVOICE_VARIANT_LABELS_DE)
         variant_->addItem(QString::fromUtf8(variant.text), variant.key);
     context_.binding.bind(variant_, context_.form.invoice_variant);
+    connect(variant_, &QComboBox::activated, this,
+        guarded("editor.invoice_variant", [this] { take_over_down_payments(context_.editor); }));
     variant_box_ = cell("Rechnungsvariante:", variant_);
     grid->addWidget(variant_box_, 0, 1);
 }

@@ -7,7 +7,6 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
-#include "sales/document/document_list.h"
 #include "sales/document/lifecycle.h"
 #include "ui/finance/payments/feed/feed_rows.h"
 
@@ -151,7 +150,7 @@ std::vector<Json> invoice_candidates(
                 is_working ? invoice_status_text(invoice.status) : sales::get_status_label(invoice.status)},
             {"open", is_working && !is_paid ? payment.open().to_cents() : 0},
             {"paid", is_working ? payment.allocated.to_cents() : 0},
-            {"settled_by", sales::is_refund(invoice) ? -1 : 1}});
+            {"settled_by", payment.is_refund ? -1 : 1}});
     }
     return rows;
 }
