@@ -489,6 +489,10 @@ private:
 
         if (!line.unit_code.empty() && !is_accepted_unit(line.unit_code))
             warn("BR-CL-23", "BT-130", "Ungültiger Einheitencode: " + line.unit_code, index);
+        if (line.quantity && line.quantity->is_zero())
+            error("BT-129-VALUE", "BT-129",
+                fmt::format("Ungültige Menge (BT-129) in Position {}: 0 | Darf nicht 0 sein", index + 1),
+                index);
         if (value(line.net_amount).is_negative())
             warn("BT-131-NEGATIVE", "BT-131",
                 fmt::format("Negativer Positionsbetrag (BT-131) in Position {}: {} | Bitte prüfen", index + 1,
