@@ -230,6 +230,7 @@ struct Category {
     enum Kind { taxed, free, not_taxable } kind;
     bool needs_buyer = false; // his VAT id
     bool has_reason = false;
+    bool needs_vat_id = false; // the seller's: his tax number is not enough
 };
 
 constexpr Category CATEGORIES[] = {
@@ -237,8 +238,8 @@ constexpr Category CATEGORIES[] = {
     {"Z", "Nullsatz", Category::free},
     {"E", "Steuerbefreit", Category::free, false, true},
     {"AE", "Umkehrung der Steuerschuldnerschaft", Category::free, true, true},
-    {"IC", "Innergemeinschaftliche Lieferung", Category::free, true, true},
-    {"G", "Ausfuhr", Category::free, false, true},
+    {"IC", "Innergemeinschaftliche Lieferung", Category::free, true, true, true},
+    {"G", "Ausfuhr", Category::free, false, true, true},
     {"O", "Nicht steuerbar", Category::not_taxable, false, true},
     {"AF", "IGIC (Kanarische Inseln)", Category::taxed},
     {"AG", "IPSI (Ceuta und Melilla)", Category::taxed},
@@ -259,8 +260,11 @@ std::string sentence_of(const Category& category, int number)
     case 4:
         if (category.kind == Category::not_taxable)
             return "Weder Verkäufer noch Käufer dürfen eine USt-IdNr. nennen (BT-31, BT-48).";
-        return category.needs_buyer ? "Die USt-IdNr. des Verkäufers (BT-31) oder des Käufers (BT-48) fehlt."
-                                    : "USt-IdNr. (BT-31) oder Steuernummer (BT-32) des Verkäufers fehlt.";
+        if (category.needs_buyer)
+            return "Die USt-IdNr. des Verkäufers (BT-31) oder des Käufers (BT-48) fehlt.";
+        return category.needs_vat_id
+            ? "Die USt-IdNr. des Verkäufers (BT-31) fehlt. Seine Steuernummer genügt nicht."
+            : "USt-IdNr. (BT-31) oder Steuernummer (BT-32) des Verkäufers fehlt.";
     case 5:
         return rate("Der Steuersatz der Position (BT-152)");
     case 6:
@@ -403,12 +407,23 @@ std::string german_text(const std::string& rule_name, const std::string& officia
     return find_form_text(official);
 }
 
+// "Der Wert von „ram:CountryID“ ist nicht erlaubt."
+std::string with_field_name(const std::string& message, const std::string& name)
+{
+    static const std::regex ELEMENT("„\\w+:\\w+“");
+    return std::regex_replace(message, ELEMENT, "„" + name + "“");
+}
+
 void name_term(Finding& finding)
 {
     static const std::regex TERM(R"(\bB[TG]-\d+(-\d+)?\b)");
     std::smatch term;
     if (finding.term.empty() && finds(finding.message, term, TERM))
         finding.term = term.str();
+    if (const auto* named = finding.term.empty() ? find_term_at(finding.place) : nullptr) {
+        finding.term = named->number;
+        finding.message = with_field_name(finding.message, named->name);
+    }
     if (const auto* known = find_term(finding.term); known && finding.field.empty())
         finding.field = known->name;
 }

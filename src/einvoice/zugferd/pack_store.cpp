@@ -325,6 +325,17 @@ PackInfo ZugferdPackManager::require_active_pack() const
     return std::move(*pack);
 }
 
+fs::path ZugferdPackManager::resolve_active_payload_root() const
+{
+    const auto pack = get_active_pack();
+    if (!pack)
+        throw PackError("no_active_zugferd_pack");
+    const auto payload = pack->pack_dir / "payload";
+    if (!fs::is_directory(payload))
+        throw PackError("active_pack_payload_missing");
+    return payload;
+}
+
 Json ZugferdPackManager::read_index() const
 {
     auto rows = Json::array();

@@ -257,16 +257,18 @@ ArtifactRegisterResult enter(
 }
 
 ArtifactRegisterResult store(
-    ArtifactRecord& record, const std::filesystem::path& source, const FileDigest& digest)
+    ArtifactRecord& record, const std::filesystem::path& source, const FileDigest& digest, Former former)
 {
     const auto root = active_artifacts_root();
     bool replace = false;
     // When this cannot be read, no file may be touched: it may be that of a final invoice.
     if (const auto known = read_artifact(record.snapshot_id, record.kind)) {
         const auto path = path_in(root, known->rel_path);
-        // Whether a file elsewhere exists is not asked: that of a final invoice stays registered in any case.
-        if (lies_elsewhere(known->rel_path) || (path && is_file(*path))) {
-            replace = may_replace(find_kind(record.kind), record.snapshot_id);
+        // A file elsewhere is not looked at: that of an issued document stays registered in any case.
+        const bool elsewhere = lies_elsewhere(known->rel_path);
+        if (elsewhere || (path && is_file(*path))) {
+            replace = (former == Former::replaced && !elsewhere)
+                || may_replace(find_kind(record.kind), record.snapshot_id);
             if (!replace) {
                 record = *known;
                 ArtifactRegisterResult result;
@@ -351,7 +353,7 @@ void set_artifact_journal(std::shared_ptr<CheckoutJournal> journal)
 }
 
 ArtifactRegisterResult register_artifact(const std::string& snapshot_id, std::string_view kind,
-    const std::string& doc_type, const std::filesystem::path& file, const FileDigest& digest)
+    const std::string& doc_type, const std::filesystem::path& file, const FileDigest& digest, Former former)
 {
     auto record = record_for(snapshot_id, kind, doc_type);
     const auto failed = [&](const std::string& code, const std::string& message) {
@@ -372,7 +374,7 @@ ArtifactRegisterResult register_artifact(const std::string& snapshot_id, std::st
         result = failed("source_missing", "source_missing");
     else
         try {
-            result = store(record, file, digest);
+            result = store(record, file, digest, former);
         } catch (const std::exception& error) {
             result = failed(error_code_of(error), error.what());
         }
