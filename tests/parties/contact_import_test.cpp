@@ -112,7 +112,7 @@ TEST_F(ContactImportTest, PlansEachRowAndStoresTheGoodOnes)
     const auto path = customer_file("K1;Neu;;01067;;;;;;\r\n"
                                     "\r\n"
                                     "K2;Archiv;;;;;;;;\r\n"
-                                    "K3;LÖWEN;;;;Spain;;;INFO@loewen.de;\r\n"
+                                    "K3;LÖWEN;;;;Atlantis;;;INFO@loewen.de;\r\n"
                                     "K3;Doppelt;;;;;;;;\r\n"
                                     ";;;;;AT;;;;\r\n");
     auto preview = service_.build_preview({.file_path = path});
@@ -123,7 +123,7 @@ TEST_F(ContactImportTest, PlansEachRowAndStoresTheGoodOnes)
     EXPECT_EQ(preview.rows[1].row_no, 3);
     EXPECT_EQ(preview.rows[1].warnings.front(), "Nummer gehört zu einem archivierten Kontakt.");
     EXPECT_THAT(preview.rows[2].warnings,
-        ElementsAre("Land „Spain“ ist nicht bekannt; DE wird angenommen.",
+        ElementsAre("Land „Atlantis“ ist nicht bekannt; DE wird angenommen.",
             "Mögliche Dublette (Name + E-Mail) erkannt.", "DATEV-Kontonummer ist leer."));
     EXPECT_THAT(preview.rows[3].errors, ElementsAre("Nummer mehrfach in Importdatei vorhanden."));
     EXPECT_THAT(preview.rows[4].errors, ElementsAre("Pflichtwert fehlt: Nummer", "Pflichtwert fehlt: Name"));

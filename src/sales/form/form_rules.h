@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/time.h"
 #include "sales/form/editor_form.h"
 #include "sales/form/party_forms.h"
 
@@ -30,10 +31,8 @@ struct Guidance {
 // What to mind with the chosen kind of invoice.
 Guidance special_invoice_guidance(const EditorForm& form);
 
-// Where positions have several tax rates, a percentage of the whole document becomes one allowance or charge
-// for each rate, in proportion: at one rate alone it would move tax that belongs to the others.
-void spread_over_rates(Json& items, const std::vector<PositionRow>& positions);
-
+// The day that was typed, as 2026-01-31, 31.1.2026 or 31.1.26.
+std::optional<Date> typed_date(const std::string& text);
 // A date as typed, rewritten as 2026-01-31; unchanged when it is no existing day.
 std::string normalize_date_input(const std::string& text);
 

@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "foundation/time.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/normalized.h"
@@ -78,8 +79,9 @@ private:
     void check_service_date()
     {
         const auto& lines = list_at(document_, "lines");
-        const bool in_every_line = !lines.empty()
-            && std::ranges::all_of(lines, [](const Json& line) { return flag_at(line, "period_start"); });
+        const bool in_every_line = !lines.empty() && std::ranges::all_of(lines, [](const Json& line) {
+            return parse_date(trimmed_at(line, "period_start")).has_value();
+        });
         if ((kind_.variant == "STANDARD" || kind_.variant == "FINAL_INVOICE") && !in_every_line)
             require("Datum oder Zeitraum der Leistung",
                 {"invoice.service_date", "invoice.service_period_start", "doc.service_date", "service_date",

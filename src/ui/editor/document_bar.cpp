@@ -4,7 +4,6 @@
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
-#include "sales/form/form_rules.h"
 #include "sales/form/present_parties.h"
 #include "ui/contracts/workflow_access.h"
 #include "ui/editor/customer_card.h"
@@ -217,13 +216,12 @@ void DocumentBar::add_adjustments(QGridLayout* grid)
         = make_button("document_allowances", "Rabatte/Zuschläge", Tone::warning, Emphasis::soft, Place::bar);
     connect(adjustments, &QPushButton::clicked, this, guarded("editor.allowances", [this, &editor] {
         const auto& form = editor.form();
-        RabatteZuschlaegeDialog dialog({form.allowances, form.charges}, this);
+        RabatteZuschlaegeDialog dialog(
+            {form.allowances, form.charges}, sales::usual_tax(form.positions), this);
         if (const auto result = dialog.show_and_get_result())
             editor.change_form([&](Form& changed) {
                 changed.allowances = result->allowances;
                 changed.charges = result->charges;
-                for (auto* items : {&changed.allowances, &changed.charges})
-                    sales::spread_over_rates(*items, changed.positions);
             });
     }));
     grid->addWidget(adjustments, 2, 3, Qt::AlignBottom);

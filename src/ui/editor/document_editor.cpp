@@ -63,6 +63,8 @@ DocumentEditor::DocumentEditor(AppContext& app, QWidget* parent)
     column->addWidget(parts_->view);
     parts_->refresh.setSingleShot(true);
     connect(&parts_->refresh, &QTimer::timeout, this, guarded("editor.refresh", [this] {
+        if (can_edit() && parties().company.small_business)
+            parts_->view->take_tax_away();
         parts_->view->refresh();
         parts_->app.refresh_document_status();
     }));
@@ -105,6 +107,8 @@ sales::PartyForms DocumentEditor::parties() const
 
 sales::SnapshotBuild DocumentEditor::build_document() const
 {
+    if (const auto problems = sales::unreadable_fields(form()); !problems.empty())
+        return {{}, problems.front().message};
     return build_with([this] { return document_settings(parts_->app); });
 }
 

@@ -7,6 +7,7 @@
 #include "sales/form/present_parties.h"
 #include "sales/form/preset_files.h"
 #include "ui/editor/document_editor.h"
+#include "ui/editor/save.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/save_as_dialogs.h"
 #include "ui/widgets/look/qt_text.h"
@@ -125,6 +126,8 @@ void load_preset(DocumentEditor& editor, const QString& name)
 
 void save_preset(DocumentEditor& editor)
 {
+    if (!take_in_fields(editor))
+        return;
     const auto& form = editor.form();
     const auto name = ask_and_write(form_presets(editor),
         {to_qt(form.current_doc_type) + "-Preset speichern", to_qt(form.preset_name),

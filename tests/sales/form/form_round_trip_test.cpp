@@ -135,8 +135,8 @@ EditorForm filled_form()
         {"percent", 3.0}, {"tax_category_code", "S"}, {"tax_rate", 7.0}, {"type", "ALLOWANCE"}}});
     form.charges = Json::array({{{"reason_code", "FC"}, {"reason", "Fracht"}, {"amount", 12.5},
         {"percent", 0.0}, {"tax_category_code", "S"}, {"tax_rate", 19.0}, {"type", "CHARGE"}}});
-    form.prepay_rows = {{"Anzahlung", "M1", "AR-1", "2025-01-05", "19.0", "100.0", "19.00", "119.00", "CHF"},
-        {"Bar gezahlt", "M2", "", "", "", "", "", "50.0", "CHF"}};
+    form.prepay_rows = {{"Anzahlung", "M1", "AR-1", "2025-01-05", "19.0", "100,00", "19,00", "119,00", "CHF"},
+        {"Bar gezahlt", "M2", "", "", "", "", "", "50,00", "CHF"}};
     form.attachments_list = Json::array({{{"filename", "Plan.pdf"}, {"mime", "application/pdf"},
         {"hash", "ab"}, {"rel_path", "document_attachments/Plan.pdf"}}});
     form.has_excel_spec = true;
@@ -237,9 +237,9 @@ TEST_F(FormRoundTrip, SavedDocumentCarriesStatusTotalsAndDates)
     EXPECT_EQ(text_at(invoice, "doc.thread_id"), text_at(invoice, "thread_id"));
     EXPECT_EQ(text_at(invoice, "doc.mandant_id"), "7");
     EXPECT_EQ(text_at(invoice, "doc.lang"), "en");
-    // 109.12 at 7 % and 109.12 reverse charge, less 3 % of both at 7 %, plus 12.50 freight at 19 %
+    // 109.12 at 7 % and 109.12 reverse charge, less 3 % of each, plus 12.50 freight at 19 %
     EXPECT_EQ(number_at(invoice, "amounts.line_net"), 218.24);
-    EXPECT_EQ(number_at(invoice, "amounts.total_gross"), 233.75);
+    EXPECT_EQ(number_at(invoice, "amounts.total_gross"), 233.99);
     EXPECT_EQ(invoice["tax_breakdowns"], invoice["amounts"]["tax_breakdown"]);
     EXPECT_TRUE(invoice["meta"].size() == 7) << invoice["meta"];
 

@@ -426,7 +426,7 @@ TEST_F(DocumentEditorTest, DownPaymentsAreSettledInTheTotals)
     net->clear();
     QTest::keyClicks(net, "10");
     QApplication::processEvents();
-    EXPECT_EQ(child<QLineEdit>(editor_, "gross")->text(), "11.90");
+    EXPECT_EQ(child<QLineEdit>(editor_, "gross")->text(), "11,90");
     EXPECT_EQ(child<QLabel>(editor_, "total_prepayment_gross")->text(), "11.90");
     EXPECT_EQ(child<QLabel>(editor_, "total_gross")->text(), "17.26"); // 14.50 and 19 %
     EXPECT_EQ(child<QLabel>(editor_, "total_due")->text(), "5.36");
