@@ -125,7 +125,8 @@ private:
     void note_deleted()
     {
         for (const auto& change : changes_)
-            if (change.kind == Kind::remove || flag_at(change.after, "deleted"))
+            if (is_main_table(change.table)
+                && (change.kind == Kind::remove || flag_at(change.after, "deleted")))
                 if (const auto record = record_of(basis_, change.table, change.row))
                     deleted_.insert(*record);
     }
@@ -134,7 +135,7 @@ private:
     {
         if (const auto source = source_of(change.table, change.row); source && deleted_.contains(*source))
             return source;
-        auto record = record_of(copy_, change.table, change.row);
+        auto record = record_of(change.kind == Kind::remove ? basis_ : copy_, change.table, change.row);
         // Companies have running numbers: two new ones of one number are two.
         if (record && record->kind == COMPANY && rows_of(basis_, *record).empty())
             record.reset();
@@ -245,7 +246,7 @@ private:
         if (!clash)
             return;
         writes_.resize(writes);
-        result_.conflicts.push_back(name + ": dort und hier geändert");
+        result_.conflicts.push_back(name + ": in der Firma und hier geändert");
         result_.held_back.insert(result_.held_back.end(), changes.begin(), changes.end());
     }
 
@@ -343,7 +344,7 @@ private:
         if (!is_done(run) || has_null(period) || std::ranges::none_of(runs, is_done))
             return false;
         const auto draft = text_at(run, "created_doc_id");
-        result_.notes.push_back(fmt::format("{}: {} ist dort schon erledigt.{}",
+        result_.notes.push_back(fmt::format("{}: {} ist in der Firma schon erledigt.{}",
             name_of("series_templates", team_.find("series_templates", {{"id", run["series_id"]}})),
             text_at(run, "period_key"),
             draft.empty() ? "" : " Bitte prüfen Sie Ihren Entwurf " + draft + "."));

@@ -90,6 +90,8 @@ void fill(Desk& desk)
     einvoice::IncomingDocuments(desk.store)
         .upsert_incoming_document({{"id", "in-1"}, {"invoice_number", "4711"}});
     einvoice::IncomingDocuments(desk.store).append_incoming_document_event("in-1", "validated", {});
+    desk.run("INSERT INTO artifacts (id, snapshot_id, kind, rel_path, created_at) VALUES ('a', 'in-1', "
+             "'XML', 'x.xml', '')");
     const auto account = finance::BankImports(desk.store).upsert_bank_profile({{"profile_name", "Giro"}});
     finance::BankTransactions(desk.store)
         .upsert_bank_transaction({{"bank_profile_id", account}, {"tx_fingerprint", "alt"},
@@ -183,6 +185,7 @@ constexpr const char* BOOKS[] = {
     "SELECT doc_id || ' PDF ' || a.sha256 FROM artifacts a JOIN snapshots USING (snapshot_id)",
     "SELECT customer_number || ' ' || name || ' ' || phone || ' ' || is_deleted FROM customers",
     "SELECT 'Firma ' || name || ' ' || city FROM suppliers",
+    "SELECT 'Datei ' || snapshot_id FROM artifacts WHERE snapshot_id = 'in-1'",
     "SELECT 'Beleg ' || id || ' ' || coalesce(note, '') FROM incoming_documents",
     "SELECT tx_fingerprint || ' → ' || target_id || ' ' || mapped_amount FROM bank_tx_links l"
     " JOIN bank_transactions t ON t.id = l.bank_transaction_id",
