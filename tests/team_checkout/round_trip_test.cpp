@@ -197,7 +197,7 @@ TEST_F(RoundTrip, CarriesRowsOfATableThatHasGrown)
     team.there("INSERT INTO suppliers (id, name, city) VALUES (7, 'Muster GmbH', 'Ulm')");
     acquire();
     const database::SQLiteStore store(team.working_db());
-    parties::Companies(store).delete_company("Muster GmbH");
+    parties::Companies(store).delete_company({.name = "Muster GmbH"});
     commit();
     EXPECT_EQ(team.value_there("SELECT city FROM deleted_suppliers WHERE id = 7"), "Ulm");
     EXPECT_EQ(team.value_there("SELECT count(*) FROM deleted_suppliers"), 2);

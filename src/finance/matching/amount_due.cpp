@@ -4,7 +4,7 @@
 #include "finance/bank/bank_terms.h"
 #include "finance/open_items/open_items.h"
 #include "foundation/json_access.h"
-#include "sales/document/document_list.h"
+#include "sales/document/preceding.h"
 
 #include <cmath>
 
