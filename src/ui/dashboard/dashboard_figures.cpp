@@ -67,10 +67,7 @@ std::vector<ArchiveRow> read_documents(const sales::SalesRepository& repository)
 int count_unmatched(const database::SQLiteStore& store)
 {
     const auto transactions = finance::list_transactions(store);
-    return static_cast<int>(std::ranges::count_if(transactions, [](const auto& transaction) {
-        const auto state = finance::link_state(transaction);
-        return state == finance::LinkState::unlinked || state == finance::LinkState::partial;
-    }));
+    return static_cast<int>(std::ranges::count_if(transactions, finance::waits_for_document));
 }
 
 struct ReceivedFigures {

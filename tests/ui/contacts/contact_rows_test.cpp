@@ -143,7 +143,7 @@ TEST_F(ContactStoreTest, NeverGivesANumberTwice)
         HasSubstr("„Müller“ (archiviert)"));
     EXPECT_EQ(customers.find_customer("K1")->name, "Müller");
 
-    const auto before = customers.find_customer_by_name("Ohne Nummer").value();
+    const auto before = customers.find_active_customer({.name = "Ohne Nummer"}).value();
     auto numbered = before;
     numbered.customer_number = "K2";
     EXPECT_EQ(save_contact(store_, &before, numbered), "");
