@@ -232,10 +232,10 @@ void add_prepayments(Totals& totals, const LetterSource& source)
     const auto settlement = sales::settle(source.document);
     if (source.cancels() && settlement.prepayments.empty())
         return;
-    // A cancelled final invoice gives back the down payments that it had taken off.
-    const Decimal sign(source.cancels() ? 1 : -1);
     const auto total = source.amount(source.document, "amounts.total_gross");
-    const auto due = source.cancels() ? total + settlement.paid.gross
+    // A cancelled final invoice gives back the down payments that it had taken off.
+    const Decimal sign(source.cancels() && total.is_negative() ? 1 : -1);
+    const auto due = source.cancels() ? total + settlement.paid.gross * sign
         : source.turns_sign           ? total - settlement.paid.gross
                                       : settlement.amount_due().rounded();
 

@@ -194,7 +194,7 @@ Json buyer_of(const Json& snapshot)
 void load_parties(PartyForms& parties, const Json& snapshot)
 {
     const auto buyer = buyer_of(snapshot);
-    parties.buyer = buyer_from_snapshot(buyer);
+    fill_buyer(parties, buyer_from_snapshot(buyer));
     parties.selected_customer = first_trimmed(buyer, {"profile_name", "name"});
     if (object_at(snapshot, "seller").empty())
         return;
@@ -212,7 +212,7 @@ void keep_logo_of_same_company(FormLoad& load, const EditorForm& before, const P
 {
     const bool is_same = trimmed(load.parties.company.name) == trimmed(parties_before.company.name);
     if (!is_same)
-        load.parties.company.logo_path.clear();
+        load.parties.company.logo_path = load.parties.filled_company.logo_path = "";
     else if (load.form.logo_path.empty())
         load.form.logo_path = before.logo_path;
 }

@@ -37,10 +37,11 @@ void fill(std::string& field, std::initializer_list<std::string> candidates)
             field = trimmed(candidate);
 }
 
-Guidance correction_guidance(const EditorForm& form)
+Guidance correction_guidance(
+    const EditorForm& form, const char* complete = "Vorrechnung vollständig erfasst.")
 {
     if (!trimmed(form.invoice_preceding_number).empty() && !trimmed(form.invoice_preceding_date).empty())
-        return {"Vorrechnung vollständig erfasst.", GOOD};
+        return {complete, GOOD};
     return {"Für Korrekturrechnungen sind Vorl. RE-Nr. und Vorl. RE-Datum erforderlich.", MISSING};
 }
 
@@ -77,13 +78,17 @@ Guidance special_invoice_guidance(const EditorForm& form)
             "Schlussrechnung ohne erfasste Abschläge – falls vorhanden bitte im Bereich Abschläge erfassen.",
             "#8A5A00"};
     if (variant == "CORRECTION_INVOICE")
-        return correction_guidance(form);
+        return correction_guidance(form,
+            "Die Korrekturrechnung ersetzt die genannte Rechnung: Bitte alle Positionen vollständig "
+            "aufführen.");
     if (variant == "CANCELLATION_INVOICE") {
         if (storno_mode_key(form.invoice_storno_mode) == "CORRECTION")
             return correction_guidance(form);
-        return {"Storno als Gutschrift (381): keine 384-Pflicht; optionale Referenz zur ursprünglichen "
-                "Rechnung prüfen.",
-            HINT};
+        if (trimmed(form.invoice_preceding_number).empty())
+            return {
+                "Storno als Gutschrift (381): Die Vorl. RE-Nr. der stornierten Rechnung ist erforderlich.",
+                MISSING};
+        return {"Storno als Gutschrift (381): Vorrechnung erfasst.", GOOD};
     }
     if (variant == "CREDIT_NOTE")
         return {"Gutschrift: Erstattungs-/Gutschriftfall – bitte Beträge und Texte prüfen."};
@@ -144,9 +149,19 @@ void drop_buyer_reference(EditorForm& form, const BuyerForm& buyer)
         form.buyer_ref.clear();
 }
 
-void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer, bool b2g)
+void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer)
 {
-    fill(form.buyer_ref, {b2g ? buyer.global_id : buyer.endpoint_id});
+    fill(form.buyer_ref, {form.for_authority ? buyer.global_id : buyer.endpoint_id});
+}
+
+void update_buyer_reference(EditorForm& form, const BuyerForm& before, const BuyerForm& buyer)
+{
+    const auto reference = trimmed(form.buyer_ref);
+    for (const auto id : {&BuyerForm::global_id, &BuyerForm::endpoint_id})
+        if (!reference.empty() && reference == trimmed(before.*id)) {
+            form.buyer_ref = trimmed(buyer.*id);
+            return;
+        }
 }
 
 }

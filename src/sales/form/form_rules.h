@@ -42,9 +42,10 @@ void sync_payment_from_company(EditorForm& form, const CompanyForm& company);
 // user's downloads.
 std::filesystem::path resolve_default_export_dir(std::initializer_list<std::string> candidates);
 
-// Empties the reference that came from this buyer, who is being replaced. One that the user typed stays.
+// BT-10 is what the buyer's data say. A reference that was typed stays.
 void drop_buyer_reference(EditorForm& form, const BuyerForm& buyer);
-// Copies the chosen buyer's reference where the document has none yet.
-void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer, bool b2g);
+void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer);
+// The same buyer has other data now.
+void update_buyer_reference(EditorForm& form, const BuyerForm& before, const BuyerForm& buyer);
 
 }

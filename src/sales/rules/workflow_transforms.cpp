@@ -66,6 +66,8 @@ Json transform_offer_to_oc(const Json& offer_snapshot)
 Json transform_oc_to_invoice(const Json& oc_snapshot)
 {
     auto snapshot = next_of_job(oc_snapshot, DocumentType::INVOICE);
+    // Money received on the order; an offer's instalments were a plan.
+    snapshot["prepayments"] = list_at(oc_snapshot, "prepayments");
     const auto days = set_due_by_terms(snapshot, today());
     auto& payment = ensure_object(snapshot, "payment");
     set_if_unset(payment, "terms",

@@ -91,7 +91,7 @@ std::optional<sales::SnapshotSaveReceipt> write(
         if (!notify_confirm("Dokument wurde geändert",
                 to_qt(std::string_view(conflict.what()))
                     + "\n\nMöchten Sie die andere Fassung überschreiben?",
-                &editor))
+                &editor, {.loses_data = true}))
             return {};
         options.based_on.reset();
         return repository.save_document_snapshot(snapshot, options);

@@ -267,24 +267,21 @@ TEST(FormPresets, FileDecidesByItsOwnType)
     form.doc_date = "2025-01-01";
     form.due_date = "2025-02-01";
     form.tool_number = "T-1";
-    PartyForms parties;
-    parties.buyer.name = "Meier";
 
-    load_preset_data({{"doc_type", "INVOICE"}}, form, parties);
-    EXPECT_EQ(form.doc_date, "2025-01-01");
-    EXPECT_EQ(form.due_date, "");
+    load_preset_data({{"doc_type", "INVOICE"}}, form);
     EXPECT_EQ(form.tool_number, "T-1");
     EXPECT_EQ(form.tax_rep_country, "DE");
-    EXPECT_EQ(parties.buyer.name, "Meier");
 
-    load_preset_data(Json::parse(R"({"doc_type": "OFFER", "offer": {"date": "2025-03-03"},
-        "payment": {"due_date": "2025-04-01", "bank": {"iban": ""}, "iban": "DE1"}})"),
-        form, parties);
+    load_preset_data(
+        Json::parse(R"({"doc_type": "OFFER", "offer": {"date": "2025-03-03", "project_reference": "P-1"},
+            "payment": {"due_date": "2025-04-01", "bank": {"iban": ""}, "iban": "DE1"}})"),
+        form);
     EXPECT_EQ(form.current_doc_type, "INVOICE");
-    EXPECT_EQ(form.doc_date, "2025-03-03");
-    EXPECT_EQ(form.due_date, "2025-04-01");
+    EXPECT_EQ(form.project_ref, "P-1");
+    EXPECT_EQ(form.doc_date, "2025-01-01") << "a preset brings no dates";
+    EXPECT_EQ(form.due_date, "2025-02-01");
     EXPECT_EQ(form.iban, "");
-    EXPECT_THROW(load_preset_data(Json::array(), form, parties), std::invalid_argument);
+    EXPECT_THROW(load_preset_data(Json::array(), form), std::invalid_argument);
 }
 
 TEST(FormPresets, NewFormHasNothingOfTheOneBefore)

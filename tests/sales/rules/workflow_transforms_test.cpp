@@ -95,7 +95,10 @@ TEST(WorkflowTransforms, OfferBecomesConfirmationBecomesInvoice)
     EXPECT_EQ(confirmation["dates"], Json({{"issue", date}}));
     EXPECT_EQ(confirmation["lines"], offer["lines"]);
 
-    const auto invoice = transform_oc_to_invoice(confirmation);
+    auto paid = confirmation;
+    paid["prepayments"] = {{{"amount_gross", 119}}};
+    const auto invoice = transform_oc_to_invoice(paid);
+    EXPECT_EQ(invoice["prepayments"], paid["prepayments"]);
     const auto due = to_iso(add_days(today(), 14));
     EXPECT_EQ(text_at(invoice, "dates.due"), due);
     EXPECT_EQ(text_at(invoice, "invoice.due_date"), due);
