@@ -201,7 +201,7 @@ std::optional<fs::path> find_checkout_file(std::string_view folder, std::string_
     const auto context = get_active_context();
     if (context.operating_mode != TEAM_CHECKOUT_MODE)
         return std::nullopt;
-    for (const auto& database : {context.working_db_path, to_path(text_at(context.summary, "db_path"))}) {
+    for (const auto& database : {context.working_db_path, context.summary.db_path}) {
         const auto file = resolve_inside(database.parent_path() / to_path(folder), rel_path);
         if (!database.empty() && file && is_file(*file))
             return file;
