@@ -74,8 +74,7 @@ public:
             && std::ranges::any_of(invoice_.vat_rows,
                 [](const VatRow& row) { return row.category == "L" || row.category == "M"; }))
             add("BR-FXEXT-AF-08", "BT-118",
-                "Die Steuern der Kanaren, von Ceuta und Melilla lehnen die Regeln dieses Profils ab. Bitte "
-                "das "
+                "Die Regeln dieses Profils lehnen die Steuern der Kanaren, Ceutas und Melillas ab. Bitte das "
                 "Profil EN16931 wählen.");
         if (profile_.is_for_customers()) {
             demand(invoice_.buyer_reference, "BT-10");
