@@ -614,7 +614,9 @@ Findings compare_with_letter(const EInvoice& invoice, const Json& document)
         return {};
     return {{.term = "BT-112",
         .field = term_name("BT-112"),
-        .message = fmt::format("Die gedruckte Rechnung lautet auf {}, die E-Rechnung ergäbe {}.",
+        .message
+        = fmt::format("Die gedruckte Rechnung lautet auf {}, die E-Rechnung ergäbe {}. Bitte prüfen, ob "
+                      "Steuerfreies einen Steuersatz hat.",
             without_sign(*printed).to_fixed(2), stated.to_fixed(2))}};
 }
 

@@ -3,7 +3,6 @@
 #include "einvoice/bundles/schema_tree.h"
 #include "einvoice/checks/checks.h"
 #include "einvoice/xrechnung/cii_writer.h"
-#include "einvoice/xrechnung/generator.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -94,7 +93,6 @@ public:
                     finding.severity = Severity::error;
                 findings_.push_back(std::move(finding));
             }
-        std::ranges::move(check_syntax(invoice_, Syntax::CII), std::back_inserter(findings_));
         return std::move(findings_);
     }
 
