@@ -4,6 +4,7 @@
 #include "einvoice/model/accepted_codes.h"
 #include "einvoice/model/code_lists.h"
 #include "einvoice/model/terms.h"
+#include "foundation/matching.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
@@ -12,7 +13,6 @@
 #include <chrono>
 #include <fmt/format.h>
 #include <map>
-#include <regex>
 #include <set>
 
 namespace orvedo::einvoice {
@@ -178,7 +178,7 @@ private:
         static const std::regex DISCOUNT(
             R"(#SKONTO#TAGE=\d+#PROZENT=\d+\.\d{2}(#BASISBETRAG=-?\d+\.\d{2})?#)");
         for (const auto& line : split(replace_all(invoice_.payment_terms, "\r", ""), "\n"))
-            if (const auto text = trimmed(line); text.starts_with('#') && !std::regex_match(text, DISCOUNT))
+            if (const auto text = trimmed(line); text.starts_with('#') && !matches(text, DISCOUNT))
                 error("BR-DE-18", "BT-20",
                     "Zeilen der Zahlungsbedingungen, die mit \"#\" beginnen, müssen die Form "
                     "#SKONTO#TAGE=14#PROZENT=2.00# haben: "
@@ -489,6 +489,10 @@ private:
 
         if (!line.unit_code.empty() && !is_accepted_unit(line.unit_code))
             warn("BR-CL-23", "BT-130", "Ungültiger Einheitencode: " + line.unit_code, index);
+        if (line.quantity && line.quantity->is_zero())
+            error("BT-129-VALUE", "BT-129",
+                fmt::format("Ungültige Menge (BT-129) in Position {}: 0 | Darf nicht 0 sein", index + 1),
+                index);
         if (value(line.net_amount).is_negative())
             warn("BT-131-NEGATIVE", "BT-131",
                 fmt::format("Negativer Positionsbetrag (BT-131) in Position {}: {} | Bitte prüfen", index + 1,

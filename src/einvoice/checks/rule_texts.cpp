@@ -1,12 +1,12 @@
 #include "einvoice/checks/rule_texts.h"
 
 #include "einvoice/model/terms.h"
+#include "foundation/matching.h"
 #include "foundation/text.h"
 
 #include <algorithm>
 #include <fmt/format.h>
 #include <optional>
-#include <regex>
 #include <span>
 
 namespace orvedo::einvoice {
@@ -302,7 +302,7 @@ std::string find_category_text(const std::string& rule)
 {
     static const std::regex FORM(R"(BR-([A-Z]{1,2})-(\d\d))");
     std::smatch parts;
-    if (!std::regex_match(rule, parts, FORM))
+    if (!matches(rule, parts, FORM))
         return {};
     const auto category = std::ranges::find(CATEGORIES, parts.str(1), &Category::key);
     if (category == std::end(CATEGORIES))
@@ -357,8 +357,8 @@ std::string named_term(const std::string& number)
 std::string with_names(std::string text)
 {
     static const std::regex TERM(R"(@(BT-\d+(-\d+)?))");
-    for (std::smatch found; std::regex_search(text, found, TERM);)
-        text = std::string(found.prefix()) + named_term(found.str(1)) + std::string(found.suffix());
+    for (std::smatch found; finds(text, found, TERM);)
+        text.replace(found.position(), found.length(), named_term(found.str(1)));
     return text;
 }
 
@@ -370,9 +370,11 @@ std::string find_form_text(const std::string& official)
             forms.emplace_back(std::regex(form.official, std::regex::optimize), form.text);
         return forms;
     }();
+    // Some list everything that is allowed, after what we look for.
+    const auto beginning = matched_part(official);
     std::smatch found;
     for (const auto& [form, text] : forms)
-        if (std::regex_match(official, found, form))
+        if (matches(beginning, found, form))
             return with_names(found.format(text));
     return {};
 }
@@ -416,7 +418,7 @@ void name_term(Finding& finding)
 {
     static const std::regex TERM(R"(\bB[TG]-\d+(-\d+)?\b)");
     std::smatch term;
-    if (finding.term.empty() && std::regex_search(finding.message, term, TERM))
+    if (finding.term.empty() && finds(finding.message, term, TERM))
         finding.term = term.str();
     if (const auto* named = finding.term.empty() ? find_term_at(finding.place) : nullptr) {
         finding.term = named->number;
@@ -434,9 +436,9 @@ void explain(Finding& finding)
     static const std::regex HEAD(R"(^\[([A-Z][A-Za-z0-9-]+)\][\s:-]*)");
     std::smatch head;
     auto official = collapse_blanks(finding.message);
-    if (std::regex_search(official, head, HEAD)) {
+    if (finds(official, head, HEAD)) {
         finding.rule = head.str(1);
-        official = head.suffix().str();
+        official.erase(0, head.length());
     }
     finding.message = official;
     if (auto text = german_text(finding.rule, official); !text.empty()) {

@@ -21,7 +21,6 @@
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <regex>
 
 namespace orvedo::einvoice {
 
@@ -159,9 +158,11 @@ void map_preceding_invoices(EInvoice& invoice, const Json& document)
 // a break at the end. The editor's field has a single line.
 std::string with_discount_lines(const std::string& terms)
 {
-    static const std::regex DISCOUNT(R"(\s*(#SKONTO#))");
-    const auto lines = trimmed(std::regex_replace(terms, DISCOUNT, "\n$1"));
-    return lines.find("#SKONTO#") != std::string::npos && lines.ends_with('#') ? lines + "\n" : lines;
+    auto parts = split(terms, "#SKONTO#");
+    for (auto& part : parts)
+        part.erase(part.find_last_not_of(" \t\r\n") + 1);
+    const auto lines = trimmed(join(parts, "\n#SKONTO#"));
+    return parts.size() > 1 && lines.ends_with('#') ? lines + "\n" : lines;
 }
 
 void map_header(EInvoice& invoice, const Json& document)

@@ -3,6 +3,7 @@
 #include "einvoice/model/accepted_codes.h"
 #include "einvoice/model/code_lists.h"
 #include "foundation/json_access.h"
+#include "foundation/matching.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "parties/countries.h"
@@ -11,7 +12,6 @@
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <regex>
 
 namespace orvedo::einvoice {
 
@@ -23,7 +23,7 @@ std::string to_iso_date(const std::string& text)
         return to_iso(*date);
     static const std::regex DAY_FIRST(R"((\d{1,2})([./-])(\d{1,2})\2(\d{2}|\d{4}))");
     std::smatch parts;
-    if (!std::regex_match(text, parts, DAY_FIRST))
+    if (!matches(text, parts, DAY_FIRST))
         return {};
     int year = std::stoi(parts[4]);
     if (parts[4].length() == 2)
@@ -113,7 +113,7 @@ std::string payment_means_code(const std::string& text)
         return known;
     static const std::regex IN_PARENTHESES(R"(\((\d\d)\))");
     std::smatch found;
-    return std::regex_search(text, found, IN_PARENTHESES) ? found[1].str() : code;
+    return finds(text, found, IN_PARENTHESES) ? found[1].str() : code;
 }
 
 std::string masked_card_number(const std::string& number)

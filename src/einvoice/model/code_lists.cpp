@@ -3,6 +3,7 @@
 #include "einvoice/model/einvoice.h"
 #include "foundation/files/xml.h"
 #include "foundation/log.h"
+#include "foundation/matching.h"
 #include "foundation/program/bundle_pointer.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -11,7 +12,6 @@
 #include <array>
 #include <fmt/format.h>
 #include <mutex>
-#include <regex>
 #include <unicode/locid.h>
 #include <unicode/ucurr.h>
 
@@ -235,7 +235,7 @@ std::string label_of(const std::string& id)
         return BASELINE.label;
     static const std::regex VERSION(R"(xrechnung[_:](\d+\.\d+))");
     std::smatch version;
-    const auto number = std::regex_search(id, version, VERSION) ? version.str(1) : "3.0";
+    const auto number = finds(id, version, VERSION) ? version.str(1) : "3.0";
     const char* kind = "Standard";
     if (id.find("#conformant#urn:xeinkauf.de:kosit:extension") != std::string::npos)
         kind = "Extension";
@@ -267,7 +267,7 @@ std::vector<Specification> read_scenarios(const std::filesystem::path& path)
             continue;
         const auto match = xml_own_text(node);
         std::smatch id;
-        if (match.find("/invoice:Invoice/") == std::string::npos || !std::regex_search(match, id, IDENTIFIER))
+        if (match.find("/invoice:Invoice/") == std::string::npos || !finds(match, id, IDENTIFIER))
             continue;
         std::erase_if(found, [&](const auto& known) { return known.label == label_of(id.str(1)); });
         found.push_back({label_of(id.str(1)), id.str(1)});

@@ -22,11 +22,6 @@ long long to_cents(double amount)
     return std::llround(amount * 100);
 }
 
-std::string currency_code(std::string_view text)
-{
-    return text_or(to_upper(trimmed(text)), "EUR");
-}
-
 struct Payment {
     long long cents = 0; // below zero when money was paid
     long long open = 0;
@@ -44,7 +39,7 @@ std::optional<Payment> find_payment(SQLite::Database& db, long long transaction_
         return std::nullopt;
     const auto cents = to_cents(number_at(row, "amount"));
     return Payment{cents, std::abs(cents) - get(row, "linked").get<long long>(),
-        currency_code(text_at(row, "currency"))};
+        currency_or_euro(text_at(row, "currency"))};
 }
 
 bool is_linked(SQLite::Database& db, const PaymentLink& link)
@@ -57,24 +52,16 @@ bool is_linked(SQLite::Database& db, const PaymentLink& link)
                 .is_null();
 }
 
-// Money that came in less money that went out, in that currency.
-long long money_flow(SQLite::Database& db, const PaymentLink& link, const std::string& currency)
+constexpr long long TOLERANCE = 1; // cents
+
+bool is_settled(const LinkedMoney& linked, long long due)
 {
-    const auto names = get_bank_link_target_type_aliases(link.target_type);
-    return query_value(db,
-        "SELECT COALESCE(SUM(CAST(ROUND(ABS(l.mapped_amount) * 100) AS INTEGER)"
-        " * CASE WHEN t.amount < 0 THEN -1 ELSE 1 END), 0)"
-        " FROM bank_tx_links l JOIN bank_transactions t ON t.id = l.bank_transaction_id"
-        " WHERE l.target_type IN (?, ?) AND l.target_id = ?"
-        " AND upper(coalesce(nullif(trim(t.currency), ''), 'EUR')) = ?",
-        {names.front(), names.back(), link.target_id, currency})
-        .get<long long>();
+    return linked.settles || std::abs(due - linked.cents) <= TOLERANCE;
 }
 
-// More than is due, or money back that never came. A cent may be too much.
+// More than is due, or money back that never came.
 bool exceeds(long long flow, long long money, long long due)
 {
-    constexpr long long TOLERANCE = 1;
     const auto after = flow + money;
     return money > 0 ? after > std::max(0LL, due) + TOLERANCE : after < std::min(0LL, due) - TOLERANCE;
 }
@@ -108,11 +95,16 @@ std::string find_link_problem(
     if (cents > payment->open)
         return fmt::format("Von der Buchung sind nur noch {} {} frei.",
             format_money(double(payment->open) / 100), payment->currency);
-    // Amounts of two currencies cannot be compared.
-    if (!due || currency_code(due->currency) != payment->currency)
+    if (!due)
         return {};
     const auto money = payment->cents < 0 ? -cents : cents;
-    return exceeds(money_flow(db, link, payment->currency), money, due->cents)
+    const auto linked
+        = LinkedPayments::read(db, link.target_type, link.target_id).of(link.target_id, due->currency);
+    const bool is_comparable = currency_or_euro(due->currency) == payment->currency;
+    const bool is_too_much = is_comparable
+        ? exceeds(linked.cents, money, due->cents)
+        : (money > 0) == (due->cents > 0) && is_settled(linked, due->cents);
+    return is_too_much
         ? "Der Beleg ist inzwischen beglichen, oder es ist weniger offen als zugeordnet werden soll."
         : std::string();
 }

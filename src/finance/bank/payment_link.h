@@ -1,6 +1,7 @@
 #pragma once
 
 #include "database/store.h"
+#include "finance/bank/allocations.h"
 #include "finance/bank/bank_terms.h"
 
 #include <optional>
@@ -16,13 +17,6 @@ struct PaymentLink {
     std::string target_type = TARGET_TYPE_OUTGOING_INVOICE;
     std::string target_id;
     double amount = 0.0; // as much of the payment, without sign and in its own currency
-};
-
-// What a document asks for in all, whatever has been paid on it: money to come in; below zero, money to go
-// out.
-struct AmountDue {
-    long long cents = 0;
-    std::string currency = "EUR";
 };
 
 // The text says why, in German.

@@ -17,7 +17,6 @@ struct MatchingProposal {
     std::string invoice_number;
     std::string vendor_number; // of an incoming document
     double invoice_amount = 0.0; // what was due
-    std::string currency;
     PaymentStatus computed_status = PaymentStatus::open;
     int confidence = 0; // 0 to 100
     std::vector<std::string> reason_codes;

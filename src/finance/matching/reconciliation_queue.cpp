@@ -1,7 +1,7 @@
 #include "finance/matching/reconciliation_queue.h"
 
-#include "finance/bank/allocations.h"
 #include "finance/bank/bank_links.h"
+#include "finance/matching/amount_due.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "parties/vendors.h"
@@ -17,25 +17,6 @@ namespace {
 const Logger LOG("reconciliation");
 
 constexpr const char* QUEUES[] = {"Sichere Vorschläge", "Prüfen", "Manuell"};
-
-// What was due when the batch began.
-using Dues = std::unordered_map<std::string, AmountDue>;
-
-Dues read_dues(const database::SQLiteStore& store, const sales::SalesRepository& repository)
-{
-    Dues dues;
-    for (const auto& item : OpenItems(store, repository).list())
-        dues.emplace(item.id, AmountDue{item.payment.amount.to_cents(), item.currency});
-    return dues;
-}
-
-AmountDue due_of(const Dues& dues, const MatchingProposal& proposal)
-{
-    if (proposal.target_type == TARGET_TYPE_INCOMING_DOC)
-        return {-std::llround(proposal.invoice_amount * 100), proposal.currency};
-    const auto due = dues.find(proposal.invoice_id);
-    return due == dues.end() ? AmountDue{0, proposal.currency} : due->second;
-}
 
 }
 
@@ -130,12 +111,12 @@ BatchResult link_safe_proposals(const database::SQLiteStore& store, const sales:
 {
     BatchResult result;
     BankLinks links(store);
-    const auto dues = read_dues(store, repository);
+    const auto dues = AmountsDue::read(store, repository);
     for (const auto& proposal : proposals) {
         try {
             links.create_bank_tx_link({proposal.transaction_id, proposal.target_type, proposal.invoice_id,
                                           proposal.suggested_allocation_amount},
-                due_of(dues, proposal));
+                dues.of(proposal.target_type, proposal.invoice_id));
             ++result.linked;
         } catch (const LinkRefused&) {
             ++result.skipped;

@@ -5,6 +5,7 @@
 #include "foundation/json_file.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
+#include "sales/form/form_export.h"
 #include "sales/form/snapshot_builder.h"
 #include "ui/contracts/app_context.h"
 #include "ui/einvoice/cards/adjustments_card.h"
@@ -309,6 +310,8 @@ void EInvoiceForm::show_document(FormRecord record)
 // What follows from the fields.
 void EInvoiceForm::refresh()
 {
+    choices_.recipient
+        = record_.form.for_authority ? einvoice::Recipient::authority : einvoice::Recipient::business;
     payment_->refresh();
     const auto totals = total_up(record_);
     totals_->show_totals(totals);
@@ -442,15 +445,18 @@ sales::SnapshotBuild EInvoiceForm::build_document() const
 
 einvoice::Findings EInvoiceForm::check() const
 {
+    einvoice::Findings findings;
+    for (auto& problem : sales::unreadable_fields(record_.form))
+        findings.push_back({.message = std::move(problem.message)});
+    if (!findings.empty()) // there is no document before they are mended
+        return findings;
     const auto build = build_document();
     if (!build.ok())
         return {einvoice::Finding{.message = build.error}};
-    auto findings = check_document(build.snapshot, choices_);
+    findings = check_document(build.snapshot, choices_);
     if (open_ == Open::invoice) // an issued one keeps its discounts as they are
         for (auto& fault : adjustments_->faults())
             findings.push_back(std::move(fault));
-    for (const auto& message : positions_->unreadable_numbers())
-        findings.push_back({.message = from_qt(message)});
     return findings;
 }
 

@@ -1,5 +1,6 @@
 #include "finance/bank/payment_link.h"
 
+#include "finance/bank/allocations.h"
 #include "support/finance_fixture.h"
 
 namespace orvedo::finance {
@@ -38,21 +39,35 @@ TEST_F(PaymentLinks, BringADocumentNoMoreThanItLeavesOpen)
     struct {
         double payment;
         long long due;
-        const char* currency;
         bool fits;
         const char* why;
     } const cases[] = {
-        {40, 10000, "EUR", true, "the rest"},
-        {41, 10000, "EUR", false, "more than the rest"},
-        {-60, 10000, "EUR", true, "a payment that the bank took back"},
-        {-61, 10000, "EUR", false, "more back than ever came"},
-        {-60, 0, "EUR", true, "a cancelled invoice is refunded"},
-        {1, 0, "EUR", false, "nothing is due any more"},
-        {-70, -1000, "EUR", true, "a credit note over ten, and what was paid by mistake"},
-        {900, 10000, "USD", true, "amounts of two currencies cannot be compared"},
+        {40, 10000, true, "the rest"},
+        {41, 10000, false, "more than the rest"},
+        {-60, 10000, true, "a payment that the bank took back"},
+        {-61, 10000, false, "more back than ever came"},
+        {-60, 0, true, "a cancelled invoice is refunded"},
+        {1, 0, false, "nothing is due any more"},
+        {-70, -1000, true, "a credit note over ten, and what was paid by mistake"},
     };
-    for (const auto& [amount, due, currency, fits, why] : cases)
-        EXPECT_EQ(problem(book(amount), std::abs(amount), AmountDue{due, currency}).empty(), fits) << why;
+    for (const auto& [amount, due, fits, why] : cases)
+        EXPECT_EQ(problem(book(amount), std::abs(amount), AmountDue{due}).empty(), fits) << why;
+}
+
+TEST_F(PaymentLinks, SettleADocumentInAnotherCurrencyOnlyWithTheirWholeAmount)
+{
+    const auto linked
+        = [&] { return LinkedPayments::read(store_, TARGET_TYPE_OUTGOING_INVOICE).of("RE-1", "usd"); };
+    const AmountDue due{688'20, "USD"};
+    link_payment(db_, {book(900), TARGET_TYPE_OUTGOING_INVOICE, "RE-1", 300}, due);
+    EXPECT_FALSE(linked().settles);
+    pay("RE-1", 593.28);
+    EXPECT_TRUE(linked().settles);
+    EXPECT_EQ(linked().cents, 0) << "euros are no dollars";
+    EXPECT_THAT(problem(book(5), 5, due), HasSubstr("inzwischen beglichen"));
+    EXPECT_THAT(problem(book(-593.28), 593.28, due), IsEmpty());
+    pay("RE-1", -593.28);
+    EXPECT_FALSE(linked().settles) << "it came back";
 }
 
 TEST_F(PaymentLinks, AreStoredWithTheirAuditRowOrNotAtAll)
