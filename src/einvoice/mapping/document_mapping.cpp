@@ -21,13 +21,13 @@
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <regex>
 
 namespace orvedo::einvoice {
 
 namespace {
 
 constexpr const char* MAIL_SCHEME = "EM";
+constexpr const char* LEITWEG_SCHEME = "0204";
 
 // --- parties
 
@@ -37,7 +37,7 @@ void map_address(Address& address, const Json& block)
     address.line2 = trimmed_at(block, "address_addition");
     address.city = trimmed_at(block, "city");
     address.postcode = trimmed(first_text(block, {"postcode", "zip"}));
-    address.country_code = to_upper(trimmed_at(block, "country_code"));
+    address.country_code = country_code(text_at(block, "country_code"));
 }
 
 void map_party(Party& party, const Json& block)
@@ -48,8 +48,12 @@ void map_party(Party& party, const Json& block)
     party.vat_id = complete_vat_id(trimmed_at(block, "vat_id"), party.country_code);
     party.endpoint = trimmed_at(block, "endpoint_id");
     party.endpoint_scheme = sales::code_before_dash(text_at(block, "endpoint_scheme"));
-    if (party.endpoint_scheme.empty() && party.endpoint.find('@') != std::string::npos)
+    if (!party.endpoint_scheme.empty() || party.endpoint.empty())
+        return;
+    if (party.endpoint.find('@') != std::string::npos)
         party.endpoint_scheme = MAIL_SCHEME;
+    else if (validate_leitweg_id(party.endpoint).empty())
+        party.endpoint_scheme = LEITWEG_SCHEME;
 }
 
 void use_mail_as_endpoint(Party& party, const std::string& mail)
@@ -58,6 +62,13 @@ void use_mail_as_endpoint(Party& party, const std::string& mail)
         return;
     party.endpoint = mail;
     party.endpoint_scheme = MAIL_SCHEME;
+}
+
+// The buyer must be able to tell who the seller is.
+void identify_by_tax_number(Seller& seller)
+{
+    if (seller.vat_id.empty() && seller.legal_registration.empty())
+        seller.identifier = seller.tax_registration;
 }
 
 void map_seller(Seller& seller, const Json& block)
@@ -69,9 +80,7 @@ void map_seller(Seller& seller, const Json& block)
     seller.phone = trimmed_at(block, "phone");
     seller.email = trimmed_at(block, "email");
     use_mail_as_endpoint(seller, seller.email);
-    // The buyer must be able to tell who the seller is.
-    if (seller.vat_id.empty() && seller.legal_registration.empty())
-        seller.identifier = seller.tax_registration;
+    identify_by_tax_number(seller);
 }
 
 void map_buyer(Buyer& buyer, const Json& block)
@@ -115,7 +124,8 @@ std::string buyer_reference(const Json& document, const Buyer& buyer)
     if (!given.empty())
         return given;
     const auto global_id = trimmed_at(document, "buyer.global_id");
-    const bool is_leitweg_id = sales::code_before_dash(text_at(document, "buyer.global_id_scheme")) == "0204"
+    const bool is_leitweg_id
+        = sales::code_before_dash(text_at(document, "buyer.global_id_scheme")) == LEITWEG_SCHEME
         || validate_leitweg_id(global_id).empty();
     return is_leitweg_id && !global_id.empty() ? global_id : buyer.endpoint;
 }
@@ -148,9 +158,11 @@ void map_preceding_invoices(EInvoice& invoice, const Json& document)
 // a break at the end. The editor's field has a single line.
 std::string with_discount_lines(const std::string& terms)
 {
-    static const std::regex DISCOUNT(R"(\s*(#SKONTO#))");
-    const auto lines = trimmed(std::regex_replace(terms, DISCOUNT, "\n$1"));
-    return lines.find("#SKONTO#") != std::string::npos && lines.ends_with('#') ? lines + "\n" : lines;
+    auto parts = split(terms, "#SKONTO#");
+    for (auto& part : parts)
+        part.erase(part.find_last_not_of(" \t\r\n") + 1);
+    const auto lines = trimmed(join(parts, "\n#SKONTO#"));
+    return parts.size() > 1 && lines.ends_with('#') ? lines + "\n" : lines;
 }
 
 void map_header(EInvoice& invoice, const Json& document)
@@ -160,8 +172,8 @@ void map_header(EInvoice& invoice, const Json& document)
     invoice.number = text({"invoice.number", "doc.document_number", "document_number"});
     invoice.issue_date = first_date(document, {"invoice.date", "doc.document_date", "invoice.issue_date"});
     invoice.type_code = type_code_of(document);
-    invoice.currency
-        = text_or(text({"invoice.currency", "doc.currency", "amounts.currency", "currency"}), "EUR");
+    invoice.currency = to_upper(
+        text_or(text({"invoice.currency", "doc.currency", "amounts.currency", "currency"}), "EUR"));
     invoice.buyer_reference = buyer_reference(document, invoice.buyer);
     invoice.due_date = first_date(document, {"invoice.due_date", "payment.due_date"});
     invoice.payment_terms = with_discount_lines(text(
@@ -203,8 +215,10 @@ void map_delivery(EInvoice& invoice, const Json& document)
 // Supplies to other EU countries must name where they went.
 void deliver_to_buyer(EInvoice& invoice)
 {
-    const bool goes_abroad
-        = std::ranges::any_of(invoice.lines, [](const Line& line) { return line.vat_category == "K"; });
+    const auto is_supply = [](const auto& item) { return item.vat_category == "K"; };
+    const bool goes_abroad = std::ranges::any_of(invoice.lines, is_supply)
+        || std::ranges::any_of(invoice.allowances, is_supply)
+        || std::ranges::any_of(invoice.charges, is_supply);
     if (goes_abroad && invoice.delivery.country_code.empty())
         static_cast<Address&>(invoice.delivery) = invoice.buyer;
 }
@@ -363,7 +377,7 @@ Line map_line(const Json& entry, size_t position, const VatCategories& vat)
     line.vat_category = text_or(text({"tax_category_code", "vat_category_code", "vat_category"}), "S");
     line.vat_rate = first_number(entry, {"tax_rate", "vat_rate"}).value_or(Decimal());
     vat.settle(line.vat_category, line.vat_rate);
-    line.exemption_code = text({"exempt_code", "vat_exempt_reason_code", "vat_exemption_code"});
+    line.exemption_code = to_upper(text({"exempt_code", "vat_exempt_reason_code", "vat_exemption_code"}));
     line.exemption_reason = text({"exempt_reason", "vat_exempt_reason_text", "vat_exemption_reason"});
     line.allowances = map_line_items(entry, "line_allowances", ALLOWANCE);
     line.charges = map_line_items(entry, "line_charges", CHARGE);
@@ -406,7 +420,8 @@ std::string exemption_code(const std::string& category)
 
 void explain_exemption(VatRow& row, const EInvoice& invoice, const Json& document, bool small_business)
 {
-    if (row.category == "S" || row.category == "Z")
+    constexpr std::string_view UNEXPLAINED[] = {"S", "Z", "L", "M"};
+    if (std::ranges::count(UNEXPLAINED, row.category) > 0)
         return;
     std::vector<std::string> reasons;
     for (const auto& line : invoice.lines)
@@ -511,6 +526,28 @@ void settle(EInvoice& invoice, const Json& document)
     totals.due = totals.gross.value_or(Decimal()) - paid;
 }
 
+// Outside the scope of VAT the official rules allow neither a rate nor a VAT id.
+void leave_out_vat(EInvoice& invoice)
+{
+    bool is_outside = false;
+    const auto drop_rates = [&](auto& items) {
+        for (auto& item : items)
+            if (item.vat_category == "O") {
+                item.vat_rate.reset();
+                is_outside = true;
+            }
+    };
+    drop_rates(invoice.lines);
+    drop_rates(invoice.allowances);
+    drop_rates(invoice.charges);
+    if (!is_outside)
+        return;
+    invoice.seller.vat_id.clear();
+    invoice.buyer.vat_id.clear();
+    invoice.tax_representative = {};
+    identify_by_tax_number(invoice.seller);
+}
+
 // --- attachments
 
 std::vector<SupportingDocument> map_attachments(const Json& document, const AttachmentFinder& find_file)
@@ -558,12 +595,13 @@ EInvoice map_document(const Json& document, const AttachmentFinder& find_file)
     for (const auto& line : list_at(document, "lines"))
         if (++position; line.is_object())
             invoice.lines.push_back(map_line(line, position, vat));
-    deliver_to_buyer(invoice);
     invoice.allowances = map_document_items(document, "allowances", ALLOWANCE, vat);
     invoice.charges = map_document_items(document, "charges", CHARGE, vat);
+    deliver_to_buyer(invoice);
     put_signs(invoice, document);
     add_up(invoice, document, vat.small_business());
     settle(invoice, document);
+    leave_out_vat(invoice);
     invoice.documents = map_attachments(document, find_file);
     return invoice;
 }
@@ -577,7 +615,9 @@ Findings compare_with_letter(const EInvoice& invoice, const Json& document)
         return {};
     return {{.term = "BT-112",
         .field = term_name("BT-112"),
-        .message = fmt::format("Die gedruckte Rechnung lautet auf {}, die E-Rechnung ergäbe {}.",
+        .message
+        = fmt::format("Die gedruckte Rechnung lautet auf {}, die E-Rechnung ergäbe {}. Bitte prüfen, ob "
+                      "Steuerfreies einen Steuersatz hat.",
             without_sign(*printed).to_fixed(2), stated.to_fixed(2))}};
 }
 

@@ -253,8 +253,8 @@ void add_prepayments(Totals& totals, const LetterSource& source)
     if (source.cancels())
         totals.add_strong("SUM_BALANCE", due);
     else if (!settlement.prepayments.empty() || due != total)
-        totals.add_strong(
-            due.is_negative() || source.credits() ? "SUM_REFUND" : "SUM_DUE", due.is_negative() ? -due : due);
+        totals.add_strong(due.is_negative() || source.credits() ? "SUM_REFUND" : "SUM_DUE",
+            due.is_negative() && !source.credits() ? -due : due);
 }
 
 std::string_view total_label(const LetterSource& source)

@@ -1,14 +1,17 @@
 #include "sales/form/form_export.h"
 
 #include "foundation/json_access.h"
+#include "foundation/money_input.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/stored_number.h"
+#include "sales/form/adjustments.h"
 #include "sales/form/form_fields.h"
 #include "sales/form/form_load.h"
+#include "sales/form/form_rules.h"
 #include "sales/form/prepayments.h"
 
 #include <algorithm>
@@ -22,9 +25,16 @@ namespace {
 EditorForm tidied(const EditorForm& given, bool small_business)
 {
     auto form = given;
+    const auto tidy_date = [](std::string& text) {
+        if (const auto date = typed_date(text))
+            text = to_iso(*date);
+    };
     for (const auto& field : DATE_FIELDS)
-        if (const auto date = parse_date(trimmed(form.*field.member)))
-            form.*field.member = to_iso(*date);
+        tidy_date(form.*field.member);
+    for (auto& row : form.positions) {
+        tidy_date(row.period_start);
+        tidy_date(row.period_end);
+    }
     for (const auto country : {&EditorForm::del_country, &EditorForm::tax_rep_country})
         form.*country = text_or(to_upper(trimmed(form.*country)), "DE");
     form.payment_card_pan = last_four_digits(form.payment_card_pan);
@@ -122,25 +132,70 @@ void add_attachments(Json& data, const EditorForm& form)
     data["attachment_refs"] = std::move(references);
 }
 
-Json allowance_charge_items(const Json& items, const char* type)
-{
-    auto result = Json::array();
-    for (const auto& item : items) {
-        const auto either = [&](const char* key, const char* older) -> const Json& {
-            return is_empty(get(item, key)) ? get(item, older) : get(item, key);
-        };
-        const auto& percent = either("percent", "percentage");
-        Json entry = {{"reason_code", text_at(item, "reason_code")},
-            {"reason", as_text(either("reason", "reason_text"))}, {"amount", number_or(get(item, "amount"))},
-            {"percent", number_or(percent)},
-            {"tax_category_code", as_text(either("tax_category_code", "tax_category"))},
-            {"tax_rate", number_or(either("tax_rate", "vatrate"))}, {"type", type}};
-        if (const double base = number_or(get(item, "base_amount")); base != 0.0)
-            entry["base_amount"] = base;
-        result.push_back(std::move(entry));
+// Names each text that stands where a number or a date belongs.
+class InputCheck {
+public:
+    std::vector<FormProblem> run(const EditorForm& form)
+    {
+        for (const auto& field : DATE_FIELDS)
+            expect_date(field.label, field.label, form.*field.member);
+        expect(parse_amount(form.terms_payment_advance_percent), "Anzahlung", "Anzahlung (%)",
+            form.terms_payment_advance_percent);
+        int number = 0;
+        for (const auto& row : form.positions)
+            check_position(row, fmt::format("Position {}, ", ++number));
+        check_adjustments(form.allowances, "Rabatt");
+        check_adjustments(form.charges, "Zuschlag");
+        number = 0;
+        for (const auto& row : form.prepay_rows)
+            check_prepayment(row, fmt::format("Abschlag {}, ", ++number));
+        return std::move(problems_);
     }
-    return result;
-}
+
+private:
+    void add(const char* field, const std::string& place, const std::string& text, const char* lack)
+    {
+        if (const auto typed = trimmed(text); !typed.empty())
+            problems_.push_back({field, fmt::format("{}: „{}“ ist {}.", place, typed, lack)});
+    }
+    void expect(const std::optional<double>& number, const char* field, const std::string& place,
+        const std::string& text)
+    {
+        if (!number)
+            add(field, place, text, "keine Zahl");
+    }
+    void expect_date(const char* field, const std::string& place, const std::string& text)
+    {
+        if (!typed_date(text))
+            add(field, place, text, "kein gültiges Datum");
+    }
+
+    void check_position(const PositionRow& row, const std::string& place)
+    {
+        expect({}, "Menge", place + "Menge", row.unreadable_quantity);
+        expect({}, "Einzelpreis", place + "Einzelpreis", row.unreadable_price);
+        expect_date("Zeitraum", place + "Zeitraum von", row.period_start);
+        expect_date("Zeitraum", place + "Zeitraum bis", row.period_end);
+    }
+    void check_adjustments(const Json& items, const char* name)
+    {
+        int number = 0;
+        for (const auto& item : items) {
+            const auto place = fmt::format("{} {}, ", name, ++number);
+            expect({}, "Betrag", place + "Betrag", text_at(item, UNREADABLE_AMOUNT));
+            expect({}, "Prozent", place + "Prozent", text_at(item, UNREADABLE_PERCENT));
+        }
+    }
+    void check_prepayment(const PrepaymentRow& row, const std::string& place)
+    {
+        expect(parse_amount(row.tax_rate), "Steuer %", place + "Steuer %", row.tax_rate);
+        for (const auto& [text, label] : {std::pair(&row.amount_net, "Netto"),
+                 std::pair(&row.amount_tax, "MwSt"), std::pair(&row.amount_gross, "Brutto")})
+            expect(parse_money(*text), label, place + label, *text);
+    }
+
+    std::vector<FormProblem> problems_;
+};
 
 }
 
@@ -182,20 +237,25 @@ Json export_allowances_charges(const EditorForm& given, const PartyForms& partie
     auto form = given;
     if (parties.company.small_business)
         apply_smallbusiness_defaults(form);
-    return {{"allowances", allowance_charge_items(form.allowances, "ALLOWANCE")},
-        {"charges", allowance_charge_items(form.charges, "CHARGE")}};
+    auto [allowances, charges] = document_adjustments(form);
+    return {{"allowances", std::move(allowances)}, {"charges", std::move(charges)}};
+}
+
+bool take_tax_away(PositionRow& row)
+{
+    if (row.tax_rate == 0.0 && !row.vat_category.empty())
+        return false;
+    row.tax_rate = 0.0;
+    if (row.vat_category.empty())
+        row.vat_category = "E";
+    return true;
 }
 
 bool apply_smallbusiness_defaults(EditorForm& form)
 {
     bool changed = false;
-    for (auto& row : form.positions) {
-        const auto before = row;
-        row.tax_rate = 0.0;
-        if (row.vat_category.empty())
-            row.vat_category = "E";
-        changed |= row != before;
-    }
+    for (auto& row : form.positions)
+        changed |= take_tax_away(row);
     for (auto* items : {&form.allowances, &form.charges})
         for (auto& item : *items) {
             item["tax_rate"] = 0.0;
@@ -207,20 +267,7 @@ bool apply_smallbusiness_defaults(EditorForm& form)
 
 std::vector<FormProblem> unreadable_fields(const EditorForm& form)
 {
-    std::vector<FormProblem> problems;
-    for (const auto& field : DATE_FIELDS)
-        if (const auto text = trimmed(form.*field.member); !text.empty() && !parse_date(text))
-            problems.push_back(
-                {field.label, fmt::format("{}: „{}“ ist kein gültiges Datum.", field.label, text)});
-    constexpr std::pair<std::string PrepaymentRow::*, const char*> AMOUNTS[]
-        = {{&PrepaymentRow::tax_rate, "Steuer %"}, {&PrepaymentRow::amount_net, "Netto"},
-            {&PrepaymentRow::amount_tax, "MwSt"}, {&PrepaymentRow::amount_gross, "Brutto"}};
-    for (size_t i = 0; i < form.prepay_rows.size(); ++i)
-        for (const auto& [member, label] : AMOUNTS)
-            if (const auto text = trimmed(form.prepay_rows[i].*member); !text.empty() && !parse_amount(text))
-                problems.push_back(
-                    {label, fmt::format("Abschlag {}, {}: „{}“ ist keine Zahl.", i + 1, label, text)});
-    return problems;
+    return InputCheck().run(form);
 }
 
 }

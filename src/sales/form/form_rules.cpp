@@ -4,16 +4,14 @@
 #include "foundation/numbers.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "foundation/time.h"
 #include "platform/identity.h"
 #include "sales/document/doc_vocabulary.h"
-#include "sales/document/invoice_calculator.h"
 #include "sales/document/lifecycle.h"
+#include "sales/form/adjustments.h"
 #include "sales/form/prepayments.h"
 
 #include <algorithm>
 #include <cmath>
-#include <fmt/format.h>
 
 namespace orvedo::sales {
 
@@ -52,11 +50,12 @@ Guidance correction_guidance(
 DisplayTotals display_totals(const EditorForm& form)
 {
     constexpr double HALF_A_CENT = 0.005;
-    const auto sums
-        = InvoiceCalculator().calculate_totals(document_lines(form.positions), form.allowances, form.charges);
+    const auto sums = form_totals(form);
     DisplayTotals totals{sums.line_net, sums.tax_amount, sums.tax_inclusive, sums.allowance_total,
         sums.charge_total, prepayment_sum(form), 0.0, "Restbetrag:"};
-    const double due = totals.gross_total - totals.prepayment_gross;
+    const bool is_plan = form.current_doc_type == DocumentType::OFFER || form.prepay_rows.empty();
+    const double due = is_plan ? totals.gross_total - totals.prepayment_gross
+                               : settlement_of(form, totals.gross_total).amount_due().to_double();
     if (std::abs(due) >= HALF_A_CENT)
         totals.due = std::abs(due);
     if (due <= -HALF_A_CENT)
@@ -98,42 +97,18 @@ Guidance special_invoice_guidance(const EditorForm& form)
     return {};
 }
 
-void spread_over_rates(Json& items, const std::vector<PositionRow>& positions)
-{
-    const auto totals = InvoiceCalculator().calculate_totals(document_lines(positions));
-    if (totals.tax_breakdown.size() < 2)
-        return;
-    const auto share = [](double base, double percent) {
-        return Decimal::from_double(base * percent / 100.0).rounded().to_double();
-    };
-    auto spread = Json::array();
-    for (const auto& item : items) {
-        const double percent = number_at(item, "percent");
-        const double amount = number_at(item, "amount");
-        if (percent == 0.0 || (amount != 0.0 && amount != share(totals.line_net, percent))) {
-            spread.push_back(item);
-            continue;
-        }
-        const auto percent_text = fmt::format("{} %", replace_all(shortest_text(percent), ".", ","));
-        const auto reason = text_at(item, "reason");
-        for (const auto& group : totals.tax_breakdown) {
-            auto part = item;
-            part.update(
-                {{"amount", share(group.taxable_amount, percent)}, {"percent", 0.0}, {"tax_rate", group.rate},
-                    {"tax_category_code", group.category}, {"reason", trimmed(reason + " " + percent_text)}});
-            spread.push_back(std::move(part));
-        }
-    }
-    items = std::move(spread);
-}
-
-std::string normalize_date_input(const std::string& text)
+std::optional<Date> typed_date(const std::string& text)
 {
     auto typed = trimmed(text);
     const auto year = typed.rfind('.') + 1; // 0 when there is no point
     if (year > 0 && typed.size() - year == 2)
         typed.insert(year, "20");
-    const auto date = year == 0 ? std::nullopt : parse_date(typed);
+    return parse_date(typed);
+}
+
+std::string normalize_date_input(const std::string& text)
+{
+    const auto date = typed_date(text);
     return date ? to_iso(*date) : text;
 }
 
@@ -176,9 +151,19 @@ void drop_buyer_reference(EditorForm& form, const BuyerForm& buyer)
         form.buyer_ref.clear();
 }
 
-void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer, bool b2g)
+void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer)
 {
-    fill(form.buyer_ref, {b2g ? buyer.global_id : buyer.endpoint_id});
+    fill(form.buyer_ref, {form.for_authority ? buyer.global_id : buyer.endpoint_id});
+}
+
+void update_buyer_reference(EditorForm& form, const BuyerForm& before, const BuyerForm& buyer)
+{
+    const auto reference = trimmed(form.buyer_ref);
+    for (const auto id : {&BuyerForm::global_id, &BuyerForm::endpoint_id})
+        if (!reference.empty() && reference == trimmed(before.*id)) {
+            form.buyer_ref = trimmed(buyer.*id);
+            return;
+        }
 }
 
 }

@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "foundation/time.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/normalized.h"
@@ -26,6 +27,13 @@ constexpr std::string_view ZERO_RATED = "Z"; // taxed at 0 %, such as photovolta
 class FinalCheck {
 public:
     explicit FinalCheck(const Json& document) : document_(document), kind_(resolve_invoice_kind(document)) { }
+
+    // Offers and order confirmations may lack what an invoice needs, but not their tax.
+    std::vector<std::string> run_for_offer()
+    {
+        check_taxes();
+        return std::move(missing_);
+    }
 
     std::vector<std::string> run()
     {
@@ -71,8 +79,9 @@ private:
     void check_service_date()
     {
         const auto& lines = list_at(document_, "lines");
-        const bool in_every_line = !lines.empty()
-            && std::ranges::all_of(lines, [](const Json& line) { return flag_at(line, "period_start"); });
+        const bool in_every_line = !lines.empty() && std::ranges::all_of(lines, [](const Json& line) {
+            return parse_date(trimmed_at(line, "period_start")).has_value();
+        });
         if ((kind_.variant == "STANDARD" || kind_.variant == "FINAL_INVOICE") && !in_every_line)
             require("Datum oder Zeitraum der Leistung",
                 {"invoice.service_date", "invoice.service_period_start", "doc.service_date", "service_date",
@@ -99,6 +108,13 @@ private:
             else if (category != ZERO_RATED && std::ranges::count(CATEGORIES_WITH_REASON, category) == 0)
                 missing_.push_back(fmt::format("Grund der Steuerbefreiung für Position {}", position));
         }
+        for (const auto* key : {"allowances", "charges"})
+            for (const auto& item : list_at(document_, key))
+                if (const auto category = first_text(item, {"tax_category_code", "tax_category"}); !has_reason
+                    && stored_number(get(item, "tax_rate")).value_or(Decimal()).is_zero()
+                    && (category.empty() || category == "S"))
+                    missing_.push_back(fmt::format("MwSt-Satz für „{}“ (Rabatte/Zuschläge)",
+                        first_text(item, {"reason", "reason_text"})));
     }
 
     // Without it the sale is taxed. A German buyer's may follow with the e-invoice.
@@ -146,9 +162,8 @@ private:
 std::vector<std::string> missing_for_final(const Json& document)
 {
     auto findings = unreadable_numbers(document);
-    if (normalize_doc_type(snapshot_doc_type(document)) != DocumentType::INVOICE)
-        return findings;
-    for (auto& name : FinalCheck(document).run())
+    const bool is_invoice = normalize_doc_type(snapshot_doc_type(document)) == DocumentType::INVOICE;
+    for (auto& name : is_invoice ? FinalCheck(document).run() : FinalCheck(document).run_for_offer())
         findings.push_back("Es fehlt: " + name);
     return findings;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "sales/form/party_forms.h"
 #include "ui/editor/form_part.h"
 
 #include <QFrame>
@@ -38,7 +39,7 @@ private:
     void change_status(const QString& status);
     void refresh_status();
     void refresh_parties();
-    void show_customer(const QString& name);
+    void show_customer(const sales::PartyForms& parties);
     void toggle_customer_card();
 
     FormContext context_;

@@ -16,7 +16,6 @@
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/look/qt_text.h"
-#include "ui/widgets/positions/positions_table.h"
 
 #include <QPointer>
 #include <fmt/format.h>
@@ -92,7 +91,7 @@ std::optional<sales::SnapshotSaveReceipt> write(
         if (!notify_confirm("Dokument wurde geändert",
                 to_qt(std::string_view(conflict.what()))
                     + "\n\nMöchten Sie die andere Fassung überschreiben?",
-                &editor))
+                &editor, {.loses_data = true}))
             return {};
         options.based_on.reset();
         return repository.save_document_snapshot(snapshot, options);
@@ -189,8 +188,6 @@ bool take_in_fields(DocumentEditor& editor)
     QStringList messages;
     for (const auto& problem : sales::unreadable_fields(editor.form()))
         messages << to_qt(problem.message);
-    if (const auto* positions = editor.findChild<PositionsTable*>())
-        messages << positions->unreadable_numbers();
     if (messages.isEmpty())
         return true;
     notify_warning("Eingaben prüfen", "Bitte zuerst berichtigen:\n\n" + messages.join("\n"), &editor);

@@ -1,15 +1,16 @@
 #include "ui/einvoice/cards/party_cards.h"
 
-#include "sales/form/form_rules.h"
-#include "ui/contracts/open_document.h"
+#include "ui/contracts/party_access.h"
 #include "ui/einvoice/cards/section_help.h"
 #include "ui/widgets/dialogs/contact_picker.h"
 #include "ui/widgets/dialogs/endpoint_scheme_box.h"
+#include "ui/widgets/dialogs/party_box.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
 #include <QBoxLayout>
 #include <QComboBox>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QSignalBlocker>
 
@@ -26,12 +27,11 @@ QComboBox* make_name_list()
 }
 
 // The list changes, the shown name does not.
-void fill_names(QComboBox* list, const QStringList& names)
+void fill_names(QComboBox* list, const std::vector<parties::PartyEntry>& entries)
 {
     const QSignalBlocker blocker(list);
     const auto shown = list->currentText();
-    list->clear();
-    list->addItems(names);
+    fill_parties(list, entries);
     select_entry(list, shown);
 }
 
@@ -79,14 +79,14 @@ SellerCard::SellerCard(const FormSection& section)
     body()->addStretch();
     connect(name_, &QComboBox::activated, this, guarded("einvoice.seller", [this] {
         if (auto* parties = section_.app.neighbour<PartyAccess>())
-            parties->select_company(name_->currentText());
+            parties->select_company(chosen_party(name_));
     }));
 }
 
 void SellerCard::refresh_names()
 {
     const auto* parties = section_.app.neighbour<PartyAccess>();
-    fill_names(name_, parties ? parties->company_names() : QStringList());
+    fill_names(name_, parties ? parties->companies() : std::vector<parties::PartyEntry>());
 }
 
 BuyerCard::BuyerCard(const FormSection& section)
@@ -95,8 +95,9 @@ BuyerCard::BuyerCard(const FormSection& section)
 {
     head()->addWidget(picker_);
     head()->addWidget(make_section_help("Käufer",
-        {"Name (BT-44)", "Straße/Hausnummer (BT-50)", "PLZ (BT-53)", "Ort (BT-52)", "E-Mail (BT-58)",
-            "Elektronische Adresse / Leitweg-ID (BT-49)", "Endpoint-Schema (BT-49-1)", "Land (BT-55)"}));
+        {"Name (BT-44)", "Straße/Hausnummer (BT-50)", "PLZ (BT-53)", "Ort (BT-52)", "USt-ID (BT-48)",
+            "E-Mail (BT-58)", "Elektronische Adresse / Leitweg-ID (BT-49)", "Endpoint-Schema (BT-49-1)",
+            "Land (BT-55)"}));
     auto& fields = section_.fields;
     auto& record = section_.record;
     auto& buyer = record.parties.buyer;
@@ -106,6 +107,8 @@ BuyerCard::BuyerCard(const FormSection& section)
     fields.add_text(column, {"customer_street", "Straße/Hausnummer (BT-50) *", "BT-50"}, record.buyer_street);
     fields.add_text(column, {"customer_zip", "PLZ (BT-53) *", "BT-53"}, buyer.postcode);
     fields.add_text(column, {"customer_city", "Ort (BT-52) *", "BT-52"}, buyer.city);
+    vat_id_ = fields.add_text(
+        column, {"customer_vatId", "USt-ID (BT-48)", "BT-48", "DE123456789", true}, buyer.vat_id);
     fields.add_text(column, {"customer_email", "E-Mail (BT-58)", "BT-58", "einkauf@firma.example", true},
         record.buyer_mail);
     fields.add_text(column,
@@ -120,35 +123,27 @@ BuyerCard::BuyerCard(const FormSection& section)
     body()->addWidget(column);
     body()->addStretch();
     connect(name_, &QComboBox::activated, this,
-        guarded("einvoice.buyer", [this] { choose(name_->currentText()); }));
+        guarded("einvoice.buyer", [this] { choose(chosen_party(name_)); }));
     connect(picker_, &QPushButton::clicked, this, guarded("einvoice.picker", [this] { pick(); }));
 }
 
 void BuyerCard::refresh_names()
 {
     const auto* parties = section_.app.neighbour<PartyAccess>();
-    fill_names(name_, parties ? parties->customer_names() : QStringList());
+    fill_names(name_, parties ? parties->customers() : std::vector<parties::PartyEntry>());
 }
 
-void BuyerCard::set_editable(bool editable)
+void BuyerCard::set_editable(bool editable, bool lacks_vat_id)
 {
     picker_->setEnabled(editable);
+    if (!lacks_vat_id)
+        vat_id_->setEnabled(editable);
 }
 
-// A name that "Stammdaten" does not know changes nothing.
-void BuyerCard::choose(const QString& name)
+void BuyerCard::choose(const parties::PartyKey& customer)
 {
-    auto* parties = section_.app.neighbour<PartyAccess>();
-    auto* document = section_.app.neighbour<OpenDocument>();
-    if (!parties || !document || !parties->customer_names().contains(name))
-        return;
-    const auto before = document->parties().buyer;
-    parties->select_customer(name);
-    document->change_form([&](sales::EditorForm& form) {
-        sales::drop_buyer_reference(form, before);
-        sales::take_over_buyer_reference(
-            form, document->parties().buyer, section_.choices.recipient == einvoice::Recipient::authority);
-    });
+    if (auto* parties = section_.app.neighbour<PartyAccess>(); parties && !customer.empty())
+        parties->select_customer(customer);
 }
 
 void BuyerCard::pick()
@@ -156,7 +151,7 @@ void BuyerCard::pick()
     const auto picked
         = open_contact_picker(this, section_.app.repositories().repo(), ContactTypes::customers);
     if (picked && !picked->name.empty())
-        choose(to_qt(picked->name));
+        choose(picked->key);
 }
 
 }

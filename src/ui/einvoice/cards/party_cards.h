@@ -1,5 +1,6 @@
 #pragma once
 
+#include "parties/party_list.h"
 #include "ui/einvoice/cards/form_section.h"
 
 namespace orvedo::ui {
@@ -20,15 +21,17 @@ class BuyerCard final : public Card {
 public:
     explicit BuyerCard(const FormSection& section);
     void refresh_names();
-    void set_editable(bool editable);
+    // Only the VAT id of a final invoice can be entered, and only while its paper names none.
+    void set_editable(bool editable, bool lacks_vat_id);
 
 private:
-    void choose(const QString& name);
+    void choose(const parties::PartyKey& customer);
     void pick();
 
     FormSection section_;
     QComboBox* name_;
     QPushButton* picker_;
+    QLineEdit* vat_id_;
 };
 
 }
