@@ -4,6 +4,7 @@
 #include "foundation/settings/doc_texts.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/document_identity.h"
 #include "sales/document/lifecycle.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_load.h"
@@ -30,6 +31,17 @@
 
 namespace orvedo::ui {
 
+namespace {
+
+void drop_stored_version(sales::EditorForm& form)
+{
+    form.current_doc_id.clear();
+    form.last_saved_snapshot_id.clear();
+    form.last_saved_doc_number.clear();
+}
+
+}
+
 struct DocumentEditor::Parts {
     Parts(AppContext& context, DocumentEditor& editor)
         : app(context), binding([&editor] { editor.mark_dirty(); }), autosave(editor)
@@ -41,7 +53,9 @@ struct DocumentEditor::Parts {
     AppContext& app;
     sales::EditorForm form;
     sales::EditorState state;
-    sales::PartyForms own_parties; // as long as no tab "Stammdaten" keeps them
+    // As long as no tab "Stammdaten" keeps them, and of what has left the house: that names whom it named.
+    sales::PartyForms own_parties;
+    std::filesystem::path database; // that holds the document
     sales::BuyerForm buyer; // the last one, whose reference goes with him
     FormBinding binding;
     EditorView* view = nullptr;
@@ -96,9 +110,14 @@ const sales::EditorState& DocumentEditor::state() const
     return parts_->state;
 }
 
+bool DocumentEditor::is_issued() const
+{
+    return parts_->state.active && !parts_->form.last_saved_snapshot_id.empty() && !can_edit();
+}
+
 sales::PartyForms DocumentEditor::parties() const
 {
-    const auto* tab = parts_->party_tab();
+    const auto* tab = is_issued() ? nullptr : parts_->party_tab();
     return tab ? tab->party_forms() : parts_->own_parties;
 }
 
@@ -121,10 +140,11 @@ sales::SnapshotBuild DocumentEditor::build_with(const std::function<Json()>& set
 
 void DocumentEditor::set_parties(const sales::PartyForms& parties, ChangedBy by)
 {
+    if (by == ChangedBy::user && is_issued())
+        return;
+    parts_->own_parties = parties;
     if (auto* tab = parts_->party_tab())
         tab->set_party_forms(parties);
-    else
-        parts_->own_parties = parties;
     on_parties_changed(by);
 }
 
@@ -174,6 +194,7 @@ void DocumentEditor::change_doc_type(const QString& doc_type)
         form.current_doc_type = type;
         if (!form.edit_mode)
             form.doc_number.clear();
+        drop_stored_version(form); // that one has the former type
         form.status = sales::validate_status(type, form.status);
         sales::apply_text_policy(form, *current_doc_texts(), default_choices(parts_->app).any());
     });
@@ -185,28 +206,36 @@ void DocumentEditor::show_document(sales::EditorForm form, const sales::PartyFor
     const bool other_presets = form.current_doc_type != parts_->form.current_doc_type;
     parts_->view->forget_typed_customer();
     parts_->form = std::move(form);
+    note_database();
     set_parties(parties, ChangedBy::program);
     set_state({.active = true, .dirty = false});
     if (other_presets)
         refresh_lists();
 }
 
-void DocumentEditor::set_saved(
-    const sales::SaveIdentity& identity, const std::string& thread_id, const std::string& status)
+void DocumentEditor::set_saved(const sales::SnapshotSaveReceipt& receipt)
 {
+    parts_->own_parties = parties();
+    note_database();
     auto& form = parts_->form;
-    form.current_doc_id = identity.doc_id;
-    form.last_saved_snapshot_id = identity.snapshot_id;
+    form.current_doc_id = receipt.doc_id;
+    form.last_saved_snapshot_id = receipt.snapshot_id;
     form.last_saved_doc_number = trimmed(form.doc_number);
-    form.doc_thread_id = thread_id;
-    form.status = status;
+    form.doc_thread_id = receipt.thread_id;
+    form.status = receipt.status;
     set_state({.active = true, .dirty = false});
+}
+
+void DocumentEditor::keep_until_saved(const std::filesystem::path& copy)
+{
+    parts_->state.recovery_copies.push_back(copy);
 }
 
 // Nothing of the document before stays, its buyer and the seller as he was then included.
 void DocumentEditor::reset(const std::string& doc_type, bool with_defaults)
 {
     parts_->view->forget_typed_customer();
+    drop_stored_version(parts_->form);
     const auto choices = with_defaults ? default_choices(parts_->app) : DefaultChoices();
     auto form = sales::new_form(doc_type, choices.payment, choices.due_days);
     if (choices.any())
@@ -321,10 +350,16 @@ bool DocumentEditor::open_copy(const Json& snapshot)
 
 void DocumentEditor::forget_stored_version()
 {
-    parts_->form.current_doc_id.clear();
-    parts_->form.last_saved_snapshot_id.clear();
-    parts_->form.last_saved_doc_number.clear();
-    set_state({.active = true, .dirty = true});
+    drop_stored_version(parts_->form);
+    auto state = parts_->state;
+    state.dirty = true;
+    set_state(state);
+}
+
+void DocumentEditor::note_database()
+{
+    const auto repository = parts_->app.repositories().sales_repo();
+    parts_->database = repository ? repository->db_path() : std::filesystem::path();
 }
 
 bool DocumentEditor::choose_customer(const QString& customer_number)
@@ -365,7 +400,7 @@ void DocumentEditor::add_position()
 
 void DocumentEditor::reload_default_texts()
 {
-    if (parts_->state.active)
+    if (can_edit())
         change_form([](sales::EditorForm& form) {
             sales::load_default_texts(form, *current_doc_texts(), sales::Texts::replace);
         });
@@ -406,17 +441,23 @@ void DocumentEditor::on_team_changed()
             0, this, guarded("editor.recovered", [this] { offer_recovered_documents(*this); }));
 }
 
-// A document that another database does not hold has still to be saved there. What cannot be written may be a
-// passing binding: the document then stays as it is.
+// Another database may hold another document under that number, or none: this one has still to be saved
+// there. What cannot be written may be a passing binding: the document then stays as it is.
 void DocumentEditor::on_runtime_repo_rebind()
 {
     refresh_lists();
     const auto& form = parts_->form;
     const auto repository = parts_->app.repositories().sales_repo();
-    if (!parts_->state.active || form.current_doc_id.empty() || !repository || repository->read_only()
-        || repository->document_exists(form.current_doc_type, form.current_doc_id))
+    if (!parts_->state.active || form.current_doc_id.empty() || !repository || repository->read_only())
         return;
-    forget_stored_version();
+    if (repository->db_path() == parts_->database) {
+        on_documents_changed(); // somebody else may have had the right to write meanwhile
+        return;
+    }
+    const auto stored = repository->load_document(form.current_doc_type, form.current_doc_id);
+    note_database();
+    if (!stored || text_at(*stored, "meta.snapshot_id") != form.last_saved_snapshot_id)
+        forget_stored_version();
 }
 
 // Another tab may have stored the open document, with a new status for instance. What is typed here stays;
@@ -425,7 +466,7 @@ void DocumentEditor::on_documents_changed()
 {
     const auto& form = parts_->form;
     const auto repository = parts_->app.repositories().sales_repo();
-    if (!repository || form.current_doc_id.empty())
+    if (!repository || form.current_doc_id.empty() || repository->db_path() != parts_->database)
         return;
     if (!repository->document_exists(form.current_doc_type, form.current_doc_id)) {
         if (!repository->read_only())
@@ -435,13 +476,17 @@ void DocumentEditor::on_documents_changed()
     if (!is_saved())
         return;
     const auto stored = repository->load_document(form.current_doc_type, form.current_doc_id);
-    if (stored && text_at(*stored, "meta.snapshot_id") != form.last_saved_snapshot_id)
+    if (stored
+        && (text_at(*stored, "meta.snapshot_id") != form.last_saved_snapshot_id
+            || sales::validate_status(form.current_doc_type, sales::document_status(*stored)) != form.status))
         open_snapshot(*stored);
 }
 
 // Wherever the user has chosen another buyer, the document names his reference.
 void DocumentEditor::on_parties_changed(ChangedBy by)
 {
+    if (by == ChangedBy::user && is_issued())
+        return;
     const auto buyer = parties().buyer;
     const auto before = std::exchange(parts_->buyer, buyer);
     const bool is_another = buyer.customer_number != before.customer_number
@@ -459,7 +504,7 @@ void DocumentEditor::on_parties_changed(ChangedBy by)
 // The chosen company's account replaces that of the one before.
 void DocumentEditor::on_company_chosen()
 {
-    if (!parts_->state.active)
+    if (!can_edit())
         return;
     change_form([company = parties().company](sales::EditorForm& form) {
         form.logo_path = company.logo_path;
@@ -472,7 +517,7 @@ void DocumentEditor::on_company_chosen()
 
 void DocumentEditor::on_company_logo_changed()
 {
-    if (parts_->state.active)
+    if (can_edit())
         change_form([logo = parties().company.logo_path](sales::EditorForm& form) { form.logo_path = logo; });
 }
 
@@ -490,20 +535,9 @@ bool DocumentEditor::may_replace_buyer(const std::string& customer_name) const
     return own.empty() || own == NO_CUSTOMER || own == trimmed(customer_name);
 }
 
-sales::SaveIdentity DocumentEditor::identity() const
-{
-    const auto& form = parts_->form;
-    return {form.current_doc_id, form.last_saved_snapshot_id, form.current_doc_type};
-}
-
 bool DocumentEditor::is_saved() const
 {
     return sales::is_saved_state(form(), state());
-}
-
-bool DocumentEditor::save(sales::SalesRepository& repository)
-{
-    return store_document(*this, repository);
 }
 
 }

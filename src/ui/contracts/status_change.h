@@ -8,6 +8,9 @@ namespace orvedo::ui {
 
 class AppContext;
 
+// Whether the lifecycle allows the step; the user is told why not.
+bool may_take_status(const sales::StatusChange& change, QWidget* window);
+
 // Moves a stored document to another status, when its lifecycle, its contents and the user's rights allow it.
 // True when it has that status now; the user is told either way.
 bool change_status(AppContext& app, const sales::StatusChange& change, QWidget* window);
