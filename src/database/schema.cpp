@@ -614,21 +614,26 @@ CREATE INDEX idx_series_runs_series_period ON series_runs (series_id, period_key
 
 -- Lists are read from indexes that hold all their columns: behind a document of many pages, the row itself
 -- is slow to reach.
--- A row without `amount_due` was written by an older version; lists read its document.
+-- A row without `amount_due`, or an invoice without `deducted`, was written by an older version; lists read
+-- its document.
 ALTER TABLE snapshots ADD COLUMN customer_number TEXT;
 ALTER TABLE snapshots ADD COLUMN amount_due REAL;
 ALTER TABLE snapshots ADD COLUMN type_code TEXT;
 ALTER TABLE snapshots ADD COLUMN variant TEXT;
 ALTER TABLE snapshots ADD COLUMN preceding_number TEXT;
+ALTER TABLE snapshots ADD COLUMN preceding_effect TEXT;
+ALTER TABLE snapshots ADD COLUMN deducted TEXT;
+ALTER TABLE snapshots ADD COLUMN cash_discounts TEXT;
 ALTER TABLE offers ADD COLUMN snapshot_id TEXT;
 ALTER TABLE offers ADD COLUMN customer_number TEXT;
 ALTER TABLE offers ADD COLUMN amount_due REAL;
 ALTER TABLE order_confirmations ADD COLUMN snapshot_id TEXT;
 ALTER TABLE order_confirmations ADD COLUMN customer_number TEXT;
 ALTER TABLE order_confirmations ADD COLUMN amount_due REAL;
-CREATE INDEX idx_snapshots_rows ON snapshots (doc_type, coalesce(updated_at, created_at), doc_id, snapshot_id,
-    status, customer_name, customer_number, date_issue, due_date, currency, type_code, variant,
-    preceding_number, subtotal, tax_total, gross_total, amount_due, created_at, updated_at);
+CREATE INDEX idx_snapshots_listed ON snapshots (doc_type, coalesce(updated_at, created_at), doc_id,
+    snapshot_id, status, customer_name, customer_number, date_issue, due_date, currency, type_code, variant,
+    preceding_number, preceding_effect, deducted, cash_discounts, subtotal, tax_total, gross_total, amount_due,
+    created_at, updated_at);
 CREATE INDEX idx_offers_rows ON offers (deleted, date_issue, created_at, offer_id, snapshot_id, status,
     customer_name, customer_number, valid_until, currency, subtotal, tax_total, gross_total, amount_due,
     updated_at);

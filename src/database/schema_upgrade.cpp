@@ -89,8 +89,8 @@ constexpr std::pair<const char*, const char*> COLUMNS_OF_OLDER_TABLES[] = {
     {"vendors", ALL},
     {"snapshots",
         "snapshot_id doc_id document_number status customer_name customer_number date_issue due_date currency"
-        " subtotal tax_total gross_total amount_due type_code variant preceding_number created_at "
-        "updated_at"},
+        " subtotal tax_total gross_total amount_due type_code variant preceding_number"
+        " preceding_effect deducted cash_discounts created_at updated_at"},
     {"offers",
         "snapshot_id customer_number amount_due rev thread_id customer_address valid_until currency subtotal"
         " tax_total gross_total profile deleted"
@@ -369,8 +369,8 @@ void upgrade_schema(SQLite::Database& db, SchemaEnsureResult& result)
     for (const Json& row : query(db, "SELECT lower(name) AS name FROM sqlite_master"))
         present.insert(row["name"]);
 
-    // Its successor holds more columns.
-    db.exec("DROP INDEX IF EXISTS idx_snapshots_list");
+    // Their successor holds more columns.
+    db.exec("DROP INDEX IF EXISTS idx_snapshots_list; DROP INDEX IF EXISTS idx_snapshots_rows");
     for (const SchemaObject& object : target_schema().objects) {
         const bool missing = !present.contains(object.name);
         if (object.type != "table") {

@@ -8,22 +8,38 @@
 
 namespace orvedo {
 
+namespace {
+
+bool is_digits(std::string_view text)
+{
+    return !text.empty() && text.find_first_not_of("0123456789") == std::string_view::npos;
+}
+
+// "2.000", "-1.234.567": points, no comma, and no leading 0.
+bool is_grouped(const std::vector<std::string>& groups)
+{
+    std::string_view first = groups.front();
+    if (first.starts_with('-'))
+        first.remove_prefix(1);
+    return groups.size() > 1 && is_digits(first) && first.size() <= 3 && first[0] != '0'
+        && std::all_of(groups.begin() + 1, groups.end(),
+            [](const auto& group) { return is_digits(group) && group.size() == 3; });
+}
+
+}
+
 std::optional<double> parse_typed_number(std::string_view text)
 {
-    const auto typed = trimmed(text);
+    if (text.find_first_of("%eE") != std::string_view::npos)
+        return std::nullopt; // a share, or a power of ten that nobody means
+    const auto typed = trimmed(replace_all(std::string(text), "€", " "));
     const auto groups = split(typed, ".");
-    const auto first = groups.front().substr(groups.front().starts_with('-') ? 1 : 0);
-    const bool is_grouped = groups.size() > 1 && typed.find(',') == std::string::npos && !first.empty()
-        && first.size() <= 3 && first[0] != '0'
-        && std::all_of(groups.begin() + 1, groups.end(), [](const auto& group) {
-               return group.size() == 3 && group.find_first_not_of("0123456789") == std::string::npos;
-           });
-    return parse_amount(is_grouped ? join(groups, "") : typed);
+    return parse_amount(is_grouped(groups) ? join(groups, "") : typed);
 }
 
 std::optional<double> parse_money(std::string_view text)
 {
-    const auto amount = parse_amount(text);
+    const auto amount = parse_typed_number(text);
     if (!amount)
         return std::nullopt;
     const double cents = std::round(*amount * 100);

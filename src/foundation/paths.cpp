@@ -79,6 +79,8 @@ bool is_packaged()
 void ensure_app_dirs()
 {
     const auto root = get_appdata_root();
+    fs::create_directories(root);
+    fs::permissions(root, fs::perms::owner_all); // no other account of the PC reads customers and invoices
     for (const char* folder : START_FOLDERS)
         fs::create_directories(root / folder);
 }

@@ -31,13 +31,15 @@ struct Mask {
 
 std::string mask_patterns(const std::string& text)
 {
-    // In their order: the program's folder lies in the user's profile.
+    // In their order: the program's folder lies in the user's profile. However long a text without blanks is,
+    // each letter is looked at only a few times.
     static const Mask MASKS[] = {
-        {R"re(("?[\w.-]*(?:password|passwort|kennwort|token|secret)[\w.-]*"?\s*[:=]\s*)("[^"]*"|[^\s,;}"]+))re",
+        {R"re(((?:password|passwort|kennwort|token|secret)[\w.-]{0,40}"?\s{0,9}[:=]\s{0,9})("[^"]*"|[^\s,;}"]+))re",
             "$1<SECRET>"},
-        {R"([A-Z0-9._%+\-]+@[A-Z0-9.\-]+\.[A-Z]{2,})", "<EMAIL>"},
+        {R"((?<![A-Z0-9._%+\-])[A-Z0-9._%+\-]+@[A-Z0-9.\-]+\.[A-Z]{2,})", "<EMAIL>"},
+        {R"(\b[A-Z]{2}\d{2}(?:[ \-]?\d{4}){4}[ \-]?\d{2}\b)", "<IBAN>"}, // also with a wrong check digit
         {R"([A-Z]:[\\/]+Users[\\/]+[^\\/:*?"<>|\r\n]+[\\/]+AppData[\\/]+Local(?=[\\/]))", "<LOCALAPPDATA>"},
-        {R"([A-Z]:[\\/]+Users[\\/]+[^\\/:*?"<>|\r\n]+)", "<USERPROFILE>"},
+        {R"([A-Z]:[\\/]+Users[\\/]+[^\\/:*?"<>|\r\n]*)", "<USERPROFILE>"},
         {R"((?<![\w.>])/home/[^/\s"]+)", "<HOME>"},
         {R"((?<![\w:>\\/])(?:\\{2,}|//)[^\\/\s"]+[\\/]+[^\\/\s"]+)", "<NETWORK>"},
     };
@@ -47,6 +49,8 @@ std::string mask_patterns(const std::string& text)
         const std::unique_ptr<icu::RegexMatcher> matcher(mask.pattern->matcher(unicode, error));
         if (U_SUCCESS(error))
             unicode = matcher->replaceAll(mask.replacement, error);
+        if (U_FAILURE(error))
+            return "<TEXT>"; // rather nothing than a secret
     }
     std::string result;
     return unicode.toUTF8String(result);

@@ -145,9 +145,16 @@ std::string text_or(std::string text, std::string_view fallback)
 
 std::string replace_all(std::string text, std::string_view from, std::string_view to)
 {
-    for (size_t at = text.find(from); at != std::string::npos; at = text.find(from, at + to.size()))
-        text.replace(at, from.size(), to);
-    return text;
+    size_t at = text.find(from);
+    if (at == std::string::npos)
+        return text;
+    std::string result;
+    size_t begin = 0;
+    for (; at != std::string::npos; at = text.find(from, begin)) {
+        result.append(text, begin, at - begin).append(to);
+        begin = at + from.size();
+    }
+    return result.append(text, begin);
 }
 
 std::u32string to_code_points(std::string_view text)

@@ -1,6 +1,7 @@
 #include "parties/companies.h"
 
 #include "database/store_sql.h"
+#include "foundation/text.h"
 
 #include <fmt/format.h>
 
@@ -58,9 +59,8 @@ std::span<const TextField<Company>> company_columns()
 }
 
 std::vector<Company> read_companies(
-    const SQLiteStore& store, const std::string& condition, const Values& values = {})
+    SQLite::Database& db, const std::string& condition, const Values& values = {})
 {
-    auto db = store.conn();
     std::vector<Company> companies;
     for (const auto& row : query(db, "SELECT * FROM suppliers " + condition, values)) {
         Company company;
@@ -80,20 +80,34 @@ Json company_row(const Company& company)
     return row;
 }
 
+std::optional<Company> find_by_name(SQLite::Database& db, const std::string& name)
+{
+    for (const char* condition :
+        {"WHERE name = ? ORDER BY id DESC LIMIT 1", "WHERE lower(name) = lower(?) ORDER BY id DESC LIMIT 1"})
+        if (auto company = first(read_companies(db, condition, {name})))
+            return company;
+    return std::nullopt;
+}
+
+std::optional<Company> find_by_key(SQLite::Database& db, const PartyKey& key)
+{
+    if (!key.id.empty())
+        if (auto company = first(read_companies(db, "WHERE id = ?", {key.id}));
+            company && equals_ignoring_case(trimmed(company->name), trimmed(key.name)))
+            return company;
+    return find_by_name(db, key.name);
+}
+
 // Profiles move between two tables that may have been created by different versions: columns are matched by
 // name, and the target gets those that it lacks.
-void move_profiles(SQLite::Database& db, const std::vector<Json>& rows, const char* from, const char* to)
+void move_profile(SQLite::Database& db, Json row, const char* from, const char* to)
 {
     add_lacking_columns(db, to, query(db, "SELECT name, type FROM pragma_table_info(?)", {from}));
     const auto required = query(db, "SELECT name FROM pragma_table_info(?) WHERE \"notnull\"", {to});
-    for (auto row : rows) {
-        const auto id = row["id"];
-        for (const auto& column : required)
-            if (get(row, text_at(column, "name")).is_null())
-                row.erase(text_at(column, "name"));
-        insert_row(db, to, row);
-        execute(db, fmt::format("DELETE FROM {} WHERE id = ?", from), {id});
-    }
+    for (const auto& column : required)
+        if (get(row, text_at(column, "name")).is_null())
+            row.erase(text_at(column, "name"));
+    insert_row(db, to, row);
 }
 
 }
@@ -125,16 +139,23 @@ Company changes_on(const Company& stored, const Company& loaded, const Company& 
     return company;
 }
 
+PartyKey key_of(const Company& company)
+{
+    return {{}, trimmed(company.company_profile_id), trimmed(company.name)};
+}
+
 void Companies::upsert_company(const Company& company)
 {
     const auto row = company_row(company);
     in_transaction(store_, [&](SQLite::Database& db) {
-        const auto id
-            = query_value(db, "SELECT id FROM suppliers WHERE name = ? ORDER BY id LIMIT 1", {company.name});
-        if (id.is_null())
-            insert_row(db, "suppliers", row, Stamps::created_and_updated);
+        auto stored = find_by_key(db, {{}, company.company_profile_id, company.name});
+        // Without a row only the very name is the same company.
+        if (stored && company.company_profile_id.empty() && stored->name != company.name)
+            stored.reset();
+        if (stored)
+            update_row(db, "suppliers", row, "id", stored->company_profile_id);
         else
-            update_row(db, "suppliers", row, "id", id);
+            insert_row(db, "suppliers", row, Stamps::created_and_updated);
         append_journal(
             db, "suppliers", company.company_profile_id.empty() ? company.name : company.company_profile_id);
     });
@@ -142,31 +163,39 @@ void Companies::upsert_company(const Company& company)
 
 std::optional<Company> Companies::get_company() const
 {
-    return first(read_companies(store_, "ORDER BY id DESC LIMIT 1"));
+    auto db = store_.conn();
+    return first(read_companies(db, "ORDER BY id DESC LIMIT 1"));
 }
 
 std::optional<Company> Companies::get_company_profile(const std::string& profile_name) const
 {
-    if (profile_name.empty())
-        return get_company();
-    return first(
-        read_companies(store_, "WHERE lower(name) = lower(?) ORDER BY id DESC LIMIT 1", {profile_name}));
+    return profile_name.empty() ? get_company() : find_company({.name = profile_name});
+}
+
+std::optional<Company> Companies::find_company(const PartyKey& key) const
+{
+    auto db = store_.conn();
+    return find_by_key(db, key);
 }
 
 std::vector<Company> Companies::list_companies() const
 {
-    return read_companies(store_, "ORDER BY name");
+    auto db = store_.conn();
+    return read_companies(db, "ORDER BY name");
 }
 
-void Companies::delete_company(const std::string& name)
+void Companies::delete_company(const PartyKey& key)
 {
     in_transaction(store_, [&](SQLite::Database& db) {
-        const auto rows = query(db, "SELECT * FROM suppliers WHERE name = ? ORDER BY id LIMIT 1", {name});
-        if (rows.empty())
+        const auto company = find_by_key(db, key);
+        if (!company)
             throw StoreError("Supplier not found.");
+        const Json id = company->company_profile_id;
         execute(db, "CREATE TABLE IF NOT EXISTS deleted_suppliers AS SELECT * FROM suppliers WHERE 0");
-        move_profiles(db, rows, "suppliers", "deleted_suppliers");
-        append_journal(db, "suppliers", name, "DELETE");
+        move_profile(db, query_row(db, "SELECT * FROM suppliers WHERE id = ?", {id}), "suppliers",
+            "deleted_suppliers");
+        execute(db, "DELETE FROM suppliers WHERE id = ?", {id});
+        append_journal(db, "suppliers", company->name, "DELETE");
     });
 }
 
@@ -175,18 +204,25 @@ Records Companies::list_deleted_companies() const
     auto db = store_.conn();
     if (!table_exists(db, "deleted_suppliers"))
         return {};
-    return query(db, "SELECT * FROM deleted_suppliers ORDER BY name");
+    return query(db, "SELECT rowid AS deleted_row, * FROM deleted_suppliers ORDER BY name");
 }
 
-void Companies::restore_company(const std::string& name)
+void Companies::restore_company(long long deleted_row)
 {
     in_transaction(store_, [&](SQLite::Database& db) {
-        Records rows;
-        if (table_exists(db, "deleted_suppliers"))
-            rows = query(db, "SELECT * FROM deleted_suppliers WHERE name = ?", {name});
-        if (rows.empty())
+        auto row = table_exists(db, "deleted_suppliers")
+            ? query_row(db, "SELECT * FROM deleted_suppliers WHERE rowid = ?", {deleted_row})
+            : Json();
+        if (row.is_null())
             throw StoreError("Deleted supplier not found.");
-        move_profiles(db, rows, "deleted_suppliers", "suppliers");
+        const auto name = text_at(row, "name");
+        if (find_by_name(db, name))
+            throw StoreError(fmt::format("Es gibt schon eine Firma „{}“.", name));
+        // Somebody else may have its number by now.
+        if (!query_value(db, "SELECT 1 FROM suppliers WHERE id = ?", {row["id"]}).is_null())
+            row.erase("id");
+        move_profile(db, std::move(row), "deleted_suppliers", "suppliers");
+        execute(db, "DELETE FROM deleted_suppliers WHERE rowid = ?", {deleted_row});
         append_journal(db, "suppliers", name);
     });
 }

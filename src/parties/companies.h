@@ -1,6 +1,7 @@
 #pragma once
 
 #include "database/store.h"
+#include "parties/party_list.h"
 #include "parties/record_fields.h"
 
 #include <optional>
@@ -55,6 +56,7 @@ struct Company {
 
 Company company_from_json(const Json& record);
 Json to_json(const Company& company);
+PartyKey key_of(const Company& company);
 // What was typed since `loaded` was read, on the profile as it is stored now.
 Company changes_on(const Company& stored, const Company& loaded, const Company& typed);
 
@@ -63,16 +65,20 @@ class Companies {
 public:
     explicit Companies(const database::SQLiteStore& store) : store_(store) { }
 
-    // Replaces the profile of that name.
+    // Replaces the profile of its row; one without a row that of its name. A new name makes a new profile.
     void upsert_company(const Company& company);
     // The profile that was added last.
     std::optional<Company> get_company() const;
     std::optional<Company> get_company_profile(const std::string& profile_name) const;
+    // By its row as long as that bears its name, since other versions gave a row's number twice; else by
+    // name.
+    std::optional<Company> find_company(const PartyKey& key) const;
     std::vector<Company> list_companies() const;
 
-    // Deleted profiles are kept and can be restored. Both throw a StoreError for an unknown name.
-    void delete_company(const std::string& name);
-    void restore_company(const std::string& name);
+    // Deleted profiles are kept and can be restored. Both throw a StoreError for an unknown one.
+    void delete_company(const PartyKey& key);
+    // `deleted_row` tells the deleted ones apart. None comes back while another company has its name.
+    void restore_company(long long deleted_row);
     database::Records list_deleted_companies() const;
 
 private:

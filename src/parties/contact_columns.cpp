@@ -14,10 +14,10 @@ struct Column {
 };
 
 constexpr Column CUSTOMER_COLUMNS[] = {
-    {"customer_number", "customer_number customer_id kundennummer kunden_nr kundennr"},
-    {"name", "name"},
+    {"customer_number", "customer_number customer_id kundennummer kunden_nr kundennr kd_nr kdnr"},
+    {"name", "name firma firmenname"},
     {"street", "street strasse strase"},
-    {"house_no", "house_no"},
+    {"house_no", "house_no nr hausnr haus_nr hausnummer"},
     {"zip", "zip plz postcode postleitzahl"},
     {"city", "city stadt ort"},
     {"country", "country land"},
@@ -28,7 +28,7 @@ constexpr Column CUSTOMER_COLUMNS[] = {
     {"phone", "telefon phone"},
     {"fax", "fax"},
     {"website", "website"},
-    {"contact_name", "contact_name"},
+    {"contact_name", "contact_name ansprechpartner kontaktperson"},
     {"contact_email", "contact_email"},
     {"contact_phone", "contact_phone"},
     {"address_addition", "address_addition"},
@@ -44,20 +44,20 @@ constexpr Column CUSTOMER_COLUMNS[] = {
 };
 
 constexpr Column VENDOR_COLUMNS[] = {
-    {"vendor_number", "vendor_number lieferantennummer kreditorennummer"},
+    {"vendor_number", "vendor_number lieferantennummer lieferanten_nr lieferantennr kreditorennummer"},
     {"vendor_id", "vendor_id"}, // the database gives its own
-    {"name", "name"},
+    {"name", "name firma firmenname"},
     {"street", "street strasse"},
-    {"house_no", "house_no"},
+    {"house_no", "house_no nr hausnr haus_nr hausnummer"},
     {"postcode", "postcode postleitzahl plz"},
-    {"city", "city stadt"},
+    {"city", "city stadt ort"},
     {"country", "country land"},
     {"country_code", "country_code"},
     {"vat_id", "vat_id ust_id"},
     {"tax_no", "tax_no"},
-    {"contact_name", "contact_name"},
-    {"contact_email", "email contact_email"},
-    {"contact_phone", "phone contact_phone"},
+    {"contact_name", "contact_name ansprechpartner kontaktperson"},
+    {"contact_email", "email e_mail contact_email"},
+    {"contact_phone", "phone telefon contact_phone"},
     {"global_id", "global_id"},
     {"global_id_scheme", "global_id_scheme"},
     {"endpoint_id", "endpoint_id"},

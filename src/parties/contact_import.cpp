@@ -242,7 +242,8 @@ Targets map_columns(const ContactList& list, ContactType type, ContactImportPrev
 void judge_columns(
     const ContactList& list, const ContactImportRequest& request, ContactImportPreview& preview)
 {
-    const auto type = detect_type(list);
+    const auto detected = detect_type(list);
+    const auto type = request.expected_contact_type.value_or(detected);
     const auto mapped = map_columns(list, type, preview);
     const auto structure = detect_structure(type, mapped);
     preview.detected_contact_type = type;
@@ -251,10 +252,10 @@ void judge_columns(
     if (mapped.empty())
         add_issue(preview, IssueLevel::blocker, "unknown_header_schema",
             "Spaltenstruktur ist kein erkennbares Orvedo-Kontaktformat.");
-    if (request.expected_contact_type.value_or(type) != type)
+    if (detected != type)
         add_issue(preview, IssueLevel::warning, "contact_type_mismatch",
-            fmt::format("Datei wirkt wie '{}', Menüauswahl war jedoch '{}'.", word_of(type),
-                word_of(*request.expected_contact_type)));
+            fmt::format(
+                "Datei wirkt wie '{}', Menüauswahl war jedoch '{}'.", word_of(detected), word_of(type)));
     const auto expected = request.expected_structure.value_or(structure);
     if (expected != structure)
         add_issue(preview, IssueLevel::hint, "structure_mismatch",

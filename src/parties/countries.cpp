@@ -3,6 +3,8 @@
 #include "foundation/text.h"
 
 #include <algorithm>
+#include <unicode/locid.h>
+#include <unordered_map>
 
 namespace orvedo::parties {
 
@@ -12,25 +14,35 @@ struct CountryName {
     std::string_view name;
     const char* code;
 };
-constexpr CountryName COUNTRY_NAMES[] = {
-    {"deutschland", "DE"},
-    {"germany", "DE"},
-    {"oesterreich", "AT"},
-    {"österreich", "AT"},
-    {"austria", "AT"},
-    {"schweiz", "CH"},
-    {"switzerland", "CH"},
-    {"frankreich", "FR"},
-    {"france", "FR"},
-    {"italien", "IT"},
-    {"italy", "IT"},
-    {"niederlande", "NL"},
-    {"netherlands", "NL"},
-    {"belgien", "BE"},
-    {"belgium", "BE"},
-    {"luxemburg", "LU"},
-    {"luxembourg", "LU"},
-};
+// What people write beside the names that the system knows, and the letters on number plates.
+constexpr CountryName USUAL_NAMES[] = {{"oesterreich", "AT"}, {"brd", "DE"}, {"holland", "NL"}, {"usa", "US"},
+    {"england", "GB"}, {"großbritannien", "GB"}, {"grossbritannien", "GB"}, {"tschechische republik", "CZ"},
+    {"czech republic", "CZ"}, {"d", "DE"}, {"a", "AT"}, {"f", "FR"}, {"i", "IT"}, {"b", "BE"}, {"l", "LU"}};
+
+std::string utf8(const icu::UnicodeString& text)
+{
+    std::string result;
+    return text.toUTF8String(result);
+}
+
+// By their lower-case names in German and English, and by their codes of three letters.
+const std::unordered_map<std::string, std::string>& countries_by_name()
+{
+    static const auto countries = [] {
+        std::unordered_map<std::string, std::string> countries;
+        for (const auto& [name, code] : USUAL_NAMES)
+            countries.emplace(name, code);
+        for (const auto* code = icu::Locale::getISOCountries(); *code; ++code) {
+            const icu::Locale country("", *code);
+            icu::UnicodeString name;
+            for (const auto& language : {icu::Locale::getGerman(), icu::Locale::getEnglish()})
+                countries.emplace(to_lower(utf8(country.getDisplayCountry(language, name))), *code);
+            countries.emplace(to_lower(country.getISO3Country()), *code);
+        }
+        return countries;
+    }();
+    return countries;
+}
 
 }
 
@@ -40,11 +52,9 @@ std::optional<std::string> country_code_of(std::string_view text)
     if (code.size() == 2
         && std::ranges::all_of(code, [](char letter) { return letter >= 'A' && letter <= 'Z'; }))
         return code;
-    const auto name = to_lower(trimmed(text));
-    const auto* found = std::ranges::find(COUNTRY_NAMES, name, &CountryName::name);
-    if (found == std::end(COUNTRY_NAMES))
-        return std::nullopt;
-    return found->code;
+    const auto& countries = countries_by_name();
+    const auto found = countries.find(to_lower(trimmed(text)));
+    return found == countries.end() ? std::nullopt : std::optional(found->second);
 }
 
 std::string complete_vat_id(const std::string& text, const std::string& country_code)

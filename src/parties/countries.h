@@ -6,8 +6,8 @@
 
 namespace orvedo::parties {
 
-// The code of a country that was typed or read: "Österreich", "at" and "AT" are AT. Two letters count as a
-// code; nothing for any other text that the table of names lacks.
+// The code of a country that was typed or read: "Österreich", "Austria", "AUT", "A" and "at" are AT. Two
+// letters count as a code; nothing for any other text that names no country.
 std::optional<std::string> country_code_of(std::string_view text);
 
 // Puts the missing country in front of a German VAT id.

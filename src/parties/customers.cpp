@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 #include "parties/record_audit.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 
 namespace orvedo::parties {
@@ -58,6 +59,7 @@ void read_customer(SQLite::Statement& row, Customer& customer)
     int column = 0;
     for (const auto& field : customer_fields())
         customer.*field.member = row.getColumn(column++).getString();
+    customer.id = row.getColumn(column).getString();
     if (customer.postcode.empty())
         customer.postcode = customer.zip;
     if (customer.country_code.empty())
@@ -68,7 +70,7 @@ std::vector<Customer> read_customers(
     const SQLite::Database& db, const std::string& condition, const Values& values = {})
 {
     SQLite::Statement rows(
-        db, fmt::format("SELECT {} FROM customers WHERE {}", customer_columns(), condition));
+        db, fmt::format("SELECT {}, id FROM customers WHERE {}", customer_columns(), condition));
     bind_values(rows, values);
     std::vector<Customer> customers;
     while (rows.executeStep())
@@ -93,43 +95,32 @@ Json customer_row(const Customer& customer)
     return row;
 }
 
-// Answers what was stored before, or null.
-Json store_customer_row(SQLite::Database& db, const Json& row)
+std::string journal_id(const Customer& customer)
 {
-    const auto& number = row["customer_number"];
-    auto stored = number.is_null()
-        ? query_row(db,
-            fmt::format("SELECT * FROM customers WHERE customer_number IS NULL AND name = ? AND {}", ACTIVE),
-            {row["name"]})
-        : query_row(db, "SELECT * FROM customers WHERE customer_number = ?", {number});
-    if (stored.is_null())
-        insert_row(db, "customers", row, Stamps::created_and_updated);
-    else
-        update_row(db, "customers", row, "id", stored["id"]);
-    append_journal(db, "customers", as_text(number.is_null() ? row["name"] : number));
-    return stored;
+    return text_or(trimmed(customer.customer_number), customer.name);
 }
 
-constexpr const char* BY_NUMBER_OR_NAME = "customer_number = ?2 OR name = ?2";
-
-void set_customer_deleted(
-    const SQLiteStore& store, const std::string& identifier, const char* condition, bool deleted)
+// What is stored in the place of this customer, or null.
+Json stored_row(SQLite::Database& db, const Customer& customer)
 {
-    if (identifier.empty())
-        return;
-    in_transaction(store, [&](SQLite::Database& db) {
-        execute(db, fmt::format("UPDATE customers SET is_deleted = ?1 WHERE {}", condition),
-            {int(deleted), identifier});
-        append_journal(db, "customers", identifier, deleted ? "DELETE" : "UPSERT");
-    });
+    if (!customer.id.empty())
+        return query_row(db, "SELECT * FROM customers WHERE id = ?", {customer.id});
+    return query_row(db, "SELECT * FROM customers WHERE customer_number = ?", {customer.customer_number});
 }
 
 void set_customer_deleted(const SQLiteStore& store, const Customer& customer, bool deleted)
 {
-    if (trimmed(customer.customer_number).empty())
-        set_customer_deleted(store, customer.name, "customer_number IS NULL AND name = ?2", deleted);
-    else
-        set_customer_deleted(store, customer.customer_number, "customer_number = ?2", deleted);
+    const bool has_row = !customer.id.empty();
+    const auto& key = has_row ? customer.id : customer.customer_number;
+    if (key.empty())
+        return;
+    in_transaction(store, [&](SQLite::Database& db) {
+        execute(db,
+            fmt::format(
+                "UPDATE customers SET is_deleted = ? WHERE {} = ?", has_row ? "id" : "customer_number"),
+            {int(deleted), key});
+        append_journal(db, "customers", journal_id(customer), deleted ? "DELETE" : "UPSERT");
+    });
 }
 
 }
@@ -149,10 +140,20 @@ Json to_json(const Customer& customer)
     return record_to_json(customer, customer_fields());
 }
 
+PartyKey key_of(const Customer& customer)
+{
+    return {trimmed(customer.customer_number), customer.id, trimmed(customer.name), customer.city};
+}
+
 std::vector<Customer> read_customers(SQLite::Database& db, const std::vector<std::string>& customer_numbers)
 {
     return read_customers(
         db, "customer_number IN (SELECT value FROM json_each(?))", {Json(customer_numbers)});
+}
+
+std::optional<Customer> read_customer(SQLite::Database& db, const std::string& id)
+{
+    return first(read_customers(db, "id = ?", {id}));
 }
 
 void write_customer(SQLite::Database& db, const Customer& customer, const Customer* before)
@@ -160,7 +161,7 @@ void write_customer(SQLite::Database& db, const Customer& customer, const Custom
     const auto row = customer_row(customer);
     const auto number = as_text(row["customer_number"]);
     if (before)
-        update_row(db, "customers", row, "customer_number", number);
+        update_row(db, "customers", row, "id", before->id);
     else
         insert_row(db, "customers", row, Stamps::created_and_updated);
     append_journal(db, "customers", number);
@@ -173,20 +174,23 @@ bool is_archived_customer(SQLite::Database& db, const std::string& customer_numb
         == 1;
 }
 
-void number_customer(SQLite::Database& db, const std::string& name, const std::string& customer_number)
-{
-    execute(db,
-        "UPDATE customers SET customer_number = ?1 WHERE id = (SELECT id FROM customers"
-        " WHERE customer_number IS NULL AND name = ?2 ORDER BY COALESCE(is_deleted, 0), id LIMIT 1)",
-        {customer_number, name});
-}
-
-void Customers::upsert_customer(const Customer& customer)
+std::string Customers::upsert_customer(const Customer& customer)
 {
     const auto row = customer_row(customer);
-    const auto before
-        = in_transaction(store_, [&](SQLite::Database& db) { return store_customer_row(db, row); });
+    std::string id;
+    const auto before = in_transaction(store_, [&](SQLite::Database& db) {
+        auto stored = stored_row(db, customer);
+        if (stored.is_null()) {
+            id = std::to_string(insert_row(db, "customers", row, Stamps::created_and_updated));
+        } else {
+            id = text_at(stored, "id");
+            update_row(db, "customers", row, "id", stored["id"]);
+        }
+        append_journal(db, "customers", journal_id(customer));
+        return stored;
+    });
     audit_saved_record(store_, "customer", as_text(row["customer_number"]), before, row);
+    return id;
 }
 
 std::optional<Customer> Customers::find_customer(const std::string& customer_number) const
@@ -194,21 +198,32 @@ std::optional<Customer> Customers::find_customer(const std::string& customer_num
     return first(read_customers(store_, "customer_number = ?", {customer_number}));
 }
 
-std::optional<Customer> Customers::find_customer_by_name(const std::string& name) const
+std::optional<Customer> Customers::find_active_customer(const PartyKey& key) const
+{
+    if (const auto number = trimmed(key.number); !number.empty())
+        return first(read_customers(store_, fmt::format("customer_number = ? AND {}", ACTIVE), {number}));
+    if (!key.id.empty())
+        return first(read_customers(store_, fmt::format("id = ? AND {}", ACTIVE), {key.id}));
+    auto namesakes = find_namesakes(key.name);
+    // Who is known by his name alone had no number when it was written down.
+    const auto has_number = [](const Customer& customer) { return !customer.customer_number.empty(); };
+    if (!std::ranges::all_of(namesakes, has_number))
+        std::erase_if(namesakes, has_number);
+    return pick_namesake(std::move(namesakes), key.city);
+}
+
+std::vector<Customer> Customers::find_namesakes(const std::string& name) const
 {
     const auto wanted = fold(trimmed(name));
+    std::vector<Json> ids;
     if (wanted.empty())
-        return std::nullopt;
-    // Names come from menus as a rule: those are found through the index.
-    if (auto exact
-        = first(read_customers(store_, fmt::format("name = ? AND {} ORDER BY id LIMIT 1", ACTIVE), {name})))
-        return exact;
+        return {};
     const auto db = store_.conn();
-    SQLite::Statement rows(db, fmt::format("SELECT id, name FROM customers WHERE {} ORDER BY name", ACTIVE));
+    SQLite::Statement rows(db, fmt::format("SELECT id, name FROM customers WHERE {}", ACTIVE));
     while (rows.executeStep())
         if (fold(trimmed(rows.getColumn(1).getString())) == wanted)
-            return first(read_customers(store_, "id = ?", {rows.getColumn(0).getInt64()}));
-    return std::nullopt;
+            ids.emplace_back(rows.getColumn(0).getInt64());
+    return read_customers(db, "id IN (SELECT value FROM json_each(?)) ORDER BY id", {Json(ids)});
 }
 
 std::vector<Customer> Customers::list_customers() const
@@ -216,14 +231,17 @@ std::vector<Customer> Customers::list_customers() const
     return read_customers(store_, fmt::format("{} ORDER BY name", ACTIVE));
 }
 
-std::vector<CustomerName> Customers::list_customer_names() const
+std::vector<PartyEntry> Customers::list_customer_names() const
 {
     const auto db = store_.conn();
-    SQLite::Statement rows(
-        db, fmt::format("SELECT customer_number, name FROM customers WHERE {} ORDER BY name", ACTIVE));
-    std::vector<CustomerName> names;
-    while (rows.executeStep())
-        names.push_back({rows.getColumn(0).getString(), rows.getColumn(1).getString()});
+    SQLite::Statement rows(db,
+        fmt::format(
+            "SELECT customer_number, id, name, city, street FROM customers WHERE {} ORDER BY name", ACTIVE));
+    std::vector<PartyEntry> names;
+    while (rows.executeStep()) {
+        const auto text = [&](int column) { return rows.getColumn(column).getString(); };
+        names.push_back({.key = {text(0), text(1), text(2), text(3)}, .street = text(4)});
+    }
     return names;
 }
 
@@ -233,9 +251,9 @@ Similar Customers::exists_similar_customer(const SimilarQuery& query) const
     return find_similar(db, {"customers", "customer_number", "email", "zip"}, query);
 }
 
-void Customers::delete_customer(const std::string& identifier)
+void Customers::delete_customer(const std::string& customer_number)
 {
-    set_customer_deleted(store_, identifier, BY_NUMBER_OR_NAME, true);
+    set_customer_deleted(store_, Customer{.customer_number = customer_number}, true);
 }
 
 void Customers::delete_customer(const Customer& customer)
@@ -243,9 +261,9 @@ void Customers::delete_customer(const Customer& customer)
     set_customer_deleted(store_, customer, true);
 }
 
-void Customers::restore_customer(const std::string& identifier)
+void Customers::restore_customer(const std::string& customer_number)
 {
-    set_customer_deleted(store_, identifier, BY_NUMBER_OR_NAME, false);
+    set_customer_deleted(store_, Customer{.customer_number = customer_number}, false);
 }
 
 void Customers::restore_customer(const Customer& customer)

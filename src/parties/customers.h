@@ -1,6 +1,7 @@
 #pragma once
 
 #include "database/store.h"
+#include "parties/party_list.h"
 #include "parties/record_fields.h"
 #include "parties/similar.h"
 
@@ -39,6 +40,7 @@ struct Customer {
     std::string bank_account_holder;
     std::string bank_iban;
     std::string bank_bic;
+    std::string id; // his row in the database; empty while he is not stored
     Json extra; // members that other programs added, if any; kept, never stored
 
     bool operator==(const Customer&) const = default;
@@ -48,40 +50,39 @@ std::span<const TextField<Customer>> customer_fields();
 Customer customer_from_json(const Json& record);
 Json to_json(const Customer& customer);
 
-struct CustomerName {
-    std::string customer_number;
-    std::string name;
-};
+PartyKey key_of(const Customer& customer);
 
 // For many customers in one transaction of the caller. Each is stored with its row in the audit trail, in
-// place of the one that has its number: `before`, none for a free number.
+// place of `before`, none for a new one.
 std::vector<Customer> read_customers(SQLite::Database& db, const std::vector<std::string>& customer_numbers);
+std::optional<Customer> read_customer(SQLite::Database& db, const std::string& id);
 void write_customer(SQLite::Database& db, const Customer& customer, const Customer* before);
 bool is_archived_customer(SQLite::Database& db, const std::string& customer_number);
-// The customer of that name who has no number yet receives it.
-void number_customer(SQLite::Database& db, const std::string& name, const std::string& customer_number);
 
 // The stored customers. Those that were deleted stay in the archive.
 class Customers {
 public:
     explicit Customers(const database::SQLiteStore& store) : store_(store) { }
 
-    // Replaces the customer of that number; one without a number replaces the active one of its name.
-    void upsert_customer(const Customer& customer);
+    // Replaces the customer of that row, else of that number; one who has neither is new. Answers the row.
+    std::string upsert_customer(const Customer& customer);
 
+    // Archived ones, too.
     std::optional<Customer> find_customer(const std::string& customer_number) const;
-    // The first active customer of that name, letter case aside.
-    std::optional<Customer> find_customer_by_name(const std::string& name) const;
+    // The active customer who is meant, none when several may be.
+    std::optional<Customer> find_active_customer(const PartyKey& key) const;
+    // Those of that name, letter case aside.
+    std::vector<Customer> find_namesakes(const std::string& name) const;
     std::vector<Customer> list_customers() const;
     std::vector<Customer> list_active_customers() const { return list_customers(); }
-    std::vector<CustomerName> list_customer_names() const;
+    // For lists to choose from; without labels.
+    std::vector<PartyEntry> list_customer_names() const;
     Similar exists_similar_customer(const SimilarQuery& query) const;
 
-    // By number or name.
-    void delete_customer(const std::string& identifier);
-    void archive_customer(const std::string& identifier) { delete_customer(identifier); }
-    void restore_customer(const std::string& identifier);
-    // That one alone: by its number, or by its name among those without a number.
+    void delete_customer(const std::string& customer_number);
+    void archive_customer(const std::string& customer_number) { delete_customer(customer_number); }
+    void restore_customer(const std::string& customer_number);
+    // By the row, since not everybody has a number.
     void delete_customer(const Customer& customer);
     void restore_customer(const Customer& customer);
     std::vector<Customer> list_deleted_customers() const;

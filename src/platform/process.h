@@ -39,7 +39,10 @@ ChildResult run_child(const ChildProcess& child);
 // Between the places of a search path or a class path.
 extern const char* const PATH_LIST_SEPARATOR;
 
-// The full path of a program named without a folder, looked for on the search path.
+// The full path of a program named without a folder, looked for on the search path and nowhere else: the
+// current folder may be that of the downloads.
 std::optional<std::filesystem::path> find_program(const std::string& name);
+// The program at that path, on Windows also without its ".exe".
+std::optional<std::filesystem::path> runnable_file(const std::filesystem::path& path);
 
 }

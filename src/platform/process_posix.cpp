@@ -1,8 +1,5 @@
 #include "platform/process.h"
 
-#include "platform/identity.h"
-
-#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <csignal>
@@ -229,23 +226,11 @@ ChildResult run_child(const ChildProcess& child)
     return result;
 }
 
-std::optional<std::filesystem::path> find_program(const std::string& name)
+std::optional<std::filesystem::path> runnable_file(const std::filesystem::path& path)
 {
-    const auto runnable = [](const std::filesystem::path& path) {
-        std::error_code error;
-        return std::filesystem::is_regular_file(path, error) && ::access(path.c_str(), X_OK) == 0;
-    };
-    if (name.find('/') != std::string::npos)
-        return runnable(name) ? std::optional(std::filesystem::path(name)) : std::nullopt;
-    const auto search_path = environment("PATH");
-    for (size_t begin = 0; begin <= search_path.size();) {
-        const auto end = std::min(search_path.find(':', begin), search_path.size());
-        const auto candidate = std::filesystem::path(search_path.substr(begin, end - begin)) / name;
-        if (end > begin && runnable(candidate))
-            return candidate;
-        begin = end + 1;
-    }
-    return std::nullopt;
+    std::error_code error;
+    const bool runnable = std::filesystem::is_regular_file(path, error) && ::access(path.c_str(), X_OK) == 0;
+    return runnable ? std::optional(path) : std::nullopt;
 }
 
 }

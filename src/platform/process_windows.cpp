@@ -143,9 +143,15 @@ void start(Program& program, const ChildProcess& child, ChildResult& result)
         result.start_error = "no program given";
         return;
     }
-    std::wstring command;
-    for (const auto& argument : child.arguments)
-        command += (command.empty() ? L"" : L" ") + quoted(to_wide(argument));
+    const auto file = find_program(child.arguments.front());
+    if (!file) {
+        result.start_error
+            = child.arguments.front() + ": " + std::system_category().message(ERROR_FILE_NOT_FOUND);
+        return;
+    }
+    auto command = quoted(file->wstring());
+    for (size_t i = 1; i < child.arguments.size(); ++i)
+        command += L" " + quoted(to_wide(child.arguments[i]));
     auto environment = environment_block(child.environment);
 
     HANDLE inherited[] = {program.input.read, program.output.write, program.errors.write};
@@ -222,13 +228,13 @@ ChildResult run_child(const ChildProcess& child)
     return result;
 }
 
-std::optional<std::filesystem::path> find_program(const std::string& name)
+std::optional<std::filesystem::path> runnable_file(const std::filesystem::path& path)
 {
-    wchar_t found[32768];
-    const DWORD length = SearchPathW(nullptr, to_wide(name).c_str(), L".exe", 32768, found, nullptr);
-    if (length == 0 || length >= 32768)
-        return std::nullopt;
-    return std::filesystem::path(found);
+    auto file = path;
+    if (!file.has_extension())
+        file += L".exe";
+    std::error_code error;
+    return std::filesystem::is_regular_file(file, error) ? std::optional(file) : std::nullopt;
 }
 
 }

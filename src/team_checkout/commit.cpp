@@ -11,6 +11,8 @@
 #include "foundation/time.h"
 #include "platform/file.h"
 #include "team_checkout/merge/attachments.h"
+#include "team_checkout/merge/named_files.h"
+#include "team_checkout/merge/table_rows.h"
 #include "team_checkout/open_changes.h"
 
 namespace orvedo::team_checkout {
@@ -24,7 +26,8 @@ const Logger LOG("checkout_commit");
 // In the team database: which commit of a workstation was the last to arrive. In the copy that is being
 // committed: its own id.
 constexpr const char* MARK = "team_checkout_commit";
-constexpr std::string_view RENUMBERED = " renumbered";
+// In that copy: what the commit has left open and what the user must be told.
+constexpr const char* OUTCOME = "team_checkout_outcome";
 
 std::string read_mark(const fs::path& path, const std::string& name)
 {
@@ -32,26 +35,57 @@ std::string read_mark(const fs::path& path, const std::string& name)
     return as_text(database::query_value(db, "SELECT value FROM app_meta WHERE key = ?", {name}));
 }
 
-void write_mark(SQLite::Database& db, const std::string& name, const std::string& value)
+void write_mark(SQLite::Database& db, const std::string& name, const Json& value)
 {
     database::execute(db, "INSERT OR REPLACE INTO app_meta (key, value) VALUES (?, ?)", {name, value});
 }
 
-std::string conflict_text(const MergeResult& result)
+Json read_outcome(const fs::path& copy)
 {
-    auto text
-        = "In der Team-Datenbank wurde inzwischen dasselbe geändert:\n- " + join(result.conflicts, "\n- ");
-    return text
-        + (result.can_be_forced
-                ? "\nEin erneuter Versuch übernimmt Ihre Fassung; die andere bleibt im Protokoll erhalten."
-                : "\nBitte den Checkout fortsetzen, die genannten Datensätze unter einer anderen Nummer neu "
-                  "anlegen und erneut zurückschreiben.");
+    auto db = database::open_connection(copy, database::Access::read);
+    const auto row = TableRows(db).find("app_meta", {{"key", OUTCOME}});
+    const Json& value = get(row, "value");
+    return value.is_binary() ? Json::from_cbor(value.get_binary()) : Json::object();
+}
+
+// Which files the documents of a database need.
+class NeededFiles {
+public:
+    explicit NeededFiles(fs::path db_path) : db_path_(std::move(db_path)) { }
+
+    bool contains(const DirtyFileEntry& file)
+    {
+        const auto is_folder = [&](const NamedFiles& named) { return named.folder == file.domain; };
+        if (std::ranges::none_of(NAMED_FILES, is_folder))
+            return true; // attached by an older version: nothing names it
+        const auto [known, is_new] = files_.try_emplace(file.domain);
+        if (is_new)
+            known->second = files_named_in(db_path_, file.domain);
+        return std::ranges::any_of(known->second, [&](const KeptFile& needed) {
+            return needed.rel_path == file.target_rel_path
+                && (needed.sha256.empty() || file.file_hash.empty() || needed.sha256 == file.file_hash);
+        });
+    }
+
+private:
+    fs::path db_path_;
+    std::map<std::string, std::set<KeptFile>> files_;
+};
+
+std::string conflict_text(const std::vector<std::string>& conflicts)
+{
+    return "In der Team-Datenbank wurde inzwischen dasselbe geändert:\n- " + join(conflicts, "\n- ")
+        + "\nAlles andere ist zurückgeschrieben. „Commit erneut versuchen“ übernimmt Ihre Fassung; die "
+          "andere "
+          "bleibt im Protokoll erhalten. „Checkout verwerfen“ behält die der Firma.";
 }
 
 }
 
 struct TeamCheckoutCommitService::Report {
     bool rows_carried = false;
+    std::vector<std::string> conflicts;
+    std::vector<std::string> notes;
     int files_carried = 0;
     std::string file_error;
     bool is_in_doubt = false; // the end of the transaction has not been confirmed
@@ -64,7 +98,7 @@ TeamCheckoutCommitService::TeamCheckoutCommitService(const TeamCheckoutContext& 
 {
 }
 
-Json TeamCheckoutCommitService::commit_data_delta(OnConflict on_conflict)
+Json TeamCheckoutCommitService::commit_data_delta(MissingFiles missing_files)
 {
     if (context_.lock_manager().held() != shared_db::Held::yes)
         return {{"ok", false}, {"code", "lock_not_owned"},
@@ -72,7 +106,7 @@ Json TeamCheckoutCommitService::commit_data_delta(OnConflict on_conflict)
     Report report;
     try {
         settle_interrupted_commit();
-        carry_rows(report, on_conflict);
+        carry_rows(report);
     } catch (const CheckoutError& error) {
         return finish(report, error.code(), reason_of(error, context_));
     } catch (const std::exception& error) {
@@ -80,7 +114,9 @@ Json TeamCheckoutCommitService::commit_data_delta(OnConflict on_conflict)
         return finish(report, "commit_failed",
             "Änderungen konnten nicht zurückgeschrieben werden: " + reason_of(error, context_));
     }
-    carry_files(report, on_conflict);
+    carry_files(report, missing_files);
+    if (!report.conflicts.empty())
+        return finish(report, "commit_conflict", conflict_text(report.conflicts));
     if (!report.file_error.empty())
         return finish(report, report.rows_carried ? "data_committed_files_pending" : "file_commit_failed",
             report.file_error);
@@ -93,7 +129,7 @@ Json TeamCheckoutCommitService::commit_data_delta(OnConflict on_conflict)
 
 // Rows
 
-void TeamCheckoutCommitService::carry_rows(Report& report, OnConflict on_conflict)
+void TeamCheckoutCommitService::carry_rows(Report& report)
 {
     database::copy_database(paths_.working_db, paths_.committing_db);
     const auto changes = find_changes(paths_.committing_db, paths_.pristine_db);
@@ -104,34 +140,36 @@ void TeamCheckoutCommitService::carry_rows(Report& report, OnConflict on_conflic
         return;
     }
     journal_changes(context_, changes);
-    merge_into_team(changes, report, on_conflict);
+    merge_into_team(changes, report);
 }
 
-void TeamCheckoutCommitService::merge_into_team(
-    const std::vector<RowChange>& changes, Report& report, OnConflict on_conflict)
+void TeamCheckoutCommitService::merge_into_team(const std::vector<RowChange>& changes, Report& report)
 {
     const auto commit_id = random_uuid();
-    {
-        auto copy = database::open_connection(paths_.committing_db, database::Access::write);
-        write_mark(copy, MARK, commit_id);
-    }
     database::ensure_schema(context_.db_path, database::Journal::shared);
     auto team = database::open_connection(context_.db_path, database::Access::write_shared);
     SQLite::Transaction transaction(team, SQLite::TransactionBehavior::IMMEDIATE);
     report.revision_before = database::change_journal_revision(team);
     add_missing_definitions(team, paths_.committing_db);
-    const auto result = merge_changes(team, changes, on_conflict);
-    if (!result.conflicts.empty())
-        throw CheckoutError("commit_conflict", conflict_text(result));
-    write_mark(team, std::string(MARK) + ":" + checkout_id_,
-        commit_id + std::string(result.renumbered ? RENUMBERED : ""));
+    {
+        auto copy = database::open_connection(paths_.committing_db, database::Access::write);
+        auto basis = database::open_connection(paths_.pristine_db, database::Access::read);
+        auto merged = merge_changes(team, changes, copy, basis);
+        write_mark(copy, OUTCOME,
+            Json::binary(Json::to_cbor({{"left_open", to_json(merged.held_back)},
+                {"conflicts", merged.conflicts}, {"notes", merged.notes}})));
+        write_mark(copy, MARK, commit_id);
+        report.conflicts = std::move(merged.conflicts);
+        report.notes = std::move(merged.notes);
+    }
+    write_mark(team, std::string(MARK) + ":" + checkout_id_, commit_id);
     report.revision_after = database::change_journal_revision(team);
     if (context_.lock_manager().held() != shared_db::Held::yes)
         throw CheckoutError("lock_not_owned", "Checkout-Lock gehört nicht mehr dem aktuellen Prozess.");
     report.is_in_doubt = true;
     transaction.commit();
     report.rows_carried = true;
-    settle(result.renumbered);
+    settle();
     report.is_in_doubt = false;
 }
 
@@ -148,49 +186,63 @@ void TeamCheckoutCommitService::clear_doubt(Report& report)
     }
 }
 
-// From here on the committed copy is what later changes are compared with.
-void TeamCheckoutCommitService::settle(bool renumbered)
+// The next working copy shows what others have done meanwhile, and holds what is still open.
+void TeamCheckoutCommitService::settle()
 {
-    platform::replace_file(paths_.committing_db, paths_.pristine_db);
+    const Json outcome = read_outcome(paths_.committing_db);
+    const LeftOpen left_open{
+        read_mark(paths_.committing_db, MARK), changes_from(list_at(outcome, "left_open"))};
     const auto journal = context_.journal();
     journal.mark_entities_committed(checkout_id_, journal.list_open_dirty_entities(checkout_id_));
-    if (!renumbered)
-        return;
-    // The next change of such a row would meet another one in the team database.
-    context_.state_service().set_workspace_state({{"workspace_ready", false}});
     try {
-        take_fresh_copy(context_);
+        take_fresh_copy(context_, left_open);
     } catch (const std::exception& error) {
-        throw CheckoutError("data_committed_state_sync_failed",
-            std::string("Die Änderungen sind zurückgeschrieben, aber die Arbeitskopie konnte nicht erneuert "
-                        "werden: ")
-                + error.what());
+        const bool is_as_committed = left_open.changes.empty() && list_at(outcome, "notes").empty()
+            && is_file(paths_.working_db) && is_file(paths_.committing_db);
+        if (!is_as_committed)
+            throw CheckoutError("data_committed_state_sync_failed",
+                std::string(
+                    "Die Änderungen sind zurückgeschrieben, aber die Arbeitskopie konnte nicht erneuert "
+                    "werden: ")
+                    + error.what());
+        // The work goes on without the share: later changes are compared with what was committed.
+        LOG.warning("The working copy is not renewed: {}", error.what());
+        platform::replace_file(paths_.committing_db, paths_.pristine_db);
+        return;
     }
+    if (!left_open.changes.empty())
+        journal_changes(context_, context_.workspace().find_local_changes());
 }
 
 void TeamCheckoutCommitService::settle_interrupted_commit()
 {
-    if (!is_file(paths_.committing_db))
-        return;
-    const auto commit_id = read_mark(paths_.committing_db, MARK);
-    const auto arrived = read_mark(context_.db_path, std::string(MARK) + ":" + checkout_id_);
-    if (commit_id.empty() || !arrived.starts_with(commit_id)) {
+    if (is_file(paths_.committing_db)) {
+        const auto commit_id = read_mark(paths_.committing_db, MARK);
+        const bool is_settled = !commit_id.empty() && context_.workspace().last_commit_id() == commit_id;
+        if (!commit_id.empty() && !is_settled
+            && read_mark(context_.db_path, std::string(MARK) + ":" + checkout_id_) == commit_id) {
+            LOG.info("An interrupted commit had reached the team database");
+            return settle();
+        }
         fs::remove(paths_.committing_db);
-        return;
     }
-    LOG.info("An interrupted commit had reached the team database");
-    settle(arrived.ends_with(RENUMBERED));
+    context_.workspace().finish_working_copy();
 }
 
 // Files
 
-void TeamCheckoutCommitService::carry_files(Report& report, OnConflict on_conflict)
+void TeamCheckoutCommitService::carry_files(Report& report, MissingFiles missing_files)
 {
     const auto journal = context_.journal();
+    NeededFiles there(paths_.pristine_db);
+    NeededFiles here(paths_.working_db);
     std::vector<DirtyFileEntry> carried;
     for (const auto& file : journal.list_open_dirty_files(checkout_id_))
         try {
-            carry_file(file, on_conflict);
+            const bool is_needed = there.contains(file);
+            if (!is_needed && here.contains(file))
+                continue; // it waits with its row
+            carry_file(file, is_needed, missing_files);
             carried.push_back(file);
         } catch (const std::exception& error) {
             LOG.warning("{}: {}", file.local_rel_path, error.what());
@@ -201,7 +253,8 @@ void TeamCheckoutCommitService::carry_files(Report& report, OnConflict on_confli
     report.files_carried = static_cast<int>(carried.size());
 }
 
-void TeamCheckoutCommitService::carry_file(const DirtyFileEntry& file, OnConflict on_conflict) const
+void TeamCheckoutCommitService::carry_file(
+    const DirtyFileEntry& file, bool is_needed, MissingFiles missing_files) const
 {
     const auto folder = to_path(safe_segment(file.domain));
     const auto team_root = context_.db_path.parent_path() / folder;
@@ -209,18 +262,17 @@ void TeamCheckoutCommitService::carry_file(const DirtyFileEntry& file, OnConflic
     const auto target = resolve_inside(team_root, file.target_rel_path);
     if (!source || !target)
         throw std::runtime_error("Unsicherer Pfad: " + file.target_rel_path);
-    if (file.op == "delete") {
-        if (!is_file(*source))
-            fs::remove(*target);
+    if (file.op == "delete" && !is_needed)
+        fs::remove(*target);
+    // What came and went needs no way home, and where the team has another file, that one stays.
+    if (file.op == "delete" || !is_needed)
         return;
-    }
-    if (!is_file(*source) && on_conflict == OnConflict::keep_ours) {
+    if (!is_file(*source) && missing_files == MissingFiles::let_go) {
         LOG.warning("A changed file is no longer there: {}", from_path(*source));
         return;
     }
     // What belongs to a draft and logos are replaced in their place; two attachments of one name both stay.
-    const bool is_replaced
-        = file.domain == "artifacts" || file.domain == "assets" || file.domain == "doc_assets";
+    const bool is_replaced = file.domain == "artifacts" || holds_pictures(file.domain);
     const auto existing = is_replaced ? Existing::replace : Existing::keep;
     auto result = transfer_attachment_copy_first(*source, team_root, file.target_rel_path, {}, existing);
     if (!result.ok() && is_file(*source))
@@ -260,7 +312,8 @@ Json TeamCheckoutCommitService::finish(Report& report, std::string status, const
     if (success && !noted)
         status = "data_committed_state_sync_failed";
     return {{"ok", success}, {"status", status}, {"code", status}, {"error", error},
-        {"rows_committed", report.rows_carried}, {"files_committed", report.files_carried}};
+        {"rows_committed", report.rows_carried}, {"files_committed", report.files_carried},
+        {"conflicts", report.conflicts}, {"notes", report.notes}};
 }
 
 }

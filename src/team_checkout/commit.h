@@ -9,14 +9,21 @@ namespace orvedo::team_checkout {
 inline constexpr std::string_view RETRYABLE_STATUSES[] = {"commit_failed", "commit_conflict", "files_pending",
     "file_commit_failed", "data_committed_files_pending", "data_committed_state_sync_failed"};
 
+enum class MissingFiles {
+    report,
+    let_go, // the user has been told
+};
+
 // Carries the open changes of a checkout home: first all rows in one transaction of the team database, then
-// the files. Whatever interrupts it, each change arrives exactly once.
+// the files. What both sides have changed stays open in the next working copy. Whatever interrupts it, each
+// change arrives exactly once.
 class TeamCheckoutCommitService {
 public:
     explicit TeamCheckoutCommitService(const TeamCheckoutContext& context);
 
-    // Answers `ok`, `status` and `error`, and notes them in the checkout's state.
-    Json commit_data_delta(OnConflict on_conflict = OnConflict::refuse);
+    // Answers `ok`, `status`, `error`, and in `notes` what came home otherwise than it was here; the
+    // checkout's state knows it too.
+    Json commit_data_delta(MissingFiles missing_files = MissingFiles::report);
 
     // After a crash: finishes a commit that has reached the team database and forgets one that has not.
     void settle_interrupted_commit();
@@ -24,12 +31,12 @@ public:
 private:
     struct Report;
 
-    void carry_rows(Report& report, OnConflict on_conflict);
-    void merge_into_team(const std::vector<RowChange>& changes, Report& report, OnConflict on_conflict);
-    void settle(bool renumbered);
+    void carry_rows(Report& report);
+    void merge_into_team(const std::vector<RowChange>& changes, Report& report);
+    void settle();
     void clear_doubt(Report& report);
-    void carry_files(Report& report, OnConflict on_conflict);
-    void carry_file(const DirtyFileEntry& file, OnConflict on_conflict) const;
+    void carry_files(Report& report, MissingFiles missing_files);
+    void carry_file(const DirtyFileEntry& file, bool is_needed, MissingFiles missing_files) const;
     Json finish(Report& report, std::string status, const std::string& error);
 
     const TeamCheckoutContext& context_;

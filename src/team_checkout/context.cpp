@@ -42,6 +42,7 @@ void look_up(TeamCheckoutContext& context, const database::MultiUserState& state
     if (db_path.empty())
         return fail(context, "path_missing",
             "TEAM_CHECKOUT_MODE ist aktiv, aber kein Team-Datenbankpfad ist konfiguriert.");
+    context.configured_path = db_path;
     context.db_path = expand_path(db_path);
     if (!fs::is_regular_file(context.db_path))
         return fail(context, "path_unreachable",
@@ -61,11 +62,13 @@ void look_up(TeamCheckoutContext& context, const database::MultiUserState& state
 // Without the team's database, the user goes on with what he has taken from it.
 void recall_checkout(TeamCheckoutContext& context)
 {
-    const auto paths = find_checkout_of(context.db_path);
+    const auto paths = find_checkout_of(context.configured_path);
     if (!paths)
         return;
     context.state_path = paths->state;
     read_state(context);
+    // As it was called when its folder was named after it.
+    context.db_path = to_path(trimmed_at(context.state, "source_db_path"));
     context.db_id = trimmed_at(context.state, "db_id");
     if (!flag_at(context.state, "lock_owned"))
         return;

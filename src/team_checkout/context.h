@@ -17,6 +17,7 @@ struct TeamCheckoutContext {
     std::string error;
     std::string error_code;
     std::filesystem::path db_path; // of the team
+    std::string configured_path; // the same as the settings name it
     std::string db_id;
     std::filesystem::path state_path;
     Json state = Json::object(); // as stored

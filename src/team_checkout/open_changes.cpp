@@ -49,19 +49,12 @@ const char* name_of(RowChange::Kind kind)
     return kind == RowChange::Kind::insert ? "insert" : kind == RowChange::Kind::remove ? "delete" : "update";
 }
 
-const Json& content_of(const RowChange& change)
-{
-    return change.kind == RowChange::Kind::remove ? change.before : change.after;
-}
-
 DirtyEntity entity_for(const RowChange& change)
 {
-    const Json& row = content_of(change);
     for (const auto& [table, doc_type, id_column, document_column] : DOCUMENTS)
-        if (const auto id
-            = text_at(row, id_column).empty() ? text_at(change.key, id_column) : text_at(row, id_column);
-            table == change.table && !id.empty())
-            return {"documents", *doc_type ? doc_type : text_at(row, "doc_type"), id, name_of(change.kind)};
+        if (const auto id = text_at(change.row, id_column); table == change.table && !id.empty())
+            return {"documents", *doc_type ? doc_type : text_at(change.row, "doc_type"), id,
+                name_of(change.kind)};
     std::vector<std::string> key;
     for (const Json& value : change.key)
         key.push_back(as_text(value));
@@ -94,40 +87,49 @@ std::vector<DirtyEntity> entities_for(const std::vector<RowChange>& changes)
     return result;
 }
 
+using Files = std::map<std::string, DirtyFileEntry>;
+
+void add_file(Files& files, const std::string& folder, const std::string& rel_path, const std::string& sha256)
+{
+    files.insert_or_assign("attachment" + rel_path,
+        DirtyFileEntry{folder, "attachment", rel_path, rel_path, rel_path, "update", sha256, {}});
+}
+
 // Files that no row of their own announces. Only what lies here can be carried home; the rest is with the
 // team already.
-void add_files_named_in(
-    std::map<std::string, DirtyFileEntry>& files, const RowChange& change, const std::filesystem::path& root)
+void add_files_named_in(Files& files, const RowChange& change, const TeamCheckoutWorkspaceService& workspace,
+    const Json& known_pictures)
 {
-    const auto add = [&](const char* folder, const std::string& rel_path, const std::string& sha256) {
-        if (const auto path = resolve_inside(root / folder, rel_path); path && is_file(*path))
-            files.insert_or_assign("attachment" + rel_path,
-                DirtyFileEntry{folder, "attachment", rel_path, rel_path, rel_path, "update", sha256, {}});
-    };
-    constexpr std::string_view ASSETS = "assets/";
-    if (const auto logo = text_at(change.after, "logo_path");
-        change.table == "suppliers" && logo.starts_with(ASSETS))
-        add("assets", logo.substr(ASSETS.size()), "");
-    for (const auto& table : DOCUMENTS)
-        if (table.table == change.table && !table.document_column.empty()) {
-            const auto document = parse_json(text_at(change.after, table.document_column)).value_or(Json());
-            for (const auto& [rel_path, sha256] : kept_files(document))
-                add("document_attachments", rel_path, sha256);
-            constexpr std::string_view PICTURES = "doc_assets/";
-            const auto picture = replace_all(text_at(document, "excel_spec.path"), "\\", "/");
-            if (const auto start = picture.find(PICTURES); start != picture.npos)
-                add("doc_assets", picture.substr(start + PICTURES.size()), "");
-        }
+    for (const auto& table : DOCUMENTS) {
+        if (table.table != change.table || table.document_column.empty()
+            || change.kind == RowChange::Kind::remove)
+            continue;
+        const auto document = parse_json(text_at(change.row, table.document_column)).value_or(Json());
+        for (const auto& [rel_path, sha256] : kept_files(document))
+            if (const auto path = resolve_inside(workspace.paths().root / "document_attachments", rel_path);
+                path && is_file(*path))
+                add_file(files, "document_attachments", rel_path, sha256);
+        constexpr std::string_view PICTURES = "doc_assets/";
+        const auto picture = replace_all(text_at(document, "excel_spec.path"), "\\", "/");
+        if (const auto start = picture.find(PICTURES); start != picture.npos)
+            if (const auto rel_path = picture.substr(start + PICTURES.size());
+                workspace.is_replaced(known_pictures, "doc_assets", rel_path))
+                add_file(files, "doc_assets", rel_path, "");
+    }
 }
 
 std::vector<DirtyFileEntry> files_for(
-    const std::vector<RowChange>& changes, const std::filesystem::path& root)
+    const std::vector<RowChange>& changes, const TeamCheckoutWorkspaceService& workspace)
 {
-    std::map<std::string, DirtyFileEntry> files;
+    Files files;
+    const Json known_pictures = workspace.known_pictures();
+    for (const auto& logo : files_named_in(workspace.paths().working_db, "assets"))
+        if (workspace.is_replaced(known_pictures, "assets", logo.rel_path))
+            add_file(files, "assets", logo.rel_path, "");
     for (const auto& change : changes) {
-        add_files_named_in(files, change, root);
+        add_files_named_in(files, change, workspace, known_pictures);
         for (const auto& [table, kind, id_columns] : FILES) {
-            const Json& row = content_of(change);
+            const Json& row = change.row;
             const auto rel_path = text_at(row, "rel_path");
             if (table != change.table || rel_path.empty())
                 continue;
@@ -166,6 +168,7 @@ Json note_workspace(const TeamCheckoutContext& context, Json fields, const Dirty
         {"workspace_root", from_path(paths.root)},
         {"working_db_path", from_path(paths.working_db)},
         {"source_db_path", from_path(context.db_path)},
+        {"configured_db_path", context.configured_path},
         {"dirty_journal_path", from_path(paths.dirty_journal)},
         {"recovery_required", false},
         {"journal_write_failed", false},
@@ -227,8 +230,7 @@ void journal_changes(const TeamCheckoutContext& context, const std::vector<RowCh
     const auto checkout_id = checkout_id_of(context);
     const auto actor = text_at(context.state, "user");
     auto result = journal.write_change_set(checkout_id, entities_for(changes), actor);
-    if (const auto files = files_for(changes, context.workspace().paths().root);
-        result.ok() && !files.empty())
+    if (const auto files = files_for(changes, context.workspace()); result.ok() && !files.empty())
         result = journal.journal_files(checkout_id, files, actor);
     if (!result.ok())
         throw CheckoutError("journal_write_failed", result.error);
@@ -236,11 +238,11 @@ void journal_changes(const TeamCheckoutContext& context, const std::vector<RowCh
 
 DirtyJournalStatus find_open_changes(const TeamCheckoutContext& context)
 {
+    TeamCheckoutCommitService(context).settle_interrupted_commit();
     const auto journal = context.journal();
     const auto checkout_id = checkout_id_of(context);
     const auto workspace = context.workspace();
     if (workspace.has_working_copy()) {
-        TeamCheckoutCommitService(context).settle_interrupted_commit();
         const auto changes = workspace.find_local_changes();
         if (!changes.empty())
             journal_changes(context, changes);
@@ -259,6 +261,7 @@ Json open_workspace(const TeamCheckoutContext& context)
     const auto workspace = context.workspace();
     const auto paths = workspace.paths();
     std::error_code ignored;
+    TeamCheckoutCommitService(context).settle_interrupted_commit();
     if (workspace.has_working_copy()) {
         const auto open = find_open_changes(context);
         if (!open.dirty_state())
@@ -273,9 +276,9 @@ Json open_workspace(const TeamCheckoutContext& context)
     return take_fresh_copy(context);
 }
 
-Json take_fresh_copy(const TeamCheckoutContext& context)
+Json take_fresh_copy(const TeamCheckoutContext& context, const LeftOpen& left_open)
 {
-    const auto [time, basis, missing_files] = context.workspace().prepare_workspace();
+    const auto [time, basis, missing_files] = context.workspace().prepare_workspace(left_open);
     const auto open = context.journal().get_open_status(checkout_id_of(context));
     auto fields = note_workspace(context,
         {{"workspace_last_sync_at", time}, {"workspace_base_db_mtime", basis.workspace_base_db_mtime},

@@ -40,7 +40,7 @@ DirtyJournalStatus find_open_changes(const TeamCheckoutContext& context);
 // Makes the checkout ready to work on, with a fresh copy or with the former one and its open changes. Answers
 // what the state knows of the workspace now, with `kept` telling the two apart. Throws.
 Json open_workspace(const TeamCheckoutContext& context);
-// Throws away the former copy.
-Json take_fresh_copy(const TeamCheckoutContext& context);
+// Throws away the former copy, but for what a commit has left open.
+Json take_fresh_copy(const TeamCheckoutContext& context, const LeftOpen& left_open = {});
 
 }

@@ -4,8 +4,11 @@
 #include "foundation/safe_path.h"
 #include "platform/identity.h"
 #include "team_checkout/commit.h"
+#include "team_checkout/merge/records.h"
 #include "team_checkout/open_changes.h"
 #include "team_checkout/phases.h"
+
+#include <algorithm>
 
 namespace orvedo::team_checkout {
 
@@ -35,6 +38,20 @@ Json take_lock(const TeamCheckoutLockManager& lock)
         "lock_not_owned", reason.empty() ? "Checkout-Lock gehört nicht dem aktuellen Prozess." : reason);
 }
 
+// Somebody may have got them already. A copy that cannot be read may hold some.
+bool holds_issued_documents(const TeamCheckoutWorkspaceService& workspace)
+{
+    if (!workspace.has_working_copy())
+        return false;
+    try {
+        return std::ranges::any_of(workspace.find_local_changes(), [](const RowChange& change) {
+            return change.kind != RowChange::Kind::remove && is_issued(change.row);
+        });
+    } catch (const std::exception&) {
+        return true;
+    }
+}
+
 }
 
 bool TeamCheckoutRecoveryService::may_take_lock(const Json& lock_diagnostics)
@@ -59,12 +76,16 @@ Json TeamCheckoutRecoveryService::abort_checkout(const std::string& reason, Work
 {
     if (!context_.state_service().mark_abort(reason, current_actor()))
         throw CheckoutError("state_update_failed", "Checkout-Status konnte nicht gespeichert werden.");
-    if (workspace == Workspace::remove) {
+    auto payload = succeeded("aborted");
+    if (workspace == Workspace::remove && !holds_issued_documents(context_.workspace())) {
         remove_changed_files();
         context_.journal().reset_uncommitted(checkout_id_of(context_));
         context_.workspace().remove_databases();
     } else {
-        context_.workspace().set_aside();
+        const auto kept = context_.workspace().set_aside();
+        payload["notes"]
+            = {"Ihre Arbeitskopie enthält ausgestellte Dokumente. Sie ist nicht gelöscht, sondern liegt in "
+                + from_path(kept)};
     }
     const auto lock = context_.lock_manager();
     const auto info = lock.read_lock_info();
@@ -74,7 +95,7 @@ Json TeamCheckoutRecoveryService::abort_checkout(const std::string& reason, Work
         take_lock(lock);
     if (ours && !lock.release())
         throw CheckoutError("release_failed", "Checkout-Lock konnte nicht freigegeben werden.");
-    return succeeded("aborted");
+    return payload;
 }
 
 // The next checkout would take them for the team's.
@@ -116,12 +137,11 @@ Json TeamCheckoutRecoveryService::force_takeover_checkout(const std::string& rea
 
 Json TeamCheckoutRecoveryService::retry_last_commit() const
 {
-    // Only what the user has been told of may be settled without asking.
+    // What both sides had changed waits with the team's version as its basis: of that the user has been told.
     const auto status = text_at(context_.state, "last_commit_status");
-    const bool told = status == "commit_conflict" || status == "file_commit_failed"
-        || status == "data_committed_files_pending";
+    const bool told = status == "file_commit_failed" || status == "data_committed_files_pending";
     return TeamCheckoutCommitService(context_).commit_data_delta(
-        told ? OnConflict::keep_ours : OnConflict::refuse);
+        told ? MissingFiles::let_go : MissingFiles::report);
 }
 
 }

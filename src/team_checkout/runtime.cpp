@@ -223,6 +223,30 @@ TeamCheckoutActionResult TeamCheckoutRuntimeService::force_takeover_checkout(con
         });
 }
 
+std::optional<OpenCheckout> TeamCheckoutRuntimeService::find_open_checkout() const
+{
+    const auto context = resolve_runtime_context(*host_.multi_user_state());
+    if (context.ok || !context.workspace_ready || context.lock_info.empty())
+        return std::nullopt;
+    const auto lock = context.lock_manager().get_lock_diagnostics(context.lock_info);
+    if (!context.lock_owned && !TeamCheckoutRecoveryService::may_take_lock(lock))
+        return std::nullopt;
+    return OpenCheckout{context.workspace().paths().pristine_db, as_int(get(context.state, "dirty_count"))};
+}
+
+TeamCheckoutActionResult TeamCheckoutRuntimeService::continue_offline()
+{
+    const auto context = resolve_runtime_context(*host_.multi_user_state());
+    if (!find_open_checkout())
+        return result_of("continue_offline", failed("no_checkout", "Auf diesem PC ist kein Checkout offen."));
+    try {
+        activate_checkout(context, {{"actor", shared_db::LockActor::self().to_json()}});
+        return result_of("continue_offline", succeeded("continued_offline"));
+    } catch (const CheckoutError& error) {
+        return result_of("continue_offline", failed(error.code(), error.what()));
+    }
+}
+
 // Another action may be running: its operation state is none of the heartbeat's business.
 TeamCheckoutActionResult TeamCheckoutRuntimeService::refresh_checkout_lock()
 {

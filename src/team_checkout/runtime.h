@@ -35,6 +35,11 @@ struct TeamCheckoutActionResult {
     Json capabilities = Json::object();
 };
 
+struct OpenCheckout {
+    std::filesystem::path accounts_db; // who may log in, as the team's database said it last
+    int waiting_changes = 0;
+};
+
 // The team checkout of this process. Instead of writing to the team database, a workstation takes its
 // checkout lock, works on a copy and carries its changes home with a commit.
 //
@@ -63,6 +68,10 @@ public:
         const std::string& reason, Workspace workspace = Workspace::remove);
     // For administrators: takes the lock from whoever holds it.
     TeamCheckoutActionResult force_takeover_checkout(const std::string& reason);
+    // Without the share: the checkout that this user has left open on this PC; nothing when there is none.
+    std::optional<OpenCheckout> find_open_checkout() const;
+    // Makes it his again. Once the share is back, he takes the lock up with `resume_checkout`.
+    TeamCheckoutActionResult continue_offline();
     // Every few seconds while this process holds the lock.
     TeamCheckoutActionResult refresh_checkout_lock();
 

@@ -13,7 +13,8 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
-#include "team_checkout/merge/named_files.h"
+#include "team_checkout/merge/merge.h"
+#include "team_checkout/merge/table_rows.h"
 #include "team_checkout/open_changes.h"
 
 #include <fmt/format.h>
@@ -31,6 +32,8 @@ namespace fs = std::filesystem;
 const Logger LOG("checkout_workspace");
 
 constexpr const char* KEPT = "kept_";
+constexpr const char* LEFT_OPEN = "team_checkout_left_open";
+constexpr const char* PICTURES = "team_checkout_pictures";
 constexpr uintmax_t SPARE_SPACE = 16 << 20; // for logs and the first documents
 
 bool is_there(const fs::path& path)
@@ -114,24 +117,23 @@ void remove_database(const fs::path& path)
     }
 }
 
-// Files of documents
+// Notes of this workstation, which are never carried home.
 
-struct StoredFile {
-    std::string rel_path;
-    std::string sha256;
-
-    auto operator<=>(const StoredFile&) const = default;
-};
-
-std::set<StoredFile> files_in(const fs::path& db_path, const char* sql)
+void write_note(const fs::path& path, const char* name, const Json& value)
 {
-    std::set<StoredFile> files;
-    if (!is_there(db_path))
-        return files;
-    auto db = database::open_connection(db_path, database::Access::read);
-    for (const Json& row : database::query(db, sql))
-        files.insert({replace_all(trimmed_at(row, "rel_path"), "\\", "/"), text_at(row, "sha256")});
-    return files;
+    auto db = database::open_connection(path, database::Access::write);
+    database::execute(db, "INSERT OR REPLACE INTO app_meta (key, value) VALUES (?, ?)",
+        {name, Json::binary(Json::to_cbor(value))});
+}
+
+Json read_note(const fs::path& path, const char* name)
+{
+    if (!is_there(path))
+        return nullptr;
+    auto db = database::open_connection(path, database::Access::read);
+    const auto row = TableRows(db).find("app_meta", {{"key", name}});
+    const Json& value = get(row, "value");
+    return value.is_binary() ? Json::from_cbor(value.get_binary()) : Json();
 }
 
 // What stays behind is read from the team's folder: no reason to fill the disk or to give up the checkout.
@@ -175,12 +177,16 @@ WorkspacePaths find_workspace(const std::string& db_id, const fs::path& team_db_
     return paths;
 }
 
-std::optional<WorkspacePaths> find_checkout_of(const fs::path& team_db_path)
+std::optional<WorkspacePaths> find_checkout_of(const std::string& configured_path)
 {
+    const auto resolved = expand_path(configured_path);
     std::error_code error;
-    for (const auto& entry : fs::directory_iterator(checkouts_folder(), error))
-        if (const WorkspacePaths paths{entry.path()}; source_of(paths.state) == team_db_path)
+    for (const auto& entry : fs::directory_iterator(checkouts_folder(), error)) {
+        const WorkspacePaths paths{entry.path()};
+        const auto state = read_json_file(paths.state).value;
+        if (trimmed_at(state, "configured_db_path") == configured_path || source_of(paths.state) == resolved)
             return paths;
+    }
     return std::nullopt;
 }
 
@@ -225,7 +231,7 @@ bool TeamCheckoutWorkspaceService::has_new_rows() const
     return has_working_copy() && last_numbers(paths_.working_db) != last_numbers(paths_.pristine_db);
 }
 
-WorkspacePreparation TeamCheckoutWorkspaceService::prepare_workspace() const
+WorkspacePreparation TeamCheckoutWorkspaceService::prepare_workspace(const LeftOpen& left_open) const
 {
     const auto fresh = paths_.root / "incoming.db";
     fs::create_directories(paths_.artifacts);
@@ -244,15 +250,17 @@ WorkspacePreparation TeamCheckoutWorkspaceService::prepare_workspace() const
         database::ensure_schema(team_db_path_, database::Journal::shared);
         WorkspacePreparation preparation{utc_now_iso(), copy_team_database(fresh)};
         preparation.missing_files = bring_files(fresh, needed);
+        write_note(
+            fresh, LEFT_OPEN, {{"commit_id", left_open.commit_id}, {"changes", to_json(left_open.changes)}});
+        write_note(fresh, PICTURES, hashes_of_pictures(fresh));
 
         // Between these steps there is no working copy, so that it never stands beside another one's
-        // original.
+        // original. From the second on, the original alone tells what the next one holds.
         remove_database(paths_.working_db);
-        remove_database(paths_.committing_db);
-        remove_database(paths_.pristine_db);
+        close_for_good(paths_.pristine_db);
         platform::replace_file(fresh, paths_.pristine_db);
-        database::copy_database(paths_.pristine_db, paths_.working_db);
-        database::ensure_schema(paths_.working_db, database::Journal::local);
+        remove_database(paths_.committing_db);
+        finish_working_copy();
         return preparation;
     } catch (...) {
         remove_begun(fresh);
@@ -260,13 +268,34 @@ WorkspacePreparation TeamCheckoutWorkspaceService::prepare_workspace() const
     }
 }
 
+std::string TeamCheckoutWorkspaceService::last_commit_id() const
+{
+    return text_at(read_note(paths_.pristine_db, LEFT_OPEN), "commit_id");
+}
+
+void TeamCheckoutWorkspaceService::finish_working_copy() const
+{
+    if (is_there(paths_.working_db) || !is_there(paths_.pristine_db))
+        return;
+    const auto begun = paths_.root / "next.db";
+    database::copy_database(paths_.pristine_db, begun);
+    if (const auto left_open = changes_from(list_at(read_note(begun, LEFT_OPEN), "changes"));
+        !left_open.empty()) {
+        auto db = database::open_connection(begun, database::Access::write);
+        SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
+        put_back(db, left_open);
+        transaction.commit();
+    }
+    platform::replace_file(begun, paths_.working_db);
+    database::ensure_schema(paths_.working_db, database::Journal::local);
+}
+
 // On a full disk it would stand in the way of the next attempt.
 void TeamCheckoutWorkspaceService::remove_begun(const fs::path& fresh) const noexcept
 {
     std::error_code ignored;
     fs::remove(fresh, ignored);
-    if (!is_there(paths_.working_db))
-        fs::remove(paths_.pristine_db, ignored);
+    fs::remove(paths_.root / "next.db", ignored);
 }
 
 BasisState TeamCheckoutWorkspaceService::copy_team_database(const fs::path& target) const
@@ -295,17 +324,22 @@ BasisState TeamCheckoutWorkspaceService::copy_team_database(const fs::path& targ
 // Only those that are new or have changed since the last checkout.
 int TeamCheckoutWorkspaceService::bring_files(const fs::path& fresh_db, uintmax_t reserve) const
 {
+    std::set<std::string> folders;
+    for (const auto& files : NAMED_FILES)
+        folders.insert(files.folder);
+    const Json pictures = known_pictures();
     int missing = 0;
-    for (const auto& [folder, sql] : NAMED_FILES) {
-        const auto known = files_in(paths_.pristine_db, sql);
-        for (const auto& file : files_in(fresh_db, sql)) {
+    for (const auto& folder : folders) {
+        const auto known = files_named_in(paths_.pristine_db, folder);
+        for (const auto& file : files_named_in(fresh_db, folder)) {
             const auto source = resolve_inside(team_db_path_.parent_path() / folder, file.rel_path);
             const auto target = resolve_inside(paths_.root / folder, file.rel_path);
             if (!source || !target)
                 continue;
-            const bool may_change = std::string_view(folder).ends_with("assets"); // pictures keep their names
-            const bool current = is_there(*target) && !may_change
-                && (known.contains(file) || (!file.sha256.empty() && sha256_file(*target) == file.sha256));
+            const bool current = is_there(*target)
+                && (holds_pictures(folder) ? is_replaced(pictures, folder, file.rel_path)
+                                           : known.contains(file)
+                            || (!file.sha256.empty() && sha256_file(*target) == file.sha256));
             if (!current)
                 bring_file(*source, *target, reserve);
             missing += !is_there(*target);
@@ -314,7 +348,30 @@ int TeamCheckoutWorkspaceService::bring_files(const fs::path& fresh_db, uintmax_
     return missing;
 }
 
-void TeamCheckoutWorkspaceService::set_aside() const
+Json TeamCheckoutWorkspaceService::hashes_of_pictures(const fs::path& db_path) const
+{
+    auto hashes = Json::object();
+    for (const std::string folder : {"assets", "doc_assets"})
+        for (const auto& file : files_named_in(db_path, folder))
+            if (const auto path = resolve_inside(paths_.root / folder, file.rel_path); path && is_file(*path))
+                hashes[folder + "/" + file.rel_path] = sha256_file(*path).value_or("");
+    return hashes;
+}
+
+Json TeamCheckoutWorkspaceService::known_pictures() const
+{
+    return read_note(paths_.pristine_db, PICTURES);
+}
+
+bool TeamCheckoutWorkspaceService::is_replaced(
+    const Json& known_pictures, const std::string& folder, const std::string& rel_path) const
+{
+    const auto path = resolve_inside(paths_.root / folder, rel_path);
+    return known_pictures.is_object() && path && is_file(*path)
+        && get(known_pictures, folder + "/" + rel_path) != sha256_file(*path).value_or("");
+}
+
+fs::path TeamCheckoutWorkspaceService::set_aside() const
 {
     close_for_good(paths_.working_db);
     auto kept = paths_.root / (KEPT + file_stamp());
@@ -328,6 +385,7 @@ void TeamCheckoutWorkspaceService::set_aside() const
     for (const auto& entry : entries)
         fs::rename(entry, kept / entry.filename());
     LOG.warning("A working copy with open changes was kept in {}", from_path(kept));
+    return kept;
 }
 
 void TeamCheckoutWorkspaceService::remove_databases() const

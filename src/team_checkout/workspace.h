@@ -2,6 +2,7 @@
 
 #include "foundation/json.h"
 #include "team_checkout/merge/differences.h"
+#include "team_checkout/merge/named_files.h"
 
 #include <cstdint>
 #include <filesystem>
@@ -25,7 +26,8 @@ struct WorkspacePaths {
 // Copies of a database share its id: the second one gets a folder of its own.
 WorkspacePaths find_workspace(const std::string& db_id, const std::filesystem::path& team_db_path);
 // The same when the team database cannot be asked for its id; nothing when no checkout was taken from it.
-std::optional<WorkspacePaths> find_checkout_of(const std::filesystem::path& team_db_path);
+// Without the share a link or a drive letter leads nowhere: the path counts as the settings name it.
+std::optional<WorkspacePaths> find_checkout_of(const std::string& configured_path);
 
 // Which version of the team database a working copy was taken from.
 struct BasisState {
@@ -38,6 +40,12 @@ struct BasisState {
 
 // As much as possible when nobody can tell.
 uintmax_t free_space(const std::filesystem::path& folder);
+
+// What a commit has not carried home: it goes on in the next working copy.
+struct LeftOpen {
+    std::string commit_id;
+    std::vector<RowChange> changes;
+};
 
 struct WorkspacePreparation {
     std::string workspace_last_sync_at;
@@ -60,17 +68,29 @@ public:
     // Cheap, and right about nearly every change: rows were added since, be it to the audit trail.
     bool has_new_rows() const;
 
-    // Takes a fresh copy of the team database, read once. The former copy is replaced at the very end: make
-    // sure that it holds nothing of value. Call it with the checkout lock held. Throws when a step fails.
-    WorkspacePreparation prepare_workspace() const;
-    // Moves a copy with changes that no commit may carry home into a folder `kept_<time>` beside it.
-    void set_aside() const;
+    // Takes a fresh copy of the team database, read once, with those changes on top. The former copy is
+    // replaced at the very end: make sure that it holds nothing else of value. Call it with the checkout lock
+    // held. Throws when a step fails.
+    WorkspacePreparation prepare_workspace(const LeftOpen& left_open = {}) const;
+    // The commit after which the copy was taken; empty when it was another reason.
+    std::string last_commit_id() const;
+    // Ends a preparation that was interrupted when the former copy had gone already.
+    void finish_working_copy() const;
+    // Hashes of the pictures as they came from the team, by "folder/path": a logo is replaced in its place,
+    // and no row tells of it.
+    Json known_pictures() const;
+    bool is_replaced(
+        const Json& known_pictures, const std::string& folder, const std::string& rel_path) const;
+    // Moves a copy with changes that no commit may carry home into a folder `kept_<time>` beside it, and
+    // answers which.
+    std::filesystem::path set_aside() const;
     void remove_databases() const;
 
 private:
     BasisState copy_team_database(const std::filesystem::path& target) const;
     // Answers how many are missing here afterwards.
     int bring_files(const std::filesystem::path& fresh_db, uintmax_t reserve) const;
+    Json hashes_of_pictures(const std::filesystem::path& db_path) const;
     void remove_begun(const std::filesystem::path& fresh) const noexcept;
 
     std::filesystem::path team_db_path_;

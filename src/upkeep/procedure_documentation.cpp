@@ -12,7 +12,6 @@
 #include "platform/file.h"
 
 #include <fmt/chrono.h>
-#include <regex>
 
 namespace orvedo::upkeep {
 
@@ -183,11 +182,20 @@ void make_pdf(
     put_in_place(copy, exported);
 }
 
+// "**so**"; what stays open is no mark.
+std::string with_stressed_words(const std::string& line)
+{
+    const auto parts = split(line, "**");
+    auto html = parts.front();
+    for (size_t i = 1; i < parts.size(); ++i)
+        html += (i % 2 == 0 ? "</strong>" : i + 1 == parts.size() ? "**" : "<strong>") + parts[i];
+    return html;
+}
+
 }
 
 std::string markdown_to_html(const std::string& markdown)
 {
-    static const std::regex STRONG(R"(\*\*(.+?)\*\*)");
     constexpr std::pair<std::string_view, const char*> HEADINGS[]
         = {{"# ", "h1"}, {"## ", "h2"}, {"### ", "h3"}};
     auto text = replace_all(replace_all(replace_all(markdown, "&", "&amp;"), "<", "&lt;"), ">", "&gt;");
@@ -199,7 +207,7 @@ std::string markdown_to_html(const std::string& markdown)
                 line = fmt::format("<{0}>{1}</{0}>", tag, line.substr(mark.size()));
                 break;
             }
-        line = std::regex_replace(line, STRONG, "<strong>$1</strong>");
+        line = with_stressed_words(line);
         const bool item = line.starts_with("- ");
         if (item != in_list)
             html += item ? "<ul>" : "</ul>";

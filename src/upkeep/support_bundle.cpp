@@ -176,6 +176,25 @@ public:
                 {"ignored_unknown", ignored_unknown}, {"files", files}}));
     }
 
+    // What a mask has missed, such as the name of a member.
+    void check_for_user_folders() const
+    {
+        static const std::regex USER_FOLDER(R"([A-Z]:[\\/]{1,8}Users[\\/])", std::regex::icase);
+        auto names = Json::array();
+        for (const Json& file : files_) {
+            const auto name = text_at(file, "path");
+            std::ifstream content(folder_.path() / to_path(name), std::ios::binary);
+            for (std::string line; std::getline(content, line);)
+                if (std::regex_search(line, USER_FOLDER)) {
+                    names.push_back(from_path(to_path(name).filename()));
+                    break;
+                }
+        }
+        if (!names.empty())
+            throw std::runtime_error(
+                "Support bundle blocked: sanitizing failed. Details: " + to_json_line({{"paths", names}}));
+    }
+
     void zip(const fs::path& target) const
     {
         ZipWriter writer(target);
@@ -275,6 +294,7 @@ SupportBundleResult create_support_bundle(const fs::path& dest_dir)
         const auto target = folder / ("support_bundle_" + file_stamp() + ".zip");
         Staging staging;
         collect(staging);
+        staging.check_for_user_folders();
         staging.zip(target);
         return {.ok = true, .zip_path = target};
     } catch (const std::exception& error) {

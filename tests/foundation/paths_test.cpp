@@ -27,6 +27,13 @@ TEST_F(PathsTest, PdfFoldersFollowTheDocumentType)
     EXPECT_EQ(get_pdfs_dir("Credit"), app_data.root() / "exports/pdfs/credit");
 }
 
+TEST_F(PathsTest, OtherAccountsCannotLookIntoTheData)
+{
+    std::filesystem::create_directories(app_data.root()); // by an older version
+    ensure_app_dirs();
+    EXPECT_EQ(std::filesystem::status(app_data.root()).permissions(), std::filesystem::perms::owner_all);
+}
+
 TEST(FileUri, LeadsBackToItsPath)
 {
     const std::pair<const char*, const char*> cases[]

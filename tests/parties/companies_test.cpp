@@ -47,24 +47,41 @@ TEST_F(CompaniesTest, KeepsCompanyProfilesByName)
 TEST_F(CompaniesTest, BringsDeletedProfilesBack)
 {
     EXPECT_TRUE(companies_.list_deleted_companies().empty());
-    EXPECT_THROW(companies_.delete_company("Muster"), database::StoreError);
-    EXPECT_THROW(companies_.restore_company("Muster"), database::StoreError);
+    const PartyKey muster{.name = "Muster"};
+    const auto deleted_row = [&] { return as_int(companies_.list_deleted_companies().at(0)["deleted_row"]); };
+    EXPECT_THROW(companies_.delete_company(muster), database::StoreError);
+    EXPECT_THROW(companies_.restore_company(1), database::StoreError);
 
     companies_.upsert_company({.name = "Muster", .iban = "DE1"});
     const auto id = companies_.get_company()->company_profile_id;
-    companies_.delete_company("Muster");
+    companies_.delete_company(muster);
     EXPECT_FALSE(companies_.get_company());
     EXPECT_EQ(texts(companies_.list_deleted_companies(), "iban"), std::vector<std::string>{"DE1"});
 
     // A later version adds columns to the profiles only.
     run("ALTER TABLE suppliers ADD COLUMN \"new \"\"column\" TEXT NOT NULL DEFAULT 'x'");
-    companies_.upsert_company({.name = "Muster", .iban = "DE2"});
-    companies_.delete_company("Muster");
-    companies_.restore_company("Muster");
-    ASSERT_EQ(companies_.list_companies().size(), 2u);
-    EXPECT_EQ(companies_.list_companies().front().company_profile_id, id);
+    run("INSERT INTO suppliers (id, name, iban) VALUES (" + id
+        + ", 'Muster', 'DE2')"); // its number, given anew
+    EXPECT_THROW(companies_.restore_company(deleted_row()), database::StoreError) << "the name is in use";
+    run("UPDATE suppliers SET name = 'Andere'");
+    companies_.restore_company(deleted_row());
+    EXPECT_EQ(companies_.find_company({.id = id, .name = "Andere"})->iban, "DE2");
+    EXPECT_EQ(companies_.find_company({.id = id, .name = "Muster"})->iban, "DE1");
     EXPECT_EQ(texts(select("SELECT * FROM suppliers"), "new \"column"), (std::vector<std::string>{"x", "x"}));
     EXPECT_TRUE(companies_.list_deleted_companies().empty());
+}
+
+TEST_F(CompaniesTest, OfTwoNamesakesSavesTheOneThatWasRead)
+{
+    run("INSERT INTO suppliers (name, iban) VALUES ('Muster', 'DE1'), ('Muster', 'DE2')");
+    for (auto company : companies_.list_companies()) {
+        company.iban += "0";
+        companies_.upsert_company(company);
+    }
+    EXPECT_EQ(texts(select("SELECT iban FROM suppliers ORDER BY id"), "iban"),
+        (std::vector<std::string>{"DE10", "DE20"}));
+    companies_.upsert_company({.name = "Muster", .iban = "DE3"}); // who knows the name only
+    EXPECT_EQ(companies_.get_company_profile("Muster")->iban, "DE3");
 }
 
 }

@@ -76,7 +76,8 @@ TEST_F(ContactImportTest, JudgesAFileByItsHeaders)
         {"a.csv", std::string(CUSTOMER_HEADER), type, {}, {}, type, ListStructure::reduced},
         {"a.csv", std::string(CUSTOMER_HEADER) + ";Fax;Notiz", type, ListStructure::reduced,
             {"structure_mismatch", "unknown_columns"}, type, full},
-        {"a.csv", vendor_header, type, {}, {"contact_type_mismatch"}, ContactType::vendor,
+        {"a.csv", vendor_header, type, {},
+            {"contact_type_mismatch", "missing_required_columns", "unknown_columns"}, type,
             ListStructure::reduced},
         {"a.csv", vendor_header + ",iban", {}, ListStructure::reduced, {"structure_mismatch"},
             ContactType::vendor, full},
@@ -111,7 +112,7 @@ TEST_F(ContactImportTest, PlansEachRowAndStoresTheGoodOnes)
     const auto path = customer_file("K1;Neu;;01067;;;;;;\r\n"
                                     "\r\n"
                                     "K2;Archiv;;;;;;;;\r\n"
-                                    "K3;LÖWEN;;;;Spain;;;INFO@loewen.de;\r\n"
+                                    "K3;LÖWEN;;;;Atlantis;;;INFO@loewen.de;\r\n"
                                     "K3;Doppelt;;;;;;;;\r\n"
                                     ";;;;;AT;;;;\r\n");
     auto preview = service_.build_preview({.file_path = path});
@@ -122,7 +123,7 @@ TEST_F(ContactImportTest, PlansEachRowAndStoresTheGoodOnes)
     EXPECT_EQ(preview.rows[1].row_no, 3);
     EXPECT_EQ(preview.rows[1].warnings.front(), "Nummer gehört zu einem archivierten Kontakt.");
     EXPECT_THAT(preview.rows[2].warnings,
-        ElementsAre("Land „Spain“ ist nicht bekannt; DE wird angenommen.",
+        ElementsAre("Land „Atlantis“ ist nicht bekannt; DE wird angenommen.",
             "Mögliche Dublette (Name + E-Mail) erkannt.", "DATEV-Kontonummer ist leer."));
     EXPECT_THAT(preview.rows[3].errors, ElementsAre("Nummer mehrfach in Importdatei vorhanden."));
     EXPECT_THAT(preview.rows[4].errors, ElementsAre("Pflichtwert fehlt: Nummer", "Pflichtwert fehlt: Name"));
@@ -144,7 +145,7 @@ TEST_F(ContactImportTest, ReadsWhatSpreadsheetProgramsWrite)
     const auto text = std::string(CUSTOMER_HEADER)
         + "\r\nK1;\"Müller; \"\"Söhne\"\"\";Gänsweg 3;01067;Döbeln;Österreich;;;a@b.de;\r\n";
     const std::string encodings[] = {text, with_byte_order_mark(text), to_windows_1252(text)};
-    const Customer expected{.customer_number = "K1",
+    Customer expected{.customer_number = "K1",
         .name = "Müller; \"Söhne\"",
         .street = "Gänsweg 3",
         .zip = "01067",
@@ -156,6 +157,7 @@ TEST_F(ContactImportTest, ReadsWhatSpreadsheetProgramsWrite)
     for (const auto& encoding : encodings) {
         run("DELETE FROM customers");
         EXPECT_EQ(import(file(encoding)).created, 1);
+        expected.id = customers_.find_customer("K1").value().id;
         EXPECT_EQ(customers_.find_customer("K1"), expected);
     }
 
@@ -167,8 +169,29 @@ TEST_F(ContactImportTest, ReadsWhatSpreadsheetProgramsWrite)
     writer.finish();
     run("DELETE FROM customers");
     EXPECT_EQ(import(workbook.string()).created, 2);
+    expected.id = customers_.find_customer("K1").value().id;
     EXPECT_EQ(customers_.find_customer("K1"), expected);
     EXPECT_TRUE(customers_.find_customer("10001"));
+}
+
+TEST_F(ContactImportTest, ReadsListsOfOtherPrograms)
+{
+    const auto rows
+        = ";Firma;Ansprechpartner;Straße;Nr.;PLZ;Ort;Telefon\r\n7;Holz AG;Eva Löb;Gänsweg;3a;01067;Ulm;0731";
+    auto read = [&](const char* number, ContactType type) {
+        auto preview = service_.build_preview(
+            {.file_path = file(number + std::string(rows)), .expected_contact_type = type});
+        EXPECT_THAT(preview.unknown_columns, IsEmpty());
+        EXPECT_EQ(service_.execute_import(preview, DuplicateStrategy::skip).created, 1);
+    };
+    read("Kd.-Nr.", ContactType::customer);
+    read("Lieferantennummer", ContactType::vendor);
+    const auto customer = customers_.find_customer("7").value();
+    EXPECT_EQ(
+        customer.name + customer.contact_name + customer.house_no + customer.phone, "Holz AGEva Löb3a0731");
+    const auto vendor = vendors_.get_vendor_by_number("7").value();
+    EXPECT_EQ(
+        vendor.name + vendor.contact_name + vendor.house_no + vendor.contact_phone, "Holz AGEva Löb3a0731");
 }
 
 TEST_F(ContactImportTest, KeepsWhatTheFileHasNoColumnFor)
@@ -183,7 +206,7 @@ TEST_F(ContactImportTest, KeepsWhatTheFileHasNoColumnFor)
         .country_code = "AT",
         .phone = "1",
         .bank_iban = "AT61"};
-    customers_.upsert_customer(customer);
+    customer.id = customers_.upsert_customer(customer);
     import(customer_file("K1;Müller;Hauptstr. 5;1010;Wien;;;;;\r\n"));
     customer.city = "Wien";
     customer.phone.clear();

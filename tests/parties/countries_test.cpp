@@ -18,7 +18,8 @@ TEST(CountryCode, ReadsCodesAndNames)
     struct {
         const char* text;
         std::optional<std::string> code;
-    } cases[] = {{"Österreich", "AT"}, {" at ", "AT"}, {"ES", "ES"}, {"GERMANY", "DE"}, {"D", {}}, {"", {}}};
+    } cases[] = {{"Österreich", "AT"}, {" at ", "AT"}, {"ES", "ES"}, {"GERMANY", "DE"}, {"D", "DE"},
+        {"Spanien", "ES"}, {"CHE", "CH"}, {"Bayern", {}}, {"", {}}};
     for (const auto& [text, code] : cases)
         EXPECT_EQ(country_code_of(text), code) << text;
 }

@@ -48,13 +48,16 @@ TEST_F(CustomersTest, KeepsCustomersWithoutNumberApart)
     EXPECT_THAT(names(customers_.list_customers()), ElementsAre("Maier", "Müller"));
     EXPECT_TRUE(select("SELECT * FROM audit_events").empty());
 
-    customers_.upsert_customer({.name = "Müller", .city = "Ulm"});
-    customers_.upsert_customer({.customer_number = "K1", .name = "Müller"});
+    const auto ulm = customers_.upsert_customer({.name = "Müller", .city = "Ulm"});
     EXPECT_THAT(names(customers_.list_customers()), ElementsAre("Maier", "Müller", "Müller"));
-    customers_.delete_customer(Customer{.name = "Müller"});
-    ASSERT_EQ(customers_.list_deleted_customers().size(), 1u);
-    EXPECT_EQ(customers_.list_deleted_customers().front().city, "Ulm");
-    customers_.restore_customer(customers_.list_deleted_customers().front());
+    auto stored = customers_.find_active_customer({.id = ulm}).value();
+    stored.customer_number = "K1"; // he receives his first
+    EXPECT_EQ(customers_.upsert_customer(stored), ulm);
+    EXPECT_EQ(customers_.find_customer("K1")->city, "Ulm");
+
+    customers_.delete_customer(stored);
+    EXPECT_THAT(customers_.list_deleted_customers(), ElementsAre(stored));
+    customers_.restore_customer(stored);
     EXPECT_TRUE(customers_.list_deleted_customers().empty());
 }
 
@@ -94,13 +97,30 @@ TEST_F(CustomersTest, DeletesCustomersSoftly)
     EXPECT_TRUE(customers_.list_deleted_customers().empty());
 }
 
-TEST_F(CustomersTest, FindsACustomerByNameInAnyCase)
+TEST_F(CustomersTest, ANameFindsACustomerOnlyWhenItIsHisAlone)
 {
     customers_.upsert_customer({.customer_number = "K1", .name = "Öztürk & Söhne"});
-    EXPECT_EQ(
-        customers_.find_customer_by_name(" ÖZTÜRK & SÖHNE ").value_or(Customer()).customer_number, "K1");
-    EXPECT_FALSE(customers_.find_customer_by_name("Öztürk"));
-    EXPECT_FALSE(customers_.find_customer_by_name(""));
+    const auto kiel = customers_.upsert_customer({.name = "Müller GmbH", .city = "Kiel"});
+    const auto ulm = customers_.upsert_customer({.name = "Müller GmbH", .city = "Ulm"});
+    customers_.upsert_customer({.customer_number = "K2", .name = "Müller GmbH", .city = "Kiel"});
+    const struct {
+        PartyKey key;
+        std::string city; // of the one who is found
+    } cases[]
+        = {{{.number = "K2", .name = "Öztürk & Söhne"}, "Kiel"}, {{.id = ulm, .name = "Müller GmbH"}, "Ulm"},
+            {{.name = "müller gmbh", .city = "Ulm"}, "Ulm"}, {{.name = "Müller GmbH"}, "?"},
+            {{.name = "Müller"}, "?"}, {{.number = "K9", .name = "Öztürk & Söhne"}, "?"}, {{}, "?"}};
+    for (const auto& [key, city] : cases) {
+        const auto found = customers_.find_active_customer(key);
+        EXPECT_EQ(found ? found->city : "?", city) << key.number << key.id << key.name;
+    }
+    EXPECT_EQ(customers_.find_active_customer({.name = " ÖZTÜRK & SÖHNE "})->customer_number, "K1");
+
+    std::vector<std::string> labels;
+    for (const auto& entry : labelled(customers_.list_customer_names()))
+        labels.push_back(entry.label);
+    EXPECT_THAT(labels,
+        ElementsAre("Müller GmbH · Kiel", "Müller GmbH · Ulm", "Müller GmbH · Kiel · K2", "Öztürk & Söhne"));
 }
 
 TEST_F(CustomersTest, HintsAtSimilarCustomers)

@@ -178,6 +178,12 @@ inline const std::vector<InvoiceKind>& invoice_kinds()
                     position("Solaranlage", 1, 900, 0, "Z")};
                 form.charges = Json::array({item("amount", 10, "", 0, "E")});
             }},
+        {"outside the scope of VAT",
+            [](sales::EditorForm& form, sales::PartyForms& parties) {
+                sell_to(parties, "CH", "CHE123456789", "Basel", "4051");
+                form.positions = {position("Schadenersatz", 1, 300, 0, "O")};
+                form.allowances = Json::array({item("amount", 10, "", 0, "O")});
+            }},
         {"export",
             [](sales::EditorForm& form, sales::PartyForms& parties) {
                 sell_to(parties, "CH", "", "Basel", "4051");

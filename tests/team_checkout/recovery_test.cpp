@@ -139,6 +139,36 @@ TEST_F(Recovery, AFailedAcquireLeavesNoLock)
     EXPECT_FALSE(std::filesystem::exists(lock_path));
 }
 
+// The settings name a link or a drive letter, which leads nowhere without the share.
+TEST_F(Recovery, GoesOnWithoutTheShareAlsoAfterANewStart)
+{
+    const auto share = team.db_path.parent_path();
+    const auto link = team.app_data.scratch() / "Netzlaufwerk";
+    std::filesystem::create_directory_symlink(share, link);
+    team.state().shared_db_path = (link / "team.db").string();
+    start_with_a_change();
+    EXPECT_EQ(phase_of(checkout.refresh_checkout_lock()), phase::CHECKOUT_ACTIVE_DIRTY);
+    std::filesystem::rename(share, share.string() + "-away");
+    EXPECT_TRUE(flag_at(checkout.get_runtime_snapshot({}).summary, "local_session_writable"));
+
+    team.context().state_service().change([](Json& state) { state["pid"] = NO_PROCESS; });
+    EXPECT_FALSE(flag_at(checkout.get_runtime_snapshot({}).summary, "local_session_writable"));
+    const auto open = checkout.find_open_checkout();
+    ASSERT_TRUE(open);
+    EXPECT_GT(open->waiting_changes, 0);
+    EXPECT_TRUE(std::filesystem::exists(open->accounts_db));
+    EXPECT_TRUE(checkout.continue_offline().ok);
+    EXPECT_TRUE(flag_at(checkout.get_runtime_snapshot({}).summary, "local_session_writable"));
+    team.here(ADD_CUSTOMER, {"K-2", "unterwegs"});
+
+    std::filesystem::rename(share.string() + "-away", share);
+    EXPECT_FALSE(checkout.find_open_checkout()) << "the share knows better";
+    hand_lock_to(platform::user_name(), platform::host_name(), NO_PROCESS);
+    EXPECT_TRUE(checkout.resume_checkout().ok);
+    EXPECT_TRUE(checkout.commit_pending().ok);
+    EXPECT_EQ(team.value_there("SELECT count(*) FROM customers"), 2);
+}
+
 TEST_F(Recovery, CopiesOfOneDatabaseHaveWorkspacesOfTheirOwn)
 {
     start_with_a_change();

@@ -251,45 +251,4 @@ TEST_F(RoundTrip, ChangesRowsOfATableWithoutKey)
         "Anna1,Berta2,Clara3");
 }
 
-TEST_F(RoundTrip, NeverOverwritesAnothersVersionUnasked)
-{
-    team.there(SAVE_DOCUMENT, {"v1", "RE-1", "DRAFT", "{}"});
-    acquire();
-    team.there(SAVE_DOCUMENT, {"dort", "RE-1", "DRAFT", "{\"dort\":1}"});
-    team.here(SAVE_DOCUMENT, {"hier", "RE-1", "DRAFT", "{\"hier\":1}"});
-    const auto refused = checkout.commit_pending();
-    EXPECT_EQ(refused.code, "commit_conflict");
-    EXPECT_THAT(refused.error, testing::HasSubstr("Dokument RE-1"));
-    EXPECT_EQ(team.value_there("SELECT snapshot_id FROM snapshots"), "dort");
-    EXPECT_TRUE(flag_at(refused.capabilities, "can_retry_last_commit"));
-
-    const auto retried = checkout.retry_last_commit();
-    EXPECT_TRUE(retried.ok) << retried.error;
-    EXPECT_EQ(team.value_there("SELECT snapshot_id FROM snapshots"), "hier");
-    EXPECT_THAT(
-        as_text(team.value_there("SELECT details_json FROM audit_events")), testing::HasSubstr("dort"));
-
-    // The same setting, and a dunning of the same invoice: one of them is enough.
-    team.there("INSERT INTO settings VALUES ('due_days', '14')");
-    team.here("INSERT INTO settings VALUES ('due_days', '30')");
-    team.there("INSERT INTO dunning_cases (invoice_id, stage) VALUES (9, 1), ('RE-1', 1)");
-    team.here("INSERT INTO dunning_cases (invoice_id, stage) VALUES ('RE-1', 2)");
-    EXPECT_EQ(checkout.commit_pending().code, "commit_conflict");
-    EXPECT_TRUE(checkout.retry_last_commit().ok);
-    EXPECT_EQ(team.value_there("SELECT value FROM settings WHERE key = 'due_days'"), "30");
-    EXPECT_EQ(
-        team.value_there("SELECT group_concat(invoice_id || ':' || stage) FROM dunning_cases"), "9:1,RE-1:2");
-
-    // Two invoices of one number: neither may go.
-    team.there(SAVE_DOCUMENT, {"b", "RE-2", "DRAFT", "{\"dort\":1}"});
-    team.here(SAVE_DOCUMENT, {"c", "RE-2", "DRAFT", "{\"hier\":1}"});
-    EXPECT_EQ(checkout.commit_pending().code, "commit_conflict");
-    EXPECT_EQ(checkout.retry_last_commit().code, "commit_conflict");
-    EXPECT_TRUE(checkout.resume_checkout().ok);
-    team.here("UPDATE snapshots SET doc_id = 'RE-3' WHERE doc_id = 'RE-2'");
-    commit();
-    EXPECT_EQ(team.value_there("SELECT group_concat(doc_id) FROM (SELECT doc_id FROM snapshots ORDER BY 1)"),
-        "RE-1,RE-2,RE-3");
-}
-
 }

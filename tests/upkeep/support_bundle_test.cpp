@@ -76,6 +76,15 @@ mail max@firma.de AT611904300234573201 \\server\share\x token=abc123 kept
         EXPECT_THAT(left.path().filename().string(), Not(testing::StartsWith("ov_support_bundle_")));
 }
 
+TEST_F(SupportBundle, IsNotMadeWithAUserFolderInIt)
+{
+    test::write_text(get_logs_root() / "xml_generation_debug.json", R"({"C:\\Users\\Max\\RE-7.xml": "ok"})");
+    const auto result = create_support_bundle();
+    EXPECT_FALSE(result.ok);
+    EXPECT_THAT(result.error, HasSubstr(R"({"paths": ["xml_generation_debug.json"]})"));
+    EXPECT_TRUE(fs::is_empty(get_exports_root()));
+}
+
 TEST_F(SupportBundle, LeavesDocumentsOutWhenTheDatabaseIsDamaged)
 {
     test::write_text(get_db_path(), "no database at all");

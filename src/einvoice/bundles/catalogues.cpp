@@ -59,7 +59,8 @@ Json with_meta(const PipelineRun& run, Json content)
 void write_code_lists(const PipelineRun& run)
 {
     const auto lists = collect_code_lists(run.bundle);
-    run.write(CODE_LISTS, with_meta(run, {{"codelists", lists}}), "02_codelist_cache");
+    const Json meta = {{"bundle_resolved_path", from_path(run.bundle.root())}, {"format_version", "1.0"}};
+    run.write(CODE_LISTS, with_meta(run, {{"meta", meta}, {"codelists", lists}}), "02_codelist_cache");
     for (const auto& [id, list] : lists.items())
         write_json_file(run.artefacts / "codelists" / to_path(safe_segment(id) + ".json"), list);
 }
@@ -91,7 +92,8 @@ void write_plans(const PipelineRun& run)
         const auto plan = compile_plan(skeleton, overlay, syntax);
         run.write(name_for("plan_compiled_{}.json", syntax), with_meta(run, plan),
             name_for("06_overlay_apply_{}", syntax));
-        const auto check = check_plan(catalog, plan);
+        const auto check = check_plan(catalog, plan, get_resource_path(FIELD_CATALOG),
+            run.artefacts / name_for("plan_compiled_{}.json", syntax));
         platform::write_file_atomic(run.artefacts / name_for("contract_check_{}.md", syntax), check.report);
         if (!check.ok)
             throw std::runtime_error("Contract Check: " + check.report);
@@ -128,7 +130,7 @@ BundlePlans plans_of(const fs::path& autogen_root, const std::string& id)
     const auto folder = resolve_inside(autogen_root, id);
     if (!folder || !fs::is_directory(*folder))
         throw std::runtime_error("Bundle not found: " + id);
-    BundlePlans plans{.bundle_id = id, .overlay = read_json_file(*folder / OVERLAY).value};
+    BundlePlans plans{.folder = *folder, .overlay = read_json_file(*folder / OVERLAY).value};
     for (const auto syntax : SYNTAXES)
         plans.skeletons[to_text(syntax)]
             = read_json_file(*folder / name_for("plan_skeleton_{}.json", syntax)).value;
@@ -155,6 +157,23 @@ void write_catalogues(const PipelineRun& run)
         } catch (const std::exception& error) {
             run.say(LogLevel::warning, fmt::format("{}: {}", catalogue.name, error.what()));
         }
+}
+
+size_t take_over_legacy_paths(const fs::path& artefacts, const fs::path& legacy_plan, Syntax syntax)
+{
+    const auto plan = read_json_file(legacy_plan);
+    if (!plan.ok())
+        throw std::runtime_error("Legacy plan not found: " + from_path(legacy_plan));
+    const auto paths = read_legacy_paths(plan.value);
+    write_json_file(artefacts / name_for("legacy_bt_xpath_{}.json", syntax), paths);
+    const auto former = read_artefact(artefacts, OVERLAY);
+    auto overlay = former;
+    const auto filled = fill_targets(overlay, paths, syntax);
+    if (filled > 0) {
+        write_json_file(artefacts / (std::string(OVERLAY) + ".bak"), former);
+        write_json_file(artefacts / OVERLAY, overlay);
+    }
+    return filled;
 }
 
 fs::path write_delta_report(const fs::path& autogen_root, const std::string& from, const std::string& to)

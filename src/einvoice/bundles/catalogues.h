@@ -9,6 +9,11 @@ namespace orvedo::einvoice {
 // in the log.
 void write_catalogues(const PipelineRun& run);
 
+// Gives terms that have no place yet the one of a plan of the first program generation, and keeps what it
+// read as `legacy_bt_xpath_UBL.json`. Answers how many. Throws std::runtime_error when a file is missing.
+size_t take_over_legacy_paths(
+    const std::filesystem::path& artefacts, const std::filesystem::path& legacy_plan, Syntax syntax);
+
 // `delta_report_from_<from>_to_<to>.md`, from the artefacts of two bundles. Throws std::runtime_error when
 // one of them has none.
 std::filesystem::path write_delta_report(

@@ -1,5 +1,6 @@
 #include "einvoice/bundles/generated_forms.h"
 
+#include "einvoice/bundles/plans.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 
@@ -76,7 +77,7 @@ std::string generate_record(const Json& catalog, const std::string& class_name)
 {
     auto text
         = fmt::format("// Flat CDM model generated from field_catalog.json.\nstruct {} {{\n", class_name);
-    for (const auto& field : list_at(catalog, "fields")) {
+    for (const auto& field : sorted_fields(catalog)) {
         const auto cardinality = trimmed_at(field, "cardinality");
         const auto* type = type_of(field).member;
         text += fmt::format("    {} {}; // {} — {}\n",
@@ -99,7 +100,7 @@ Json build_ui_schema(const Json& catalog, const Json& code_lists, const std::str
     if (!profiles.empty() && !has_profile(profiles, chosen))
         throw std::runtime_error(fmt::format("Unknown profile '{}'.", chosen));
     auto fields = Json::array();
-    for (const auto& field : list_at(catalog, "fields"))
+    for (const auto& field : sorted_fields(catalog))
         if (!text_at(field, "key").empty())
             fields.push_back(form_field(field, chosen));
     const auto& groups = get(catalog, "groups");

@@ -1,7 +1,9 @@
 #include "einvoice/bundles/plans.h"
 
 #include "foundation/json_access.h"
+#include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "foundation/time.h"
 
 #include <algorithm>
 #include <charconv>
@@ -23,16 +25,6 @@ int term_number(const std::string& term)
     if (hyphen != std::string::npos)
         std::from_chars(term.data() + hyphen + 1, term.data() + term.size(), number);
     return number;
-}
-
-std::vector<Json> sorted_fields(const Json& catalog)
-{
-    const auto& fields = list_at(catalog, "fields");
-    std::vector<Json> sorted(fields.begin(), fields.end());
-    std::ranges::stable_sort(sorted, {}, [](const Json& field) {
-        return std::pair(term_number(text_at(field, "spec_ref.bt")), text_at(field, "key"));
-    });
-    return sorted;
 }
 
 const char* key_of(Syntax syntax)
@@ -73,10 +65,25 @@ std::string list_section(const char* title, const std::vector<std::string>& item
     return text + "\n";
 }
 
-std::string compare_skeletons(const Json& from, const Json& to, const std::string& syntax, size_t shown)
+std::string where(const BundlePlans& from, const BundlePlans& to, const std::string& file)
 {
+    const auto line = [&](const char* caption, const BundlePlans& plans) {
+        const auto path = plans.folder / file;
+        return fmt::format(
+            "- {} `{}` exists={}\n", caption, from_path(path), is_file(path) ? "True" : "False");
+    };
+    return line("from:", from) + line("to:  ", to) + "\n";
+}
+
+std::string compare_skeletons(
+    const BundlePlans& old_plans, const BundlePlans& new_plans, const std::string& syntax, size_t shown)
+{
+    const auto& from = get(old_plans.skeletons, syntax);
+    const auto& to = get(new_plans.skeletons, syntax);
+    const auto file = fmt::format("plan_skeleton_{}.json", syntax);
     if (!from.is_object() || !to.is_object())
-        return fmt::format("## {}\n\n⚠️ Skeleton-Datei fehlt.\n\n", syntax);
+        return fmt::format("## {}\n\n⚠️ Skeleton-Datei fehlt.\n\n", syntax)
+            + where(old_plans, new_plans, file);
     const auto old_nodes = nodes_of(from);
     const auto new_nodes = nodes_of(to);
     std::vector<std::string> added, removed, occurs, moved;
@@ -94,17 +101,21 @@ std::string compare_skeletons(const Json& from, const Json& to, const std::strin
     for (const auto& [path, node] : old_nodes)
         if (!new_nodes.contains(path))
             removed.push_back(path);
-    return fmt::format("## {}\n\n", syntax) + list_section("Added paths", added, shown)
-        + list_section("Removed paths", removed, shown)
+    return fmt::format("## {0}\n\n- Skeleton from: `{1}` (nodes={2})\n- Skeleton to:   `{1}` (nodes={3})\n\n",
+               syntax, file, old_nodes.size(), new_nodes.size())
+        + list_section("Added paths", added, shown) + list_section("Removed paths", removed, shown)
         + list_section("Cardinality/Occurs changed", occurs, shown)
         + list_section("Order moved", moved, shown);
 }
 
-std::string compare_overlays(const Json& from, const Json& to)
+std::string compare_overlays(const BundlePlans& old_plans, const BundlePlans& new_plans)
 {
+    const auto& from = old_plans.overlay;
+    const auto& to = new_plans.overlay;
     const std::string heading = "## mapping_overlay.json\n\n";
     if (!from.is_object() || !to.is_object())
-        return heading + "⚠️ mapping_overlay.json fehlt.\n";
+        return heading + "⚠️ mapping_overlay.json fehlt.\n\n"
+            + where(old_plans, new_plans, "mapping_overlay.json");
     if (from == to)
         return heading + "✅ Keine Änderungen (JSON identisch).\n";
     const auto only_in = [](const Json& one, const Json& other) {
@@ -132,6 +143,16 @@ void collect_legacy(
         collect_legacy(paths, child, path);
 }
 
+}
+
+std::vector<Json> sorted_fields(const Json& catalog)
+{
+    const auto& fields = list_at(catalog, "fields");
+    std::vector<Json> sorted(fields.begin(), fields.end());
+    std::ranges::stable_sort(sorted, {}, [](const Json& field) {
+        return std::pair(term_number(text_at(field, "spec_ref.bt")), text_at(field, "key"));
+    });
+    return sorted;
 }
 
 Json build_skeleton(const Json& catalog, Syntax syntax)
@@ -201,7 +222,8 @@ Json compile_plan(const Json& skeleton, const Json& overlay, Syntax syntax)
     return {{"syntax", to_text(syntax)}, {"items", std::move(items)}};
 }
 
-ContractCheck check_plan(const Json& catalog, const Json& plan)
+ContractCheck check_plan(const Json& catalog, const Json& plan, const std::filesystem::path& catalog_file,
+    const std::filesystem::path& plan_file)
 {
     std::map<std::string, std::string> known; // by lower case
     for (const auto& field : list_at(catalog, "fields"))
@@ -225,9 +247,11 @@ ContractCheck check_plan(const Json& catalog, const Json& plan)
     }
     const bool ok = missing_count + mismatched_count + repeated_count == 0;
     auto report
-        = fmt::format("# Contract Check ({})\n\n## Summary\n- Plan items: **{}**\n- Missing keys: **{}**\n"
-                      "- Case mismatches: **{}**\n- Duplicate keys: **{}**\n\n",
-            text_at(plan, "syntax", "UNKNOWN"), list_at(plan, "items").size(), missing_count,
+        = fmt::format("# Contract Check ({})\n\n- Created (UTC): {}\n- Catalog: `{}`\n- Plan: `{}`\n\n"
+                      "## Summary\n- Plan items: **{}**\n- Missing keys: **{}**\n- Case mismatches: **{}**\n"
+                      "- Duplicate keys: **{}**\n\n",
+            text_at(plan, "syntax", "UNKNOWN"), replace_all(utc_now_iso(), "Z", "+00:00"),
+            from_path(catalog_file), from_path(plan_file), list_at(plan, "items").size(), missing_count,
             mismatched_count, repeated_count);
     const auto add = [&](const char* heading, const std::set<std::string>& lines) {
         if (lines.empty())
@@ -245,11 +269,13 @@ ContractCheck check_plan(const Json& catalog, const Json& plan)
 
 std::string compare_plans(const BundlePlans& from, const BundlePlans& to, size_t shown)
 {
-    auto report = fmt::format(
-        "# Delta Report\n\n- from: `{}`\n- to:   `{}`\n\n---\n\n", from.bundle_id, to.bundle_id);
+    auto report = fmt::format("# Delta Report\n\n- generated_at: `{}`\n- from: `{}`\n- to:   `{}`\n"
+                              "- autogen_root: `{}`\n\n---\n\n",
+        local_now_iso().substr(0, 19), from_path(from.folder.filename()), from_path(to.folder.filename()),
+        from_path(to.folder.parent_path()));
     for (const auto* syntax : {"UBL", "CII"})
-        report += compare_skeletons(get(from.skeletons, syntax), get(to.skeletons, syntax), syntax, shown);
-    return report + "---\n\n" + compare_overlays(from.overlay, to.overlay);
+        report += compare_skeletons(from, to, syntax, shown);
+    return report + "---\n\n" + compare_overlays(from, to);
 }
 
 Json read_legacy_paths(const Json& plan)

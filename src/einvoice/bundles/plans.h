@@ -3,13 +3,16 @@
 #include "einvoice/bundles/syntax.h"
 #include "foundation/json.h"
 
+#include <filesystem>
 #include <string>
+#include <vector>
 
 // The program's list of business terms, and how it meets a bundle: files for people who look after the
 // mapping. Invoices are written by the table of terms from which that list is made.
 namespace orvedo::einvoice {
 
-// The terms in the order of their numbers.
+// Of the list of terms, in the order of their numbers.
+std::vector<Json> sorted_fields(const Json& catalog);
 Json build_skeleton(const Json& catalog, Syntax syntax);
 // Where each term goes in both syntaxes.
 Json build_overlay(const Json& catalog);
@@ -23,11 +26,12 @@ struct ContractCheck {
     bool ok = false;
     std::string report; // Markdown
 };
-ContractCheck check_plan(const Json& catalog, const Json& plan);
+ContractCheck check_plan(const Json& catalog, const Json& plan, const std::filesystem::path& catalog_file,
+    const std::filesystem::path& plan_file);
 
 // What has changed between the plans of two bundles, as Markdown.
 struct BundlePlans {
-    std::string bundle_id;
+    std::filesystem::path folder; // named like the bundle
     Json skeletons; // by syntax
     Json overlay;
 };

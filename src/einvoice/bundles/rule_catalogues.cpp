@@ -2,12 +2,12 @@
 
 #include "einvoice/bundles/contract.h"
 #include "foundation/json_access.h"
+#include "foundation/matching.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 
 #include <algorithm>
 #include <map>
-#include <regex>
 #include <set>
 
 namespace orvedo::einvoice {
@@ -128,7 +128,7 @@ std::string first_path(const std::string& expression)
         "((?:(?:rsm|ram|qdt|udt|cac|cbc):[A-Za-z0-9_.-]+/)*(?:rsm|ram|qdt|udt|cac|cbc):"
         "[A-Za-z0-9_.-]+)(?:\\[[^\\]]*\\])?(@[A-Za-z0-9_:.-]+)?");
     std::smatch found;
-    if (!std::regex_search(expression, found, PATH))
+    if (!finds(expression, found, PATH))
         return {};
     auto path = found[1].str() + found[2].str();
     constexpr std::string_view ROOT = "rsm:CrossIndustryInvoice/";

@@ -39,6 +39,19 @@ struct ImportError : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
+constexpr const char* MANIFEST_MISSING = "Die Datei manifest.json fehlt.";
+constexpr const char* IS_ACTIVE = "Dieses Bundle ist aktiv. Bitte zuerst ein anderes aktivieren.";
+
+std::string not_installed(const std::string& name)
+{
+    return "Das Bundle „" + name + "“ ist nicht installiert.";
+}
+
+std::string not_a_name(const std::string& name)
+{
+    return "„" + name + "“ ist kein Name für ein Bundle.";
+}
+
 bool is_plain_name(std::string_view name)
 {
     return !name.empty() && name != "." && name != ".."
@@ -206,9 +219,9 @@ std::vector<BundleInfo> BundleService::get_installed_bundles() const
         auto manifest = read_json_file(info.path / MANIFEST);
         info.is_valid = manifest.ok();
         if (manifest.status == JsonFile::Status::missing)
-            info.error_msg = "Manifest missing";
+            info.error_msg = MANIFEST_MISSING;
         else if (!manifest.ok())
-            info.error_msg = "Manifest corrupt: " + manifest.error;
+            info.error_msg = "Die Datei manifest.json ist beschädigt: " + manifest.error;
         info.manifest = std::move(manifest.value);
         bundles.push_back(std::move(info));
     }
@@ -219,19 +232,19 @@ std::vector<BundleInfo> BundleService::get_installed_bundles() const
 BundleResult BundleService::install_bundle(const fs::path& zip_path) const
 {
     if (!is_file(zip_path))
-        return failure("File not found: " + from_path(zip_path));
+        return failure("Datei nicht gefunden: " + from_path(zip_path));
     const auto work = bundles_root_ / ("_temp_" + to_hex(random_bytes(4)));
-    const char* stage = "Installation failed: ";
+    const char* stage = "Das Bundle wurde nicht installiert: ";
     try {
         Import import(work);
         import.unpack(zip_path, work);
         if (fs::is_empty(work)) {
             remove_tree(work);
-            return failure("Empty ZIP file");
+            return failure("Die ZIP-Datei ist leer.");
         }
         const auto id = bundle_id_of(work, zip_path);
         if (!is_plain_name(id) || id.front() == OWN_PREFIX)
-            throw ImportError("not a name for a bundle: '" + id + "'");
+            throw ImportError(not_a_name(id));
         const auto only = fs::directory_iterator(work)->path();
         const bool is_wrapped = std::distance(fs::directory_iterator(work), fs::directory_iterator()) == 1
             && fs::is_directory(only);
@@ -239,16 +252,14 @@ BundleResult BundleService::install_bundle(const fs::path& zip_path) const
 
         if (!fs::exists(bundle / MANIFEST))
             write_manifest(bundle, id);
-        stage = "Nested ZIP extraction failed: ";
+        stage = "Eine ZIP-Datei im Bundle lässt sich nicht entpacken: ";
         import.unpack_nested(bundle);
-        stage = "Installation failed: ";
+        stage = "Das Bundle wurde nicht installiert: ";
 
         put_in_place(bundle, bundles_root_ / to_path(id));
         remove_tree(work);
-        auto result = success("Bundle '" + id + "' installed successfully.",
-            import.unpacked().empty()
-                ? ""
-                : "Extracted nested zips:\n" + first_lines(import.unpacked(), LISTED_ZIPS));
+        auto result = success("Das Bundle „" + id + "“ ist installiert.",
+            import.unpacked().empty() ? "" : "Entpackt:\n" + first_lines(import.unpacked(), LISTED_ZIPS));
         result.bundle_id = id;
         result.needs_pipeline = active() == id;
         return result;
@@ -268,43 +279,45 @@ BundleResult BundleService::activate_bundle(std::string_view name) const
     const std::string id(name);
     if (!is_plain_name(name) || name.front() == OWN_PREFIX
         || !fs::is_directory(bundles_root_ / to_path(name)))
-        return failure("Bundle not found: " + id);
+        return failure(not_installed(id));
     try {
         write_current_bundle_id(bundles_root_, name);
     } catch (const std::exception& error) {
-        return failure(std::string("Activation failed: ") + error.what());
+        return failure(std::string("Das Bundle wurde nicht aktiviert: ") + error.what());
     }
     if (!platform::registry().write(REGISTRY_ACTIVE_BUNDLE_KEY, REGISTRY_ACTIVE_BUNDLE_VALUE, id))
         LOG.debug("Active bundle not mirrored in the registry");
-    return success("Activated bundle: " + id);
+    return success("Aktives Bundle: " + id);
 }
 
 BundleResult BundleService::verify_bundle(std::string_view name) const
 {
     if (!is_plain_name(name))
-        return failure("Manifest missing");
+        return failure(MANIFEST_MISSING);
     const auto bundle = bundles_root_ / to_path(name);
     const auto manifest = read_json_file(bundle / MANIFEST);
     if (manifest.status == JsonFile::Status::missing)
-        return failure("Manifest missing");
+        return failure(MANIFEST_MISSING);
     if (!manifest.ok())
-        return failure("Verification failed: " + manifest.error);
+        return failure("Die Datei manifest.json ist beschädigt: " + manifest.error);
     std::vector<std::string> problems;
     for (const auto& entry : list_at(manifest.value, "hashes")) {
         const auto path = text_at(entry, "path");
         const auto expected = text_at(entry, "sha256");
         if (path.empty() || expected.empty())
-            return failure("Verification failed: entry without path or sha256");
+            return failure("Die Datei manifest.json ist unvollständig.");
         const auto file = resolve_inside(bundle, path);
         if (!file || !is_file(*file))
-            problems.push_back("Missing: " + path);
+            problems.push_back("Fehlt: " + path);
         else if (sha256_file(*file) != to_lower(expected))
-            problems.push_back("Hash mismatch: " + path);
+            problems.push_back("Verändert: " + path);
     }
     if (!problems.empty())
         return failure(
-            fmt::format("{} integrity errors", problems.size()), first_lines(problems, LISTED_PROBLEMS));
-    return success("Integrity OK");
+            fmt::format("{} Dateien fehlen oder sind verändert. Bitte das Bundle erneut importieren.",
+                problems.size()),
+            first_lines(problems, LISTED_PROBLEMS));
+    return success("Alle Dateien sind unverändert.");
 }
 
 BundleResult BundleService::rename_bundle(std::string_view old_name, std::string_view new_name) const
@@ -312,31 +325,32 @@ BundleResult BundleService::rename_bundle(std::string_view old_name, std::string
     const std::string from(old_name);
     const std::string to(new_name);
     if (!is_plain_name(from) || !fs::is_directory(bundles_root_ / to_path(from)))
-        return failure("Bundle '" + from + "' not found.");
+        return failure(not_installed(from));
     if (!is_plain_name(to) || to.front() == OWN_PREFIX)
-        return failure("Rename failed: not a name for a bundle: '" + to + "'");
+        return failure(not_a_name(to));
     if (fs::exists(bundles_root_ / to_path(to)))
-        return failure("Target name '" + to + "' already exists.");
+        return failure("Es gibt schon ein Bundle „" + to + "“.");
     if (active() == from)
-        return failure("Cannot rename active bundle. Please activate another version first.");
+        return failure(IS_ACTIVE);
     std::error_code error;
     fs::rename(bundles_root_ / to_path(from), bundles_root_ / to_path(to), error);
-    return error ? failure("Rename failed: " + error.message()) : success("Renamed to " + to);
+    return error ? failure("Das Bundle wurde nicht umbenannt: " + error.message())
+                 : success("Neuer Name: " + to);
 }
 
 BundleResult BundleService::delete_bundle(std::string_view name) const
 {
     const std::string id(name);
     if (!is_plain_name(id) || !fs::is_directory(bundles_root_ / to_path(id)))
-        return failure("Not found");
+        return failure(not_installed(id));
     if (active() == id)
-        return failure("Cannot delete active bundle");
+        return failure(IS_ACTIVE);
     try {
         remove_tree(bundles_root_ / to_path(id));
     } catch (const std::exception& error) {
-        return failure(std::string("Delete failed: ") + error.what());
+        return failure(std::string("Das Bundle wurde nicht vollständig gelöscht: ") + error.what());
     }
-    return success("Deleted " + id);
+    return success("Gelöscht: " + id);
 }
 
 BundleResult BundleService::repair_store() const
@@ -344,12 +358,10 @@ BundleResult BundleService::repair_store() const
     std::error_code error;
     fs::create_directories(bundles_root_, error);
     if (error)
-        return failure("Repair failed: " + error.message());
+        return failure("Der Ordner der Bundles lässt sich nicht anlegen: " + error.message());
     const auto current = active();
-    return success("Repair Check Complete",
-        "Store root exists.\n"
-            + (current ? "_current.txt points to: " + *current
-                       : std::string("_current.txt not set or invalid")));
+    return success("Der Ordner der Bundles ist in Ordnung.",
+        current ? "Aktiv ist: " + *current : std::string("Es ist kein Bundle aktiv."));
 }
 
 }

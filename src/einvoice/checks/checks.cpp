@@ -1,8 +1,11 @@
 #include "einvoice/checks/checks.h"
 
 #include "einvoice/checks/field_checks.h"
+#include "einvoice/model/accepted_codes.h"
 #include "einvoice/model/code_lists.h"
 #include "einvoice/model/terms.h"
+#include "foundation/matching.h"
+#include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 
@@ -10,7 +13,6 @@
 #include <chrono>
 #include <fmt/format.h>
 #include <map>
-#include <regex>
 #include <set>
 
 namespace orvedo::einvoice {
@@ -176,7 +178,7 @@ private:
         static const std::regex DISCOUNT(
             R"(#SKONTO#TAGE=\d+#PROZENT=\d+\.\d{2}(#BASISBETRAG=-?\d+\.\d{2})?#)");
         for (const auto& line : split(replace_all(invoice_.payment_terms, "\r", ""), "\n"))
-            if (const auto text = trimmed(line); text.starts_with('#') && !std::regex_match(text, DISCOUNT))
+            if (const auto text = trimmed(line); text.starts_with('#') && !matches(text, DISCOUNT))
                 error("BR-DE-18", "BT-20",
                     "Zeilen der Zahlungsbedingungen, die mit \"#\" beginnen, müssen die Form "
                     "#SKONTO#TAGE=14#PROZENT=2.00# haben: "
@@ -228,22 +230,29 @@ private:
         require(party.city, city_rule, city, fmt::format("Fehlender Ort ({}) | Pflichtfeld", city));
         require(party.postcode, postcode_rule, postcode,
             fmt::format("Fehlende Postleitzahl ({}) | Pflichtfeld", postcode));
-        const auto& code = party.country_code;
-        if (!require(
-                code, country_rule, country, fmt::format("Fehlender Ländercode ({}) | Pflichtfeld", country)))
-            return;
-        error_if(code.size() == 2
-                ? validate_country_code(code)
-                : fmt::format("Ungültiger Ländercode '{}' ({}) | Muss 2 Zeichen sein (ISO 3166-1 alpha-2)",
-                    code, country),
-            "BR-CL-14", country);
+        check_country(party.country_code, country, country_rule,
+            fmt::format("Fehlender Ländercode ({}) | Pflichtfeld", country));
+    }
+
+    void check_country(
+        const std::string& code, const char* term, const char* missing_rule, const std::string& missing)
+    {
+        if (require(code, missing_rule, term, missing) && !is_listed(CodeList::countries, code))
+            error("BR-CL-14", term,
+                fmt::format(
+                    "„{}“ ist kein Land. Bitte den Code aus zwei Buchstaben angeben, etwa DE.", code));
     }
 
     void check_endpoint(const Party& party, const char* rule, const char* address, const char* scheme)
     {
         if (require(party.endpoint, rule, address,
                 "Elektronische Adresse fehlt. Möglich ist auch die E-Mail-Adresse (Schema EM)."))
-            error_if(validate_endpoint_scheme_id(party.endpoint_scheme), "BR-CL-25", scheme);
+            if (!is_listed(CodeList::address_schemes, party.endpoint_scheme))
+                error("BR-CL-25", scheme,
+                    fmt::format(
+                        "Bitte zu „{}“ die Art der elektronischen Adresse angeben, zum Beispiel EM für "
+                        "eine E-Mail-Adresse.",
+                        party.endpoint));
     }
 
     // The official rules want the country in front, "EL" for Greece.
@@ -264,9 +273,7 @@ private:
     {
         const auto& seller = invoice_.seller;
         require(seller.name, "BR-06", "BT-27", "Lieferantenname ist ein Pflichtfeld");
-        if (trimmed(seller.vat_id).empty() && trimmed(seller.tax_registration).empty()
-            && trimmed(invoice_.tax_representative.vat_id).empty())
-            error("BR-DE-16", "BT-31", "USt-IdNr. oder Steuernummer fehlt | Eine von beiden ist Pflicht");
+        check_seller_numbers();
         check_vat_id(seller.vat_id, seller.country_code, "BT-31");
         check_party_address(seller, "BT-35", "BT-37", "BT-38", "BT-40", "BR-DE-3", "BR-DE-4", "BR-09");
         check_endpoint(seller, "PEPPOL-EN16931-R020", "BT-34", "BT-34-1");
@@ -280,6 +287,37 @@ private:
             if (!validate_email(seller.email).empty())
                 warn(
                     "BR-DE-28", "BT-43", fmt::format("Ungültige E-Mail-Adresse: '{}' (BT-43)", seller.email));
+    }
+
+    void check_seller_numbers()
+    {
+        const auto& seller = invoice_.seller;
+        const bool has_vat_id = !trimmed(seller.vat_id).empty();
+        const bool is_represented = !trimmed(invoice_.tax_representative.vat_id).empty();
+        const bool is_known = has_vat_id || !seller.identifier.empty() || !seller.legal_registration.empty();
+        if (uses_category("O")) {
+            if (has_vat_id || is_represented || !trimmed(invoice_.buyer.vat_id).empty())
+                error("BR-O-02", "BT-31",
+                    "Eine Rechnung außerhalb der Umsatzsteuer (Kategorie O) darf keine USt-IdNr. nennen");
+            else if (!is_known)
+                error("BR-CO-26", "BT-32",
+                    "Die Steuernummer des Verkäufers fehlt. Eine Rechnung außerhalb der Umsatzsteuer "
+                    "(Kategorie O) nennt keine USt-IdNr.");
+            return;
+        }
+        if (!has_vat_id && !is_represented && trimmed(seller.tax_registration).empty())
+            return error(category_rule(invoice_.lines.empty() ? "S" : invoice_.lines[0].vat_category, "02"),
+                "BT-31", "USt-IdNr. oder Steuernummer fehlt | Eine von beiden ist Pflicht");
+        if (!is_known)
+            error("BR-CO-26", "BT-32",
+                "Die Steuernummer des Verkäufers fehlt. Die USt-IdNr. des Steuervertreters allein genügt "
+                "nicht.");
+        for (const auto* category : {"G", "K"})
+            if (!has_vat_id && !is_represented && uses_category(category))
+                error(category_rule(category, "02"), "BT-31",
+                    fmt::format("Die USt-IdNr. des Verkäufers fehlt. Für Kategorie {} ({}) genügt die "
+                                "Steuernummer nicht.",
+                        category, get_code_name(CodeList::vat_categories, category)));
     }
 
     void check_buyer()
@@ -298,7 +336,7 @@ private:
             return;
         require(representative.vat_id, "BR-56", "BT-63", "Die USt-IdNr. des Steuervertreters fehlt");
         check_vat_id(representative.vat_id, representative.country_code, "BT-63");
-        require(representative.country_code, "BR-20", "BT-69", "Das Land des Steuervertreters fehlt");
+        check_country(representative.country_code, "BT-69", "BR-20", "Das Land des Steuervertreters fehlt");
     }
 
     void check_delivery()
@@ -312,7 +350,7 @@ private:
             return;
         require(delivery.city, "BR-DE-10", "BT-77", "Der Ort der Lieferadresse fehlt");
         require(delivery.postcode, "BR-DE-11", "BT-78", "Die Postleitzahl der Lieferadresse fehlt");
-        require(delivery.country_code, "BR-57", "BT-80", "Das Land der Lieferadresse fehlt");
+        check_country(delivery.country_code, "BT-80", "BR-57", "Das Land der Lieferadresse fehlt");
     }
 
     void check_payment()
@@ -321,8 +359,12 @@ private:
         if (!require(payment.means_code, "BR-DE-1", "BT-81",
                 "Fehlende Zahlungsart (BT-81) | Pflichtfeld (z. B. '58' für SEPA)"))
             return;
-        if (!is_listed(CodeList::payment_means, payment.means_code))
-            warn("BR-CL-16", "BT-81", "Ungewöhnlicher Wert: " + payment.means_code);
+        if (!is_accepted_payment_means(payment.means_code))
+            return error("BR-CL-16", "BT-81",
+                fmt::format(
+                    "„{}“ ist keine Zahlungsart der E-Rechnung. Bitte eine aus der Liste wählen, etwa "
+                    "„58 - SEPA-Überweisung“.",
+                    payment.means_code));
         switch (payment_kind(payment.means_code)) {
         case PaymentKind::credit_transfer:
             if (require(payment.account, "BR-61", "BT-84",
@@ -360,6 +402,9 @@ private:
                 error("BR-52", "BT-122", "Anhang ohne Bezeichnung: " + name, {}, place);
             if (!document.is_embedded())
                 continue;
+            if (!document.file.empty() && !is_file(document.file))
+                error("", "BT-125", "Die Datei des Anhangs ist nicht mehr da: " + from_path(document.file),
+                    {}, place);
             if (std::ranges::find(EMBEDDABLE, document.mime_code) == std::end(EMBEDDABLE))
                 error("BR-CL-24", "BT-125",
                     "Diese Datei kann nicht eingebettet werden: " + name
@@ -390,6 +435,9 @@ private:
             if (item.vat_category.empty())
                 error(is_charge ? "BR-37" : "BR-32", is_charge ? "BT-102" : "BT-95",
                     "Die Steuerkategorie fehlt", {}, place);
+            else
+                check_rate(item.vat_category, item.vat_rate, is_charge ? "07" : "06",
+                    is_charge ? "BT-103" : "BT-96", {}, place);
             const auto percent = value(item.percentage);
             if (is_charge && percent > Decimal(HIGH_CHARGE))
                 warn("WARN-CHRG", "BT-101",
@@ -439,8 +487,12 @@ private:
             if (is_missing)
                 error(rule, term, fmt::format(fmt::runtime(message), index + 1), index);
 
-        if (!line.unit_code.empty() && !is_listed(CodeList::units, line.unit_code))
+        if (!line.unit_code.empty() && !is_accepted_unit(line.unit_code))
             warn("BR-CL-23", "BT-130", "Ungültiger Einheitencode: " + line.unit_code, index);
+        if (line.quantity && line.quantity->is_zero())
+            error("BT-129-VALUE", "BT-129",
+                fmt::format("Ungültige Menge (BT-129) in Position {}: 0 | Darf nicht 0 sein", index + 1),
+                index);
         if (value(line.net_amount).is_negative())
             warn("BT-131-NEGATIVE", "BT-131",
                 fmt::format("Negativer Positionsbetrag (BT-131) in Position {}: {} | Bitte prüfen", index + 1,
@@ -473,16 +525,25 @@ private:
                     "Ungültiger Steuersatz (BT-152) in Position {}: {} | Muss zwischen 0 und 100 liegen",
                     index + 1, rate.to_string()),
                 index);
-        const bool has_rate
-            = line.vat_category == "S" || line.vat_category == "L" || line.vat_category == "M";
-        if (line.vat_category == "S" && line.vat_rate && rate.is_zero())
-            error("BR-S-05", "BT-152",
+        check_rate(line.vat_category, line.vat_rate, "05", "BT-152", index);
+    }
+
+    // Whether the rate fits its category; the rule's number tells positions, allowances and charges apart.
+    void check_rate(const std::string& category, const Number& rate, const char* rule, const char* term,
+        Position position, const std::string& place = {})
+    {
+        const bool is_zero = value(rate).is_zero();
+        if (category == "S" && rate && is_zero)
+            error(category_rule(category, rule), term,
                 "Kategorie S verlangt einen Steuersatz über 0 %. Für steuerfreie Positionen wählen Sie eine "
                 "andere Steuerkategorie.",
-                index);
-        else if (!has_rate && !rate.is_zero())
-            error(category_rule(line.vat_category, "05"), "BT-152",
-                fmt::format("Kategorie {} verlangt den Steuersatz 0 %", line.vat_category), index);
+                position, place);
+        else if (category == "O" && rate)
+            error(
+                category_rule(category, rule), term, "Kategorie O nennt keinen Steuersatz", position, place);
+        else if (category != "S" && category != "L" && category != "M" && !is_zero)
+            error(category_rule(category, rule), term,
+                fmt::format("Kategorie {} verlangt den Steuersatz 0 %", category), position, place);
     }
 
     void check_line_period(const Line& line, size_t index)
@@ -509,8 +570,15 @@ private:
 
     void check_taxes()
     {
+        if (uses_category("O") && invoice_.vat_rows.size() > 1)
+            error("BR-O-11", "BT-151",
+                "Was außerhalb der Umsatzsteuer liegt (Kategorie O), braucht eine eigene Rechnung ohne "
+                "andere "
+                "Steuerkategorien");
         const bool is_supply = uses_category("K");
-        if (trimmed(invoice_.buyer.vat_id).empty() && (is_supply || uses_category("AE")))
+        const auto& buyer = invoice_.buyer;
+        if (trimmed(buyer.vat_id).empty()
+            && (is_supply || (uses_category("AE") && buyer.legal_registration.empty())))
             error(is_supply ? "BR-IC-02" : "BR-AE-02", "BT-48",
                 is_supply ? "Eine innergemeinschaftliche Lieferung braucht die USt-IdNr. des Käufers"
                           : "Bei Umkehrung der Steuerschuldnerschaft fehlt die USt-IdNr. des Käufers");
@@ -518,6 +586,9 @@ private:
             && invoice_.period_end.empty())
             error("BR-IC-11", "BT-72",
                 "Eine innergemeinschaftliche Lieferung braucht ein Lieferdatum oder einen Leistungszeitraum");
+        if (is_supply)
+            require(invoice_.delivery.country_code, "BR-IC-12", "BT-80",
+                "Eine innergemeinschaftliche Lieferung nennt das Land, in das geliefert wird");
         for (size_t index = 0; index < invoice_.vat_rows.size(); ++index) {
             const auto& row = invoice_.vat_rows[index];
             if (needs_exemption_reason(row.category) && row.exemption_reason.empty()
@@ -525,10 +596,12 @@ private:
                 error(category_rule(row.category, "10"), "BT-120",
                     fmt::format("Der Grund der Steuerbefreiung fehlt (Kategorie {})", row.category), {},
                     fmt::format("taxBreakdown[{}]", index));
-            if (!row.exemption_code.empty() && !row.exemption_code.starts_with("VATEX-"))
+            if (!row.exemption_code.empty() && !is_listed(CodeList::exemption_reasons, row.exemption_code))
                 error("BR-CL-22", "BT-121",
-                    "Der Code der Steuerbefreiung muss mit VATEX- beginnen: " + row.exemption_code, {},
-                    fmt::format("taxBreakdown[{}]", index));
+                    fmt::format("„{}“ ist kein amtlicher Code. Bitte in der Position einen wie VATEX-EU-132 "
+                                "angeben oder das Feld leeren.",
+                        row.exemption_code),
+                    {}, fmt::format("taxBreakdown[{}]", index));
         }
     }
 

@@ -2,12 +2,12 @@
 
 #include "einvoice/model/code_lists.h"
 #include "foundation/decimal.h"
+#include "foundation/matching.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <regex>
 
 namespace orvedo::einvoice {
 
@@ -20,11 +20,6 @@ std::optional<Date> parse_iso(std::string_view value)
 {
     const bool has_form = value.size() == 10 && value[4] == '-' && value[7] == '-';
     return has_form ? parse_date(value) : std::nullopt;
-}
-
-bool matches(const std::string& text, const std::regex& form)
-{
-    return std::regex_match(text, form);
 }
 
 std::string compact(std::string_view value)

@@ -1,12 +1,12 @@
 #include "einvoice/checks/rule_texts.h"
 
 #include "einvoice/model/terms.h"
+#include "foundation/matching.h"
 #include "foundation/text.h"
 
 #include <algorithm>
 #include <fmt/format.h>
 #include <optional>
-#include <regex>
 #include <span>
 
 namespace orvedo::einvoice {
@@ -230,6 +230,7 @@ struct Category {
     enum Kind { taxed, free, not_taxable } kind;
     bool needs_buyer = false; // his VAT id
     bool has_reason = false;
+    bool needs_vat_id = false; // the seller's: his tax number is not enough
 };
 
 constexpr Category CATEGORIES[] = {
@@ -237,8 +238,8 @@ constexpr Category CATEGORIES[] = {
     {"Z", "Nullsatz", Category::free},
     {"E", "Steuerbefreit", Category::free, false, true},
     {"AE", "Umkehrung der Steuerschuldnerschaft", Category::free, true, true},
-    {"IC", "Innergemeinschaftliche Lieferung", Category::free, true, true},
-    {"G", "Ausfuhr", Category::free, false, true},
+    {"IC", "Innergemeinschaftliche Lieferung", Category::free, true, true, true},
+    {"G", "Ausfuhr", Category::free, false, true, true},
     {"O", "Nicht steuerbar", Category::not_taxable, false, true},
     {"AF", "IGIC (Kanarische Inseln)", Category::taxed},
     {"AG", "IPSI (Ceuta und Melilla)", Category::taxed},
@@ -259,8 +260,11 @@ std::string sentence_of(const Category& category, int number)
     case 4:
         if (category.kind == Category::not_taxable)
             return "Weder Verkäufer noch Käufer dürfen eine USt-IdNr. nennen (BT-31, BT-48).";
-        return category.needs_buyer ? "Die USt-IdNr. des Verkäufers (BT-31) oder des Käufers (BT-48) fehlt."
-                                    : "USt-IdNr. (BT-31) oder Steuernummer (BT-32) des Verkäufers fehlt.";
+        if (category.needs_buyer)
+            return "Die USt-IdNr. des Verkäufers (BT-31) oder des Käufers (BT-48) fehlt.";
+        return category.needs_vat_id
+            ? "Die USt-IdNr. des Verkäufers (BT-31) fehlt. Seine Steuernummer genügt nicht."
+            : "USt-IdNr. (BT-31) oder Steuernummer (BT-32) des Verkäufers fehlt.";
     case 5:
         return rate("Der Steuersatz der Position (BT-152)");
     case 6:
@@ -298,7 +302,7 @@ std::string find_category_text(const std::string& rule)
 {
     static const std::regex FORM(R"(BR-([A-Z]{1,2})-(\d\d))");
     std::smatch parts;
-    if (!std::regex_match(rule, parts, FORM))
+    if (!matches(rule, parts, FORM))
         return {};
     const auto category = std::ranges::find(CATEGORIES, parts.str(1), &Category::key);
     if (category == std::end(CATEGORIES))
@@ -353,8 +357,8 @@ std::string named_term(const std::string& number)
 std::string with_names(std::string text)
 {
     static const std::regex TERM(R"(@(BT-\d+(-\d+)?))");
-    for (std::smatch found; std::regex_search(text, found, TERM);)
-        text = std::string(found.prefix()) + named_term(found.str(1)) + std::string(found.suffix());
+    for (std::smatch found; finds(text, found, TERM);)
+        text.replace(found.position(), found.length(), named_term(found.str(1)));
     return text;
 }
 
@@ -366,9 +370,11 @@ std::string find_form_text(const std::string& official)
             forms.emplace_back(std::regex(form.official, std::regex::optimize), form.text);
         return forms;
     }();
+    // Some list everything that is allowed, after what we look for.
+    const auto beginning = matched_part(official);
     std::smatch found;
     for (const auto& [form, text] : forms)
-        if (std::regex_match(official, found, form))
+        if (matches(beginning, found, form))
             return with_names(found.format(text));
     return {};
 }
@@ -401,12 +407,23 @@ std::string german_text(const std::string& rule_name, const std::string& officia
     return find_form_text(official);
 }
 
+// "Der Wert von „ram:CountryID“ ist nicht erlaubt."
+std::string with_field_name(const std::string& message, const std::string& name)
+{
+    static const std::regex ELEMENT("„\\w+:\\w+“");
+    return std::regex_replace(message, ELEMENT, "„" + name + "“");
+}
+
 void name_term(Finding& finding)
 {
     static const std::regex TERM(R"(\bB[TG]-\d+(-\d+)?\b)");
     std::smatch term;
-    if (finding.term.empty() && std::regex_search(finding.message, term, TERM))
+    if (finding.term.empty() && finds(finding.message, term, TERM))
         finding.term = term.str();
+    if (const auto* named = finding.term.empty() ? find_term_at(finding.place) : nullptr) {
+        finding.term = named->number;
+        finding.message = with_field_name(finding.message, named->name);
+    }
     if (const auto* known = find_term(finding.term); known && finding.field.empty())
         finding.field = known->name;
 }
@@ -419,9 +436,9 @@ void explain(Finding& finding)
     static const std::regex HEAD(R"(^\[([A-Z][A-Za-z0-9-]+)\][\s:-]*)");
     std::smatch head;
     auto official = collapse_blanks(finding.message);
-    if (std::regex_search(official, head, HEAD)) {
+    if (finds(official, head, HEAD)) {
         finding.rule = head.str(1);
-        official = head.suffix().str();
+        official.erase(0, head.length());
     }
     finding.message = official;
     if (auto text = german_text(finding.rule, official); !text.empty()) {

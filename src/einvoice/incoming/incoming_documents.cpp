@@ -1,6 +1,7 @@
 #include "einvoice/incoming/incoming_documents.h"
 
 #include "database/store_sql.h"
+#include "finance/bank/payment_link.h"
 #include "foundation/files/archive.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
@@ -246,10 +247,7 @@ void IncomingDocuments::delete_incoming_document(const std::string& doc_id)
         auto files = query(db, "SELECT rel_path FROM artifacts WHERE snapshot_id = ?", {id});
         execute(db, "DELETE FROM incoming_document_events WHERE incoming_id = ?", {id});
         execute(db, "DELETE FROM incoming_documents WHERE id = ?", {id});
-        // Finance lies above this folder; a payment must not point to a document that is gone.
-        execute(db,
-            "DELETE FROM bank_tx_links WHERE target_type IN ('INCOMING_DOC', 'INCOMING') AND target_id = ?",
-            {id});
+        finance::free_payments(db, finance::TARGET_TYPE_INCOMING_DOC, id);
         execute(db, "DELETE FROM artifacts WHERE snapshot_id = ?", {id});
         return files;
     });

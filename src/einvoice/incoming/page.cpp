@@ -104,25 +104,24 @@ std::vector<std::string> own_fop()
             jars.push_back(from_path(entry.path()));
             has_fop |= to_lower(from_path(entry.path().filename())).find("fop") != std::string::npos;
         }
-        const auto java = platform::find_program("java");
-        if (!has_fop || !java)
+        auto command = java_command();
+        if (!has_fop || command.empty())
             continue;
         std::ranges::sort(jars);
-        return {from_path(*java), "-Dfile.encoding=UTF-8", "-Djava.awt.headless=true",
-            "-XX:TieredStopAtLevel=1", "-XX:+UseSerialGC", "-cp", join(jars, platform::PATH_LIST_SEPARATOR),
-            FOP_MAIN};
+        command.insert(command.end(), {"-cp", join(jars, platform::PATH_LIST_SEPARATOR), FOP_MAIN});
+        return command;
     }
     return {};
 }
 
-std::vector<std::string> fop_command()
+Job find_fop()
 {
     if (auto own = own_fop(); !own.empty())
-        return own;
+        return {.command = std::move(own)};
     if (auto configured = split_command(platform::environment(FOP_COMMAND)); !configured.empty())
-        return configured;
+        return {.command = std::move(configured), .environment = java_environment()};
     if (const auto installed = platform::find_program("fop"))
-        return {from_path(*installed)};
+        return {.command = {from_path(*installed)}, .environment = java_environment()};
     throw PageError("Apache FOP fehlt in den Programmdateien. Bitte Orvedo neu installieren.");
 }
 
@@ -150,15 +149,15 @@ void print(const PageRequest& request, const fs::path& folder, const fs::path& f
 {
     const auto fonts = folder / "fonts.xml";
     write_fonts(fonts);
-    auto command = fop_command();
+    auto job = find_fop();
     for (const auto& argument : {std::string("-q"), std::string("-c"), from_path(fonts), std::string("-fo"),
              from_path(formatted), std::string("-pdf"), from_path(pdf)})
-        command.push_back(argument);
-    const auto run = JobRunner(6000).run({.command = std::move(command),
-        .timeout = request.time_limit,
-        .cancelled = request.cancelled,
-        .working_folder = pdf.parent_path(),
-        .versions = {{"component", "incoming_page"}}});
+        job.command.push_back(argument);
+    job.timeout = request.time_limit;
+    job.cancelled = request.cancelled;
+    job.working_folder = pdf.parent_path();
+    job.versions = {{"component", "incoming_page"}};
+    const auto run = JobRunner(6000).run(job);
     // It ends well after warnings, and sometimes without having written anything.
     if (!run.succeeded() || !is_file(pdf) || fs::file_size(pdf) == 0)
         report_failure(run, "FOP");

@@ -1,8 +1,7 @@
 #include "einvoice/incoming/vendor_data.h"
 
+#include "foundation/matching.h"
 #include "foundation/text.h"
-
-#include <regex>
 
 namespace orvedo::einvoice {
 
@@ -25,7 +24,7 @@ void split_street(parties::Vendor& vendor, const std::string& line)
     static const std::regex WITH_NUMBER(R"((.*[^0-9\s,])[\s,]+([0-9]+[A-Za-z/-]*))");
     std::smatch parts;
     const auto street = one_line(line);
-    const bool has_number = std::regex_match(street, parts, WITH_NUMBER);
+    const bool has_number = matches(street, parts, WITH_NUMBER);
     vendor.street = has_number ? parts[1].str() : street;
     vendor.house_no = has_number ? parts[2].str() : "";
 }
@@ -40,7 +39,7 @@ parties::Vendor vendor_of(const EInvoice& invoice)
     vendor.name = one_line(text_or(seller.name, seller.trading_name));
     split_street(vendor, seller.line1);
     // Some write the number into the second line; others a department.
-    if (const auto line2 = one_line(seller.line2); std::regex_match(line2, HOUSE_NUMBER))
+    if (const auto line2 = one_line(seller.line2); matches(line2, HOUSE_NUMBER))
         vendor.house_no = line2;
     vendor.postcode = one_line(seller.postcode);
     vendor.city = one_line(seller.city);

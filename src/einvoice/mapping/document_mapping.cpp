@@ -12,6 +12,7 @@
 #include "sales/document/invoice_calculator.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/position_row.h"
+#include "sales/document/preceding.h"
 #include "sales/document/settlement.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/document/tax_hints.h"
@@ -20,13 +21,13 @@
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <regex>
 
 namespace orvedo::einvoice {
 
 namespace {
 
 constexpr const char* MAIL_SCHEME = "EM";
+constexpr const char* LEITWEG_SCHEME = "0204";
 
 // --- parties
 
@@ -36,7 +37,7 @@ void map_address(Address& address, const Json& block)
     address.line2 = trimmed_at(block, "address_addition");
     address.city = trimmed_at(block, "city");
     address.postcode = trimmed(first_text(block, {"postcode", "zip"}));
-    address.country_code = to_upper(trimmed_at(block, "country_code"));
+    address.country_code = country_code(text_at(block, "country_code"));
 }
 
 void map_party(Party& party, const Json& block)
@@ -47,8 +48,12 @@ void map_party(Party& party, const Json& block)
     party.vat_id = complete_vat_id(trimmed_at(block, "vat_id"), party.country_code);
     party.endpoint = trimmed_at(block, "endpoint_id");
     party.endpoint_scheme = sales::code_before_dash(text_at(block, "endpoint_scheme"));
-    if (party.endpoint_scheme.empty() && party.endpoint.find('@') != std::string::npos)
+    if (!party.endpoint_scheme.empty() || party.endpoint.empty())
+        return;
+    if (party.endpoint.find('@') != std::string::npos)
         party.endpoint_scheme = MAIL_SCHEME;
+    else if (validate_leitweg_id(party.endpoint).empty())
+        party.endpoint_scheme = LEITWEG_SCHEME;
 }
 
 void use_mail_as_endpoint(Party& party, const std::string& mail)
@@ -57,6 +62,13 @@ void use_mail_as_endpoint(Party& party, const std::string& mail)
         return;
     party.endpoint = mail;
     party.endpoint_scheme = MAIL_SCHEME;
+}
+
+// The buyer must be able to tell who the seller is.
+void identify_by_tax_number(Seller& seller)
+{
+    if (seller.vat_id.empty() && seller.legal_registration.empty())
+        seller.identifier = seller.tax_registration;
 }
 
 void map_seller(Seller& seller, const Json& block)
@@ -68,9 +80,7 @@ void map_seller(Seller& seller, const Json& block)
     seller.phone = trimmed_at(block, "phone");
     seller.email = trimmed_at(block, "email");
     use_mail_as_endpoint(seller, seller.email);
-    // The buyer must be able to tell who the seller is.
-    if (seller.vat_id.empty() && seller.legal_registration.empty())
-        seller.identifier = seller.tax_registration;
+    identify_by_tax_number(seller);
 }
 
 void map_buyer(Buyer& buyer, const Json& block)
@@ -114,7 +124,8 @@ std::string buyer_reference(const Json& document, const Buyer& buyer)
     if (!given.empty())
         return given;
     const auto global_id = trimmed_at(document, "buyer.global_id");
-    const bool is_leitweg_id = sales::code_before_dash(text_at(document, "buyer.global_id_scheme")) == "0204"
+    const bool is_leitweg_id
+        = sales::code_before_dash(text_at(document, "buyer.global_id_scheme")) == LEITWEG_SCHEME
         || validate_leitweg_id(global_id).empty();
     return is_leitweg_id && !global_id.empty() ? global_id : buyer.endpoint;
 }
@@ -147,9 +158,11 @@ void map_preceding_invoices(EInvoice& invoice, const Json& document)
 // a break at the end. The editor's field has a single line.
 std::string with_discount_lines(const std::string& terms)
 {
-    static const std::regex DISCOUNT(R"(\s*(#SKONTO#))");
-    const auto lines = trimmed(std::regex_replace(terms, DISCOUNT, "\n$1"));
-    return lines.find("#SKONTO#") != std::string::npos && lines.ends_with('#') ? lines + "\n" : lines;
+    auto parts = split(terms, "#SKONTO#");
+    for (auto& part : parts)
+        part.erase(part.find_last_not_of(" \t\r\n") + 1);
+    const auto lines = trimmed(join(parts, "\n#SKONTO#"));
+    return parts.size() > 1 && lines.ends_with('#') ? lines + "\n" : lines;
 }
 
 void map_header(EInvoice& invoice, const Json& document)
@@ -159,8 +172,8 @@ void map_header(EInvoice& invoice, const Json& document)
     invoice.number = text({"invoice.number", "doc.document_number", "document_number"});
     invoice.issue_date = first_date(document, {"invoice.date", "doc.document_date", "invoice.issue_date"});
     invoice.type_code = type_code_of(document);
-    invoice.currency
-        = text_or(text({"invoice.currency", "doc.currency", "amounts.currency", "currency"}), "EUR");
+    invoice.currency = to_upper(
+        text_or(text({"invoice.currency", "doc.currency", "amounts.currency", "currency"}), "EUR"));
     invoice.buyer_reference = buyer_reference(document, invoice.buyer);
     invoice.due_date = first_date(document, {"invoice.due_date", "payment.due_date"});
     invoice.payment_terms = with_discount_lines(text(
@@ -202,8 +215,10 @@ void map_delivery(EInvoice& invoice, const Json& document)
 // Supplies to other EU countries must name where they went.
 void deliver_to_buyer(EInvoice& invoice)
 {
-    const bool goes_abroad
-        = std::ranges::any_of(invoice.lines, [](const Line& line) { return line.vat_category == "K"; });
+    const auto is_supply = [](const auto& item) { return item.vat_category == "K"; };
+    const bool goes_abroad = std::ranges::any_of(invoice.lines, is_supply)
+        || std::ranges::any_of(invoice.allowances, is_supply)
+        || std::ranges::any_of(invoice.charges, is_supply);
     if (goes_abroad && invoice.delivery.country_code.empty())
         static_cast<Address&>(invoice.delivery) = invoice.buyer;
 }
@@ -362,7 +377,7 @@ Line map_line(const Json& entry, size_t position, const VatCategories& vat)
     line.vat_category = text_or(text({"tax_category_code", "vat_category_code", "vat_category"}), "S");
     line.vat_rate = first_number(entry, {"tax_rate", "vat_rate"}).value_or(Decimal());
     vat.settle(line.vat_category, line.vat_rate);
-    line.exemption_code = text({"exempt_code", "vat_exempt_reason_code", "vat_exemption_code"});
+    line.exemption_code = to_upper(text({"exempt_code", "vat_exempt_reason_code", "vat_exemption_code"}));
     line.exemption_reason = text({"exempt_reason", "vat_exempt_reason_text", "vat_exemption_reason"});
     line.allowances = map_line_items(entry, "line_allowances", ALLOWANCE);
     line.charges = map_line_items(entry, "line_charges", CHARGE);
@@ -405,7 +420,8 @@ std::string exemption_code(const std::string& category)
 
 void explain_exemption(VatRow& row, const EInvoice& invoice, const Json& document, bool small_business)
 {
-    if (row.category == "S" || row.category == "Z")
+    constexpr std::string_view UNEXPLAINED[] = {"S", "Z", "L", "M"};
+    if (std::ranges::count(UNEXPLAINED, row.category) > 0)
         return;
     std::vector<std::string> reasons;
     for (const auto& line : invoice.lines)
@@ -476,13 +492,13 @@ void turn(std::vector<AllowanceCharge>& items)
 }
 
 // A cancellation that leaves as a correction takes amounts back. A credit note gives them: its type alone
-// says so, and its amounts are positive. Both may be stored with either sign.
+// says so, and its amounts are positive, unless it cancels what gave money back. Both may be stored with
+// either sign.
 void put_signs(EInvoice& invoice, const Json& document)
 {
-    const bool is_negative
-        = first_number(document, {"amounts.total_gross"}).value_or(Decimal()).is_negative();
-    const bool cancels = sales::resolve_invoice_kind(document).variant == "CANCELLATION_INVOICE";
-    if (invoice.type_code == "381" ? !is_negative : !cancels || is_negative)
+    const auto total = first_number(document, {"amounts.total_gross"}).value_or(Decimal());
+    const bool restores = text_at(document, sales::PrecedingEffect::PATH) == sales::PrecedingEffect::RESTORES;
+    if (invoice.type_code == "381" ? total.is_negative() == restores : !sales::counts_turned(document, total))
         return;
     for (auto& line : invoice.lines) {
         turn(line.quantity);
@@ -500,7 +516,7 @@ void settle(EInvoice& invoice, const Json& document)
     const auto settlement = sales::settle(document);
     auto paid = settlement.paid.gross;
     if (sales::resolve_invoice_kind(document).variant == "CANCELLATION_INVOICE") {
-        if (invoice.type_code != "381")
+        if (totals.gross.value_or(Decimal()).is_negative())
             paid = -paid; // given back
     } else if (settlement.prepayments.empty() && settlement.due) {
         paid = (settlement.total - *settlement.due).rounded();
@@ -508,6 +524,29 @@ void settle(EInvoice& invoice, const Json& document)
     if (!paid.is_zero())
         totals.paid = paid;
     totals.due = totals.gross.value_or(Decimal()) - paid;
+}
+
+// Outside the scope of VAT the official rules allow neither a rate nor a VAT id.
+void leave_out_vat(EInvoice& invoice)
+{
+    constexpr auto is_outside = [](const auto& item) { return item.vat_category == "O"; };
+    bool names_no_ids = false;
+    const auto drop_rates = [&](auto& items) {
+        for (auto& item : items)
+            if (is_outside(item)) {
+                item.vat_rate.reset();
+                names_no_ids = true;
+            }
+    };
+    drop_rates(invoice.lines);
+    drop_rates(invoice.allowances);
+    drop_rates(invoice.charges);
+    if (!names_no_ids)
+        return;
+    invoice.seller.vat_id.clear();
+    invoice.buyer.vat_id.clear();
+    invoice.tax_representative = {};
+    identify_by_tax_number(invoice.seller);
 }
 
 // --- attachments
@@ -557,12 +596,13 @@ EInvoice map_document(const Json& document, const AttachmentFinder& find_file)
     for (const auto& line : list_at(document, "lines"))
         if (++position; line.is_object())
             invoice.lines.push_back(map_line(line, position, vat));
-    deliver_to_buyer(invoice);
     invoice.allowances = map_document_items(document, "allowances", ALLOWANCE, vat);
     invoice.charges = map_document_items(document, "charges", CHARGE, vat);
+    deliver_to_buyer(invoice);
     put_signs(invoice, document);
     add_up(invoice, document, vat.small_business());
     settle(invoice, document);
+    leave_out_vat(invoice);
     invoice.documents = map_attachments(document, find_file);
     return invoice;
 }

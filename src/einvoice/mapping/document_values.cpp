@@ -1,14 +1,17 @@
 #include "einvoice/mapping/document_values.h"
 
+#include "einvoice/model/accepted_codes.h"
+#include "einvoice/model/code_lists.h"
 #include "foundation/json_access.h"
+#include "foundation/matching.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "parties/countries.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/stored_number.h"
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <regex>
 
 namespace orvedo::einvoice {
 
@@ -20,7 +23,7 @@ std::string to_iso_date(const std::string& text)
         return to_iso(*date);
     static const std::regex DAY_FIRST(R"((\d{1,2})([./-])(\d{1,2})\2(\d{2}|\d{4}))");
     std::smatch parts;
-    if (!std::regex_match(text, parts, DAY_FIRST))
+    if (!matches(text, parts, DAY_FIRST))
         return {};
     int year = std::stoi(parts[4]);
     if (parts[4].length() == 2)
@@ -35,10 +38,12 @@ struct Word {
     const char* code;
 };
 
-constexpr Word PAYMENT_WORDS[]
-    = {{"BANK_TRANSFER", "30"}, {"SEPA_CREDIT", "58"}, {"SEPA_CREDIT_TRANSFER", "58"}, {"SEPA_DEBIT", "59"},
-        {"SEPA_DIRECT_DEBIT", "59"}, {"DIRECT_DEBIT", "49"}, {"CARD", "48"}, {"CREDIT_CARD", "54"},
-        {"DEBIT_CARD", "55"}, {"CASH", "10"}, {"CHEQUE", "20"}, {"CHECK", "20"}};
+// Of older documents, and what people type; in lower case with blanks.
+constexpr Word PAYMENT_WORDS[] = {{"bank transfer", "30"}, {"sepa credit", "58"},
+    {"sepa credit transfer", "58"}, {"sepa transfer", "58"}, {"sepa debit", "59"},
+    {"sepa direct debit", "59"}, {"direct debit", "49"}, {"card", "48"}, {"credit card", "54"},
+    {"debit card", "55"}, {"cash", "10"}, {"cheque", "20"}, {"check", "20"}, {"banküberweisung", "30"},
+    {"vorkasse", "30"}, {"ec-karte", "55"}, {"bar", "10"}, {"paypal", "68"}};
 
 constexpr Word UNIT_WORDS[]
     = {{"stück", "C62"}, {"stk", "C62"}, {"stueck", "C62"}, {"pc", "C62"}, {"pcs", "C62"}, {"piece", "C62"},
@@ -53,6 +58,24 @@ std::string find_word(const Word (&words)[COUNT], std::string_view text)
     return word == std::end(words) ? std::string() : word->code;
 }
 
+std::string payment_means_by_name(const std::string& name)
+{
+    if (auto known = find_word(PAYMENT_WORDS, name); !known.empty())
+        return known;
+    for (const auto& means : get_codelist(CodeList::payment_means))
+        if (to_lower(means.name) == name)
+            return means.code;
+    for (const auto& means : sales::PAYMENT_MEANS_LABELS_DE)
+        if (to_lower(means.text) == name)
+            return means.key;
+    return {};
+}
+
+}
+
+std::string country_code(const std::string& text)
+{
+    return parties::country_code_of(text).value_or(to_upper(trimmed(text)));
 }
 
 Number first_number(const Json& record, std::initializer_list<std::string_view> paths)
@@ -84,16 +107,13 @@ std::string complete_vat_id(std::string id, std::string_view country_code)
 std::string payment_means_code(const std::string& text)
 {
     const auto code = sales::code_before_dash(text);
-    const auto is_code = [](const std::string& word) {
-        return word == "ZZZ" || (!word.empty() && word.find_first_not_of("0123456789") == std::string::npos);
-    };
-    if (is_code(code))
-        return code;
-    if (const auto known = find_word(PAYMENT_WORDS, replace_all(to_upper(code), " ", "_")); !known.empty())
+    if (is_accepted_payment_means(to_upper(code)))
+        return to_upper(code);
+    if (auto known = payment_means_by_name(to_lower(replace_all(code, "_", " "))); !known.empty())
         return known;
     static const std::regex IN_PARENTHESES(R"(\((\d\d)\))");
     std::smatch found;
-    return std::regex_search(text, found, IN_PARENTHESES) ? found[1].str() : code;
+    return finds(text, found, IN_PARENTHESES) ? found[1].str() : code;
 }
 
 std::string masked_card_number(const std::string& number)

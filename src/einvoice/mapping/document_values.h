@@ -13,9 +13,11 @@ Number first_number(const Json& record, std::initializer_list<std::string_view> 
 // 31/01/2026 and 31-01-2026.
 std::string first_date(const Json& record, std::initializer_list<std::string_view> paths);
 
+// ISO 3166-1 for a code or name; what names no country stays, for the checks to object to.
+std::string country_code(const std::string& text);
 // Puts the missing country in front; Greek numbers begin with EL.
 std::string complete_vat_id(std::string id, std::string_view country_code);
-// UNTDID 4461 for a code with its label, or for a word that older documents carry.
+// UNTDID 4461 for a code, its label or a word that people use; any other text stays as it is.
 std::string payment_means_code(const std::string& text);
 // At most the first six and last four digits.
 std::string masked_card_number(const std::string& number);

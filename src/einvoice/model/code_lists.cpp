@@ -3,6 +3,7 @@
 #include "einvoice/model/einvoice.h"
 #include "foundation/files/xml.h"
 #include "foundation/log.h"
+#include "foundation/matching.h"
 #include "foundation/program/bundle_pointer.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -11,7 +12,6 @@
 #include <array>
 #include <fmt/format.h>
 #include <mutex>
-#include <regex>
 #include <unicode/locid.h>
 #include <unicode/ucurr.h>
 
@@ -156,6 +156,23 @@ constexpr const char* CURRENCIES
       "SDG SGD SHP SOS SRD SSP SVC SYP SZL THB TJS TMT TND TOP TTD TWD TZS UAH UGX UYU UZS VES VND VUV "
       "WST XAF XOF XPF YER ZMW";
 
+constexpr const char* EXEMPTIONS
+    = "VATEX-EU-132 VATEX-EU-132-1A VATEX-EU-132-1B VATEX-EU-132-1C VATEX-EU-132-1D VATEX-EU-132-1E "
+      "VATEX-EU-132-1F VATEX-EU-132-1G VATEX-EU-132-1H VATEX-EU-132-1I VATEX-EU-132-1J VATEX-EU-132-1K "
+      "VATEX-EU-132-1L VATEX-EU-132-1M VATEX-EU-132-1N VATEX-EU-132-1O VATEX-EU-132-1P VATEX-EU-132-1Q "
+      "VATEX-EU-135-1 VATEX-EU-143 VATEX-EU-143-1A VATEX-EU-143-1B VATEX-EU-143-1C VATEX-EU-143-1D "
+      "VATEX-EU-143-1E VATEX-EU-143-1F VATEX-EU-143-1FA VATEX-EU-143-1G VATEX-EU-143-1H VATEX-EU-143-1I "
+      "VATEX-EU-143-1J VATEX-EU-143-1K VATEX-EU-143-1L VATEX-EU-144 VATEX-EU-146-1E VATEX-EU-148 "
+      "VATEX-EU-148-A VATEX-EU-148-B VATEX-EU-148-C VATEX-EU-148-D VATEX-EU-148-E VATEX-EU-148-F "
+      "VATEX-EU-148-G VATEX-EU-151 VATEX-EU-151-1A VATEX-EU-151-1AA VATEX-EU-151-1B VATEX-EU-151-1C "
+      "VATEX-EU-151-1D VATEX-EU-151-1E VATEX-EU-153 VATEX-EU-159 VATEX-EU-309 VATEX-EU-79-C VATEX-EU-AE "
+      "VATEX-EU-D VATEX-EU-F VATEX-EU-G VATEX-EU-I VATEX-EU-IC VATEX-EU-J VATEX-EU-O VATEX-FR-298SEXDECIESA "
+      "VATEX-FR-AE VATEX-FR-CGI261-1 VATEX-FR-CGI261-2 VATEX-FR-CGI261-3 VATEX-FR-CGI261-4 "
+      "VATEX-FR-CGI261-5 VATEX-FR-CGI261-7 VATEX-FR-CGI261-8 VATEX-FR-CGI261A VATEX-FR-CGI261B "
+      "VATEX-FR-CGI261C-1 VATEX-FR-CGI261C-2 VATEX-FR-CGI261C-3 VATEX-FR-CGI261D-1 VATEX-FR-CGI261D-1BIS "
+      "VATEX-FR-CGI261D-2 VATEX-FR-CGI261D-3 VATEX-FR-CGI261D-4 VATEX-FR-CGI261E-1 VATEX-FR-CGI261E-2 "
+      "VATEX-FR-CGI275 VATEX-FR-CGI277A VATEX-FR-CGI295 VATEX-FR-CNWVAT VATEX-FR-FRANCHISE";
+
 std::string country_name(const std::string& code)
 {
     if (code == "XI")
@@ -186,11 +203,12 @@ Codes named(const char* codes, Name name)
 }
 
 // In the order of the enumeration.
-const std::array<Codes, 10>& all_lists()
+const std::array<Codes, 11>& all_lists()
 {
-    static const std::array<Codes, 10> lists{invoice_types(), named(CURRENCIES, currency_name),
+    static const std::array<Codes, 11> lists{invoice_types(), named(CURRENCIES, currency_name),
         named(COUNTRIES, country_name), vat_categories(), payment_means(), units(), address_schemes(),
-        item_classes(), allowance_reasons(), charge_reasons()};
+        item_classes(), allowance_reasons(), charge_reasons(),
+        named(EXEMPTIONS, [](const std::string& code) { return code; })};
     return lists;
 }
 
@@ -217,7 +235,7 @@ std::string label_of(const std::string& id)
         return BASELINE.label;
     static const std::regex VERSION(R"(xrechnung[_:](\d+\.\d+))");
     std::smatch version;
-    const auto number = std::regex_search(id, version, VERSION) ? version.str(1) : "3.0";
+    const auto number = finds(id, version, VERSION) ? version.str(1) : "3.0";
     const char* kind = "Standard";
     if (id.find("#conformant#urn:xeinkauf.de:kosit:extension") != std::string::npos)
         kind = "Extension";
@@ -249,7 +267,7 @@ std::vector<Specification> read_scenarios(const std::filesystem::path& path)
             continue;
         const auto match = xml_own_text(node);
         std::smatch id;
-        if (match.find("/invoice:Invoice/") == std::string::npos || !std::regex_search(match, id, IDENTIFIER))
+        if (match.find("/invoice:Invoice/") == std::string::npos || !finds(match, id, IDENTIFIER))
             continue;
         std::erase_if(found, [&](const auto& known) { return known.label == label_of(id.str(1)); });
         found.push_back({label_of(id.str(1)), id.str(1)});

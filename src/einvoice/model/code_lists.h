@@ -18,6 +18,7 @@ enum class CodeList {
     item_classes, // UNTDID 7143
     allowance_reasons, // UNTDID 5189
     charge_reasons, // UNTDID 7161
+    exemption_reasons, // VATEX
 };
 
 struct Code {

@@ -3,13 +3,13 @@
 #include "einvoice/model/terms.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
+#include "foundation/matching.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <regex>
 #include <set>
 
 namespace orvedo::einvoice {
@@ -36,8 +36,7 @@ const char* type_name(Kind kind)
 // Conditions tell elements apart when they are written; a list of places needs only the path.
 Json target(const std::string& path)
 {
-    static const std::regex CONDITION("\\[[^\\]]*\\]");
-    return path.empty() ? Json::array() : Json::array({std::regex_replace(path, CONDITION, "")});
+    return path.empty() ? Json::array() : Json::array({without_enclosed(path, "[", "]")});
 }
 
 PreflightRule read_rule(const Json& entry)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <unordered_map>
 
 namespace orvedo::einvoice {
 
@@ -489,6 +490,22 @@ constexpr Term<ItemAttribute> ATTRIBUTE[] = {
 };
 // clang-format on
 
+// "/Invoice/ID": the names alone, without what tells elements of one name apart.
+std::string element_names(std::string_view path)
+{
+    std::string names;
+    int brackets = 0;
+    for (const char letter : "/" + std::string(path.substr(path.starts_with('/') ? 1 : 0))) {
+        brackets += letter == '[' || letter == '{';
+        if (brackets == 0 && letter == ':') // ends a prefix
+            names.erase(names.rfind('/') + 1);
+        else if (brackets == 0)
+            names += letter;
+        brackets -= letter == ']' || letter == '}';
+    }
+    return names;
+}
+
 }
 
 constinit const TermGroup<EInvoice> INVOICE_TERMS{"", "", "", "", INVOICE};
@@ -614,6 +631,22 @@ const TermInfo* find_term(std::string_view number)
 {
     const auto found = std::ranges::find(all_terms(), number, &TermInfo::number);
     return number.empty() || found == all_terms().end() ? nullptr : &*found;
+}
+
+const TermInfo* find_term_at(std::string_view xpath)
+{
+    static const auto places = [] {
+        std::unordered_map<std::string, const TermInfo*> places;
+        for (const auto& term : all_terms())
+            for (const auto& path : {term.ubl, term.cii})
+                if (!path.empty())
+                    places.emplace(element_names(path), &term);
+        return places;
+    }();
+    const auto names = element_names(xpath);
+    const auto below_root = names.find('/', 1);
+    const auto place = below_root == std::string::npos ? places.end() : places.find(names.substr(below_root));
+    return place == places.end() ? nullptr : place->second;
 }
 
 std::string term_name(std::string_view number)

@@ -82,6 +82,9 @@ struct TermInfo {
 const std::vector<TermInfo>& all_terms();
 // Nothing for a number that no term has.
 const TermInfo* find_term(std::string_view number);
+// By the place of an element in an invoice of either syntax, as reports of checks give it:
+// "/rsm:CrossIndustryInvoice[1]/rsm:ExchangedDocument[1]/ram:ID[1]".
+const TermInfo* find_term_at(std::string_view xpath);
 // "Rechnungsnummer" for "BT-1"; the number itself when no term has it.
 std::string term_name(std::string_view number);
 

@@ -5,8 +5,8 @@
 
 namespace orvedo::einvoice {
 
-// The log of XRechnung exports, for support: what was done with which file, never what an invoice says. The
-// lines of one run carry its number. A log that cannot be written stops nothing.
+// The log of e-invoices that were written, for support: what was done with which file, never what an invoice
+// says. The lines of one run carry its number. A log that cannot be written stops nothing.
 class ExportLog {
 public:
     ExportLog();

@@ -1,15 +1,34 @@
 #include "einvoice/outgoing/output_run.h"
 
+#include "einvoice/bundles/reference.h"
 #include "einvoice/mapping/document_mapping.h"
-#include "foundation/hash.h"
+#include "einvoice/model/specification.h"
+#include "einvoice/outgoing/export_log.h"
+#include "einvoice/outgoing/file_names.h"
+#include "einvoice/outgoing/sent_files.h"
+#include "einvoice/xrechnung/generator.h"
+#include "einvoice/xrechnung/kosit.h"
+#include "einvoice/xrechnung/specification.h"
+#include "einvoice/zugferd/profile_rules.h"
+#include "einvoice/zugferd/profiles.h"
+#include "einvoice/zugferd/saxon.h"
+#include "foundation/event_log.h"
+#include "foundation/files/file_copy.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "pdf/export/base_pdf.h"
+#include "pdf/files/hybrid.h"
+#include "pdf/files/verapdf.h"
 #include "pdf/render/attachment_files.h"
+#include "platform/file.h"
+#include "platform/identity.h"
+#include "platform/process.h"
+#include "sales/document/invoice_kind.h"
+#include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
 
-#include <algorithm>
 #include <fmt/format.h>
 
 namespace orvedo::einvoice {
@@ -20,16 +39,426 @@ namespace fs = std::filesystem;
 
 const Logger LOG("einvoice_output");
 
-// The same file may be sent again: it is kept once.
-void attach(const OutputJob& job, const fs::path& file, const std::string& digest)
+constexpr const char* WORK_FOLDER = "einvoice";
+constexpr const char* GATE_SWITCH = "OV_ZUGFERD_XR_KOSIT_GATE";
+
+// A step that ends the run.
+struct Stopped {
+    Failure failure;
+    std::string detail; // German: what exactly
+    std::string code; // where the part below has one of its own
+};
+
+std::string message_of(const Stopped& stop)
 {
-    if (!job.repository)
-        throw std::runtime_error("Es ist keine Datenbank geöffnet.");
-    const auto number = document_number(job.snapshot);
-    const auto attachments = job.repository->list_document_attachments("INVOICE", number);
-    if (std::ranges::find(attachments, digest, &sales::DocumentAttachment::sha256) == attachments.end())
-        job.repository->add_document_attachment("INVOICE", number, file, {.sha256 = digest});
+    const auto& words = describe(stop.failure);
+    std::string message = words.text;
+    if (!stop.detail.empty())
+        message += "\n\n" + stop.detail;
+    if (*words.next_step)
+        message += fmt::format("\n\nNächste Aktion: {}", words.next_step);
+    if (stop.failure != Failure::incomplete && stop.failure != Failure::cancelled)
+        message += "\n\nFehlercode: " + text_or(stop.code, std::string(words.code));
+    return message;
 }
+
+// An XRechnung is the profile that has its own bundle.
+ZugferdProfile find_profile(const OutputFormat& format)
+{
+    const auto wanted = format.kind == OutputKind::xrechnung ? XRECHNUNG_PROFILE : format.profile;
+    if (to_upper(trimmed(wanted)) == XRECHNUNG_PROFILE)
+        return xrechnung_profile();
+    const auto pack = ZugferdPackManager().get_active_pack();
+    if (!pack)
+        throw Stopped{Failure::pack_missing};
+    const auto profile = select_profile(*pack, wanted);
+    if (!profile)
+        throw Stopped{Failure::profile_missing, wanted};
+    return *profile;
+}
+
+// The profile by whose rules the file says that it was written.
+ZugferdProfile profile_of(const fs::path& xml)
+{
+    const auto guideline = read_guideline_id(xml);
+    if (guideline.empty())
+        throw Stopped{Failure::guideline_missing,
+            "Die XML-Datei ist keine ZUGFeRD-Rechnung, oder sie nennt ihr Profil nicht."};
+    auto profile = xrechnung_profile();
+    if (!is_xrechnung(guideline)) {
+        const auto found = profile_of_guideline(ZugferdPackManager().require_active_pack(), guideline);
+        if (!found)
+            throw Stopped{Failure::profile_missing, guideline};
+        profile = *found;
+    }
+    profile.guideline_id = guideline;
+    return profile;
+}
+
+fs::path sound_bundle()
+{
+    fs::path bundle;
+    try {
+        bundle = find_active_bundle();
+    } catch (const std::exception&) {
+        throw Stopped{Failure::bundle_missing};
+    }
+    if (const auto check = check_bundle_sanity(get_bundle_ref(bundle)); !check.is_valid()) {
+        LOG.error("Bundle: {}", join(check.errors, " | "));
+        throw Stopped{Failure::bundle_damaged};
+    }
+    return bundle;
+}
+
+void require_java()
+{
+    if (!platform::find_program("java"))
+        throw Stopped{Failure::java_missing};
+}
+
+void require_verapdf()
+{
+    if (const auto probe = pdf::PdfaValidationService().probe_verapdf(); !probe.found)
+        throw Stopped{failure_of(probe.error_code, Failure::verapdf_missing)};
+}
+
+// Inside a ZUGFeRD file the official check of XRechnung can be switched off, and is left out where no
+// validator is installed.
+bool skips_official_check()
+{
+    const auto value = to_lower(trimmed(platform::environment(GATE_SWITCH)));
+    return value == "0" || value == "no" || value == "off" || value == "false"
+        || !get_validator_info().is_available();
+}
+
+EInvoice invoice_of(const Json& snapshot, const OutputFormat& format)
+{
+    const auto default_dir = text_at(snapshot, "attachments.default_dir");
+    auto invoice = map_document(snapshot, [&](const Json& item) {
+        const auto files
+            = pdf::attachment_files({{"items", Json::array({item})}, {"default_dir", default_dir}});
+        return files.empty() ? fs::path() : files.front().path;
+    });
+    if (format.kind == OutputKind::xrechnung && !format.specification.empty())
+        invoice.specification = format.specification;
+    return invoice;
+}
+
+// Rules that were installed beside the program add to its own.
+void add_installed_rules(Findings& findings, const EInvoice& invoice)
+{
+    try {
+        for (auto& finding : check_installed_rules(invoice, SpecLoader().get_all_preflight_rules()))
+            if (std::ranges::find(findings, finding.rule, &Finding::rule) == findings.end())
+                findings.push_back(std::move(finding));
+    } catch (const std::exception&) {
+        // Hardly anybody has installed any.
+    }
+}
+
+Findings check(
+    const EInvoice& invoice, const Json& snapshot, const ZugferdProfile& profile, const OutputFormat& format)
+{
+    auto findings = profile.is_xrechnung() ? check_invoice(invoice, format.recipient)
+                                           : check_for_profile(invoice, profile);
+    if (profile.is_xrechnung()) {
+        add_installed_rules(findings, invoice);
+        std::ranges::move(
+            check_syntax(invoice, effective_syntax(snapshot, format)), std::back_inserter(findings));
+    }
+    std::ranges::move(compare_with_letter(invoice, snapshot), std::back_inserter(findings));
+    return findings;
+}
+
+class OutputRun {
+public:
+    explicit OutputRun(const OutputJob& job) : job_(job), format_(job.format) { }
+
+    OutputResult check_requirements()
+    {
+        return guarded([&] {
+            require_rules();
+            if (format_.kind == OutputKind::zugferd_pdf)
+                require_verapdf();
+        });
+    }
+
+    // Without a target the checked XML stays in the program's own folder.
+    OutputResult write(const fs::path& target)
+    {
+        auto result = guarded([&] {
+            require_rules();
+            const auto xml = compose(); // what is missing is said before the slow steps
+            const bool is_pdf = format_.kind == OutputKind::zugferd_pdf;
+            const auto letter = is_pdf ? make_letter() : fs::path();
+            judge(xml);
+            if (is_pdf)
+                embed_into(letter);
+            if (!target.empty())
+                send_to(target);
+        });
+        record(result);
+        return result;
+    }
+
+    // The files are the user's: what is wrong with the PDF he only learns.
+    OutputResult join_files(const fs::path& base, const fs::path& xml)
+    {
+        return guarded([&] {
+            profile_ = profile_of(xml);
+            result_.profile = profile_.name;
+            result_.guideline_id = profile_.guideline_id;
+            result_.file = embed(base, xml);
+            note_pdfa(pdf::PdfaValidationService().validate_pdf(result_.file));
+        });
+    }
+
+private:
+    template <class Work>
+    OutputResult guarded(Work work)
+    {
+        try {
+            work();
+        } catch (const Stopped& stop) {
+            fail(stop);
+        } catch (const PackError& error) {
+            fail({failure_of(error.code, Failure::pack_damaged), error.what(), error.code});
+        } catch (const std::exception& error) {
+            fail({Failure::unexpected, error.what()});
+        }
+        return std::move(result_);
+    }
+
+    void fail(const Stopped& stop)
+    {
+        result_.failure = stop.failure;
+        result_.error_code = text_or(stop.code, std::string(describe(stop.failure).code));
+        result_.message = message_of(stop);
+        log_.error("EXPORT_GATE_FAIL profile={} code={} status={} err={}", profile_.name, result_.error_code,
+            result_.status, stop.detail);
+    }
+
+    void stop_if_cancelled() const
+    {
+        if (job_.cancelled && job_.cancelled())
+            throw Stopped{Failure::cancelled};
+    }
+
+    void require_rules()
+    {
+        profile_ = find_profile(format_);
+        if (format_.kind != OutputKind::xrechnung)
+            result_.profile = profile_.name;
+        if (profile_.is_xrechnung()) {
+            bundle_ = sound_bundle();
+            if (format_.kind == OutputKind::xrechnung) {
+                require_java();
+                if (const auto validator = get_validator_info(); !validator.is_available())
+                    throw Stopped{Failure::validator_not_run, validator.problem};
+            }
+            return;
+        }
+        if (!profile_.is_for_customers())
+            throw Stopped{Failure::profile_not_for_customers};
+        if (profile_.guideline_id.empty())
+            throw Stopped{Failure::guideline_missing};
+        result_.guideline_id = profile_.guideline_id;
+        ZugferdPackManager().require_active_pack(); // unchanged since it was installed
+        require_java();
+        if (!saxon_problem().empty())
+            throw Stopped{Failure::saxon_missing};
+    }
+
+    std::string compose()
+    {
+        log_.info("XR_XML_GENERATE_START profile={}", profile_.name);
+        const auto invoice = invoice_of(job_.snapshot, format_);
+        result_.findings = check(invoice, job_.snapshot, profile_, format_);
+        refuse_incomplete();
+        if (!profile_.is_xrechnung())
+            return write_profile_xml(invoice, profile_);
+        auto generated = XRechnungGenerator(bundle_).generate(
+            invoice, effective_syntax(job_.snapshot, format_), format_.recipient);
+        result_.findings = std::move(generated.findings);
+        refuse_incomplete();
+        return std::move(generated.xml);
+    }
+
+    void refuse_incomplete() const
+    {
+        if (has_errors(result_.findings))
+            throw Stopped{Failure::incomplete};
+    }
+
+    // The letter as PDF/A-3b, which can carry the XML.
+    fs::path make_letter()
+    {
+        if (job_.snapshot_id.empty() || !job_.repository)
+            throw Stopped{
+                Failure::letter_not_made, "Die Rechnung ist nicht gespeichert.", "missing_snapshot_id"};
+        const auto number = document_number(job_.snapshot);
+        const bool is_draft = text_at(job_.snapshot, "meta.status") == sales::DocumentStatus::DRAFT;
+        auto letter = pdf::ensure_base_pdf({.snapshot_id = job_.snapshot_id,
+                                               .doc_id = number,
+                                               .file_stem = number,
+                                               .force_refresh = is_draft},
+            *job_.repository, pdf::PDFGeneratorBridge({.window = {.editor_logo_path = job_.logo_path}}));
+        if (letter.ok)
+            return std::move(letter.file);
+        const auto& details = letter.issue.details;
+        std::vector<std::string> lines;
+        for (const auto& [caption, key] : {std::pair("Anhang: ", "attachment_name"),
+                 {"Kurzursache: ", "first_violation"}, {"Report: ", "report_path"}})
+            if (const auto value = text_at(details, key); !value.empty())
+                lines.push_back(caption + value);
+        throw Stopped{failure_of(letter.issue.code, Failure::letter_not_made),
+            lines.empty() ? letter.issue.message : join(lines, "\n"), letter.issue.code};
+    }
+
+    void judge(const std::string& xml)
+    {
+        stop_if_cancelled();
+        result_.file = temporary_file(WORK_FOLDER, "XR_TEMP_", ".xml");
+        platform::write_file_atomic(result_.file, xml, platform::Access::owner_only);
+        log_.info("XR_XML_GENERATE_OK bytes={} temp_xml={}", xml.size(), from_path(result_.file));
+        if (!profile_.is_xrechnung())
+            judge_by_profile();
+        else if (format_.kind == OutputKind::xrechnung || !skips_official_check())
+            judge_by_validator();
+        else
+            result_.guideline_id = read_guideline_id(result_.file); // both verdicts stay unset
+        stop_if_cancelled();
+    }
+
+    void judge_by_profile()
+    {
+        auto verdict
+            = validate_zugferd(result_.file, {.profile_name = profile_.name, .cancelled = job_.cancelled});
+        result_.xsd_ok = verdict.xsd_ok;
+        result_.schematron_ok = verdict.schematron_ok;
+        result_.findings = std::move(verdict.findings);
+        result_.report_xml = verdict.summary_xml_path;
+        result_.svrl = verdict.svrl_path;
+        stop_if_cancelled();
+        if (!verdict.ok)
+            throw Stopped{failure_of(verdict.error_code,
+                              verdict.has_run() ? Failure::rejected : Failure::rules_not_run),
+                verdict.message, text_or(verdict.error_code, "schema_failed")};
+    }
+
+    void judge_by_validator()
+    {
+        auto verdict = validate_xrechnung(result_.file, {.cancelled = job_.cancelled});
+        log_.info("KOSIT_DONE status={} report={} errors={} warnings={}", to_text(verdict.status),
+            from_path(verdict.report_xml), count(verdict.findings, Severity::error),
+            count(verdict.findings, Severity::warning));
+        result_.guideline_id = verdict.specification;
+        result_.status = to_upper(to_text(verdict.status));
+        result_.report_xml = verdict.report_xml;
+        result_.report_html = verdict.report_html;
+        if (verdict.has_run()) {
+            result_.xsd_ok = result_.schematron_ok = verdict.is_acceptable();
+            result_.findings = std::move(verdict.findings);
+        }
+        stop_if_cancelled();
+        if (!verdict.is_acceptable())
+            throw Stopped{
+                verdict.has_run() ? Failure::rejected : Failure::validator_not_run, verdict.message};
+    }
+
+    void embed_into(const fs::path& letter)
+    {
+        xml_ = result_.file;
+        const auto hybrid = embed(letter, xml_);
+        const auto check = pdf::PdfaValidationService().validate_pdf(hybrid);
+        result_.pdfa_ok = check.passed();
+        if (!check.passed())
+            throw Stopped{failure_of(check.error_code, Failure::pdfa_failed),
+                text_or(check.first_violation, check.message)
+                    + (check.report_path.empty() ? "" : "\nReport: " + from_path(check.report_path))};
+        result_.file = hybrid;
+    }
+
+    fs::path embed(const fs::path& base, const fs::path& xml)
+    {
+        const bool is_xrechnung = profile_.is_xrechnung();
+        const auto hybrid = temporary_file(WORK_FOLDER, "zugferd_hybrid_", ".pdf");
+        try {
+            pdf::embed_attachment({.base_pdf = base,
+                .attachment_xml = xml,
+                .output_pdf = hybrid,
+                .attachment_name = is_xrechnung ? "xrechnung.xml" : "factur-x.xml",
+                .mime_type = "text/xml",
+                .af_relationship = profile_.is_for_customers() ? "Alternative" : "Data",
+                .description = "ZUGFeRD/Factur-X invoice XML",
+                .profile_meta = {{"profile", profile_.name}, {"guideline_id", result_.guideline_id},
+                    {"xmp_version", is_xrechnung ? "3.0" : "1.0"}}});
+        } catch (const pdf::PdfPostprocessorError& error) {
+            throw Stopped{
+                Failure::unexpected, "Das XML konnte nicht in die PDF-Datei gelegt werden.", error.what()};
+        }
+        return hybrid;
+    }
+
+    void note_pdfa(const pdf::PdfaValidationResult& check)
+    {
+        if (!check.ok && check.error_code != "pdfa_failed") {
+            result_.notes.push_back("Ob die Datei PDF/A-3 entspricht, ist nicht geprüft: " + check.message);
+            return;
+        }
+        result_.pdfa_ok = check.passed();
+        if (!check.passed())
+            result_.notes.push_back(
+                "Die Datei entspricht nicht PDF/A-3, weil schon die Basis-PDF davon abweicht. "
+                + check.first_violation);
+    }
+
+    void send_to(const fs::path& target)
+    {
+        try {
+            copy_file_atomic(result_.file, target);
+        } catch (const std::exception& error) {
+            throw Stopped{Failure::not_written, error.what()};
+        }
+        log_.info("TARGET_WRITE_OK target={}", from_path(target));
+        const auto written = std::exchange(result_.file, target);
+        switch (format_.kind) {
+        case OutputKind::xrechnung:
+            copy_attachments(result_, job_.snapshot, target);
+            return keep_sent_file(result_, job_, sales::KIND_XR_XML, written);
+        case OutputKind::zugferd_xml:
+            return keep_sent_file(result_, job_, sales::KIND_ZUGFERD_XML, written);
+        case OutputKind::zugferd_pdf:
+            keep_sent_file(result_, job_, sales::KIND_ZUGFERD_XML, xml_);
+            return keep_sent_file(result_, job_, sales::KIND_ZUGFERD_HYBRID_PDF, written);
+        }
+    }
+
+    void record(const OutputResult& result) const
+    {
+        const auto yes = [](const std::optional<bool>& verdict) { return verdict.value_or(false); };
+        try {
+            log_run_metadata({.event = result.ok() ? "zugferd_output.completed" : "zugferd_output.failed",
+                .command = {"zugferd_output"},
+                .versions = {{"component", "zugferd_output"}},
+                .hashes = {{"snapshot_id_short", short_digest(job_.snapshot_id)}},
+                .exit_code = 0,
+                .extra = {{"profile", profile_.name}, {"guideline_id", result.guideline_id},
+                    {"xsd_ok", yes(result.xsd_ok)}, {"schematron_ok", yes(result.schematron_ok)},
+                    {"pdfa_ok", yes(result.pdfa_ok)}, {"error_code", result.error_code}}});
+        } catch (const std::exception& error) {
+            LOG.warning("Lauf nicht aufgezeichnet: {}", error.what());
+        }
+    }
+
+    const OutputJob& job_;
+    const OutputFormat& format_;
+    ZugferdProfile profile_;
+    fs::path bundle_;
+    fs::path xml_; // inside the PDF
+    ExportLog log_;
+    OutputResult result_;
+};
 
 }
 
@@ -38,42 +467,55 @@ std::string document_number(const Json& snapshot)
     return trimmed(first_text(snapshot, {"invoice.number", "doc.document_number", "document_number"}));
 }
 
-EInvoice invoice_of(const OutputJob& job)
+Syntax effective_syntax(const Json& snapshot, const OutputFormat& format)
 {
-    const auto default_dir = text_at(job.snapshot, "attachments.default_dir");
-    auto invoice = map_document(job.snapshot, [&](const Json& item) {
-        const auto files
-            = pdf::attachment_files({{"items", Json::array({item})}, {"default_dir", default_dir}});
-        return files.empty() ? fs::path() : files.front().path;
-    });
-    if (!job.specification.empty())
-        invoice.specification = job.specification;
-    return invoice;
+    const bool is_credit_note = sales::resolve_invoice_kind(snapshot).type_code == "381";
+    return is_credit_note || format.kind != OutputKind::xrechnung ? Syntax::CII : format.syntax;
 }
 
-void keep_sent_file(
-    OutputResult& result, const OutputJob& job, std::string_view artifact_kind, const fs::path& file)
+std::string suggested_name(const Json& snapshot, const OutputFormat& format)
 {
-    if (job.snapshot_id.empty())
-        return;
+    const auto number = document_number(snapshot);
+    return format.kind == OutputKind::xrechnung
+        ? xrechnung_file_name(number, effective_syntax(snapshot, format))
+        : format.kind == OutputKind::zugferd_xml ? zugferd_xml_name(number, format.profile)
+                                                 : zugferd_pdf_name(number, format.profile);
+}
+
+Findings check_document(const Json& snapshot, const OutputFormat& format)
+{
+    Findings findings;
+    ZugferdProfile profile{.name = format.profile};
     try {
-        const auto digest = sha256_file(file).value_or("");
-        const auto kept = sales::register_artifact(
-            job.snapshot_id, artifact_kind, "INVOICE", file, {digest, fs::file_size(file)});
-        if (!kept.ok)
-            throw std::runtime_error(text_or(kept.error, kept.error_code));
-        const auto stored = sales::get_artifact(job.snapshot_id, artifact_kind);
-        if (kept.stored || (stored && stored->sha256 == digest))
-            return;
-        attach(job, file, digest);
-        result.notes.push_back(
-            "Zu dieser Rechnung gibt es schon eine ältere Datei, die im Archiv bleibt. Die "
-            "neue liegt bei den Anhängen der Rechnung.");
-    } catch (const std::exception& error) {
-        LOG.error("{} nicht archiviert: {}", artifact_kind, error.what());
-        result.notes.push_back(
-            fmt::format("Die Datei konnte nicht im Archiv abgelegt werden: {}", error.what()));
+        profile = find_profile(format);
+    } catch (const Stopped& stop) {
+        findings = {{.term = "BT-24", .field = "ZUGFeRD-Profil", .message = describe(stop.failure).text}};
     }
+    std::ranges::move(
+        check(invoice_of(snapshot, format), snapshot, profile, format), std::back_inserter(findings));
+    return findings;
+}
+
+OutputResult check_requirements(const OutputFormat& format)
+{
+    const OutputJob job{.format = format};
+    return OutputRun(job).check_requirements();
+}
+
+OutputResult write_output(const OutputJob& job, const fs::path& target)
+{
+    return OutputRun(job).write(target);
+}
+
+OutputResult try_output(const OutputJob& job)
+{
+    return OutputRun(job).write({});
+}
+
+OutputResult join_to_zugferd_pdf(const fs::path& base_pdf, const fs::path& xml)
+{
+    const OutputJob none;
+    return OutputRun(none).join_files(base_pdf, xml);
 }
 
 }

@@ -1,7 +1,9 @@
 #pragma once
 
+#include "einvoice/bundles/syntax.h"
 #include "einvoice/checks/checks.h"
 #include "einvoice/model/einvoice.h"
+#include "einvoice/outgoing/failures.h"
 #include "sales/store/sales_repository.h"
 
 #include <filesystem>
@@ -14,22 +16,32 @@
 // One run from an invoice to the file that is sent.
 namespace orvedo::einvoice {
 
+enum class OutputKind { xrechnung, zugferd_xml, zugferd_pdf };
+
+struct OutputFormat {
+    OutputKind kind = OutputKind::xrechnung;
+    Syntax syntax = Syntax::UBL; // of an XRechnung; credit notes know only CII
+    std::string specification; // of an XRechnung (BT-24); empty: the usual one
+    std::string profile; // of ZUGFeRD: "EN16931"
+    Recipient recipient = Recipient::business;
+};
+
 // All that a run needs, taken before the first dialog opens: what happens in the window meanwhile changes
 // nothing of it.
 struct OutputJob {
+    OutputFormat format;
     Json snapshot; // the stored version, or the one built from the form; additions are laid over it
     std::string snapshot_id; // of the stored version; empty: the file is not kept with the document
-    Recipient recipient = Recipient::business;
-    std::string specification; // BT-24 of an XRechnung; empty: the usual one
+    std::string logo_path; // for the letter of a document that names none itself
     std::shared_ptr<sales::SalesRepository> repository;
     std::function<bool()> cancelled;
 };
 
 struct OutputResult {
-    bool ok = false;
-    std::string error_code; // for decisions; empty on success
+    Failure failure = Failure::none;
+    std::string error_code; // of the failure, for logs and support
+    std::string message; // German: why there is no file, and what to do
     std::string status; // of the official validator: "ACCEPTABLE", "REJECTED", …
-    std::string message; // German: what came of it
     std::vector<std::string>
         notes; // German: what the user should know beside success, such as a missing file
     Findings findings;
@@ -44,18 +56,32 @@ struct OutputResult {
     std::filesystem::path report_xml; // of the official check
     std::filesystem::path report_html;
     std::filesystem::path svrl; // of ZUGFeRD rules
-    std::string first_violation; // of PDF/A
-    std::string attachment; // the one that cannot be part of the PDF
+
+    bool ok() const { return failure == Failure::none; }
 };
 
 // Empty for an invoice without number.
 std::string document_number(const Json& snapshot);
-// The e-invoice of the job's document, with the files that the user has marked for embedding.
-EInvoice invoice_of(const OutputJob& job);
+// The syntax in which the invoice can leave.
+Syntax effective_syntax(const Json& snapshot, const OutputFormat& format);
+// What the file is called, with the document's number.
+std::string suggested_name(const Json& snapshot, const OutputFormat& format);
 
-// Keeps the file with its stored version. A final invoice keeps its first file of each kind: what is sent
-// later and differs joins the invoice's attachments, and a note says so, as it does when nothing was kept.
-void keep_sent_file(OutputResult& result, const OutputJob& job, std::string_view artifact_kind,
-    const std::filesystem::path& file);
+// What our own checks object to. Whatever passes is accepted by the official rules.
+Findings check_document(const Json& snapshot, const OutputFormat& format);
+
+// Whether rules and tools for this format are there; ask before the user has to answer anything. This and the
+// following take seconds: run them on a worker. They never throw.
+OutputResult check_requirements(const OutputFormat& format);
+
+// Writes the invoice, has the official rules judge it, and puts it at the target only when they accept it.
+// The document's attachments go into a folder beside an XRechnung.
+OutputResult write_output(const OutputJob& job, const std::filesystem::path& target);
+// The same check without a file at the end.
+OutputResult try_output(const OutputJob& job);
+
+// Puts an invoice in CII that exists already into a copy of the PDF. Neither is checked; the notes say when
+// the result is no PDF/A-3.
+OutputResult join_to_zugferd_pdf(const std::filesystem::path& base_pdf, const std::filesystem::path& xml);
 
 }

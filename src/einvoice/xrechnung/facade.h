@@ -1,5 +1,6 @@
 #pragma once
 
+#include "einvoice/bundles/syntax.h"
 #include "einvoice/model/finding.h"
 #include "foundation/json.h"
 
@@ -7,6 +8,8 @@
 #include <string>
 #include <vector>
 
+// An XRechnung in one call, for programs without a window. The file is checked by our own rules and the
+// schema, not by the official rules. Nothing here throws.
 namespace orvedo::einvoice {
 
 struct XRechnungResult {
@@ -18,9 +21,11 @@ struct XRechnungResult {
     Json metadata = Json::object();
 };
 
-// A stored document as XRechnung file in that folder, in one call, for programs without a window. The file is
-// checked by the schema, not by the official rules. Never throws.
+// Of a stored document, into that folder.
 XRechnungResult generate_xrechnung_xml(
     const Json& snapshot, const std::filesystem::path& output_dir, const std::string& output_filename = {});
+// Of a file in the format of the e-invoice record. Without a target the XML is only returned.
+XRechnungResult generate_xrechnung_xml_from_record(const std::filesystem::path& record_json,
+    const std::filesystem::path& target = {}, Syntax syntax = Syntax::UBL);
 
 }

@@ -5,6 +5,7 @@
 #include "einvoice/bundles/reference.h"
 #include "einvoice/bundles/schema_tree.h"
 #include "einvoice/checks/checks.h"
+#include "einvoice/checks/rule_texts.h"
 #include "einvoice/model/terms.h"
 #include "einvoice/xrechnung/cii_writer.h"
 #include "einvoice/xrechnung/ubl_writer.h"
@@ -29,15 +30,10 @@ Finding refusal(const char* rule, std::string message, const char* term = "")
     return {.rule = rule, .term = term, .field = *term ? term_name(term) : "", .message = std::move(message)};
 }
 
-// The official rules know credit notes in UBL only as a document of their own.
-bool is_credit_note_in_ubl(const EInvoice& invoice, Syntax syntax)
-{
-    return syntax == Syntax::UBL && invoice.type_code == "381";
-}
-
 std::shared_ptr<const SchemaOrder> load_order(const std::filesystem::path& bundle, Syntax syntax)
 {
     const auto artefacts = get_artefacts_dir(bundle);
+    verify_official_first_contract(resolve_official_first_context(bundle, artefacts));
     const auto order = SchemaOrder::load(artefacts, syntax);
     if (order->bundle_id() != from_path(bundle.filename()))
         throw SchemaTreeMissing(fmt::format(
@@ -49,11 +45,12 @@ std::shared_ptr<const SchemaOrder> load_order(const std::filesystem::path& bundl
 
 void check_schema(GeneratedXml& result, const SchemaOrder& order)
 {
-    for (const auto& finding : XmlSchema::load(order.schema())->check(parse_xml(result.xml)))
-        result.findings.push_back({.rule = "XSD-ERROR",
-            .message = finding.message,
-            .line = finding.line,
-            .column = finding.column});
+    for (const auto& error : XmlSchema::load(order.schema())->check(parse_xml(result.xml))) {
+        Finding finding{
+            .rule = "XSD-ERROR", .message = error.message, .line = error.line, .column = error.column};
+        explain(finding);
+        result.findings.push_back(std::move(finding));
+    }
 }
 
 template <class Group>
@@ -87,6 +84,24 @@ void record_for_support(const EInvoice& invoice, Syntax syntax, const std::files
 
 }
 
+Findings check_syntax(const EInvoice& invoice, Syntax syntax)
+{
+    // The official rules know credit notes in UBL only as a document of their own.
+    if (syntax == Syntax::UBL && invoice.type_code == "381")
+        return {refusal("BR-CL-01",
+            "Gutschriften (381) können nur in der Syntax CII geschrieben werden. Bitte CII wählen.", "BT-3")};
+    Findings findings;
+    const std::pair<const Address&, const char*> addresses[] = {{invoice.seller, "BT-40"},
+        {invoice.buyer, "BT-55"}, {invoice.tax_representative, "BT-69"}, {invoice.delivery, "BT-80"}};
+    for (const auto& [address, term] : addresses)
+        if (syntax == Syntax::CII && address.country_code == "SS")
+            findings.push_back(refusal("BR-CL-14",
+                "Der Südsudan fehlt in der amtlichen Länderliste der Syntax CII. Bitte eine XRechnung in UBL "
+                "schreiben.",
+                term));
+    return findings;
+}
+
 XRechnungGenerator::XRechnungGenerator(std::filesystem::path bundle_root)
     : bundle_root_(bundle_root.empty() ? find_active_bundle() : std::move(bundle_root))
 {
@@ -95,9 +110,7 @@ XRechnungGenerator::XRechnungGenerator(std::filesystem::path bundle_root)
 GeneratedXml XRechnungGenerator::generate(const EInvoice& invoice, Syntax syntax, Recipient recipient) const
 {
     GeneratedXml result{.findings = check_invoice(invoice, recipient)};
-    if (is_credit_note_in_ubl(invoice, syntax))
-        result.findings.push_back(refusal("BR-CL-01",
-            "Gutschriften (381) können nur in der Syntax CII geschrieben werden. Bitte CII wählen.", "BT-3"));
+    std::ranges::move(check_syntax(invoice, syntax), std::back_inserter(result.findings));
     if (has_errors(result.findings))
         return result;
     try {
@@ -105,6 +118,11 @@ GeneratedXml XRechnungGenerator::generate(const EInvoice& invoice, Syntax syntax
         result.xml = syntax == Syntax::UBL ? write_ubl(invoice, *order) : write_cii(invoice, *order);
         check_schema(result, *order);
         record_for_support(invoice, syntax, bundle_root_);
+    } catch (const AutogenContractError& error) {
+        LOG.error("GEN-CONTRACT: {}", error.what());
+        result.findings.push_back(refusal("GEN-CONTRACT",
+            "Das aktive XRechnung-Bundle wurde verändert oder ist noch nicht vorbereitet. Bitte das Bundle "
+            "erneut aktivieren."));
     } catch (const SchemaTreeMissing& error) {
         LOG.error("GEN-NO-XSDTREE: {}", error.what());
         result.findings.push_back(refusal("GEN-NO-XSDTREE",

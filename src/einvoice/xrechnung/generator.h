@@ -17,6 +17,9 @@ struct GeneratedXml {
     bool ok() const { return !xml.empty() && !has_errors(findings); }
 };
 
+// What the rules of only one syntax refuse.
+Findings check_syntax(const EInvoice& invoice, Syntax syntax);
+
 // Writes XRechnung files by the rules of an installed bundle. Schema and order of the elements are read once
 // per bundle, so that a generator costs nothing; any number of threads may use one.
 class XRechnungGenerator {

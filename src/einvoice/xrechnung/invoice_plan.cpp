@@ -148,7 +148,8 @@ std::pair<std::vector<std::string>, std::string> split_target(const std::string&
     return {std::move(names), std::move(attribute)};
 }
 
-void add_target(std::vector<PlanElement>& elements, const CompiledPlanItem& item, const std::string& target)
+void add_target(std::vector<PlanElement>& elements, const CompiledPlanItem& item, const std::string& target,
+    LoneAttributes lone)
 {
     const auto [names, attribute] = split_target(target);
     auto* siblings = &elements;
@@ -156,8 +157,8 @@ void add_target(std::vector<PlanElement>& elements, const CompiledPlanItem& item
         auto found = std::ranges::find(*siblings, names[i], &PlanElement::qname);
         const bool is_last = i + 1 == names.size();
         if (found == siblings->end()) {
-            if (is_last && !attribute.empty())
-                return; // an attribute needs an element that another term has made
+            if (is_last && !attribute.empty() && lone == LoneAttributes::left_out)
+                return;
             siblings->push_back({.qname = names[i], .source_type = SourceType::static_value});
             found = siblings->end() - 1;
         }
@@ -184,7 +185,8 @@ struct Node {
 
 class Interpreter {
 public:
-    explicit Interpreter(const Json& record) : record_(record) { }
+    Interpreter(const Json& record, std::vector<std::string>* skipped)
+        : record_(record), skipped_(skipped) { }
 
     std::vector<Node> run(const std::vector<PlanElement>& elements)
     {
@@ -274,10 +276,12 @@ private:
             && element.source_type == SourceType::path)
             if (const auto& value = value_at(element.source_pointer); value.is_structured())
                 return build_each(element, value);
-        if (element.repeat_source.empty())
-            return !element.children.empty() && !element.is_required() && !has_content(element)
-                ? std::vector<Node>()
-                : build_once(element);
+        if (element.repeat_source.empty()) {
+            const bool is_written = element.children.empty() || element.is_required() || has_content(element);
+            if (!is_written && skipped_)
+                skipped_->push_back(element.qname);
+            return is_written ? build_once(element) : std::vector<Node>();
+        }
         const auto& list = value_at(element.repeat_source);
         if (element.is_required() && (!list.is_array() || list.empty()))
             throw RequiredElementMissing(
@@ -348,6 +352,7 @@ private:
     }
 
     const Json& record_;
+    std::vector<std::string>* skipped_;
     std::map<std::string, const Json*> items_; // of the lists that are being gone through
 };
 
@@ -392,23 +397,24 @@ Json to_json(const InvoicePlan& plan)
         {"version", plan.version}, {"root_element", plan.root_element}, {"elements", std::move(elements)}};
 }
 
-InvoicePlan to_invoice_plan(const CompiledPlan& plan, Syntax syntax)
+InvoicePlan to_invoice_plan(const CompiledPlan& plan, Syntax syntax, LoneAttributes attributes)
 {
     InvoicePlan result{.version = plan.bundle_id,
         .root_element = syntax == Syntax::UBL ? "Invoice" : "CrossIndustryInvoice"};
     for (const auto& item : plan.items)
         for (const auto& target : item.targets_for_syntax(to_text(syntax)))
-            add_target(result.elements, item, as_text(target));
+            add_target(result.elements, item, as_text(target), attributes);
     return result;
 }
 
-std::string write_by_plan(const InvoicePlan& plan, const Json& record)
+std::string write_by_plan(
+    const InvoicePlan& plan, const Json& record, std::vector<std::string>* skipped_optionals)
 {
     XmlWriter xml;
     xml.open(plan.root_element);
     for (const auto& [prefix, uri] : NAMESPACES)
         xml.name_space(prefix, uri);
-    for (const auto& node : Interpreter(record).run(plan.elements))
+    for (const auto& node : Interpreter(record, skipped_optionals).run(plan.elements))
         write(xml, node);
     return xml.finish();
 }

@@ -53,8 +53,11 @@ struct InvoicePlan {
 InvoicePlan parse_plan(const Json& plan);
 Json to_json(const InvoicePlan& plan);
 
+// What becomes of an attribute whose element no other term has made.
+enum class LoneAttributes { left_out, with_element };
 // Every target of the compiled plan as an element, below the containers of its path.
-InvoicePlan to_invoice_plan(const CompiledPlan& plan, Syntax syntax = Syntax::UBL);
+InvoicePlan to_invoice_plan(const CompiledPlan& plan, Syntax syntax = Syntax::UBL,
+    LoneAttributes attributes = LoneAttributes::left_out);
 
 struct RequiredElementMissing : std::runtime_error {
     RequiredElementMissing(const std::string& message, std::string name, std::string term)
@@ -66,8 +69,9 @@ struct RequiredElementMissing : std::runtime_error {
     std::string bt_reference;
 };
 
-// The record's JSON as UBL. Throws RequiredElementMissing when a required value is empty; an optional block
-// without any content is left out.
-std::string write_by_plan(const InvoicePlan& plan, const Json& record);
+// The record's JSON as UBL. Throws RequiredElementMissing when a required value is empty. An optional block
+// without any content is left out; `skipped_optionals` receives its name.
+std::string write_by_plan(
+    const InvoicePlan& plan, const Json& record, std::vector<std::string>* skipped_optionals = nullptr);
 
 }

@@ -13,11 +13,11 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/program/bundle_pointer.h"
+#include "foundation/program/java.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
-#include "platform/process.h"
 
 #include <algorithm>
 #include <set>
@@ -164,15 +164,15 @@ private:
         const auto validator = find_validator_set(get_active_autogen_dir(Ensure::no));
         if (!validator)
             return end_all(Status::error, missing_validator());
-        const auto java = platform::find_program("java");
-        if (!java)
+        auto command = java_command();
+        if (command.empty())
             return end_all(Status::error,
                 "Java wurde nicht gefunden. Der amtliche Validator braucht eine installierte Java-Laufzeit.");
         const auto folder = make_report_dir(options_.output_dir);
-        std::vector<std::string> command{from_path(*java), "-Dfile.encoding=UTF-8",
-            "-Dsun.jnu.encoding=UTF-8", "-jar", from_path(validator->jar), "-s",
-            from_path(validator->scenarios), "-r", from_path(validator->scenarios.parent_path()), "-o",
-            from_path(folder), "--report-postfix", "report"};
+        command.insert(command.end(),
+            {"-jar", from_path(validator->jar), "-s", from_path(validator->scenarios), "-r",
+                from_path(validator->scenarios.parent_path()), "-o", from_path(folder), "--report-postfix",
+                "report"});
         for (const auto* result : waiting_)
             command.push_back(from_path(result->xml_file));
         const auto job = JobRunner().run({.command = std::move(command),

@@ -3,12 +3,12 @@
 #include "einvoice/checks/rule_texts.h"
 #include "foundation/files/xml.h"
 #include "foundation/log.h"
+#include "foundation/matching.h"
 #include "foundation/text.h"
 
 #include <algorithm>
 #include <fmt/format.h>
 #include <map>
-#include <regex>
 
 namespace orvedo::einvoice {
 
@@ -60,8 +60,7 @@ std::map<std::string, Severity> custom_levels(const xmlNode* root)
 // "/Invoice[1]/PaymentMeans[1]": the validator writes each element's whole namespace.
 std::string readable_path(const std::string& path)
 {
-    static const std::regex NAMESPACE(R"(Q\{[^}]*\})");
-    return std::regex_replace(path, NAMESPACE, "");
+    return without_enclosed(path, "Q{", "}");
 }
 
 Finding finding_of(const xmlNode* message, const xmlNode* step, const std::map<std::string, Severity>& levels)

@@ -2,10 +2,10 @@
 
 #include "foundation/files/xml.h"
 #include "foundation/job_runner.h"
+#include "foundation/program/java.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "platform/file.h"
-#include "platform/process.h"
 
 #include <fmt/format.h>
 #include <libxslt/security.h>
@@ -114,12 +114,12 @@ SchematronResult transform(const fs::path& xml, const SchematronCheck& check)
 
 SchematronResult run_program(const fs::path& xml, const SchematronCheck& check)
 {
-    const auto java = platform::find_program("java");
-    if (!java || !is_file(check.jar))
+    auto command = java_command();
+    if (command.empty() || !is_file(check.jar))
         return failed("External validator setup failed: JAR nicht gefunden: " + from_path(check.jar));
     parse_foreign_xml_file(xml); // neither program may meet a document type
     const bool is_kosit = check.strategy == SchematronStrategy::external_kosit;
-    std::vector<std::string> command{from_path(*java), "-jar", from_path(check.jar)};
+    command.insert(command.end(), {"-jar", from_path(check.jar)});
     if (is_kosit)
         command.insert(command.end(), {"-s", from_path(check.scenarios), "-h", from_path(xml)});
     else

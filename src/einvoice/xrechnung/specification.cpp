@@ -1,8 +1,7 @@
 #include "einvoice/xrechnung/specification.h"
 
+#include "foundation/matching.h"
 #include "foundation/text.h"
-
-#include <regex>
 
 namespace orvedo::einvoice {
 
@@ -33,9 +32,9 @@ std::string describe_specification(const std::string& specification_id)
     static const std::regex XRECHNUNG(R"(xrechnung[_:](\d+\.\d+))", std::regex::icase);
     static const std::regex PROFILE(R"((?:factur-x\.eu:1p0|zugferd\.de:2p\d):(\w+))", std::regex::icase);
     std::smatch found;
-    if (std::regex_search(specification_id, found, XRECHNUNG))
+    if (finds(specification_id, found, XRECHNUNG))
         return "XRechnung " + found.str(1);
-    if (std::regex_search(specification_id, found, PROFILE))
+    if (finds(specification_id, found, PROFILE))
         return "Factur-X " + to_upper(found.str(1));
     return specification_id == "urn:cen.eu:en16931:2017" ? "EN 16931" : specification_id;
 }

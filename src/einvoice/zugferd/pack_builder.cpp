@@ -6,6 +6,7 @@
 #include "foundation/files/zip_writer.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
+#include "foundation/matching.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
@@ -13,7 +14,6 @@
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <regex>
 #include <set>
 
 namespace orvedo::einvoice {
@@ -114,7 +114,7 @@ public:
         static const std::regex LEGAL("(notice|copying|license)(\\.txt)?", std::regex::icase);
         std::vector<std::string> found;
         for (const auto& name : names_)
-            if (std::regex_match(file_name(name), LEGAL))
+            if (matches(file_name(name), LEGAL))
                 found.push_back(name);
         return found;
     }
@@ -303,7 +303,7 @@ PackSummary build(const fs::path& zip, const fs::path& target, const std::string
     const std::string& source_version)
 {
     static const std::regex VERSION(R"(\d+\.\d+\.\d+([-+][A-Za-z0-9._-]+)?)");
-    if (!std::regex_match(pack_version, VERSION))
+    if (!matches(pack_version, VERSION))
         throw PackError("invalid_pack_version", pack_version);
     const auto digest = is_file(zip) ? sha256_file(zip) : std::nullopt;
     if (!digest)

@@ -61,6 +61,7 @@ constexpr Explanation EXPLANATIONS[] = {
     {"infopaket_zip_missing",
         "Das ausgewählte ZIP wurde nicht gefunden.\nBitte Datei erneut auswählen und Import wiederholen."},
     {"unsafe_zip_path", NOT_ALLOWED},
+    {"symlink_not_allowed", NOT_ALLOWED},
     {"forbidden_extension_in_infopaket_zip", NOT_ALLOWED},
     {"zip_file_count_limit_exceeded", LIMITS_EXCEEDED},
     {"zip_total_size_limit_exceeded", LIMITS_EXCEEDED},
@@ -106,6 +107,8 @@ const char* code_of(UnzipResult::Status status, PackageKind kind)
         return "zip_total_size_limit_exceeded";
     case Status::unsafe_name:
         return "unsafe_zip_path";
+    case Status::link:
+        return "symlink_not_allowed";
     default:
         return kind == PackageKind::profile_pack ? "install_failed" : "copy_plan_missing_files";
     }

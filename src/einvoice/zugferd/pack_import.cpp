@@ -1,12 +1,11 @@
 #include "einvoice/zugferd/pack_import.h"
 
 #include "einvoice/zugferd/pack_builder.h"
+#include "foundation/matching.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
-
-#include <regex>
 
 namespace orvedo::einvoice {
 
@@ -25,8 +24,7 @@ std::string guess_source_version(const std::string& file_name)
 {
     static const std::regex VERSION(R"(\d+\.\d+(\.\d+)?([-_]\d+\.\d+)?)");
     std::smatch found;
-    return std::regex_search(file_name, found, VERSION) ? replace_all(found.str(), "_", "-")
-                                                        : "official-infopaket-zip";
+    return finds(file_name, found, VERSION) ? replace_all(found.str(), "_", "-") : "official-infopaket-zip";
 }
 
 }

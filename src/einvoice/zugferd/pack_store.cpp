@@ -6,6 +6,7 @@
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/log.h"
+#include "foundation/matching.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -15,7 +16,6 @@
 #include <algorithm>
 #include <map>
 #include <mutex>
-#include <regex>
 
 namespace orvedo::einvoice {
 
@@ -34,7 +34,7 @@ constexpr size_t REPORTED_ERRORS = 3;
 std::string clean_version(const std::string& version)
 {
     static const std::regex OTHERS("[^A-Za-z0-9._-]+");
-    return std::regex_replace(version, OTHERS, "_");
+    return std::regex_replace(matched_part(version), OTHERS, "_");
 }
 
 std::string dir_name_of(const std::string& pack_id)
@@ -323,6 +323,17 @@ PackInfo ZugferdPackManager::require_active_pack() const
     if (!pack->verified)
         throw PackError("pack_verify_failed");
     return std::move(*pack);
+}
+
+fs::path ZugferdPackManager::resolve_active_payload_root() const
+{
+    const auto pack = get_active_pack();
+    if (!pack)
+        throw PackError("no_active_zugferd_pack");
+    const auto payload = pack->pack_dir / "payload";
+    if (!fs::is_directory(payload))
+        throw PackError("active_pack_payload_missing");
+    return payload;
 }
 
 Json ZugferdPackManager::read_index() const

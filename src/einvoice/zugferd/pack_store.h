@@ -51,6 +51,10 @@ public:
     // "pack_verify_failed".
     PackInfo require_active_pack() const;
 
+    // Where the official files of the active pack lie. Throws "no_active_zugferd_pack" or
+    // "active_pack_payload_missing".
+    std::filesystem::path resolve_active_payload_root() const;
+
     const std::filesystem::path& packs_root() const { return packs_root_; }
 
 private:

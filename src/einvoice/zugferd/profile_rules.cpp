@@ -1,5 +1,6 @@
 #include "einvoice/zugferd/profile_rules.h"
 
+#include "einvoice/checks/rule_texts.h"
 #include "einvoice/xrechnung/specification.h"
 #include "einvoice/xrechnung/svrl_reader.h"
 #include "einvoice/zugferd/profiles.h"
@@ -61,7 +62,6 @@ std::string guideline_of(const xmlDoc* document)
     return is_cii ? read_specification_id(document) : std::string();
 }
 
-// Factur-X counts its tests and names the rule in the text: "[BR-CO-16]-Amount due …".
 Finding to_finding(const SvrlIssue& issue)
 {
     Finding finding{.severity = issue.severity == "warning" ? Severity::warning : Severity::error,
@@ -69,12 +69,7 @@ Finding to_finding(const SvrlIssue& issue)
         .place = issue.location,
         .message = issue.message,
         .test = issue.test};
-    const auto bracket = issue.message.find(']');
-    if (issue.message.starts_with('[') && bracket != std::string::npos) {
-        finding.rule = issue.message.substr(1, bracket - 1);
-        const auto text = issue.message.find_first_not_of("- ", bracket + 1);
-        finding.message = text == std::string::npos ? issue.message : issue.message.substr(text);
-    }
+    explain(finding);
     return finding;
 }
 
@@ -148,11 +143,14 @@ private:
         if (!is_file(profile.schema))
             return fail("xsd_entry_missing");
         try {
-            for (auto& finding : XmlSchema::load(profile.schema)->check(document))
-                result_.findings.push_back({.rule = "XSD-ERROR",
-                    .message = finding.message,
-                    .line = finding.line,
-                    .column = finding.column});
+            for (auto& error : XmlSchema::load(profile.schema)->check(document)) {
+                Finding finding{.rule = "XSD-ERROR",
+                    .message = error.message,
+                    .line = error.line,
+                    .column = error.column};
+                explain(finding);
+                result_.findings.push_back(std::move(finding));
+            }
             result_.xsd_ok = result_.findings.empty();
         } catch (const XmlError& error) {
             LOG.error("Schema: {}", error.what());
@@ -250,7 +248,7 @@ private:
                 xml.open("error")
                     .attribute("line", std::to_string(finding.line))
                     .attribute("column", std::to_string(finding.column))
-                    .text(finding.message)
+                    .text(text_or(finding.official, finding.message))
                     .close();
         xml.close();
         // The rules' own report stays on this computer: the summary names the broken ones too.
@@ -262,7 +260,7 @@ private:
                     .attribute("severity", to_text(finding.severity))
                     .attribute("location", finding.place)
                     .attribute("test", finding.test)
-                    .text(finding.message)
+                    .text(text_or(finding.official, finding.message))
                     .close();
         return xml.finish();
     }

@@ -3,6 +3,7 @@
 #include "einvoice/bundles/schema_tree.h"
 #include "einvoice/checks/checks.h"
 #include "einvoice/xrechnung/cii_writer.h"
+#include "einvoice/xrechnung/generator.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -69,6 +70,13 @@ public:
     Findings run()
     {
         check_correction();
+        if (profile_.terms == Profile::extended
+            && std::ranges::any_of(invoice_.vat_rows,
+                [](const VatRow& row) { return row.category == "L" || row.category == "M"; }))
+            add("BR-FXEXT-AF-08", "BT-118",
+                "Die Steuern der Kanaren, von Ceuta und Melilla lehnen die Regeln dieses Profils ab. Bitte "
+                "das "
+                "Profil EN16931 wählen.");
         if (profile_.is_for_customers()) {
             demand(invoice_.buyer_reference, "BT-10");
             demand(invoice_.payment_terms, "BT-20");
@@ -82,8 +90,12 @@ public:
                 "Das Profil MINIMUM verlangt vom Verkäufer eine USt-IdNr. oder eine Registernummer.");
         }
         for (auto& finding : check_invoice(invoice_))
-            if (is_binding(finding) && !is_named(finding.term))
+            if (is_binding(finding) && !is_named(finding.term)) {
+                if (finding.rule == "BR-CL-23") // which XRechnung lets pass
+                    finding.severity = Severity::error;
                 findings_.push_back(std::move(finding));
+            }
+        std::ranges::move(check_syntax(invoice_, Syntax::CII), std::back_inserter(findings_));
         return std::move(findings_);
     }
 

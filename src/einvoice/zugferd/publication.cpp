@@ -38,9 +38,9 @@ struct Edition {
 
 std::string find_version(const std::string& text)
 {
-    static const std::regex ZUGFERD(R"(zugferd\D{0,6}(\d+\.\d+))", FLAGS);
+    static const std::regex ZUGFERD(R"(zugferd\D{0,6}(\d{1,3}\.\d{1,3}))", FLAGS);
     static const std::regex SHORT(R"((?:^|[_\-\s])zf(\d)(\d)(?:[_\-\s.]|$))", FLAGS);
-    static const std::regex FACTUR(R"(factur[-_ ]?x\D{0,6}(\d+\.\d+))", FLAGS);
+    static const std::regex FACTUR(R"(factur[-_ ]?x\D{0,6}(\d{1,3}\.\d{1,3}))", FLAGS);
     std::smatch found;
     if (std::regex_search(text, found, ZUGFERD))
         return found.str(1);

@@ -1,6 +1,7 @@
 #include "einvoice/zugferd/saxon.h"
 
 #include "foundation/paths.h"
+#include "foundation/program/java.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "platform/process.h"
@@ -54,17 +55,15 @@ JobResult run_xslt2(const SaxonRun& run)
     if (jars.empty())
         return {.stderr_text = "Saxon resource jars not found under app/resources/saxon.",
             .error = SAXON_MISSING};
-    const auto java = platform::find_program("java");
-    if (!java)
+    auto command = java_command();
+    if (command.empty())
         return {.error = JAVA_MISSING};
     fs::create_directories(run.output.parent_path());
 
-    // The quick compiler alone: no run lives long enough to gain from the thorough one. Style sheets may not
-    // start programs or write files of their own.
-    std::vector<std::string> command{from_path(*java), "-Dfile.encoding=UTF-8", "-Xss8m",
-        "-XX:TieredStopAtLevel=1", "-XX:+UseSerialGC", "-cp", join(jars, platform::PATH_LIST_SEPARATOR),
-        "net.sf.saxon.Transform", "-ext:off", "-s:" + from_path(run.xml),
-        "-xsl:" + from_path(run.style_sheet), "-o:" + from_path(run.output)};
+    // Style sheets may not start programs or write files of their own.
+    command.insert(command.end(),
+        {"-cp", join(jars, platform::PATH_LIST_SEPARATOR), "net.sf.saxon.Transform", "-ext:off",
+            "-s:" + from_path(run.xml), "-xsl:" + from_path(run.style_sheet), "-o:" + from_path(run.output)});
     for (const auto& [name, value] : run.parameters)
         command.push_back(name + "=" + value);
     return JobRunner(KEPT_OUTPUT)

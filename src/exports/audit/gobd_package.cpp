@@ -1,7 +1,6 @@
 #include "exports/audit/gobd_package.h"
 
 #include "exports/audit/audit_tables.h"
-#include "exports/runs/booked_amounts.h"
 #include "exports/runs/export_period.h"
 #include "exports/runs/file_names.h"
 #include "exports/runs/protocol.h"
@@ -121,7 +120,7 @@ public:
     void add(const sales::ArchiveRow& invoice)
     {
         const auto pdf = files_.pdf(sales::DocumentType::INVOICE, invoice.id, invoice.snapshot_id);
-        if (!pdf && !is_issued(invoice.status))
+        if (!pdf && !sales::is_issued(invoice.status))
             return;
         const auto folder = "documents/invoices/"
             + names_.take(text_or(safe_filename(invoice.id, 80), "Rechnung"), invoice.id) + "/";

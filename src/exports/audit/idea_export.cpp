@@ -1,7 +1,6 @@
 #include "exports/audit/idea_export.h"
 
 #include "exports/audit/audit_tables.h"
-#include "exports/runs/booked_amounts.h"
 #include "exports/runs/export_period.h"
 #include "exports/runs/package.h"
 #include "foundation/files/csv.h"
@@ -14,6 +13,7 @@
 #include "foundation/time.h"
 #include "parties/customers.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/preceding.h"
 #include "sales/store/document_list.h"
 #include "sales/store/document_reader.h"
 
@@ -86,7 +86,7 @@ private:
         const bool has_period = job_.period.first || job_.period.last;
         if (has_period && !is_in_period(job_.period, row.date))
             return false;
-        return status_filter_ == "ALL" || (status_filter_ == "FINAL" && is_issued(row.status))
+        return status_filter_ == "ALL" || (status_filter_ == "FINAL" && sales::is_issued(row.status))
             || status_filter_ == row.status;
     }
 

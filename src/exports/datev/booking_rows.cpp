@@ -117,7 +117,8 @@ public:
             add(amount, rates.size() > 1, {});
         for (const auto& deduction : invoice_.booked.deductions)
             for (const auto& amount : deduction.rates)
-                add(amount, deduction.rates.size() > 1, deduction.invoice_number);
+                add(amount, deduction.rates.size() > 1,
+                    (deduction.replaces ? "Ersetzt " : "Abzug Anzahlung ") + deduction.invoice_number);
         return std::move(result_);
     }
 
@@ -160,7 +161,7 @@ private:
                 "Steuerschlüssel-Mapping ist kein Objekt.", "datev.extf700.vat_keys_by_vat");
     }
 
-    // `deducted` is the invoice whose revenue is taken back.
+    // `deducted` says which revenue is taken back.
     void add(const RateAmount& amount, bool one_of_several, const std::string& deducted)
     {
         if (amount.gross.is_zero())
@@ -205,7 +206,7 @@ private:
         const auto text_for = [&](const std::string& customer_name) {
             auto text = deducted.empty() ? render_booking_text(settings_.booking_text_template,
                             {invoice_.invoice_number, customer_name, vat_rate, vat_key})
-                                         : "Abzug Anzahlung " + deducted + " - " + customer_name;
+                                         : deducted + " - " + customer_name;
             return one_of_several ? fmt::format("{} ({}%/{})", text, vat_rate, vat_key) : text;
         };
         auto text = text_for(invoice_.customer_name);

@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "sales/document/preceding.h"
 #include "sales/files/artifact_store.h"
 
 namespace orvedo::exports {
@@ -50,7 +51,8 @@ DatevInvoiceData read_datev_invoice(
     invoice.debtor_number = first_of(snapshot, {"buyer.datev_debtor_number", "buyer.debtor_number"});
     invoice.xrechnung_status
         = files.artifact(invoice.snapshot_id, sales::KIND_XR_XML) ? XRECHNUNG_PRESENT : XRECHNUNG_MISSING;
-    if (invoice.booked.amounts.variant == "CORRECTION_INVOICE")
+    if (invoice.booked.amounts.variant == "CORRECTION_INVOICE"
+        && !flag_at(snapshot, sales::PrecedingEffect::PATH))
         invoice.corrected_number = text_or(trimmed_at(snapshot, "invoice.preceding_number"), "?");
     return invoice;
 }

@@ -106,7 +106,7 @@ public:
 private:
     void add_list(const char* name, const ListTable& table, const char* label)
     {
-        root_.add_text(name, to_csv(table));
+        root_.add_text(name, to_exact_csv(table));
         lines_.push_back(fmt::format("{}: {}", label, table.rows.size()));
     }
 

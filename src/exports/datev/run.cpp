@@ -11,6 +11,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "parties/companies.h"
 #include "platform/file.h"
 #include "sales/store/document_reader.h"
 
@@ -139,6 +140,12 @@ void DatevExport::warn_of_double_bookings(const std::unordered_set<std::string>&
             "Der Stapel enthält Rechnungen mehrerer Firmen (" + join(sellers_, ", ")
                 + "). Wenn jede eigene Bücher führt, bitte im DATEV-Bereich eine Firma wählen.",
             "mandant_id");
+    if (job_.source.store && parties::Companies(*job_.source.store).list_companies().size() > 1)
+        warn("DATEV_CLIENT_NUMBER_WRITTEN",
+            fmt::format("Sie haben mehrere Firmen. Dieser Stapel trägt die Mandantennummer {} aus den "
+                        "Einstellungen; bitte prüfen, ob sie zu {} gehört.",
+                settings_.client_number, text_or(options_.mandant_label, "der gebuchten Firma")),
+            "datev.extf700.client_number");
     const auto again = std::ranges::count_if(
         documents_, [&](const ExportedDocument& document) { return exported.contains(document.doc_id); });
     if (again > 0)
@@ -387,7 +394,7 @@ std::vector<std::string> warnings_for_user(const std::vector<DatevIssue>& warnin
 {
     constexpr const char* CODES[] = {"DATEV_EXPORT_REGISTRY_UNAVAILABLE", "DATEV_EXPORT_LOG_UNAVAILABLE",
         "DATEV_PREPAYMENT_WITHOUT_INVOICE", "DATEV_CORRECTION_INVOICE", "DATEV_EXPORTED_AGAIN",
-        "DATEV_SEVERAL_COMPANIES", "DATEV_INVOICES_FORGOTTEN"};
+        "DATEV_SEVERAL_COMPANIES", "DATEV_CLIENT_NUMBER_WRITTEN", "DATEV_INVOICES_FORGOTTEN"};
     std::vector<std::string> messages;
     for (const auto& issue : warnings)
         if (std::ranges::count(CODES, issue.code) > 0)

@@ -11,12 +11,22 @@
 
 namespace orvedo::exports {
 
-std::string amount_text(double amount)
+namespace {
+
+// Spreadsheet programs run a text that begins like a formula, such as a customer named "=HYPERLINK(…)".
+std::string without_formula(const std::string& text)
 {
-    return Json(amount).dump();
+    const bool looks_like_formula = text.find_first_of("=+-@\t\r") == 0;
+    const bool is_number = text.find_first_not_of("0123456789 +-/().,") == text.npos;
+    return looks_like_formula && !is_number ? "'" + text : text;
 }
 
-std::string csv_text(const ListTable& table)
+std::string as_is(const std::string& text)
+{
+    return text;
+}
+
+std::string render_csv(const ListTable& table, std::string (*field)(const std::string&))
 {
     std::string csv;
     append_csv_row(csv, table.columns);
@@ -25,14 +35,31 @@ std::string csv_text(const ListTable& table)
         fields.clear();
         for (const auto& cell : row) {
             const auto* amount = std::get_if<double>(&cell);
-            fields.push_back(amount ? amount_text(*amount) : std::get<std::string>(cell));
+            fields.push_back(amount ? amount_text(*amount) : field(std::get<std::string>(cell)));
         }
         append_csv_row(csv, fields);
     }
     return csv;
 }
 
+}
+
+std::string amount_text(double amount)
+{
+    return Json(amount).dump();
+}
+
+std::string csv_text(const ListTable& table)
+{
+    return render_csv(table, as_is);
+}
+
 std::string to_csv(const ListTable& table)
+{
+    return with_byte_order_mark(render_csv(table, without_formula));
+}
+
+std::string to_exact_csv(const ListTable& table)
 {
     return with_byte_order_mark(csv_text(table));
 }

@@ -20,8 +20,10 @@ struct ListTable {
 std::string amount_text(double amount);
 
 std::string csv_text(const ListTable& table);
-// With byte-order mark, so that spreadsheet programs read the umlauts.
+// For spreadsheet programs: with byte-order mark, so that they read the umlauts, and without formulas.
 std::string to_csv(const ListTable& table);
+// For programs that compare or book what they read: every text as it is.
+std::string to_exact_csv(const ListTable& table);
 
 struct XlsxSheet {
     std::string title;

@@ -9,6 +9,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/document/lifecycle.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -78,9 +79,9 @@ std::vector<std::string> issued_in_euros(
 {
     std::vector<std::string> issued;
     for (const auto& row : invoices)
-        if (is_issued(row.status) && is_in_euros(row.currency))
+        if (sales::is_issued(row.status) && is_in_euros(row.currency))
             issued.push_back(row.id);
-        else if (is_issued(row.status))
+        else if (sales::is_issued(row.status))
             left_out.push_back(
                 "In den Summen fehlt die Rechnung " + row.number + ": Sie lautet auf " + row.currency + ".");
     return issued;
@@ -111,7 +112,7 @@ OpenSums sum_open_items(std::span<const sales::ArchiveRow> invoices, std::span<c
 {
     std::set<std::string> drafts;
     for (const auto& row : invoices)
-        if (!is_issued(row.status))
+        if (!sales::is_issued(row.status))
             drafts.insert(row.id);
     OpenSums sums;
     for (const auto& item : items)

@@ -1,13 +1,13 @@
 #include "exports/lists/period_rows.h"
 
 #include "einvoice/incoming/incoming_documents.h"
-#include "exports/runs/booked_amounts.h"
 #include "exports/runs/export_period.h"
 #include "finance/bank/bank_links.h"
 #include "finance/bank/bank_terms.h"
 #include "finance/bank/bank_transactions.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "sales/document/preceding.h"
 #include "sales/store/document_reader.h"
 
 #include <algorithm>
@@ -179,5 +179,4 @@ BankLinkTables bank_link_tables(const ExportJob& job, const database::Records& t
     }
     return tables;
 }
-
 }

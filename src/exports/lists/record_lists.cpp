@@ -9,6 +9,7 @@
 #include "foundation/time.h"
 #include "parties/vendors.h"
 #include "platform/file.h"
+#include "sales/document/preceding.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -23,10 +24,12 @@ ListTable journal_table(std::span<const sales::ArchiveRow> rows, bool as_numbers
     ListTable table{{"doc_id", "number", "date", "customer", "amount", "status", "due_date"}, {}};
     if (as_numbers)
         table.columns = {"Doc-ID", "Nummer", "Datum", "Kunde", "Betrag", "Status", "Fällig"};
-    for (const auto& row : rows)
+    for (const auto& row : rows) {
+        const auto amount = signed_amount(row, row.amount);
         table.rows.push_back({row.id, row.number, row.date, row.customer,
-            as_numbers ? XlsxCell(row.amount) : XlsxCell(Decimal::from_double(row.amount).to_fixed(2)),
-            row.status, row.due_date});
+            as_numbers ? XlsxCell(amount) : XlsxCell(Decimal::from_double(amount).to_fixed(2)), row.status,
+            row.due_date});
+    }
     return table;
 }
 

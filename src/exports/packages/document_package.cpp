@@ -3,7 +3,6 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "exports/lists/period_rows.h"
 #include "exports/packages/package_manifest.h"
-#include "exports/runs/booked_amounts.h"
 #include "exports/runs/export_period.h"
 #include "exports/runs/file_names.h"
 #include "exports/runs/protocol.h"
@@ -14,6 +13,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
 
 #include <cmath>
@@ -193,7 +193,7 @@ void BelegpaketExporter::add_outgoing(const sales::ArchiveRow& invoice)
             *file);
         return;
     }
-    if (!is_issued(invoice.status))
+    if (!sales::is_issued(invoice.status))
         return; // a draft needs none
     root_.add_text("outgoing/invoices/" + begin + "__missing.txt", "Outgoing invoice artifact missing.");
     warnings_.push_back("Outgoing invoice missing artifact: " + invoice.id);

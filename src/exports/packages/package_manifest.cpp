@@ -18,7 +18,7 @@ void add_manifest(const Package& root, const Json& manifest, FileKind kind)
             if (!file.path.starts_with("manifest/"))
                 table.rows.push_back(
                     {file.path, kind(file.path), file.sha256, "", "", std::to_string(file.size)});
-        return to_csv(table);
+        return to_exact_csv(table);
     });
     root.add_listing("manifest/checksums.sha256", render_checksums);
 }

@@ -29,7 +29,7 @@ void add_package_overview(const Package& root, const Period& period,
         for (const auto& file : files)
             table.rows.push_back({file.path, describe_file(file.path, categories, "Sonstiges"),
                 describe_file(file.path, descriptions, "Paketbestandteil"), "ExportService", range});
-        return to_csv(table);
+        return to_exact_csv(table);
     });
 }
 

@@ -3,8 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/document/invoice_kind.h"
-#include "sales/document/lifecycle.h"
-#include "sales/document/settlement.h"
+#include "sales/document/preceding.h"
 #include "sales/document/stored_number.h"
 
 #include <algorithm>
@@ -142,24 +141,12 @@ void turn(BookedAmounts& result)
     result.total = -result.total;
 }
 
-void read_deductions(const Json& invoice, BookedAmounts& result)
-{
-    for (const auto& payment : sales::settle(invoice).prepayments) {
-        const auto number = text_or(payment.invoice_reference, payment.reference);
-        if (number.empty())
-            ++result.payments_without_invoice;
-        else
-            result.deducted_invoices.push_back({number, payment.reference});
-    }
-}
-
 }
 
 BookedAmounts read_booked_amounts(const Json& invoice, const std::string& name)
 {
     BookedAmounts result;
-    const auto kind = sales::resolve_invoice_kind(invoice);
-    result.variant = kind.variant;
+    result.variant = sales::resolve_invoice_kind(invoice).variant;
     result.is_small_business = is_small_business(invoice);
     result.rates = rates_of_totals(object_at(invoice, "amounts"));
     if (result.rates.empty())
@@ -187,34 +174,14 @@ BookedAmounts read_booked_amounts(const Json& invoice, const std::string& name)
     }
 
     std::ranges::stable_sort(result.rates, {}, &RateAmount::vat_rate);
-    if ((kind.is_credit_note || takes_revenue_back(kind.type_code, kind.variant))
-        && !result.total.is_negative())
+    if (sales::counts_turned(invoice, result.total))
         turn(result);
-    read_deductions(invoice, result);
     return result;
-}
-
-bool takes_revenue_back(const std::string& type_code, const std::string& variant)
-{
-    return type_code == "381" || variant == "CREDIT_NOTE" || variant == "CANCELLATION_INVOICE";
-}
-
-double signed_amount(const sales::ArchiveRow& invoice, double amount)
-{
-    return takes_revenue_back(invoice.type_code, invoice.variant) && invoice.amount > 0.0 ? 0.0 - amount
-                                                                                          : amount;
 }
 
 std::string vat_rate_key(const Decimal& rate)
 {
     return rate.to_fixed(1);
-}
-
-bool is_issued(const std::string& status)
-{
-    using sales::DocumentStatus;
-    return status == DocumentStatus::FINAL || status == DocumentStatus::SENT
-        || status == DocumentStatus::ARCHIVED;
 }
 
 }

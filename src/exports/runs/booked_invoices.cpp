@@ -1,22 +1,55 @@
 #include "exports/runs/booked_invoices.h"
 
-#include "foundation/text.h"
+#include "finance/bank/allocations.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/document_reader.h"
 
-#include <set>
+#include <algorithm>
 
 namespace orvedo::exports {
 
 namespace {
 
-void add(RateAmount& sum, const std::vector<RateAmount>& rates)
+void add(RateAmount& sum, const RateAmount& amount, int sign = 1)
 {
-    for (const auto& each : rates) {
-        sum.net += each.net;
-        sum.tax += each.tax;
-        sum.gross += each.gross;
+    sum.net += Decimal(sign) * amount.net;
+    sum.tax += Decimal(sign) * amount.tax;
+    sum.gross += Decimal(sign) * amount.gross;
+}
+
+void add(std::vector<RateAmount>& sums, const std::vector<RateAmount>& amounts, int sign)
+{
+    for (const auto& amount : amounts) {
+        auto sum = std::ranges::find(sums, amount.vat_rate, &RateAmount::vat_rate);
+        if (sum == sums.end())
+            sum = sums.insert(sum, {amount.vat_rate, {}, {}, {}});
+        add(*sum, amount, sign);
     }
+}
+
+// As much of the amounts as the gross sum asks for, first at the rate that the deduction names.
+std::vector<RateAmount> part_of(std::vector<RateAmount> amounts, Decimal gross, const std::string& rate)
+{
+    RateAmount all;
+    for (const auto& each : amounts)
+        add(all, each);
+    if (gross + Decimal::from_cents(2) >= all.gross) // an invoice's rates may miss its total by that
+        return amounts;
+    std::ranges::stable_partition(amounts, [&](const RateAmount& each) { return each.vat_rate == rate; });
+    std::vector<RateAmount> part;
+    for (const auto& each : amounts) {
+        if (each.gross <= Decimal())
+            continue;
+        if (gross < each.gross) {
+            const auto hundred = Decimal(100);
+            const auto net = (gross * hundred).divided_by(hundred + *Decimal::parse(each.vat_rate), 2);
+            part.push_back({each.vat_rate, net, gross - net, gross});
+            break;
+        }
+        part.push_back(each);
+        gross -= each.gross;
+    }
+    return part;
 }
 
 }
@@ -24,16 +57,26 @@ void add(RateAmount& sum, const std::vector<RateAmount>& rates)
 RateAmount BookedInvoice::sum() const
 {
     RateAmount sum;
-    add(sum, amounts.rates);
+    for (const auto& each : amounts.rates)
+        add(sum, each);
     for (const auto& deduction : deductions)
-        add(sum, deduction.rates);
+        for (const auto& each : deduction.rates)
+            add(sum, each);
     return sum;
 }
 
-BookedInvoices::BookedInvoices(const ExportJob& job, std::span<const sales::ArchiveRow> all) : job_(job)
+BookedInvoices::BookedInvoices(const ExportJob& job, std::span<const sales::ArchiveRow> all)
+    : job_(job), all_(all)
 {
-    for (const auto& row : all)
-        by_number_.emplace(fold(row.number), &row);
+    if (all.empty())
+        return;
+    worths_ = read_invoice_worths(all, finance::money_flow_of_invoices(*job.source.store));
+    for (size_t place = 0; place < all.size(); ++place)
+        places_.emplace(all[place].id, place);
+    for (size_t entry = 0; entry < worths_.taken.size(); ++entry) {
+        taken_by_[worths_.taken[entry].by].push_back(entry);
+        taken_from_[worths_.taken[entry].from].push_back(entry);
+    }
 }
 
 void BookedInvoices::read(const std::vector<std::string>& ids, const Use& use)
@@ -44,56 +87,60 @@ void BookedInvoices::read(const std::vector<std::string>& ids, const Use& use)
             job_.report("Rechnungen werden gelesen", done++, ids.size());
             BookedInvoice booked;
             booked.amounts = read_booked_amounts(snapshot, id);
-            deduct(booked, id);
+            if (const auto place = places_.find(id); place != places_.end())
+                add_deductions(booked, place->second);
             use(id, snapshot, booked);
         });
 }
 
-void BookedInvoices::deduct(BookedInvoice& booked, const std::string& id)
+void BookedInvoices::add_deductions(BookedInvoice& booked, size_t place)
 {
-    auto& amounts = booked.amounts;
-    booked.has_payment_without_invoice = amounts.payments_without_invoice > 0;
-    std::set<std::string> done;
-    for (auto& [number, reference] : amounts.deducted_invoices) {
-        if (!find_down_payment(number, id))
-            number = reference;
-        // A later down payment may ask for the whole work done so far, and contain the earlier ones.
-        if (const auto* down_payment = find_down_payment(number, id))
-            for (const auto& earlier : down_payment->deducted_invoices)
-                done.insert({fold(earlier.number), fold(earlier.reference)});
-    }
-    for (const auto& [number, reference] : amounts.deducted_invoices) {
-        const auto* down_payment = find_down_payment(number, id);
-        if (!down_payment) {
-            booked.has_payment_without_invoice = true;
-            continue;
-        }
-        if (!done.insert(fold(number)).second) // it may be paid in parts
-            continue;
-        amounts.blockers.insert(
-            amounts.blockers.end(), down_payment->blockers.begin(), down_payment->blockers.end());
-        auto& deduction = booked.deductions.emplace_back(number, down_payment->rates);
-        if (!amounts.total.is_negative()) // else the final invoice is taken back, and its deductions with it
-            for (auto& rate : deduction.rates)
-                rate = {rate.vat_rate, -rate.net, -rate.tax, -rate.gross};
+    booked.has_payment_without_invoice = worths_.invoices[place].deducts_other_money;
+    for (const auto entry : taken_by_[place]) {
+        const auto& taken = worths_.taken[entry];
+        const auto& blockers = amounts_of(taken.from).blockers;
+        booked.amounts.blockers.insert(booked.amounts.blockers.end(), blockers.begin(), blockers.end());
+        const auto& number = all_[taken.from].number;
+        auto deduction = std::ranges::find_if(booked.deductions, [&](const Deduction& each) {
+            return each.invoice_number == number && each.replaces == taken.whole;
+        });
+        if (deduction == booked.deductions.end())
+            deduction = booked.deductions.insert(deduction, {number, {}, taken.whole});
+        add(deduction->rates, taken_rates(entry), -1);
     }
 }
 
-const BookedAmounts* BookedInvoices::find_down_payment(
-    const std::string& number, const std::string& final_invoice)
+// Below zero where revenue is given back.
+const std::vector<RateAmount>& BookedInvoices::taken_rates(size_t entry)
 {
-    const auto row = by_number_.find(fold(number));
-    if (row == by_number_.end() || row->second->id == final_invoice || !is_issued(row->second->status)
-        || takes_revenue_back(row->second->type_code, row->second->variant))
-        return nullptr;
-    const auto& id = row->second->id;
-    const auto [known, is_new] = down_payments_.try_emplace(id);
+    if (const auto known = taken_rates_.find(entry); known != taken_rates_.end())
+        return known->second;
+    const auto& taken = worths_.taken[entry];
+    std::vector<RateAmount> rates;
+    if (taken.undoes)
+        add(rates, taken_rates(*taken.undoes), -1);
+    else if (taken.whole)
+        rates = amounts_of(taken.from).rates;
+    else {
+        rates = amounts_of(taken.from).rates;
+        for (const auto earlier : taken_from_[taken.from])
+            if (earlier < entry && !worths_.taken[earlier].whole)
+                add(rates, taken_rates(earlier), -1);
+        rates = part_of(std::move(rates), Decimal::from_cents(taken.gross),
+            vat_rate_key(Decimal::from_double(taken.tax_rate)));
+    }
+    return taken_rates_.emplace(entry, std::move(rates)).first->second;
+}
+
+const BookedAmounts& BookedInvoices::amounts_of(size_t place)
+{
+    const auto [known, is_new] = amounts_.try_emplace(place);
     if (is_new)
-        sales::read_documents(*job_.source.documents, sales::DocumentType::INVOICE, {id},
-            [&](const std::string&, const Json& snapshot) {
-                known->second = read_booked_amounts(snapshot, number);
+        sales::read_documents(*job_.source.documents, sales::DocumentType::INVOICE, {all_[place].id},
+            [&](const std::string& id, const Json& snapshot) {
+                known->second = read_booked_amounts(snapshot, id);
             });
-    return &known->second;
+    return known->second;
 }
 
 }

@@ -2,7 +2,7 @@
 
 #include "exports/runs/booked_amounts.h"
 #include "exports/runs/export_job.h"
-#include "sales/document/archive_row.h"
+#include "sales/document/invoice_worth.h"
 
 #include <functional>
 #include <span>
@@ -12,10 +12,12 @@
 
 namespace orvedo::exports {
 
-// Revenue that another invoice has booked already and that a final invoice contains once more.
+// Revenue of another invoice that this one takes back: it contains a down payment once more, or stands in the
+// other one's place. The cancellation of a final invoice gives it back.
 struct Deduction {
     std::string invoice_number;
     std::vector<RateAmount> rates; // with the sign that they add with
+    bool replaces = false;
 };
 
 struct BookedInvoice {
@@ -27,10 +29,11 @@ struct BookedInvoice {
     RateAmount sum() const;
 };
 
-// Reads many invoices as the books see them.
+// Reads many invoices as the books see them: the one answer for the booking batch and for every sum in a
+// list.
 class BookedInvoices {
 public:
-    // All stored invoices, so that a final invoice finds those that asked for its down payments.
+    // All stored invoices, so that each finds those that it names.
     BookedInvoices(const ExportJob& job, std::span<const sales::ArchiveRow> all);
 
     // In the order of the ids, each held only while it is used; one query, however many there are. The
@@ -39,12 +42,18 @@ public:
     void read(const std::vector<std::string>& ids, const Use& use);
 
 private:
-    void deduct(BookedInvoice& booked, const std::string& id);
-    const BookedAmounts* find_down_payment(const std::string& number, const std::string& final_invoice);
+    void add_deductions(BookedInvoice& booked, size_t place);
+    const std::vector<RateAmount>& taken_rates(size_t entry);
+    const BookedAmounts& amounts_of(size_t place);
 
     const ExportJob& job_;
-    std::unordered_map<std::string, const sales::ArchiveRow*> by_number_;
-    std::unordered_map<std::string, BookedAmounts> down_payments_;
+    std::span<const sales::ArchiveRow> all_;
+    std::unordered_map<std::string_view, size_t> places_; // by id
+    sales::InvoiceWorths worths_;
+    std::unordered_map<size_t, std::vector<size_t>> taken_by_; // places in `worths_.taken`
+    std::unordered_map<size_t, std::vector<size_t>> taken_from_;
+    std::unordered_map<size_t, std::vector<RateAmount>> taken_rates_;
+    std::unordered_map<size_t, BookedAmounts> amounts_;
 };
 
 }

@@ -15,6 +15,13 @@ constexpr const char* FLOW = "SUM(CAST(ROUND(ABS(l.mapped_amount) * 100) AS INTE
                              " JOIN bank_transactions t ON t.id = l.bank_transaction_id"
                              " WHERE l.target_type IN (?, ?)";
 
+constexpr const char* LINKED
+    = "SELECT l.target_id, t.currency, SUM(CAST(ROUND(ABS(l.mapped_amount) * 100) AS INTEGER)"
+      " * CASE WHEN t.amount < 0 THEN -1 ELSE 1 END),"
+      " SUM((ABS(ABS(t.amount) - ABS(l.mapped_amount)) < 0.015) * CASE WHEN t.amount < 0 THEN -1 ELSE 1 END)"
+      " FROM bank_tx_links l JOIN bank_transactions t ON t.id = l.bank_transaction_id"
+      " WHERE l.target_type IN (?, ?)";
+
 MoneyFlow money_flow(const database::SQLiteStore& store, const char* target_type)
 {
     const auto names = get_bank_link_target_type_aliases(target_type);
@@ -29,6 +36,63 @@ MoneyFlow money_flow(const database::SQLiteStore& store, const char* target_type
 
 }
 
+long long open_cents(const AmountDue& due, const LinkedMoney& linked)
+{
+    constexpr long long TOLERANCE = 1;
+    const auto open = due.cents < 0 ? linked.cents - due.cents : due.cents - linked.cents;
+    return linked.settles || open <= TOLERANCE ? 0 : open;
+}
+
+void LinkedPayments::add(SQLite::Statement& rows)
+{
+    while (rows.executeStep())
+        sums_[rows.getColumn(0).getString()].push_back({currency_or_euro(rows.getColumn(1).getString()),
+            rows.getColumn(2).getInt64(), rows.getColumn(3).getInt64()});
+}
+
+LinkedPayments LinkedPayments::read(SQLite::Database& db, const std::string& target_type)
+{
+    const auto names = get_bank_link_target_type_aliases(target_type);
+    SQLite::Statement rows(db, fmt::format("{} GROUP BY l.target_id, t.currency", LINKED));
+    database::bind_values(rows, {names.front(), names.back()});
+    LinkedPayments payments;
+    payments.add(rows);
+    return payments;
+}
+
+LinkedPayments LinkedPayments::read(const database::SQLiteStore& store, const std::string& target_type)
+{
+    auto db = store.conn();
+    return read(db, target_type);
+}
+
+LinkedPayments LinkedPayments::read(
+    SQLite::Database& db, const std::string& target_type, const std::string& target_id)
+{
+    const auto names = get_bank_link_target_type_aliases(target_type);
+    SQLite::Statement rows(
+        db, fmt::format("{} AND l.target_id = ? GROUP BY l.target_id, t.currency", LINKED));
+    database::bind_values(rows, {names.front(), names.back(), target_id});
+    LinkedPayments payments;
+    payments.add(rows);
+    return payments;
+}
+
+LinkedMoney LinkedPayments::of(const std::string& target_id, std::string_view currency) const
+{
+    LinkedMoney money;
+    const auto found = sums_.find(target_id);
+    if (found == sums_.end())
+        return money;
+    const auto own = currency_or_euro(currency);
+    for (const auto& sum : found->second)
+        if (sum.currency == own)
+            money.cents += sum.cents;
+        else
+            money.settles |= sum.whole_payments != 0;
+    return money;
+}
+
 MoneyFlow money_flow_of_invoices(const database::SQLiteStore& store)
 {
     return money_flow(store, TARGET_TYPE_OUTGOING_INVOICE);
@@ -37,16 +101,6 @@ MoneyFlow money_flow_of_invoices(const database::SQLiteStore& store)
 MoneyFlow money_flow_of_incoming_documents(const database::SQLiteStore& store)
 {
     return money_flow(store, TARGET_TYPE_INCOMING_DOC);
-}
-
-long long money_flow_of(
-    const database::SQLiteStore& store, const std::string& target_type, const std::string& target_id)
-{
-    const auto names = get_bank_link_target_type_aliases(target_type);
-    auto db = store.conn();
-    const auto cents = database::query_value(
-        db, fmt::format("SELECT {} AND l.target_id = ?", FLOW), {names.front(), names.back(), target_id});
-    return cents.is_null() ? 0 : cents.get<long long>();
 }
 
 std::map<std::string, UnmatchedPayments> read_unmatched_payments(const database::SQLiteStore& store)

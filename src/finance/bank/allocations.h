@@ -5,18 +5,58 @@
 #include <map>
 #include <string>
 #include <unordered_map>
+#include <vector>
 
 // What the links between bank transactions and documents add up to: one query each, however long the lists.
 namespace orvedo::finance {
+
+// What payments have moved for one document.
+struct LinkedMoney {
+    // Received less paid, in cents of the document's own currency. A returned direct debit takes back what
+    // the payment brought.
+    long long cents = 0;
+    // A payment in another currency cannot be set off: linked with its whole amount it settles the document,
+    // a part of it lowers nothing.
+    bool settles = false;
+};
+
+// What a document asks for in all, whatever has been paid on it: money to come in; below zero, money to go
+// out.
+struct AmountDue {
+    long long cents = 0;
+    std::string currency = "EUR";
+};
+// What is still to be paid, in cents and without sign. A cent too little is paid.
+long long open_cents(const AmountDue& due, const LinkedMoney& linked);
+
+class LinkedPayments {
+public:
+    // Of all documents of that type.
+    static LinkedPayments read(SQLite::Database& db, const std::string& target_type);
+    static LinkedPayments read(const database::SQLiteStore& store, const std::string& target_type);
+    // Of one.
+    static LinkedPayments read(
+        SQLite::Database& db, const std::string& target_type, const std::string& target_id);
+
+    LinkedMoney of(const std::string& target_id, std::string_view currency) const;
+    bool has(const std::string& target_id) const { return sums_.contains(target_id); }
+
+private:
+    struct Sum {
+        std::string currency;
+        long long cents = 0;
+        long long whole_payments = 0; // less those that came back
+    };
+    void add(SQLite::Statement& rows);
+
+    std::unordered_map<std::string, std::vector<Sum>> sums_; // by document id, one for each currency
+};
 
 // Money received less money paid, in cents, by the id of the linked document. A returned direct debit takes
 // back what the payment brought.
 using MoneyFlow = std::unordered_map<std::string, long long>;
 MoneyFlow money_flow_of_invoices(const database::SQLiteStore& store);
 MoneyFlow money_flow_of_incoming_documents(const database::SQLiteStore& store);
-// Of one document, as it stands now.
-long long money_flow_of(
-    const database::SQLiteStore& store, const std::string& target_type, const std::string& target_id);
 
 // Payments made that no document covers yet.
 struct UnmatchedPayments {

@@ -2,6 +2,7 @@
 
 #include "database/rows.h"
 #include "finance/bank/bank_imports.h"
+#include "finance/bank/likely_duplicates.h"
 #include "foundation/event_log.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
@@ -21,7 +22,7 @@ namespace {
 const Logger LOG("bank_import");
 
 constexpr const char* REASONS[] = {"error", "duplicate_file", "success", "duplicate_only", "profile_mismatch",
-    "no_importable_rows", "parse_warning"};
+    "no_importable_rows", "parse_warning", "likely_duplicates"};
 
 struct File {
     std::string name;
@@ -46,6 +47,21 @@ std::string fingerprint_text(const StatementEntry& entry)
 {
     return fmt::format(
         "{}|{}|{}|{}", entry.booking_date, Json(entry.amount).dump(), entry.counterparty_name, entry.purpose);
+}
+
+// Two equal bookings of one file are two payments.
+std::vector<std::string> fingerprints_of(std::span<const StatementEntry> entries)
+{
+    std::vector<std::string> fingerprints;
+    std::unordered_map<std::string, int> seen;
+    for (const auto& entry : entries) {
+        auto text = fingerprint_text(entry);
+        const int occurrence = ++seen[text];
+        if (occurrence > 1)
+            text += fmt::format("|{}", occurrence);
+        fingerprints.push_back(sha256_hex(text));
+    }
+    return fingerprints;
 }
 
 // Writes the bookings of one file through one prepared statement.
@@ -73,7 +89,7 @@ public:
     }
 
     // False when the account has the booking already.
-    bool write(const StatementEntry& entry, int number)
+    bool write(const StatementEntry& entry, const std::string& fingerprint, int number)
     {
         const auto end_to_end_id = text_at(entry.refs, "EndToEndId");
         const auto& reference = reference_of(entry, end_to_end_id);
@@ -83,7 +99,7 @@ public:
             entry.uid.empty() ? fmt::format("{}|{}|{}|{}|{:.2f}|{}|{}", statement_format_name(file_.format),
                 file_.name, number, entry.booking_date, entry.amount, reference, entry.purpose)
                               : entry.uid);
-        insert_.bind(place++, fingerprint(entry));
+        insert_.bind(place++, fingerprint);
         insert_.bind(place++, entry.booking_date);
         bind_text(place++, entry.value_date);
         insert_.bind(place++, entry.amount);
@@ -105,16 +121,6 @@ private:
             insert_.bind(place, text);
     }
 
-    // Two equal bookings of one file are two payments.
-    std::string fingerprint(const StatementEntry& entry)
-    {
-        auto text = fingerprint_text(entry);
-        const int occurrence = ++seen_[text];
-        if (occurrence > 1)
-            text += fmt::format("|{}", occurrence);
-        return sha256_hex(text);
-    }
-
     const Json& references(const StatementEntry& entry, const std::string& reference)
     {
         refs_["parser_refs"] = entry.refs;
@@ -131,7 +137,6 @@ private:
     const File& file_;
     SQLite::Statement insert_;
     Json refs_;
-    std::unordered_map<std::string, int> seen_;
 };
 
 ImportReason reason_of(const ImportResult& result)
@@ -180,16 +185,17 @@ ImportResult known_file(const File& file)
     return result;
 }
 
-ImportResult store_statement(
-    const database::SQLiteStore& store, const File& file, const Statement& statement, long long profile_id)
+ImportResult store_statement(const database::SQLiteStore& store, const File& file, const Statement& statement,
+    long long profile_id, LikelyDuplicates likely_duplicates)
 {
     ImportResult result{.format = file.format,
         .total = static_cast<int>(statement.entries.size()),
         .csv_profile = statement.csv_profile};
     auto log = Json::array();
     if (file.format == StatementFormat::csv && statement.entries.empty())
-        result.message = fmt::format("CSV enthielt keine importierbaren Buchungszeilen (Profil: {}).",
-            text_or(statement.csv_profile.label, "CSV"));
+        result.message
+            = trimmed(fmt::format("CSV enthielt keine importierbaren Buchungszeilen (Profil: {}).\n{}",
+                text_or(statement.csv_profile.label, "CSV"), statement.refusal));
     const auto add_error = [&](const std::string& text) {
         ++result.errors;
         if (result.message.empty())
@@ -206,15 +212,27 @@ ImportResult store_statement(
     const auto run = BankImports::create_bank_import_run(db, file.name, file.hash);
     if (!run)
         return known_file(file);
+    const auto fingerprints = fingerprints_of(statement.entries);
+    std::set<size_t> known;
+    if (likely_duplicates != LikelyDuplicates::import)
+        known = find_likely_duplicates(db, profile_id, statement.entries, fingerprints);
+    result.likely_duplicates = static_cast<int>(known.size());
+    if (!known.empty() && likely_duplicates == LikelyDuplicates::ask) {
+        result.reason = ImportReason::likely_duplicates;
+        return result; // without a commit, the run is not stored either
+    }
     BookingWriter writer(db, file, statement.csv_profile, profile_id, *run);
-    int number = 0;
-    for (const auto& entry : statement.entries) {
-        ++number;
+    for (size_t place = 0; place < statement.entries.size(); ++place) {
+        const auto& entry = statement.entries[place];
+        const int number = static_cast<int>(place) + 1;
         if (entry.booking_date.empty()) {
             log.push_back(fmt::format("tx {}: invalid transaction payload", number));
             add_error(log.back().get<std::string>());
+        } else if (known.contains(place)) {
+            log.push_back(fmt::format("tx {}: known from another file, left out", number));
+            ++result.duplicates;
         } else
-            ++(writer.write(entry, number) ? result.imported : result.duplicates);
+            ++(writer.write(entry, fingerprints[place], number) ? result.imported : result.duplicates);
     }
     result.status = result.errors == 0 && result.imported > 0 ? "SUCCESS" : "WARNING";
     result.reason = reason_of(result);
@@ -227,7 +245,7 @@ ImportResult store_statement(
 }
 
 ImportResult BankImportService::import_file(const std::filesystem::path& path, long long profile_id,
-    std::optional<StatementFormat> forced_format) const
+    std::optional<StatementFormat> forced_format, LikelyDuplicates likely_duplicates) const
 {
     const auto content = platform::read_file(path);
     if (content.status == platform::FileContent::Status::missing)
@@ -245,7 +263,7 @@ ImportResult BankImportService::import_file(const std::filesystem::path& path, l
     } catch (const StatementError& error) {
         return failed(store_, file, error.what());
     }
-    return store_statement(store_, file, statement, profile_id);
+    return store_statement(store_, file, statement, profile_id, likely_duplicates);
 }
 
 }

@@ -17,6 +17,7 @@ enum class ImportReason {
     profile_mismatch, // a CSV file whose columns were not understood
     no_importable_rows,
     parse_warning, // something was left out, or taken with a doubt
+    likely_duplicates, // nothing is stored: the user has to say what to do with them
 };
 
 // What became of the file. The counts are those of its import run.
@@ -29,8 +30,11 @@ struct ImportResult {
     int imported = 0;
     int duplicates = 0;
     int errors = 0;
+    int likely_duplicates = 0; // probably brought by another file, in other words
     CsvProfile csv_profile;
 };
+
+enum class LikelyDuplicates { ask, leave_out, import };
 
 // Brings account statements into the database. The run and all its bookings are stored together or not at
 // all; a booking that another statement has brought already is counted and left alone.
@@ -40,7 +44,8 @@ public:
 
     // Throws SQLite::Exception when the database does not take the bookings; nothing is stored then.
     ImportResult import_file(const std::filesystem::path& file, long long profile_id,
-        std::optional<StatementFormat> forced_format = std::nullopt) const;
+        std::optional<StatementFormat> forced_format = std::nullopt,
+        LikelyDuplicates likely_duplicates = LikelyDuplicates::ask) const;
 
 private:
     const database::SQLiteStore& store_;

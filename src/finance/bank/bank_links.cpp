@@ -1,6 +1,5 @@
 #include "finance/bank/bank_links.h"
 
-#include "database/audit.h"
 #include "database/store_sql.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
@@ -40,77 +39,43 @@ SQLite::Database fast_connection(const SQLiteStore& store)
     }
 }
 
-void audit_link(const SQLiteStore& store, const char* action, const Json& link)
-{
-    emit_business_audit(store.db_path(), action, "payment_link", text_at(link, "bank_transaction_id"),
-        {{"target_type", normalize_bank_link_target_type(text_at(link, "target_type"))},
-            {"target_id", link["target_id"]}, {"amount", number_at(link, "mapped_amount")},
-            {"link_id", link["id"]}});
 }
 
+long long BankLinks::create_bank_tx_link(const PaymentLink& link, const std::optional<AmountDue>& due) const
+{
+    return in_transaction(store_, [&](SQLite::Database& db) { return link_payment(db, link, due); });
 }
 
-long long BankLinks::create_bank_tx_link(
-    long long tx_id, const std::string& target_id, double amount, const std::string& target_type)
+void BankLinks::delete_bank_tx_link(long long link_id) const
 {
-    Json link
-        = {{"bank_transaction_id", tx_id}, {"target_type", normalize_bank_link_target_type(target_type)},
-            {"target_id", target_id}, {"mapped_amount", amount}};
+    in_transaction(store_, [&](SQLite::Database& db) { remove_payment_link(db, link_id); });
+}
+
+void BankLinks::delete_links_of_bank_tx(long long tx_id) const
+{
     in_transaction(store_, [&](SQLite::Database& db) {
-        auto values = target_values(target_type, target_id);
-        values.emplace_back(tx_id);
-        const auto stored = query_value(db,
-            fmt::format("SELECT 1 FROM bank_tx_links l WHERE {} AND l.bank_transaction_id = ?4", OF_TARGET),
-            values);
-        if (!stored.is_null())
-            throw DuplicateLink("duplicate logical bank_tx_link");
-        link["id"] = insert_row(db, "bank_tx_links", link);
+        for (const Json& link :
+            query(db, "SELECT id FROM bank_tx_links WHERE bank_transaction_id = ? ORDER BY id", {tx_id}))
+            remove_payment_link(db, get(link, "id").get<long long>());
     });
-    audit_link(store_, "payment_link_created", link);
-    return link["id"].get<long long>();
-}
-
-void BankLinks::delete_bank_tx_link(long long link_id)
-{
-    const auto link = in_transaction(store_, [&](SQLite::Database& db) {
-        auto stored = query_row(db, "SELECT * FROM bank_tx_links WHERE id = ?", {link_id});
-        execute(db, "DELETE FROM bank_tx_links WHERE id = ?", {link_id});
-        return stored;
-    });
-    if (!link.is_null())
-        audit_link(store_, "payment_link_removed", link);
 }
 
 void BankLinks::delete_bank_tx_link_by_target(
-    long long tx_id, const std::string& target_id, const std::string& target_type)
+    long long tx_id, const std::string& target_id, const std::string& target_type) const
 {
-    const auto newest = in_transaction(store_, [&](SQLite::Database& db) {
+    in_transaction(store_, [&](SQLite::Database& db) {
         auto values = target_values(target_type, target_id);
         values.emplace_back(tx_id);
         const auto condition = fmt::format("{} AND l.bank_transaction_id = ?4", OF_TARGET);
-        auto link = query_row(db,
-            fmt::format("SELECT * FROM bank_tx_links l WHERE {} ORDER BY id DESC LIMIT 1", condition),
-            values);
-        execute(db, fmt::format("DELETE FROM bank_tx_links AS l WHERE {}", condition), values);
-        return link;
+        const auto newest
+            = query_value(db, fmt::format("SELECT max(id) FROM bank_tx_links l WHERE {}", condition), values);
+        if (newest.is_null())
+            return;
+        // An older version may have made the link a second time, under the older word for its type.
+        values.push_back(newest);
+        execute(db, fmt::format("DELETE FROM bank_tx_links AS l WHERE {} AND l.id <> ?5", condition), values);
+        remove_payment_link(db, newest.get<long long>());
     });
-    if (!newest.is_null())
-        audit_link(store_, "payment_link_removed", newest);
-}
-
-void BankLinks::delete_links_of_target(const std::string& target_type, const std::string& target_id)
-{
-    for (const Json& link : get_bank_tx_links_for_target(target_type, target_id))
-        delete_bank_tx_link(link["id"].get<long long>());
-}
-
-long long BankLinks::open_cents_of_bank_tx(long long tx_id) const
-{
-    auto db = store_.conn();
-    return std::llround(as_number(query_value(db,
-        "SELECT ROUND(ABS(amount) * 100) - (SELECT COALESCE(SUM(ROUND(mapped_amount * 100)), 0)"
-        " FROM bank_tx_links WHERE bank_transaction_id = t.id) FROM bank_transactions t WHERE id = ?",
-        {tx_id})));
 }
 
 Records BankLinks::list_bank_transactions_for_target(

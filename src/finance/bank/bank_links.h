@@ -1,33 +1,33 @@
 #pragma once
 
 #include "database/store.h"
-#include "finance/bank/bank_terms.h"
+#include "finance/bank/payment_link.h"
 
 #include <map>
 
 namespace orvedo::finance {
 
-// The bank transaction is already linked to that document.
-struct DuplicateLink : database::StoreError {
-    using StoreError::StoreError;
-};
-
-// Which bank transaction pays which outgoing invoice or received document. Every change is audited.
+// Which bank transaction pays which outgoing invoice or received document. Each change is a transaction of
+// its own; `payment_link.h` has the rules.
 class BankLinks {
 public:
     explicit BankLinks(const database::SQLiteStore& store) : store_(store) { }
 
+    // Throws LinkRefused.
+    long long create_bank_tx_link(
+        const PaymentLink& link, const std::optional<AmountDue>& due = std::nullopt) const;
+    // As much of it as the payment has left, whatever the document asks for.
     long long create_bank_tx_link(long long tx_id, const std::string& target_id, double amount,
-        const std::string& target_type = TARGET_TYPE_OUTGOING_INVOICE);
-    void delete_bank_tx_link(long long link_id);
+        const std::string& target_type = TARGET_TYPE_OUTGOING_INVOICE) const
+    {
+        return create_bank_tx_link({tx_id, target_type, target_id, amount});
+    }
+    void delete_bank_tx_link(long long link_id) const;
+    // All links of that payment.
+    void delete_links_of_bank_tx(long long tx_id) const;
     void delete_bank_tx_link_by_target(long long tx_id, const std::string& target_id,
-        const std::string& target_type = TARGET_TYPE_OUTGOING_INVOICE);
+        const std::string& target_type = TARGET_TYPE_OUTGOING_INVOICE) const;
 
-    // The document is gone: its payments are free again.
-    void delete_links_of_target(const std::string& target_type, const std::string& target_id);
-
-    // What no document covers yet, without sign.
-    long long open_cents_of_bank_tx(long long tx_id) const;
     database::Records list_bank_transactions_for_target(
         const std::string& target_type, const std::string& target_id) const;
     database::Records get_links_for_bank_tx(long long tx_id) const;

@@ -36,6 +36,14 @@ bool is_debit_bank_tx_direction(std::string_view direction)
     return normalize_bank_tx_direction(direction) == "DEBIT";
 }
 
+std::string currency_or_euro(std::string_view text)
+{
+    if (text == "EUR") // long lists are nearly all in it
+        return "EUR";
+    auto code = in_capitals(text);
+    return code.empty() ? "EUR" : code;
+}
+
 std::string normalize_bank_match_text(std::string_view text)
 {
     constexpr const char* FOLDED[][2] = {{"ä", "ae"}, {"ö", "oe"}, {"ü", "ue"}, {"ß", "ss"}};

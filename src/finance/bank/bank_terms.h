@@ -23,6 +23,9 @@ std::vector<std::string> get_bank_link_target_type_aliases(std::string_view targ
 bool is_incoming_bank_link_target_type(std::string_view target_type);
 bool is_outgoing_bank_link_target_type(std::string_view target_type);
 
+// "EUR" where the bank has named none.
+std::string currency_or_euro(std::string_view text);
+
 // For comparing names and IBANs of a bank transaction with stored ones: "Müller  GmbH" and "MUELLER GMBH"
 // become the same text.
 std::string normalize_bank_match_text(std::string_view text);

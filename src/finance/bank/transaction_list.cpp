@@ -46,11 +46,18 @@ const char* link_state_text(LinkState state)
 
 LinkState link_state(const TransactionRow& row)
 {
+    constexpr long long TOLERANCE = 1; // cents
     if (row.ignored)
         return LinkState::ignored;
-    if (std::llround(row.allocated * 100) == 0)
-        return LinkState::unlinked;
-    return row.open_cents() == 0 ? LinkState::linked : LinkState::partial;
+    if (row.open_cents() <= TOLERANCE)
+        return LinkState::linked;
+    return std::llround(row.allocated * 100) > TOLERANCE ? LinkState::partial : LinkState::unlinked;
+}
+
+bool waits_for_document(const TransactionRow& row)
+{
+    const auto state = link_state(row);
+    return state == LinkState::unlinked || state == LinkState::partial;
 }
 
 std::vector<TransactionRow> list_transactions(const database::SQLiteStore& store, long long profile_id)

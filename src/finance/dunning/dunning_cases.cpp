@@ -1,7 +1,8 @@
 #include "finance/dunning/dunning_cases.h"
 
+#include "database/rows.h"
+#include "finance/bank/dunned_invoice.h"
 #include "foundation/json_access.h"
-#include "sales/store/document_table.h"
 
 namespace orvedo::finance {
 
@@ -10,7 +11,7 @@ std::unordered_map<std::string, DunningState> read_dunning_states(const database
     auto db = store.conn();
     std::unordered_map<std::string, DunningState> states;
     for (const Json& row : database::query(db,
-             "SELECT " + sales::dunned_invoice_sql("invoice_id")
+             "SELECT " + dunned_invoice_sql("invoice_id")
                  + " AS id, max(stage) AS stage, max(blocked) AS blocked, max(substr(day, 1, 10)) AS day,"
                    " max(next_due_at) AS next_due"
                    " FROM (SELECT invoice_id, stage, blocked, last_generated_at AS day, next_due_at"

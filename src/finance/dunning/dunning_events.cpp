@@ -1,11 +1,11 @@
 #include "finance/dunning/dunning_events.h"
 
 #include "database/store_sql.h"
+#include "finance/bank/dunned_invoice.h"
 #include "foundation/numbers.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "sales/files/dunning_files.h"
-#include "sales/store/document_table.h"
 
 #include <fmt/format.h>
 
@@ -17,7 +17,7 @@ namespace {
 
 std::string of_invoice()
 {
-    return sales::dunned_invoice_sql("invoice_id") + " = ?";
+    return dunned_invoice_sql("invoice_id") + " = ?";
 }
 
 // The column holds numbers: of "0014" it would keep 14, and 2026.1 of "2026.10". Bytes it leaves as they are.

@@ -67,9 +67,6 @@ InvoiceMarks read_invoice_marks(
         marks[id].payment = payment.status;
     for (const auto& [id, state] : states)
         marks[id].dunning = state;
-    for (const auto& invoice : invoices)
-        if (invoice.variant == "CANCELLATION_INVOICE")
-            marks[invoice.id].cancels = true;
     return marks;
 }
 

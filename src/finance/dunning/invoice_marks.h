@@ -3,23 +3,18 @@
 #include "finance/dunning/dunning_cases.h"
 #include "finance/open_items/open_items.h"
 
-#include <cmath>
-
 // What lists show of an invoice beside its own data: whether it is paid and dunned, in short codes.
 namespace orvedo::finance {
 
 struct InvoiceMark {
     PaymentStatus payment = PaymentStatus::open;
     DunningState dunning;
-    bool cancels = false; // another invoice
 
     const char* payment_code() const; // "PAID", "PART", "OVER" or "OPEN"
     // "STOP", "D1" to "D3", "CLOSED" once it is paid; "—" when nobody was reminded.
     const char* dunning_code() const;
     // Stage by stage, blocked cases last.
     int dunning_order() const;
-    // As the paper says it: a cancellation takes its amount back, also where it is stored without a sign.
-    double printed(double amount) const { return cancels ? -std::abs(amount) : amount; }
 };
 using InvoiceMarks = std::unordered_map<std::string, InvoiceMark>; // by document id
 

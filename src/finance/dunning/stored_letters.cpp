@@ -1,19 +1,19 @@
 #include "finance/dunning/stored_letters.h"
 
 #include "database/rows.h"
+#include "finance/bank/dunned_invoice.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
-#include "sales/store/document_table.h"
 
 namespace orvedo::finance {
 
 std::vector<StoredLetter> list_stored_letters(const database::SQLiteStore& store)
 {
     const auto sql = "SELECT e.id, e.stage, substr(e.created_at, 1, 10) AS day, e.note, e.artifact_ref_pdf, "
-        + sales::dunned_invoice_sql("e.invoice_id")
+        + dunned_invoice_sql("e.invoice_id")
         + " AS invoice, s.document_number, s.customer_name, s.gross_total FROM dunning_events e"
           " LEFT JOIN snapshots s ON s.doc_type = 'INVOICE' AND s.doc_id = "
-        + sales::dunned_invoice_sql("e.invoice_id")
+        + dunned_invoice_sql("e.invoice_id")
         + " WHERE e.action = 'GENERATED' ORDER BY e.created_at DESC, e.id DESC";
     auto db = store.conn();
     std::vector<StoredLetter> letters;

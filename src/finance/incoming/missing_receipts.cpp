@@ -14,6 +14,7 @@ std::vector<Json> read_payments_without_receipt(const database::SQLiteStore& sto
         " WHERE l.bank_transaction_id = t.id), 0) AS allocated_amount FROM bank_transactions t"
         " WHERE (upper(trim(coalesce(t.direction, ''))) IN ('DEBIT', 'DBIT')"
         "  OR (trim(coalesce(t.direction, '')) = '' AND t.amount < 0))"
+        " AND ROUND(ABS(t.amount) * 100) > 0"
         " AND (t.bank_profile_id IN (SELECT id FROM bank_profiles)"
         "  OR NOT EXISTS (SELECT 1 FROM bank_profiles))"
         " AND NOT EXISTS (SELECT 1 FROM bank_tx_links l WHERE l.bank_transaction_id = t.id"

@@ -1,5 +1,6 @@
 #include "finance/incoming/receipt_changes.h"
 
+#include "database/store_sql.h"
 #include "einvoice/incoming/incoming_documents.h"
 #include "finance/bank/bank_links.h"
 #include "foundation/hash.h"
@@ -103,12 +104,14 @@ std::string note_of_payment(const PaymentData& payment)
     return payment.booking_date.empty() ? text : text + " (" + payment.booking_date + ")";
 }
 
-// What no document covers yet; the whole payment when nothing is left.
-double open_amount(const Json& payment)
+// With all that no other document covers.
+void link_rest_of_payment(
+    const database::SQLiteStore& store, long long transaction_id, const std::string& document_id)
 {
-    const double amount = std::abs(number_at(payment, "amount"));
-    const double open = amount - std::abs(number_at(payment, "allocated_amount"));
-    return open > 0.005 ? std::round(open * 100) / 100 : amount;
+    database::in_transaction(store, [&](SQLite::Database& db) {
+        const auto open = open_cents_of_payment(db, transaction_id).value_or(0);
+        link_payment(db, {transaction_id, TARGET_TYPE_INCOMING_DOC, document_id, double(open) / 100});
+    });
 }
 
 // By their values: a field that was only left writes its amount in another way.
@@ -278,8 +281,7 @@ std::string add_receipt(
     try {
         IncomingDocuments(store).upsert_incoming_document(document);
         if (!payment.is_null())
-            BankLinks(store).create_bank_tx_link(
-                get(payment, "id").get<long long>(), id, open_amount(payment), TARGET_TYPE_INCOMING_DOC);
+            link_rest_of_payment(store, get(payment, "id").get<long long>(), id);
     } catch (const std::exception& error) {
         take_back(store, id);
         throw StoreError(
@@ -291,7 +293,6 @@ std::string add_receipt(
 
 void delete_receipt(const database::SQLiteStore& store, const std::string& document_id)
 {
-    BankLinks(store).delete_links_of_target(TARGET_TYPE_INCOMING_DOC, document_id);
     IncomingDocuments(store).delete_incoming_document(document_id);
 }
 

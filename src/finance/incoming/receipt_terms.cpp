@@ -77,11 +77,6 @@ MetadataState metadata_state(const Json& document, bool has_payment)
     return has_amount && (has_vendor || has_number) ? MetadataState::ready : MetadataState::partial;
 }
 
-double receipt_amount(const Json& document)
-{
-    return number_at(document, get(document, "amount_payable").is_null() ? "amount_gross" : "amount_payable");
-}
-
 std::string receipt_status_text(std::string_view status)
 {
     const auto code = to_upper(trimmed(status));

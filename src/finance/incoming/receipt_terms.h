@@ -14,9 +14,6 @@ const char* metadata_state_code(MetadataState state); // "METADATA_MISSING", …
 const char* metadata_state_text(MetadataState state); // "Metadaten fehlen", …
 MetadataState metadata_state(const Json& document, bool has_payment);
 
-// What has to be paid: never the gross amount where a payable one is stored. 0 when neither is known.
-double receipt_amount(const Json& document);
-
 // "Erfasst" for "CAPTURED"; an unknown code as it is stored.
 std::string receipt_status_text(std::string_view status);
 

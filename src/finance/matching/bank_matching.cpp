@@ -1,8 +1,8 @@
 #include "finance/matching/bank_matching.h"
 
 #include "einvoice/incoming/incoming_documents.h"
-#include "finance/bank/allocations.h"
 #include "finance/bank/bank_terms.h"
+#include "finance/matching/amount_due.h"
 #include "finance/matching/number_index.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
@@ -131,26 +131,23 @@ Pool open_incoming_documents(const database::SQLiteStore& store)
     Pool pool(TARGET_TYPE_INCOMING_DOC);
     try {
         const auto vendors = read_vendors(store);
-        const auto flow = money_flow_of_incoming_documents(store);
+        const auto payments = LinkedPayments::read(store, TARGET_TYPE_INCOMING_DOC);
         for (const Json& document :
             einvoice::IncomingDocuments(store).list_incoming_documents_operational()) {
             const auto status = to_upper(trimmed_at(document, "status"));
-            const auto& payable = get(document, "amount_payable");
-            const auto& amount = payable.is_null() ? get(document, "amount_gross") : payable;
-            if (status == "PAID" || status == "ARCHIVED" || !amount.is_number())
-                continue;
+            const auto due = receipt_due(document);
             const auto id = text_at(document, "id");
-            const auto due = std::llround(amount.get<double>() * 100);
-            const auto linked = flow.find(id);
-            const auto paid = linked == flow.end() ? 0 : std::max(0LL, -linked->second);
-            if (paid >= due - 1)
+            const auto linked = payments.of(id, due.currency);
+            const auto open = open_cents(due, linked);
+            // Money that comes in for a refund is not sought.
+            if (status == "PAID" || status == "ARCHIVED" || due.cents >= 0 || open == 0)
                 continue;
             const auto vendor_number = trimmed_at(document, "vendor_number");
             auto contact = contact_of(vendors, vendor_number, text_at(document, "vendor_name_raw"));
-            pool.add({{amount.get<double>(), to_upper(text_or(trimmed_at(document, "currency"), "EUR")),
-                          std::move(contact.iban), std::move(contact.name)},
-                id, text_at(document, "invoice_number"), vendor_number, double(due - paid) / 100,
-                paid > 1 ? PaymentStatus::partial : PaymentStatus::open});
+            pool.add(
+                {{double(-due.cents) / 100, due.currency, std::move(contact.iban), std::move(contact.name)},
+                    id, text_at(document, "invoice_number"), vendor_number, double(open) / 100,
+                    linked.cents < -1 ? PaymentStatus::partial : PaymentStatus::open});
         }
     } catch (const std::exception& error) {
         LOG.error("Eingangsbelege für den Abgleich nicht gelesen: {}", error.what());

@@ -1,7 +1,7 @@
 #include "finance/matching/reconciliation_queue.h"
 
-#include "finance/bank/allocations.h"
 #include "finance/bank/bank_links.h"
+#include "finance/matching/amount_due.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "parties/vendors.h"
@@ -17,27 +17,6 @@ namespace {
 const Logger LOG("reconciliation");
 
 constexpr const char* QUEUES[] = {"Sichere Vorschläge", "Prüfen", "Manuell"};
-
-// What was due when the batch began, in cents.
-using Dues = std::unordered_map<std::string, long long>;
-
-Dues read_dues(const database::SQLiteStore& store, const sales::SalesRepository& repository)
-{
-    Dues dues;
-    for (const auto& item : OpenItems(store, repository).list())
-        dues.emplace(item.id, item.payment.amount.to_cents());
-    return dues;
-}
-
-// Read anew before each link: another payment, or a colleague, may have settled the document.
-long long open_cents(const database::SQLiteStore& store, const Dues& dues, const MatchingProposal& proposal)
-{
-    const auto flow = money_flow_of(store, proposal.target_type, proposal.invoice_id);
-    if (proposal.target_type == TARGET_TYPE_INCOMING_DOC)
-        return std::llround(proposal.invoice_amount * 100) + flow;
-    const auto due = dues.find(proposal.invoice_id);
-    return due == dues.end() ? 0 : due->second - flow;
-}
 
 }
 
@@ -132,18 +111,15 @@ BatchResult link_safe_proposals(const database::SQLiteStore& store, const sales:
 {
     BatchResult result;
     BankLinks links(store);
-    const auto dues = read_dues(store, repository);
+    const auto dues = AmountsDue::read(store, repository);
     for (const auto& proposal : proposals) {
-        const auto amount = std::llround(proposal.suggested_allocation_amount * 100);
         try {
-            if (open_cents(store, dues, proposal) < amount
-                || !links.get_links_for_bank_tx(proposal.transaction_id).empty()) {
-                ++result.skipped;
-                continue;
-            }
-            links.create_bank_tx_link(proposal.transaction_id, proposal.invoice_id,
-                proposal.suggested_allocation_amount, proposal.target_type);
+            links.create_bank_tx_link({proposal.transaction_id, proposal.target_type, proposal.invoice_id,
+                                          proposal.suggested_allocation_amount},
+                dues.of(proposal.target_type, proposal.invoice_id));
             ++result.linked;
+        } catch (const LinkRefused&) {
+            ++result.skipped;
         } catch (const SQLite::Exception& error) {
             if (error.getErrorCode() == SQLITE_READONLY)
                 throw;

@@ -3,8 +3,9 @@
 #include "finance/bank/allocations.h"
 #include "finance/bank/bank_links.h"
 #include "foundation/text.h"
-#include "sales/document/document_list.h"
+#include "sales/document/invoice_worth.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/preceding.h"
 
 #include <algorithm>
 #include <array>
@@ -20,23 +21,15 @@ constexpr std::array CODES = {"OPEN", "PARTIAL", "PAID", "OVERDUE"};
 // A cent may be missing or too much: 99.99 of 100.00 is paid.
 constexpr long long TOLERANCE = 1;
 
-using sales::is_refund;
-
-long long due_cents(const sales::ArchiveRow& row)
-{
-    const auto due = std::llround(row.amount_due * 100);
-    return is_refund(row) ? std::abs(due) : std::max(0LL, due);
-}
-
 const std::string& id_of(const sales::ArchiveRow& row)
 {
     return row.id.empty() ? row.number : row.id;
 }
 
-bool is_open_item(const sales::ArchiveRow& row)
+bool is_open_item(const sales::ArchiveRow& row, const InvoicePayment& payment)
 {
     return (row.status == sales::DocumentStatus::FINAL || row.status == sales::DocumentStatus::DRAFT)
-        && !is_refund(row);
+        && !payment.is_refund;
 }
 
 PaymentStatus status_of(long long due, long long allocated)
@@ -75,59 +68,30 @@ bool contains(std::string_view text, std::string_view part)
     return to_lower(text).find(part) != std::string::npos;
 }
 
-// What is due and what has come in, in cents.
-struct Sum {
-    long long due;
-    long long allocated;
-};
-
-// Credit notes and cancellations lower the invoices that they name.
-void set_off_refunds(std::span<const sales::ArchiveRow> invoices, std::vector<Sum>& sums)
+InvoicePayment payment_of(const sales::ArchiveRow& row, const sales::InvoiceWorth& worth)
 {
-    std::unordered_map<std::string_view, size_t> numbers;
-    for (size_t refund = 0; refund < invoices.size(); ++refund) {
-        const auto& lowers = invoices[refund].preceding_number;
-        if (lowers.empty() || !is_refund(invoices[refund]))
-            continue;
-        if (numbers.empty())
-            for (size_t place = 0; place < invoices.size(); ++place)
-                if (!is_refund(invoices[place]))
-                    numbers.try_emplace(invoices[place].number, place);
-        const auto named = numbers.find(lowers);
-        if (named == numbers.end())
-            continue;
-        // What was still owed is set off; only the rest has to be paid back.
-        auto& lowered = sums[named->second];
-        const auto credit = sums[refund].due;
-        sums[refund].due -= std::clamp(lowered.due - lowered.allocated, 0LL, credit);
-        lowered.due = std::max(0LL, lowered.due - credit);
-    }
+    // Money that was given back beyond a credit note is owed, though no invoice asks for it.
+    const bool is_owed_again = worth.due <= 0 && worth.open() > 0;
+    const auto due = is_owed_again ? worth.open() : std::abs(worth.due);
+    const auto allocated = is_owed_again ? 0 : std::max(0LL, worth.due < 0 ? -worth.paid : worth.paid);
+    return {Decimal::from_cents(due), Decimal::from_cents(allocated), status_of(due, allocated),
+        !is_owed_again && (worth.due < 0 || sales::is_refund(row))};
 }
 
 // In the order of the invoices.
 std::vector<InvoicePayment> payments_of(
     const database::SQLiteStore& store, std::span<const sales::ArchiveRow> invoices, Date today)
 {
-    const auto flow = money_flow_of_invoices(store);
-    std::vector<Sum> sums;
-    sums.reserve(invoices.size());
-    for (const auto& row : invoices) {
-        const auto found = flow.find(id_of(row));
-        const auto money = found == flow.end() ? 0 : found->second;
-        sums.push_back({due_cents(row), std::max(0LL, money && is_refund(row) ? -money : money)});
-    }
-    set_off_refunds(invoices, sums);
-
+    const auto worths = sales::read_invoice_worths(invoices, money_flow_of_invoices(store)).invoices;
     const PastDays past(today);
     std::vector<InvoicePayment> payments;
     payments.reserve(invoices.size());
     for (size_t place = 0; place < invoices.size(); ++place) {
-        const auto [due, allocated] = sums[place];
-        auto status = status_of(due, allocated);
-        if (status != PaymentStatus::paid && is_open_item(invoices[place])
+        auto& payment = payments.emplace_back(payment_of(invoices[place], worths[place]));
+        if (payment.status != PaymentStatus::paid && !payment.is_refund
+            && invoices[place].status == sales::DocumentStatus::FINAL
             && past.contain(invoices[place].due_date))
-            status = PaymentStatus::overdue;
-        payments.push_back({Decimal::from_cents(due), Decimal::from_cents(allocated), status});
+            payment.status = PaymentStatus::overdue;
     }
     return payments;
 }
@@ -159,7 +123,7 @@ std::vector<OpenItem> list_open_items(const database::SQLiteStore& store,
     std::vector<OpenItem> items;
     for (size_t place = 0; place < invoices.size(); ++place) {
         auto& row = invoices[place];
-        if (!is_open_item(row))
+        if (!is_open_item(row, payments[place]))
             continue;
         const auto status = payments[place].status;
         if (!filter.status.empty() && std::ranges::find(filter.status, status) == filter.status.end())
@@ -170,7 +134,7 @@ std::vector<OpenItem> list_open_items(const database::SQLiteStore& store,
             continue;
         items.push_back({id_of(row), std::move(row.number), std::move(row.customer),
             std::move(row.customer_number), std::move(row.date), std::move(row.due_date),
-            std::move(row.currency), std::move(payments[place])});
+            std::move(row.currency), std::move(payments[place]), row.status == sales::DocumentStatus::DRAFT});
     }
     return items;
 }

@@ -18,18 +18,18 @@ enum class PaymentStatus { open, partial, paid, overdue };
 const char* payment_code(PaymentStatus status);
 
 struct InvoicePayment {
-    // What is due after prepayments, credit notes and a cancellation; of a credit note, what has to be
-    // refunded.
+    // What the invoice is worth after all that name it, and what has moved for it (`read_invoice_worths`).
     Decimal amount;
     Decimal allocated;
     PaymentStatus status = PaymentStatus::open;
+    bool is_refund = false; // the customer gets it
 
     Decimal open() const { return amount > allocated ? amount - allocated : Decimal(); }
 };
 using InvoicePayments = std::unordered_map<std::string, InvoicePayment>; // by document id
 
-// For every invoice handed in, whatever its status. Hand in all that are stored: credit notes and
-// cancellations among them lower the invoice that they name. An archived invoice is never overdue.
+// For every invoice handed in, whatever its status. Hand in all that are stored, since they settle each
+// other. An archived invoice is never overdue.
 InvoicePayments read_invoice_payments(const database::SQLiteStore& store,
     std::span<const sales::ArchiveRow> invoices, Date today = orvedo::today());
 
@@ -42,6 +42,7 @@ struct OpenItem {
     std::string due_date; // 2026-01-31, or empty
     std::string currency;
     InvoicePayment payment;
+    bool is_draft = false; // nobody owes it yet: it belongs in no sum and is never overdue
 
     bool is_overdue() const { return payment.status == PaymentStatus::overdue; }
 };
@@ -60,8 +61,8 @@ struct OpenItemsError : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
-// Invoices in DRAFT and FINAL, paid ones too, last change first. Archiving an invoice closes it; credit notes
-// and cancellations are nobody's debt.
+// Invoices in DRAFT and FINAL, paid ones too, last change first. Archiving an invoice closes it; what has to
+// be refunded is nobody's debt.
 class OpenItems {
 public:
     OpenItems(const database::SQLiteStore& store, const sales::SalesRepository& repository)

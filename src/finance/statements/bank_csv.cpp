@@ -39,17 +39,22 @@ enum Column {
 using Names = std::array<std::vector<std::string_view>, COLUMN_COUNT>;
 
 const Names GENERIC_NAMES = {{
-    {"booking_date", "buchungsdatum", "buchungstag", "date", "booking date"},
-    {"value_date", "valutadatum", "wertstellung", "valuta", "value date"},
-    {"amount", "betrag", "umsatz", "amount signed", "betrag (eur)"},
+    {"booking_date", "buchungsdatum", "buchungstag", "date", "booking date", "buchung", "datum"},
+    {"value_date", "valutadatum", "wertstellung", "valuta", "value date", "wertstellungsdatum", "wert"},
+    {"amount", "betrag", "umsatz", "amount signed", "betrag (eur)", "amount (eur)", "brutto"},
     {"direction", "typ", "creditdebit", "richtung", "umsatztyp", "soll/haben", "s/h"},
     {"debit", "soll", "lastschrift"},
     {"credit", "haben", "gutschrift"},
-    {"purpose", "verwendungszweck", "buchungstext", "beschreibung", "text"},
-    {"bank_reference", "referenz", "endtoendid", "mandatsreferenz", "ref"},
+    {"purpose", "verwendungszweck", "vorgang/verwendungszweck", "payment reference", "buchungstext",
+        "beschreibung", "text", "betreff"},
+    {"bank_reference", "referenz", "endtoendid", "kundenreferenz", "mandatsreferenz", "ref",
+        "rechnungsnummer"},
     {"counterparty_name", "gegenpartei", "name", "auftraggeber", "empfaenger",
-        "beguenstigter/zahlungspflichtiger", "name zahlungsbeteiligter"},
-    {"counterparty_iban", "iban", "gegenkonto", "konto/iban", "kontonummer/iban", "iban zahlungsbeteiligter"},
+        "beguenstigter/zahlungspflichtiger", "name zahlungsbeteiligter", "empfaenger/zahlungspflichtiger",
+        "auftraggeber/empfaenger", "beguenstigter/auftraggeber", "auftraggeber/beguenstigter", "payee",
+        "partner name"},
+    {"counterparty_iban", "iban", "gegenkonto", "konto/iban", "kontonummer/iban", "iban zahlungsbeteiligter",
+        "partner iban", "account number", "kontonummer"},
     {"currency", "waehrung"},
     {"status", "info"},
     {},
@@ -130,10 +135,36 @@ Places find_columns(const std::vector<std::string>& header, const Names& names)
     return places;
 }
 
+// Some banks write "S" and "H" below a column without a name.
+void find_nameless_direction(const std::vector<std::string>& header, Places& places)
+{
+    const auto nameless
+        = std::ranges::find_if(header, [](const auto& name) { return name_key(name).empty(); });
+    if (!places[DIRECTION] && nameless != header.end())
+        places[DIRECTION] = static_cast<size_t>(nameless - header.begin());
+}
+
 bool is_header(const std::vector<std::string>& fields)
 {
     const auto places = find_columns(fields, GENERIC_NAMES);
     return places[BOOKING_DATE] && (places[AMOUNT] || (places[DEBIT] && places[CREDIT]));
+}
+
+// Which column is missing, for the user.
+std::string describe_missing_column(std::string_view text)
+{
+    bool has_date = false;
+    bool has_amount = false;
+    for (const auto& line : read_csv(text, detect_csv_separator(text))) {
+        const auto places = find_columns(line.fields, GENERIC_NAMES);
+        has_date |= places[BOOKING_DATE].has_value();
+        has_amount |= places[AMOUNT] || (places[DEBIT] && places[CREDIT]);
+    }
+    if (has_date)
+        return "Es fehlt die Spalte mit dem Betrag, etwa „Betrag“ oder „Umsatz“.";
+    if (has_amount)
+        return "Es fehlt die Spalte mit dem Buchungsdatum, etwa „Buchungstag“ oder „Datum“.";
+    return "Es fehlen die Spalten mit Buchungsdatum und Betrag, etwa „Buchungstag“ und „Betrag“.";
 }
 
 bool is_dkb(const std::vector<std::string>& header)
@@ -227,19 +258,24 @@ std::optional<double> read_amount(const Row& row, AmountMode mode, std::string& 
 bool is_pending(const Row& row)
 {
     const auto status = to_lower(row.at(STATUS));
-    return status == "vorgemerkt" || status == "umsatz vorgemerkt";
+    return status == "vorgemerkt" || status == "umsatz vorgemerkt" || status == "ausstehend";
 }
 
-// Balance lines between the bookings. A customer may write "Summe" too, but he has a name.
-bool is_total(const Row& row)
+bool names_total(std::string_view text)
 {
-    if (!row.at(NAME).empty() || !row.at(IBAN).empty())
-        return false;
-    const auto text = to_lower(
-        join({row.at(BOOKING_DATE), row.at(PURPOSE), row.at(BANK_REFERENCE), row.at(BOOKING_TEXT)}, " "));
     constexpr std::string_view WORDS[]
         = {"saldo", "summe", "kontostand", "opening balance", "closing balance"};
-    return std::ranges::any_of(WORDS, [&](auto word) { return text.find(word) != std::string::npos; });
+    const auto lower = to_lower(text);
+    return std::ranges::any_of(WORDS, [&](auto word) { return lower.find(word) != std::string::npos; });
+}
+
+// Balance lines between and below the bookings, which fill the columns in their own way. A customer may write
+// "Summe" too, but he has a name.
+bool is_total(const Row& row)
+{
+    return names_total(row.at(BOOKING_DATE))
+        || (row.at(NAME).empty() && row.at(IBAN).empty()
+            && names_total(join({row.at(PURPOSE), row.at(BANK_REFERENCE), row.at(BOOKING_TEXT)}, " ")));
 }
 
 void set_purpose(StatementEntry& entry, std::string text)
@@ -367,11 +403,18 @@ Statement read_bank_csv(std::string_view text)
 {
     Statement statement;
     statement.csv_profile = GENERIC;
-    auto lines = read_csv(text);
-    const auto header = std::ranges::find_if(lines, is_header, &CsvRow::fields);
+    std::vector<CsvRow> lines;
+    auto header = lines.end();
+    for (const char separator : {';', ',', '\t'})
+        if (header == lines.end()) {
+            lines = read_csv(text, separator);
+            header = std::ranges::find_if(lines, is_header, &CsvRow::fields);
+        }
     if (header == lines.end()) {
-        if (std::ranges::any_of(lines, [](const CsvRow& row) { return !row.fields.empty(); }))
+        if (!trimmed(text).empty()) {
+            statement.refusal = describe_missing_column(text);
             statement.error("header not found: a booking date and an amount are needed");
+        }
         return statement;
     }
     const bool dkb = is_dkb(header->fields);
@@ -380,7 +423,8 @@ Statement read_bank_csv(std::string_view text)
         read_dkb_head({lines.begin(), header}, statement);
     }
 
-    const auto places = find_columns(header->fields, dkb ? DKB_NAMES : GENERIC_NAMES);
+    auto places = find_columns(header->fields, dkb ? DKB_NAMES : GENERIC_NAMES);
+    find_nameless_direction(header->fields, places);
     std::vector<Row> rows;
     for (auto line = header + 1; line != lines.end(); ++line)
         if (!line->fields.empty())

@@ -95,6 +95,10 @@ std::optional<double> parse_bank_amount(std::string_view text)
     auto number = to_upper(text);
     for (const char* noise : {"EUR", "€", " ", "\u00A0", "\u202F"})
         number = replace_all(std::move(number), noise, "");
+    if (number.ends_with('-')) { // "1.092,22-"
+        number.pop_back();
+        number.insert(0, "-");
+    }
     const auto last = number.find_last_of(".,");
     if (last != std::string::npos) {
         const bool grouped

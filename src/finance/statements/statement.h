@@ -49,6 +49,7 @@ struct Statement {
 
     std::vector<StatementEntry> entries; // in the order of the file
     std::vector<LogLine> log;
+    std::string refusal; // why the file as a whole could not be read, in German
     CsvProfile csv_profile;
     Json csv_head = Json::object(); // what stands above the columns of a DKB export
 

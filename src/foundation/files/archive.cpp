@@ -57,6 +57,13 @@ Zip open_zip(const fs::path& path)
     return zip;
 }
 
+// What macOS and editors leave in an archive.
+bool is_clutter(const std::string& name)
+{
+    return std::ranges::any_of(split(replace_all(name, "\\", "/"), "/"),
+        [](const std::string& part) { return part == "__MACOSX" || (part.size() > 1 && part[0] == '.'); });
+}
+
 // Writes entries below one folder and takes them back when the archive turns out bad.
 class Extraction {
 public:
@@ -95,7 +102,9 @@ private:
         const std::string name = stored_name ? stored_name : "";
         if (!is_safe_entry_name(name))
             throw Refused(Status::unsafe_name, "Unsicherer Pfad erkannt: " + name);
-        if (name.ends_with('/'))
+        if (leads_elsewhere(index))
+            throw Refused(Status::link, "Die ZIP-Datei enthält eine Verknüpfung: " + name);
+        if (name.ends_with('/') || is_clutter(name))
             return;
         if (!is_wanted(name)) {
             LOG.warning("Nicht erlaubte Dateiendung: {}", name);
@@ -105,6 +114,16 @@ private:
         if (!path)
             throw Refused(Status::unsafe_name, "Unsicherer Pfad erkannt: " + name);
         write(index, name, *path);
+    }
+
+    bool leads_elsewhere(std::uint64_t index) const
+    {
+        constexpr zip_uint32_t FILE_TYPE = 0170000;
+        constexpr zip_uint32_t LINK = 0120000;
+        zip_uint8_t system = 0;
+        zip_uint32_t attributes = 0;
+        return zip_file_get_external_attributes(zip_, index, 0, &system, &attributes) == 0
+            && system == ZIP_OPSYS_UNIX && (attributes >> 16 & FILE_TYPE) == LINK;
     }
 
     bool is_wanted(const std::string& name) const
@@ -156,15 +175,15 @@ bool is_safe_entry_name(std::string_view name)
     const auto unified = replace_all(std::string(name), "\\", "/");
     if (unified.empty() || unified.front() == '/' || (unified.size() > 1 && unified[1] == ':'))
         return false;
-    bool first = true;
+    bool has_name = false;
     for (const auto& part : split(unified, "/")) {
         if (part == "." || part.empty())
             continue;
-        if (part.find("..") != std::string::npos || (!first && part.front() == '.'))
+        if (part.find_first_not_of(". ") == std::string::npos) // Windows drops what follows the dots
             return false;
-        first = false;
+        has_name = true;
     }
-    return !first;
+    return has_name;
 }
 
 UnzipResult safe_extract_zip(const fs::path& zip_path, const fs::path& target, const UnzipLimits& limits)

@@ -15,7 +15,7 @@ struct UnzipLimits {
 };
 
 struct UnzipResult {
-    enum class Status { ok, missing, damaged, too_many_entries, too_large, unsafe_name, not_written };
+    enum class Status { ok, missing, damaged, too_many_entries, too_large, unsafe_name, link, not_written };
 
     Status status = Status::ok;
     std::string message; // in German, for the user; empty when all went well
@@ -24,9 +24,9 @@ struct UnzipResult {
     explicit operator bool() const { return status == Status::ok; }
 };
 
-// Unpacks a ZIP file from outside into the folder. Refuses the whole archive for a name that leads out of the
-// folder or hides a file, and counts the bytes that it writes instead of trusting the archive. The files
-// become read-only. When anything was refused or failed, no file of the archive stays.
+// Unpacks a ZIP file from outside into the folder, without hidden files. Refuses the whole archive for a name
+// that leads out of the folder or a symbolic link, and counts the bytes that it writes instead of trusting
+// the archive. The files become read-only. When anything was refused or failed, no file of the archive stays.
 UnzipResult safe_extract_zip(const std::filesystem::path& zip_path, const std::filesystem::path& target,
     const UnzipLimits& limits = {});
 

@@ -8,6 +8,7 @@ namespace orvedo {
 WorkFolder::WorkFolder(std::filesystem::path path) : path_(std::move(path))
 {
     std::filesystem::create_directories(path_);
+    std::filesystem::permissions(path_, std::filesystem::perms::owner_all);
 }
 
 WorkFolder::~WorkFolder()

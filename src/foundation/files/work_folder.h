@@ -4,7 +4,7 @@
 
 namespace orvedo {
 
-// A new folder for the files of one run, which go with it.
+// A new folder for the files of one run, which go with it. Other accounts of the PC cannot look into it.
 class WorkFolder {
 public:
     explicit WorkFolder(std::filesystem::path path);

@@ -60,7 +60,9 @@ XmlDocument parse_xml(std::string_view text)
     auto document = read(parser.get(), text, 0);
     if (!document) {
         const xmlError* error = xmlCtxtGetLastError(parser.get());
-        throw XmlError(error && error->message ? trimmed(error->message) : "no XML document");
+        // It names elements, however long their names are, and goes into logs.
+        throw XmlError(
+            error && error->message ? first_characters(trimmed(error->message), 300) : "no XML document");
     }
     return document;
 }

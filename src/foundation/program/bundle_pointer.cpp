@@ -2,6 +2,7 @@
 
 #include "foundation/files/archive.h"
 #include "foundation/log.h"
+#include "foundation/matching.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -11,7 +12,6 @@
 #include "platform/registry.h"
 
 #include <algorithm>
-#include <regex>
 
 namespace orvedo {
 
@@ -252,7 +252,7 @@ std::optional<std::string> derive_bundle_id_from_bundle_dir(const fs::path& bund
         R"(xrechnung-(\d\.\d\.\d)-bundle-(\d{4}-\d{2}-\d{2}))", std::regex::icase | std::regex::optimize);
     const auto name = from_path(expand_path(from_path(bundle_dir)).filename());
     std::smatch parts;
-    if (!std::regex_match(name, parts, FORM))
+    if (!matches(name, parts, FORM))
         return std::nullopt;
     return parts.str(1) + "_" + parts.str(2);
 }

@@ -10,6 +10,14 @@ namespace {
 
 constexpr size_t LONGEST_HINT = 160;
 
+// The quick compiler alone: no run lives long enough to gain from the thorough one. And no way into the
+// network: invoices and downloaded style sheets may name any address.
+const std::vector<std::string> OPTIONS
+    = {"-Dfile.encoding=UTF-8", "-Dsun.jnu.encoding=UTF-8", "-Djava.awt.headless=true", "-Xss8m",
+        "-XX:TieredStopAtLevel=1", "-XX:+UseSerialGC", "-Dhttp.proxyHost=127.0.0.1", "-Dhttp.proxyPort=1",
+        "-Dhttp.nonProxyHosts=", "-Dhttps.proxyHost=127.0.0.1", "-Dhttps.proxyPort=1",
+        "-DsocksProxyHost=127.0.0.1", "-DsocksProxyPort=1"};
+
 std::string first_line(const std::string& text)
 {
     const auto line = to_code_points(trimmed(text.substr(0, text.find('\n'))));
@@ -17,6 +25,21 @@ std::string first_line(const std::string& text)
                                        : from_code_points(line.substr(0, LONGEST_HINT)) + "...(truncated)";
 }
 
+}
+
+std::vector<std::string> java_command()
+{
+    const auto java = platform::find_program("java");
+    if (!java)
+        return {};
+    std::vector<std::string> command{from_path(*java)};
+    command.insert(command.end(), OPTIONS.begin(), OPTIONS.end());
+    return command;
+}
+
+std::map<std::string, std::string> java_environment()
+{
+    return {{"JDK_JAVA_OPTIONS", join(OPTIONS, " ")}};
 }
 
 JavaProbe probe_java(std::chrono::seconds timeout)

@@ -1,9 +1,16 @@
 #pragma once
 
 #include <chrono>
+#include <map>
 #include <string>
+#include <vector>
 
 namespace orvedo {
+
+// Java and the options of every run, to which the program is added; nothing without an installed Java.
+std::vector<std::string> java_command();
+// The same options for programs that start Java themselves.
+std::map<std::string, std::string> java_environment();
 
 struct JavaProbe {
     bool ok = false;

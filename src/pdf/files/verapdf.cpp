@@ -2,6 +2,7 @@
 
 #include "foundation/event_log.h"
 #include "foundation/paths.h"
+#include "foundation/program/java.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
@@ -34,6 +35,7 @@ JobResult run(const JobRunner& runner, std::vector<std::string> command, std::ve
     Job job;
     job.command = std::move(command);
     job.timeout = in_milliseconds(limit);
+    job.environment = java_environment();
     job.versions = {{"component", "pdfa_validation_service"}};
     return runner.run(job);
 }

@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 #include "pdf/letter/formats.h"
 #include "pdf/letter/letter_parts.h"
+#include "sales/document/preceding.h"
 
 #include <fmt/format.h>
 
@@ -43,8 +44,9 @@ Json build_letter(const Json& document, LetterKind kind, const LetterLanguage& l
     LetterSource source{
         document, kind, language, sales::resolve_invoice_kind(document), currency_of(document)};
     require_readable_amounts(document);
-    const bool is_negative = decimal_at(document, "amounts.total_gross").is_negative();
-    source.turns_sign = source.cancels() ? !is_negative : source.credits() && is_negative;
+    const auto total = decimal_at(document, "amounts.total_gross");
+    source.turns_sign
+        = source.cancels() ? sales::counts_turned(document, total) : source.credits() && total.is_negative();
 
     auto letter = Json::object();
     letter["currency_symbol"] = currency_symbol(source.currency);

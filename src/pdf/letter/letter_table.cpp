@@ -232,10 +232,10 @@ void add_prepayments(Totals& totals, const LetterSource& source)
     const auto settlement = sales::settle(source.document);
     if (source.cancels() && settlement.prepayments.empty())
         return;
-    // A cancelled final invoice gives back the down payments that it had taken off.
-    const Decimal sign(source.cancels() ? 1 : -1);
     const auto total = source.amount(source.document, "amounts.total_gross");
-    const auto due = source.cancels() ? total + settlement.paid.gross
+    // A cancelled final invoice gives back the down payments that it had taken off.
+    const Decimal sign(source.cancels() && total.is_negative() ? 1 : -1);
+    const auto due = source.cancels() ? total + settlement.paid.gross * sign
         : source.turns_sign           ? total - settlement.paid.gross
                                       : settlement.amount_due().rounded();
 
@@ -253,8 +253,8 @@ void add_prepayments(Totals& totals, const LetterSource& source)
     if (source.cancels())
         totals.add_strong("SUM_BALANCE", due);
     else if (!settlement.prepayments.empty() || due != total)
-        totals.add_strong(
-            due.is_negative() || source.credits() ? "SUM_REFUND" : "SUM_DUE", due.is_negative() ? -due : due);
+        totals.add_strong(due.is_negative() || source.credits() ? "SUM_REFUND" : "SUM_DUE",
+            due.is_negative() && !source.credits() ? -due : due);
 }
 
 std::string_view total_label(const LetterSource& source)

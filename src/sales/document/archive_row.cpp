@@ -5,10 +5,12 @@
 #include "foundation/text.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/preceding.h"
 #include "sales/document/settlement.h"
 #include "sales/document/stored_number.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace orvedo::sales {
 
@@ -63,6 +65,37 @@ bool has_status(const ArchiveRow& row, const std::vector<std::string>& wanted)
     return !filters;
 }
 
+// What the invoice tells programs: "#SKONTO#TAGE=7#PROZENT=2.00#", once for each discount.
+std::vector<CashDiscount> read_cash_discounts(const Json& invoice)
+{
+    std::vector<CashDiscount> discounts;
+    const auto terms = first_text(invoice,
+        {"payment.terms_text", "invoice.payment_terms", "payment.payment_terms", "terms.payment.method"});
+    if (terms.find("#SKONTO#") == std::string::npos)
+        return discounts;
+    int days = 0;
+    for (const auto& part : split(terms, "#"))
+        if (part.starts_with("TAGE="))
+            days = as_int(part.substr(5));
+        else if (part.starts_with("PROZENT="))
+            if (const auto percent = stored_number(part.substr(8)); percent && days > 0)
+                discounts.push_back({std::exchange(days, 0), percent->to_double()});
+    return discounts;
+}
+
+void read_invoice(ArchiveRow& row, const Json& invoice, const Settlement& settlement)
+{
+    const auto kind = resolve_invoice_kind(invoice);
+    row.type_code = kind.type_code;
+    row.variant = kind.variant;
+    row.preceding_number = trimmed_at(invoice, "invoice.preceding_number");
+    row.preceding_effect = text_at(invoice, PrecedingEffect::PATH);
+    for (const auto& payment : settlement.prepayments)
+        row.deducted.push_back({payment.invoice_reference, payment.reference, payment.tax_rate.to_double(),
+            payment.paid.gross.to_double()});
+    row.cash_discounts = read_cash_discounts(invoice);
+}
+
 }
 
 ArchiveRow extract_archive_row(const Json& snapshot, const std::string& doc_type)
@@ -86,8 +119,8 @@ ArchiveRow extract_archive_row(const Json& snapshot, const std::string& doc_type
             "totals.gross_total", "totals.total_gross", "gross_total"});
     row.tax = amount_at(snapshot, {"amounts.tax_total", "totals.tax_total"});
     row.net = round2_half_even(row.amount - row.tax);
-    const auto due = settle(snapshot).due;
-    row.amount_due = due ? due->to_double() : row.amount;
+    const auto settlement = settle(snapshot);
+    row.amount_due = settlement.due ? settlement.due->to_double() : row.amount;
     row.status = normalize_status(first_text(snapshot, {"meta.status", "doc.status"}));
     row.due_date = columns.due_date.empty() ? "" : text_at(snapshot, columns.due_date);
     row.currency = first_text(snapshot, {"doc.currency"});
@@ -95,12 +128,8 @@ ArchiveRow extract_archive_row(const Json& snapshot, const std::string& doc_type
         row.currency = "EUR";
     row.created_at = first_text(snapshot, {"meta.created_at", "doc.created_at", "created_at"});
     row.updated_at = first_text(snapshot, {"meta.updated_at", "doc.updated_at", "updated_at"});
-    if (doc_type == DocumentType::INVOICE) {
-        const auto kind = resolve_invoice_kind(snapshot);
-        row.type_code = kind.type_code;
-        row.variant = kind.variant;
-        row.preceding_number = trimmed_at(snapshot, "invoice.preceding_number");
-    }
+    if (doc_type == DocumentType::INVOICE)
+        read_invoice(row, snapshot, settlement);
     return row;
 }
 

@@ -7,6 +7,25 @@
 
 namespace orvedo::sales {
 
+// Money received before a final invoice, as its row says. Some people enter a count as the invoice's number,
+// and the number itself as reference.
+struct DeductedPayment {
+    std::string invoice; // that asked for it
+    std::string reference;
+    double tax_rate = 0.0;
+    double gross = 0.0;
+
+    bool operator==(const DeductedPayment&) const = default;
+};
+
+// "2 % within 7 days".
+struct CashDiscount {
+    int days = 0;
+    double percent = 0.0;
+
+    bool operator==(const CashDiscount&) const = default;
+};
+
 // One stored document in a list, of whichever type.
 struct ArchiveRow {
     std::string id;
@@ -23,6 +42,9 @@ struct ArchiveRow {
     std::string type_code; // of an invoice, UNTDID 1001
     std::string variant; // of an invoice: "STANDARD", "DOWN_PAYMENT", …
     std::string preceding_number; // the invoice that this one corrects or cancels
+    std::string preceding_effect; // what it does to that one, see PrecedingEffect
+    std::vector<DeductedPayment> deducted; // of an invoice
+    std::vector<CashDiscount> cash_discounts; // that an invoice offers for early payment
     std::string status;
     std::string due_date; // for offers the end of validity
     std::string currency = "EUR";

@@ -31,11 +31,6 @@ auto addresses(auto& rows)
 
 }
 
-bool is_refund(const ArchiveRow& row)
-{
-    return row.type_code == "381" || row.variant == "CREDIT_NOTE" || row.variant == "CANCELLATION_INVOICE";
-}
-
 void sort_by_last_change(std::vector<ArchiveRow>& rows)
 {
     if (std::ranges::is_sorted(rows, changed_later))

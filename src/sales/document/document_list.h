@@ -7,9 +7,6 @@
 // What lists of stored documents have in common.
 namespace orvedo::sales {
 
-// A credit note or cancellation: money for the customer.
-bool is_refund(const ArchiveRow& row);
-
 // The document that was touched last comes first.
 void sort_by_last_change(std::vector<ArchiveRow>& rows);
 // The first of them, without sorting the others.

@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
+#include "sales/document/adjustments.h"
 #include "sales/document/stored_number.h"
 
 #include <stdexcept>
@@ -79,27 +80,14 @@ double cents(const Decimal& amount)
     return amount.rounded().to_double();
 }
 
-// The items with their amounts; those that have only a percentage get theirs from the line total.
-Json priced_items(const Json& value, double line_total, double& sum)
+// The items of a line, priced; a single one may stand alone.
+Json line_items(const Json& value, double line_total)
 {
     auto items = Json::array();
-    for (const auto& item : value.is_object() ? Json::array({value}) : value) {
-        if (!item.is_object())
-            continue;
-        auto priced = item;
-        double amount = number_or(get(item, "amount"));
-        const double percent = first_number(item, {"percent", "percentage"}).to_double();
-        if (percent != 0.0 && line_total > 0.0) {
-            const double share = round2_half_even(line_total * (percent / 100.0));
-            if (amount == 0.0)
-                priced["amount"] = amount = share;
-            if (amount == share)
-                priced["base_amount"] = line_total;
-        }
-        sum += amount;
-        items.push_back(std::move(priced));
-    }
-    return items;
+    for (const auto& item : value.is_object() ? Json::array({value}) : value)
+        if (item.is_object())
+            items.push_back(item);
+    return priced_items(items, line_total);
 }
 
 }
@@ -113,13 +101,14 @@ LineAmounts InvoiceCalculator::line_amounts(const Json& line)
     amounts.tax_category = first_set_text(
         line, {"tax_category_code", "vat_category_code", "tax_category", "vat_category"}, STANDARD_CATEGORY);
     amounts.line_total = round2_half_even(amounts.quantity * amounts.unit_price);
-    amounts.line_allowances
-        = priced_items(get(line, "line_allowances"), amounts.line_total, amounts.discount_amount);
-    amounts.line_charges = priced_items(get(line, "line_charges"), amounts.line_total, amounts.charge_amount);
+    amounts.line_allowances = line_items(get(line, "line_allowances"), amounts.line_total);
+    amounts.line_charges = line_items(get(line, "line_charges"), amounts.line_total);
+    amounts.discount_amount = sum_of_amounts(amounts.line_allowances, amounts.line_total);
+    amounts.charge_amount = sum_of_amounts(amounts.line_charges, amounts.line_total);
     amounts.net_amount
         = round2_half_even(amounts.line_total - amounts.discount_amount + amounts.charge_amount);
     amounts.gross_amount = round2_half_even(amounts.net_amount * (1.0 + amounts.tax_rate / 100.0));
-    if (amounts.line_total > 0.0)
+    if (amounts.line_total != 0.0)
         amounts.discount_percent = round2_half_even(amounts.discount_amount / amounts.line_total * 100.0);
     return amounts;
 }
@@ -130,16 +119,11 @@ NormalizedAllowanceCharge InvoiceCalculator::normalize_ac(
     NormalizedAllowanceCharge result;
     result.amount = first_number(item, {"amount"});
     result.percent = first_number(item, {"percent", "percentage"});
-    const auto stored_base = stored_number(get(item, "base_amount"));
     if (result.percent.is_zero()) {
-        result.base_amount = stored_base;
+        result.base_amount = stored_number(get(item, "base_amount"));
     } else {
-        // A stored amount that came from the percentage follows the positions; a typed one stays.
-        const auto share = base_amount.percent(result.percent);
-        if (result.amount.is_zero())
-            result.amount = share;
-        else if (stored_base && result.amount == stored_base->percent(result.percent).rounded())
-            result.amount = share.rounded();
+        if (is_percentage(item))
+            result.amount = base_amount.percent(result.percent).rounded();
         result.base_amount = base_amount;
     }
     result.tax_rate = first_number(item, {"tax_rate", "vatrate"});

@@ -189,6 +189,11 @@ std::string normalize_status(std::string_view value)
     return Status::DRAFT;
 }
 
+bool is_issued(std::string_view status)
+{
+    return status == Status::FINAL || status == Status::SENT || status == Status::ARCHIVED;
+}
+
 bool can_edit(std::string_view, std::string_view status)
 {
     const auto* info = find_status(normalize_status(status));

@@ -60,6 +60,8 @@ std::string normalize_doc_type(std::string_view value);
 // An unknown status counts as DRAFT and is logged.
 std::string normalize_status(std::string_view value);
 
+// Of an invoice: sent to the customer, whatever became of it since.
+bool is_issued(std::string_view status);
 bool can_edit(std::string_view doc_type, std::string_view status);
 bool can_delete(std::string_view doc_type, std::string_view status);
 // Copies and templates are new documents: always allowed.

@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
+#include "sales/document/adjustments.h"
 #include "sales/document/stored_number.h"
 
 #include <algorithm>
@@ -20,6 +21,8 @@ struct Unit {
 };
 
 constexpr const char* DEFAULT_UNIT_CODE = "C62";
+constexpr const char* UNREADABLE_QUANTITY = "unreadable_quantity";
+constexpr const char* UNREADABLE_PRICE = "unreadable_price";
 
 constexpr Unit UNIT_CODES[] = {{"Stk", "C62"}, {"Stück", "C62"}, {"Pauschal", "C62"}, {"Pauschale", "C62"},
     {"Psch", "C62"}, {"pausch", "C62"}, {"Std", "HUR"}, {"Std.", "HUR"}, {"Tag", "DAY"}, {"Tg", "DAY"},
@@ -44,12 +47,21 @@ Json copied_items(const Json& value)
     return items;
 }
 
-double sum_of_amounts(const Json& items)
+double line_total(const PositionRow& row)
 {
-    double sum = 0.0;
-    for (const auto& item : items)
-        sum += number_or(get(item, "amount"));
-    return sum;
+    return round2_half_even(row.quantity * row.unit_price);
+}
+
+// Older records hold a percentage with its amount only.
+void add_missing_bases(Json& items, double base)
+{
+    for (auto& item : items)
+        if (percent_of(item) != 0.0 && is_empty(get(item, "base_amount"))) {
+            auto share = item;
+            share["base_amount"] = base;
+            if (is_percentage(share))
+                item = std::move(share);
+        }
 }
 
 void copy_details(PositionRow& row, const Json& record)
@@ -61,27 +73,28 @@ void copy_details(PositionRow& row, const Json& record)
     row.product_code = text_at(record, "product_code");
     row.line_allowances = copied_items(get(record, "line_allowances"));
     row.line_charges = copied_items(get(record, "line_charges"));
-    materialize_percent_adjustments(row);
+    for (auto* items : {&row.line_allowances, &row.line_charges})
+        add_missing_bases(*items, line_total(row));
+    row.unreadable_quantity = text_at(record, UNREADABLE_QUANTITY);
+    row.unreadable_price = text_at(record, UNREADABLE_PRICE);
 }
 
-void materialize(Json& items, double base)
+// Only work that was rescued, not saved, holds such texts.
+void add_unreadable(Json& record, const PositionRow& row)
 {
-    for (auto& item : items) {
-        const double percent = number_or(get(item, is_missing(item, "percent") ? "percentage" : "percent"));
-        if (number_or(get(item, "amount")) == 0.0 && percent != 0.0)
-            item["amount"] = round2_half_even(base * percent / 100.0);
-    }
+    for (const auto& [key, text] : {std::pair(UNREADABLE_QUANTITY, &row.unreadable_quantity),
+             std::pair(UNREADABLE_PRICE, &row.unreadable_price)})
+        if (!text->empty())
+            record[key] = *text;
 }
 
-std::string adjustment_summary(const Json& items, const char* sign)
+std::string adjustment_summary(const Json& items, const char* sign, const PositionRow& row)
 {
     if (items.empty())
         return {};
     const auto& item = items.front();
-    auto text = fmt::format("{}{:.2f}€", sign, number_or(get(item, "amount")));
-    const double percentage = number_or(get(item, "percentage"));
-    if (const double percent = percentage == 0.0 ? number_or(get(item, "percent")) : percentage;
-        percent > 0.0)
+    auto text = fmt::format("{}{:.2f}€", sign, amount_at(item, line_total(row)));
+    if (const double percent = percent_of(item); percent > 0.0)
         text += fmt::format(" ({:.1f}%)", percent);
     return text;
 }
@@ -136,13 +149,15 @@ PositionRow position_from_record(const Json& record)
 
 Json position_record(const PositionRow& row)
 {
-    return {{"description", row.description}, {"unit", row.unit}, {"unit_code", row.unit_code},
+    Json record = {{"description", row.description}, {"unit", row.unit}, {"unit_code", row.unit_code},
         {"unit_price", row.unit_price}, {"quantity", row.quantity},
         {"tax_rate", row.tax_rate ? Json(*row.tax_rate) : Json()}, {"vat_category", row.vat_category},
         {"exempt_reason", row.exempt_reason}, {"exempt_code", row.exempt_code},
         {"line_allowances", row.line_allowances}, {"line_charges", row.line_charges},
         {"project_ref", row.project_ref}, {"period_start", row.period_start}, {"period_end", row.period_end},
         {"notes", row.notes}, {"product_code", row.product_code}};
+    add_unreadable(record, row);
+    return record;
 }
 
 PositionRow position_from_line(const Json& line)
@@ -172,23 +187,26 @@ PositionRow position_from_line(const Json& line)
 Json document_line(const PositionRow& row, int line_no)
 {
     const double net = line_net(row);
-    const double full_price = row.quantity * row.unit_price;
-    const double discount = sum_of_amounts(row.line_allowances);
+    const double total = line_total(row);
+    const double discount = sum_of_amounts(row.line_allowances, total);
     const Json rate = row.tax_rate ? Json(*row.tax_rate) : Json();
-    return {{"name", row.description}, {"description", row.description}, {"unit", row.unit},
+    Json line = {{"name", row.description}, {"description", row.description}, {"unit", row.unit},
         {"unit_code", row.unit_code}, {"invoiced_quantity", row.quantity}, {"quantity", row.quantity},
         {"line_extension_amount_per_unit", row.unit_price}, {"unit_price", row.unit_price},
         {"tax_percent", rate}, {"line_extension_amount", net}, {"amount_net", net}, {"net_amount", net},
         {"gross_amount", round2_half_even(net * (1.0 + row.tax_rate.value_or(0.0) / 100.0))},
         {"tax_rate", rate}, {"tax_category_code", row.vat_category.empty() ? "S" : row.vat_category},
         {"item_id", trimmed(row.product_code)}, {"line_no", line_no}, {"discount_amount", discount},
-        {"discount_percent", full_price > 0.0 ? round2_half_even(discount / full_price * 100.0) : 0.0},
+        {"discount_percent", total != 0.0 ? round2_half_even(discount / total * 100.0) : 0.0},
         {"notes", row.notes}, {"project_ref", row.project_ref}, {"period_start", row.period_start},
         {"period_end", row.period_end}, {"product_code", row.product_code},
         {"vat_category", row.vat_category}, {"vat_category_code", row.vat_category},
         {"vat_exempt_reason_text", row.exempt_reason}, {"vat_exempt_reason_code", row.exempt_code},
         {"exempt_reason", row.exempt_reason}, {"exempt_code", row.exempt_code},
-        {"line_allowances", row.line_allowances}, {"line_charges", row.line_charges}};
+        {"line_allowances", priced_items(row.line_allowances, total)},
+        {"line_charges", priced_items(row.line_charges, total)}};
+    add_unreadable(line, row);
+    return line;
 }
 
 Json document_lines(std::span<const PositionRow> rows)
@@ -201,17 +219,11 @@ Json document_lines(std::span<const PositionRow> rows)
 
 double line_net(const PositionRow& row)
 {
-    return round2_half_even(row.quantity * row.unit_price - sum_of_amounts(row.line_allowances)
-        + sum_of_amounts(row.line_charges));
-}
-
-void materialize_percent_adjustments(PositionRow& row)
-{
-    const double base = row.quantity * row.unit_price;
-    if (base <= 0.0)
-        return;
-    materialize(row.line_allowances, base);
-    materialize(row.line_charges, base);
+    const double total = line_total(row);
+    if (row.line_allowances.empty() && row.line_charges.empty())
+        return total;
+    return round2_half_even(
+        total - sum_of_amounts(row.line_allowances, total) + sum_of_amounts(row.line_charges, total));
 }
 
 void set_vat_category(PositionRow& row, const std::string& category)
@@ -225,14 +237,14 @@ void set_vat_category(PositionRow& row, const std::string& category)
     }
 }
 
-std::string allowance_summary(const Json& line_allowances)
+std::string allowance_summary(const PositionRow& row)
 {
-    return adjustment_summary(line_allowances, "−");
+    return adjustment_summary(row.line_allowances, "−", row);
 }
 
-std::string charge_summary(const Json& line_charges)
+std::string charge_summary(const PositionRow& row)
 {
-    return adjustment_summary(line_charges, "+");
+    return adjustment_summary(row.line_charges, "+", row);
 }
 
 LinesCheck validate_lines_for_snapshot(std::span<const PositionRow> rows)

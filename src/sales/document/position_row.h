@@ -28,6 +28,10 @@ struct PositionRow {
     std::string period_end;
     std::string notes;
     std::string product_code;
+    // What stands in the field where it is no number. The number then counts 0, and nothing is stored or
+    // printed until the text is mended.
+    std::string unreadable_quantity;
+    std::string unreadable_price;
 
     bool operator==(const PositionRow&) const = default;
 };
@@ -53,13 +57,11 @@ Json document_lines(std::span<const PositionRow> rows);
 
 // Quantity times price, less allowances, plus charges.
 double line_net(const PositionRow& row);
-// Gives items that have a percentage but no amount their amount. Later changes of the row do not touch it.
-void materialize_percent_adjustments(PositionRow& row);
 void set_vat_category(PositionRow& row, const std::string& category);
 
-// "−10.00€ (5.0%)" for the first item; empty for an empty list.
-std::string allowance_summary(const Json& line_allowances);
-std::string charge_summary(const Json& line_charges);
+// "−10.00€ (5.0%)" for the first allowance or charge; empty without any.
+std::string allowance_summary(const PositionRow& row);
+std::string charge_summary(const PositionRow& row);
 
 struct LinesCheck {
     std::vector<std::string> errors; // German

@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/document/stored_number.h"
@@ -60,6 +61,12 @@ bool takes_prepayments(const Json& document)
         && object_at(document, "dunning").empty(); // its total is what is still open
 }
 
+bool is_credit(const Json& document)
+{
+    const auto kind = resolve_invoice_kind(document);
+    return kind.is_credit_note || kind.variant == "CANCELLATION_INVOICE";
+}
+
 }
 
 PaidAmounts in_cents(const PaidAmounts& computed, const Decimal& entered_gross)
@@ -105,7 +112,10 @@ Settlement settle(const Json& document)
                 result.paid.tax += paid.tax;
                 result.paid.gross += paid.gross;
             }
+    // Down payments bring an invoice closer to nothing, also one that is written below zero.
+    const bool gives_back = result.total.is_negative() && is_credit(document);
     result.due = result.prepayments.empty() ? first_amount(amounts, {"amount_due", "payable", "total_gross"})
+        : gives_back                        ? result.total + result.paid.gross
                                             : result.total - result.paid.gross;
     return result;
 }

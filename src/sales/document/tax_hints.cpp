@@ -13,13 +13,18 @@ constexpr std::string_view EU_COUNTRIES[] = {"AT", "BE", "BG", "CY", "CZ", "DE",
 
 }
 
+bool is_other_eu_country(std::string_view country_code)
+{
+    const auto country = to_upper(trimmed(country_code));
+    return country != "DE" && std::ranges::count(EU_COUNTRIES, country) > 0;
+}
+
 std::string_view reverse_charge_hint(std::string_view country_code)
 {
     const auto country = to_upper(trimmed(country_code));
     if (country.empty() || country == "DE")
         return "HINT_REVERSE_CHARGE_DEFAULT";
-    return std::ranges::count(EU_COUNTRIES, country) ? "HINT_REVERSE_CHARGE_EU"
-                                                     : "HINT_REVERSE_CHARGE_ABROAD";
+    return is_other_eu_country(country) ? "HINT_REVERSE_CHARGE_EU" : "HINT_REVERSE_CHARGE_ABROAD";
 }
 
 }

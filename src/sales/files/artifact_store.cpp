@@ -251,7 +251,7 @@ ArtifactRegisterResult enter(
 }
 
 ArtifactRegisterResult store(
-    ArtifactRecord& record, const std::filesystem::path& source, const FileDigest& digest)
+    ArtifactRecord& record, const std::filesystem::path& source, const FileDigest& digest, Former former)
 {
     const auto root = active_artifacts_root();
     bool replace = false;
@@ -259,7 +259,7 @@ ArtifactRegisterResult store(
     if (const auto known = read_artifact(record.snapshot_id, record.kind)) {
         const auto path = path_in(root, known->rel_path);
         if (path && is_file(*path)) {
-            replace = may_replace(find_kind(record.kind), record.snapshot_id);
+            replace = former == Former::replaced || may_replace(find_kind(record.kind), record.snapshot_id);
             if (!replace) {
                 record = *known;
                 ArtifactRegisterResult result;
@@ -344,7 +344,7 @@ void set_artifact_journal(std::shared_ptr<CheckoutJournal> journal)
 }
 
 ArtifactRegisterResult register_artifact(const std::string& snapshot_id, std::string_view kind,
-    const std::string& doc_type, const std::filesystem::path& file, const FileDigest& digest)
+    const std::string& doc_type, const std::filesystem::path& file, const FileDigest& digest, Former former)
 {
     auto record = record_for(snapshot_id, kind, doc_type);
     const auto failed = [&](const std::string& code, const std::string& message) {
@@ -365,7 +365,7 @@ ArtifactRegisterResult register_artifact(const std::string& snapshot_id, std::st
         result = failed("source_missing", "source_missing");
     else
         try {
-            result = store(record, file, digest);
+            result = store(record, file, digest, former);
         } catch (const std::exception& error) {
             result = failed(error_code_of(error), error.what());
         }

@@ -15,8 +15,8 @@
 
 // The files produced or received for a record: one fixed place for each owner and kind, with checksum. The
 // owner is the snapshot id of a document version or the id of an incoming document. A registered file never
-// changes, except those of a draft and the reports of a document that is checked again. Database and folder
-// are those of the binding in force.
+// changes, except those of a draft, the reports of a document that is checked again, and what is replaced on
+// purpose. Database and folder are those of the binding in force.
 namespace orvedo::sales {
 
 inline constexpr const char* KIND_PDF = "PDF";
@@ -67,8 +67,12 @@ struct FileDigest {
     std::optional<int64_t> size_bytes;
 };
 
+// Whoever replaces the file of an issued document has kept the former one elsewhere.
+enum class Former { kept, replaced };
+
 ArtifactRegisterResult register_artifact(const std::string& snapshot_id, std::string_view kind,
-    const std::string& doc_type, const std::filesystem::path& file, const FileDigest& digest = {});
+    const std::string& doc_type, const std::filesystem::path& file, const FileDigest& digest = {},
+    Former former = Former::kept);
 
 std::optional<ArtifactRecord> get_artifact(const std::string& snapshot_id, std::string_view kind);
 bool artifact_exists(const std::string& snapshot_id, std::string_view kind);

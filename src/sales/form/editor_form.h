@@ -56,6 +56,7 @@ struct EditorForm {
     std::string invoice_note;
     std::string invoice_preceding_number;
     std::string invoice_preceding_date;
+    bool for_authority = false; // BT-10 is the buyer's Leitweg-ID then; a choice for the day, never stored
 
     // tax
     std::string tax_procedure = "STANDARD";

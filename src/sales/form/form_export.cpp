@@ -1,14 +1,17 @@
 #include "sales/form/form_export.h"
 
 #include "foundation/json_access.h"
+#include "foundation/money_input.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/stored_number.h"
+#include "sales/form/adjustments.h"
 #include "sales/form/form_fields.h"
 #include "sales/form/form_load.h"
+#include "sales/form/form_rules.h"
 #include "sales/form/prepayments.h"
 
 #include <algorithm>
@@ -18,13 +21,22 @@ namespace orvedo::sales {
 
 namespace {
 
+constexpr const char* NO_NUMBER = "keine Zahl";
+
 // What the export needs in one spelling: dates as 2026-01-31, countries in capitals, no full card number.
 EditorForm tidied(const EditorForm& given, bool small_business)
 {
     auto form = given;
+    const auto tidy_date = [](std::string& text) {
+        if (const auto date = typed_date(text))
+            text = to_iso(*date);
+    };
     for (const auto& field : DATE_FIELDS)
-        if (const auto date = parse_date(trimmed(form.*field.member)))
-            form.*field.member = to_iso(*date);
+        tidy_date(form.*field.member);
+    for (auto& row : form.positions) {
+        tidy_date(row.period_start);
+        tidy_date(row.period_end);
+    }
     for (const auto country : {&EditorForm::del_country, &EditorForm::tax_rep_country})
         form.*country = text_or(to_upper(trimmed(form.*country)), "DE");
     form.payment_card_pan = last_four_digits(form.payment_card_pan);
@@ -122,26 +134,6 @@ void add_attachments(Json& data, const EditorForm& form)
     data["attachment_refs"] = std::move(references);
 }
 
-Json allowance_charge_items(const Json& items, const char* type)
-{
-    auto result = Json::array();
-    for (const auto& item : items) {
-        const auto either = [&](const char* key, const char* older) -> const Json& {
-            return is_empty(get(item, key)) ? get(item, older) : get(item, key);
-        };
-        const auto& percent = either("percent", "percentage");
-        Json entry = {{"reason_code", text_at(item, "reason_code")},
-            {"reason", as_text(either("reason", "reason_text"))}, {"amount", number_or(get(item, "amount"))},
-            {"percent", number_or(percent)},
-            {"tax_category_code", as_text(either("tax_category_code", "tax_category"))},
-            {"tax_rate", number_or(either("tax_rate", "vatrate"))}, {"type", type}};
-        if (const double base = number_or(get(item, "base_amount")); base != 0.0)
-            entry["base_amount"] = base;
-        result.push_back(std::move(entry));
-    }
-    return result;
-}
-
 }
 
 std::string last_four_digits(const std::string& card_number)
@@ -182,20 +174,25 @@ Json export_allowances_charges(const EditorForm& given, const PartyForms& partie
     auto form = given;
     if (parties.company.small_business)
         apply_smallbusiness_defaults(form);
-    return {{"allowances", allowance_charge_items(form.allowances, "ALLOWANCE")},
-        {"charges", allowance_charge_items(form.charges, "CHARGE")}};
+    auto [allowances, charges] = document_adjustments(form);
+    return {{"allowances", std::move(allowances)}, {"charges", std::move(charges)}};
+}
+
+bool take_tax_away(PositionRow& row)
+{
+    if (row.tax_rate == 0.0 && !row.vat_category.empty())
+        return false;
+    row.tax_rate = 0.0;
+    if (row.vat_category.empty())
+        row.vat_category = "E";
+    return true;
 }
 
 bool apply_smallbusiness_defaults(EditorForm& form)
 {
     bool changed = false;
-    for (auto& row : form.positions) {
-        const auto before = row;
-        row.tax_rate = 0.0;
-        if (row.vat_category.empty())
-            row.vat_category = "E";
-        changed |= row != before;
-    }
+    for (auto& row : form.positions)
+        changed |= take_tax_away(row);
     for (auto* items : {&form.allowances, &form.charges})
         for (auto& item : *items) {
             item["tax_rate"] = 0.0;
@@ -208,18 +205,48 @@ bool apply_smallbusiness_defaults(EditorForm& form)
 std::vector<FormProblem> unreadable_fields(const EditorForm& form)
 {
     std::vector<FormProblem> problems;
+    const auto expect = [&](bool is_sound, const char* field, const std::string& place,
+                            const std::string& text, const char* kind) {
+        if (!is_sound && !trimmed(text).empty())
+            problems.push_back({field, fmt::format("{}: „{}“ ist {}.", place, trimmed(text), kind)});
+    };
+    const auto expect_date = [&](const char* field, const std::string& place, const std::string& text) {
+        expect(typed_date(text).has_value(), field, place, text, "kein gültiges Datum");
+    };
     for (const auto& field : DATE_FIELDS)
-        if (const auto text = trimmed(form.*field.member); !text.empty() && !parse_date(text))
-            problems.push_back(
-                {field.label, fmt::format("{}: „{}“ ist kein gültiges Datum.", field.label, text)});
+        expect_date(field.label, field.label, form.*field.member);
+    expect(parse_amount(form.terms_payment_advance_percent).has_value(), "Anzahlung", "Anzahlung (%)",
+        form.terms_payment_advance_percent, NO_NUMBER);
+
+    int number = 0;
+    for (const auto& row : form.positions) {
+        const auto place = [number = ++number](
+                               const char* field) { return fmt::format("Position {}, {}", number, field); };
+        expect(false, "Menge", place("Menge"), row.unreadable_quantity, NO_NUMBER);
+        expect(false, "Einzelpreis", place("Einzelpreis"), row.unreadable_price, NO_NUMBER);
+        expect_date("Zeitraum", place("Zeitraum von"), row.period_start);
+        expect_date("Zeitraum", place("Zeitraum bis"), row.period_end);
+    }
+    for (const auto& [items, name] :
+        {std::pair(&form.allowances, "Rabatt"), std::pair(&form.charges, "Zuschlag")})
+        for (size_t i = 0; i < items->size(); ++i) {
+            const auto place = fmt::format("{} {}", name, i + 1);
+            const auto& item = (*items)[i];
+            expect(false, "Betrag", place + ", Betrag", text_at(item, UNREADABLE_AMOUNT), NO_NUMBER);
+            expect(false, "Prozent", place + ", Prozent", text_at(item, UNREADABLE_PERCENT), NO_NUMBER);
+        }
+
     constexpr std::pair<std::string PrepaymentRow::*, const char*> AMOUNTS[]
-        = {{&PrepaymentRow::tax_rate, "Steuer %"}, {&PrepaymentRow::amount_net, "Netto"},
-            {&PrepaymentRow::amount_tax, "MwSt"}, {&PrepaymentRow::amount_gross, "Brutto"}};
-    for (size_t i = 0; i < form.prepay_rows.size(); ++i)
+        = {{&PrepaymentRow::amount_net, "Netto"}, {&PrepaymentRow::amount_tax, "MwSt"},
+            {&PrepaymentRow::amount_gross, "Brutto"}};
+    number = 0;
+    for (const auto& row : form.prepay_rows) {
+        const auto place = fmt::format("Abschlag {}, ", ++number);
+        expect(
+            parse_amount(row.tax_rate).has_value(), "Steuer %", place + "Steuer %", row.tax_rate, NO_NUMBER);
         for (const auto& [member, label] : AMOUNTS)
-            if (const auto text = trimmed(form.prepay_rows[i].*member); !text.empty() && !parse_amount(text))
-                problems.push_back(
-                    {label, fmt::format("Abschlag {}, {}: „{}“ ist keine Zahl.", i + 1, label, text)});
+            expect(parse_money(row.*member).has_value(), label, place + label, row.*member, NO_NUMBER);
+    }
     return problems;
 }
 

@@ -15,14 +15,16 @@ Json export_allowances_charges(const EditorForm& form, const PartyForms& parties
 
 // A small business charges no tax: every rate becomes 0, an empty category "E". True when a position changed.
 bool apply_smallbusiness_defaults(EditorForm& form);
+bool take_tax_away(PositionRow& row);
 
 struct FormProblem {
     const char* field;
     std::string message; // German
 };
 
-// Numbers and dates that cannot be read. They must be mended before the document is saved: a sum that counts
-// as nothing would put wrong amounts on the invoice.
+// Numbers and dates that cannot be read, whichever view of the document they were typed in. They must be
+// mended before it is saved or leaves the house: a sum that counts as nothing would put wrong amounts on the
+// invoice.
 std::vector<FormProblem> unreadable_fields(const EditorForm& form);
 
 // The forms and the settings as one source for the snapshot builder.

@@ -8,6 +8,7 @@
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/stored_number.h"
+#include "sales/form/adjustments.h"
 #include "sales/form/form_fields.h"
 #include "sales/form/prepayments.h"
 
@@ -161,26 +162,9 @@ std::vector<PositionRow> load_positions(const Json& snapshot)
     return rows;
 }
 
-// As the dialog writes an item. An amount that came from the percentage goes, so that it follows the
-// positions.
-Json load_allowances_charges(const Json& snapshot, const char* key, const char* older_key, const char* type)
+const Json& adjustments_at(const Json& snapshot, const char* key, const char* older_key)
 {
-    auto items = Json::array();
-    for (const auto& given :
-        is_missing(snapshot, older_key) ? list_at(snapshot, key) : list_at(snapshot, older_key)) {
-        if (!given.is_object())
-            continue;
-        const auto percent = first_number(given, {"percent"});
-        const auto amount = first_number(given, {"amount"});
-        const bool follows
-            = !percent.is_zero() && first_number(given, {"base_amount"}).percent(percent).rounded() == amount;
-        items.push_back({{"reason_code", text_at(given, "reason_code")},
-            {"reason", first_text(given, {"reason", "reason_text"})},
-            {"amount", follows ? 0.0 : amount.to_double()}, {"percent", percent.to_double()},
-            {"tax_category_code", first_text(given, {"tax_category_code", "tax_category"})},
-            {"tax_rate", first_number(given, {"tax_rate", "vatrate"}).to_double()}, {"type", type}});
-    }
-    return items;
+    return list_at(snapshot, is_missing(snapshot, older_key) ? key : older_key);
 }
 
 void load_attachments(EditorForm& form, const Json& snapshot)
@@ -210,7 +194,7 @@ Json buyer_of(const Json& snapshot)
 void load_parties(PartyForms& parties, const Json& snapshot)
 {
     const auto buyer = buyer_of(snapshot);
-    parties.buyer = buyer_from_snapshot(buyer);
+    fill_buyer(parties, buyer_from_snapshot(buyer));
     parties.selected_customer = first_trimmed(buyer, {"profile_name", "name"});
     if (object_at(snapshot, "seller").empty())
         return;
@@ -228,7 +212,7 @@ void keep_logo_of_same_company(FormLoad& load, const EditorForm& before, const P
 {
     const bool is_same = trimmed(load.parties.company.name) == trimmed(parties_before.company.name);
     if (!is_same)
-        load.parties.company.logo_path.clear();
+        load.parties.company.logo_path = load.parties.filled_company.logo_path = "";
     else if (load.form.logo_path.empty())
         load.form.logo_path = before.logo_path;
 }
@@ -255,8 +239,11 @@ FormLoad load_form(const Json& snapshot, const EditorForm& before, const PartyFo
         load_payment_and_delivery(form, snapshot);
         load_paths(form, snapshot, before);
         form.positions = load_positions(snapshot);
-        form.allowances = load_allowances_charges(snapshot, "allowances", "document_allowances", "ALLOWANCE");
-        form.charges = load_allowances_charges(snapshot, "charges", "document_charges", "CHARGE");
+        const bool is_open = can_edit(form.current_doc_type, form.status);
+        form.allowances = adjustment_entries(
+            adjustments_at(snapshot, "allowances", "document_allowances"), "ALLOWANCE", is_open);
+        form.charges
+            = adjustment_entries(adjustments_at(snapshot, "charges", "document_charges"), "CHARGE", is_open);
         form.prepay_rows = restore_prepayments(get(snapshot, "prepayments"), form.currency);
         load_attachments(form, snapshot);
         load_parties(load.parties, snapshot);

@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
+#include "foundation/time.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
@@ -71,19 +72,6 @@ Json type_blocks(const EditorForm& form, const std::string& doc_type)
     return data;
 }
 
-// Files of an older layout keep the dates apart.
-void take_older_dates(EditorForm& form, const Json& dates, const std::string& doc_type)
-{
-    if (doc_type == DocumentType::INVOICE) {
-        form.due_date = text_at(dates, "due_date");
-        form.service_date = text_at(dates, "service_date");
-        return;
-    }
-    form.doc_date = text_at(dates, "doc_date");
-    if (doc_type == DocumentType::OFFER)
-        form.valid_until = text_at(dates, "valid_until");
-}
-
 void take_type_block(EditorForm& form, const Json& data)
 {
     const auto named_type = to_upper(text_at(data, "doc_type"));
@@ -94,8 +82,6 @@ void take_type_block(EditorForm& form, const Json& data)
     if (key.empty())
         return;
     const auto& block = object_at(data, key);
-    if (doc_type != DocumentType::INVOICE)
-        form.due_date.clear();
     take(form, block, block_fields(doc_type));
     if (doc_type == DocumentType::INVOICE) {
         take(form, data, INVOICE_FIELDS);
@@ -106,8 +92,6 @@ void take_type_block(EditorForm& form, const Json& data)
         form.invoice_variant = invoice_variant_key(variant);
         form.invoice_storno_mode = storno_mode_key(first_text(data, {"invoice.storno_mode", "storno_mode"}));
     }
-    if (block.empty())
-        take_older_dates(form, object_at(data, "dates"), doc_type);
 }
 
 // References that the file does not name stay in the form, except those of a former document.
@@ -129,12 +113,9 @@ void take_references(EditorForm& form, const Json& data)
 
 void take_common_fields(EditorForm& form, const Json& data)
 {
-    const auto due_date = form.due_date;
     for (const auto& field : COMMON_FIELDS)
         if (!std::string_view(field.path).starts_with("reference."))
             form.*field.member = text_at(data, field.path);
-    if (!due_date.empty())
-        form.due_date = due_date;
     if (object_at(data, "payment.bank").empty()) {
         form.iban = text_at(data, "payment.iban");
         form.bic = text_at(data, "payment.bic");
@@ -152,6 +133,26 @@ void take_common_fields(EditorForm& form, const Json& data)
         form.tax_rep_country = "DE";
 }
 
+void keep_own_values(EditorForm& form, const EditorForm& own)
+{
+    for (const auto& field : DATE_FIELDS)
+        form.*field.member = own.*field.member;
+    for (const auto member : {&EditorForm::doc_thread_id, &EditorForm::invoice_preceding_number})
+        form.*member = own.*member;
+}
+
+// An invoice deducts what was paid on it, an offer only plans.
+std::vector<PrepaymentRow> planned_payments(const Json& data, const EditorForm& own)
+{
+    if (own.current_doc_type == DocumentType::INVOICE)
+        return own.prepay_rows;
+    auto rows = restore_prepayments(get(data, "prepayments"), own.currency);
+    for (auto& row : rows)
+        if (parse_date(row.date))
+            row.date.clear();
+    return rows;
+}
+
 }
 
 Json collect_preset_data(const EditorForm& form, const PartyForms& parties)
@@ -162,7 +163,8 @@ Json collect_preset_data(const EditorForm& form, const PartyForms& parties)
     data.update(type_blocks(form, doc_type));
     data["seller_profile"] = parties.seller_profile;
     data["selected_customer"] = parties.selected_customer;
-    data["seller"] = {{"small_business", parties.company.small_business}};
+    data["seller"]
+        = {{"small_business", parties.company.small_business}, {"iban", trimmed(parties.company.iban)}};
     put(data, form, COMMON_FIELDS);
     data["payment"]["method"] = form.payment_method;
     data["payment"]["card_pan"] = last_four_digits(form.payment_card_pan);
@@ -178,26 +180,22 @@ Json collect_preset_data(const EditorForm& form, const PartyForms& parties)
     return data;
 }
 
-void load_preset_data(const Json& data, EditorForm& form, PartyForms& parties)
+void load_preset_data(const Json& data, EditorForm& form)
 {
     if (!data.is_object())
         throw std::invalid_argument("Die Datei enthält kein Preset.");
+    const auto own = form;
     take_type_block(form, data);
     take_references(form, data);
     take_common_fields(form, data);
-    form.prepay_rows = restore_prepayments(get(data, "prepayments"), form.currency);
+    keep_own_values(form, own);
+    form.prepay_rows = planned_payments(data, own);
     form.attachments_mode = text_at(data, "attachments.mode", "NONE");
     form.attachments_list = list_at(data, "attachments.list");
     form.has_excel_spec = flag_at(data, "excel_spec.has_spec");
     form.excel_spec_path = text_at(data, "excel_spec.path");
     form.save_path = text_at(data, "paths.save_path");
     form.logo_path = first_text(data, {"paths.logo", "paths.logo_path"});
-    parties.seller_profile = text_at(data, "seller_profile");
-    parties.company.small_business = flag_at(data, "seller.small_business");
-    if (const auto& buyer = object_at(data, "buyer"); !buyer.empty()) {
-        parties.buyer = buyer_from_snapshot(buyer);
-        parties.selected_customer = parties.buyer.name;
-    }
 }
 
 EditorForm new_form(const std::string& doc_type, bool with_default_dates, int due_days)

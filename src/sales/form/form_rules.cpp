@@ -4,16 +4,14 @@
 #include "foundation/numbers.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
-#include "foundation/time.h"
 #include "platform/identity.h"
 #include "sales/document/doc_vocabulary.h"
-#include "sales/document/invoice_calculator.h"
 #include "sales/document/lifecycle.h"
+#include "sales/form/adjustments.h"
 #include "sales/form/prepayments.h"
 
 #include <algorithm>
 #include <cmath>
-#include <fmt/format.h>
 
 namespace orvedo::sales {
 
@@ -39,10 +37,11 @@ void fill(std::string& field, std::initializer_list<std::string> candidates)
             field = trimmed(candidate);
 }
 
-Guidance correction_guidance(const EditorForm& form)
+Guidance correction_guidance(
+    const EditorForm& form, const char* complete = "Vorrechnung vollständig erfasst.")
 {
     if (!trimmed(form.invoice_preceding_number).empty() && !trimmed(form.invoice_preceding_date).empty())
-        return {"Vorrechnung vollständig erfasst.", GOOD};
+        return {complete, GOOD};
     return {"Für Korrekturrechnungen sind Vorl. RE-Nr. und Vorl. RE-Datum erforderlich.", MISSING};
 }
 
@@ -51,8 +50,7 @@ Guidance correction_guidance(const EditorForm& form)
 DisplayTotals display_totals(const EditorForm& form)
 {
     constexpr double HALF_A_CENT = 0.005;
-    const auto sums
-        = InvoiceCalculator().calculate_totals(document_lines(form.positions), form.allowances, form.charges);
+    const auto sums = form_totals(form);
     DisplayTotals totals{sums.line_net, sums.tax_amount, sums.tax_inclusive, sums.allowance_total,
         sums.charge_total, prepayment_sum(form), 0.0, "Restbetrag:"};
     const double due = totals.gross_total - totals.prepayment_gross;
@@ -80,55 +78,35 @@ Guidance special_invoice_guidance(const EditorForm& form)
             "Schlussrechnung ohne erfasste Abschläge – falls vorhanden bitte im Bereich Abschläge erfassen.",
             "#8A5A00"};
     if (variant == "CORRECTION_INVOICE")
-        return correction_guidance(form);
+        return correction_guidance(form,
+            "Die Korrekturrechnung ersetzt die genannte Rechnung: Bitte alle Positionen vollständig "
+            "aufführen.");
     if (variant == "CANCELLATION_INVOICE") {
         if (storno_mode_key(form.invoice_storno_mode) == "CORRECTION")
             return correction_guidance(form);
-        return {"Storno als Gutschrift (381): keine 384-Pflicht; optionale Referenz zur ursprünglichen "
-                "Rechnung prüfen.",
-            HINT};
+        if (trimmed(form.invoice_preceding_number).empty())
+            return {
+                "Storno als Gutschrift (381): Die Vorl. RE-Nr. der stornierten Rechnung ist erforderlich.",
+                MISSING};
+        return {"Storno als Gutschrift (381): Vorrechnung erfasst.", GOOD};
     }
     if (variant == "CREDIT_NOTE")
         return {"Gutschrift: Erstattungs-/Gutschriftfall – bitte Beträge und Texte prüfen."};
     return {};
 }
 
-void spread_over_rates(Json& items, const std::vector<PositionRow>& positions)
-{
-    const auto totals = InvoiceCalculator().calculate_totals(document_lines(positions));
-    if (totals.tax_breakdown.size() < 2)
-        return;
-    const auto share = [](double base, double percent) {
-        return Decimal::from_double(base * percent / 100.0).rounded().to_double();
-    };
-    auto spread = Json::array();
-    for (const auto& item : items) {
-        const double percent = number_at(item, "percent");
-        const double amount = number_at(item, "amount");
-        if (percent == 0.0 || (amount != 0.0 && amount != share(totals.line_net, percent))) {
-            spread.push_back(item);
-            continue;
-        }
-        const auto percent_text = fmt::format("{} %", replace_all(shortest_text(percent), ".", ","));
-        const auto reason = text_at(item, "reason");
-        for (const auto& group : totals.tax_breakdown) {
-            auto part = item;
-            part.update(
-                {{"amount", share(group.taxable_amount, percent)}, {"percent", 0.0}, {"tax_rate", group.rate},
-                    {"tax_category_code", group.category}, {"reason", trimmed(reason + " " + percent_text)}});
-            spread.push_back(std::move(part));
-        }
-    }
-    items = std::move(spread);
-}
-
-std::string normalize_date_input(const std::string& text)
+std::optional<Date> typed_date(const std::string& text)
 {
     auto typed = trimmed(text);
     const auto year = typed.rfind('.') + 1; // 0 when there is no point
     if (year > 0 && typed.size() - year == 2)
         typed.insert(year, "20");
-    const auto date = year == 0 ? std::nullopt : parse_date(typed);
+    return parse_date(typed);
+}
+
+std::string normalize_date_input(const std::string& text)
+{
+    const auto date = typed_date(text);
     return date ? to_iso(*date) : text;
 }
 
@@ -171,9 +149,19 @@ void drop_buyer_reference(EditorForm& form, const BuyerForm& buyer)
         form.buyer_ref.clear();
 }
 
-void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer, bool b2g)
+void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer)
 {
-    fill(form.buyer_ref, {b2g ? buyer.global_id : buyer.endpoint_id});
+    fill(form.buyer_ref, {form.for_authority ? buyer.global_id : buyer.endpoint_id});
+}
+
+void update_buyer_reference(EditorForm& form, const BuyerForm& before, const BuyerForm& buyer)
+{
+    const auto reference = trimmed(form.buyer_ref);
+    for (const auto id : {&BuyerForm::global_id, &BuyerForm::endpoint_id})
+        if (!reference.empty() && reference == trimmed(before.*id)) {
+            form.buyer_ref = trimmed(buyer.*id);
+            return;
+        }
 }
 
 }

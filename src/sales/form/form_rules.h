@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/time.h"
 #include "sales/form/editor_form.h"
 #include "sales/form/party_forms.h"
 
@@ -30,10 +31,8 @@ struct Guidance {
 // What to mind with the chosen kind of invoice.
 Guidance special_invoice_guidance(const EditorForm& form);
 
-// Where positions have several tax rates, a percentage of the whole document becomes one allowance or charge
-// for each rate, in proportion: at one rate alone it would move tax that belongs to the others.
-void spread_over_rates(Json& items, const std::vector<PositionRow>& positions);
-
+// The day that was typed, as 2026-01-31, 31.1.2026 or 31.1.26.
+std::optional<Date> typed_date(const std::string& text);
 // A date as typed, rewritten as 2026-01-31; unchanged when it is no existing day.
 std::string normalize_date_input(const std::string& text);
 
@@ -43,9 +42,10 @@ void sync_payment_from_company(EditorForm& form, const CompanyForm& company);
 // user's downloads.
 std::filesystem::path resolve_default_export_dir(std::initializer_list<std::string> candidates);
 
-// Empties the reference that came from this buyer, who is being replaced. One that the user typed stays.
+// BT-10 is what the buyer's data say. A reference that was typed stays.
 void drop_buyer_reference(EditorForm& form, const BuyerForm& buyer);
-// Copies the chosen buyer's reference where the document has none yet.
-void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer, bool b2g);
+void take_over_buyer_reference(EditorForm& form, const BuyerForm& buyer);
+// The same buyer has other data now.
+void update_buyer_reference(EditorForm& form, const BuyerForm& before, const BuyerForm& buyer);
 
 }

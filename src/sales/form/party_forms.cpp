@@ -74,15 +74,44 @@ CompanyForm company_from_snapshot(const Json& seller)
     return company;
 }
 
+void fill_buyer(PartyForms& forms, BuyerForm buyer)
+{
+    forms.selected_customer = trimmed(buyer.name);
+    forms.selected_customer_id.clear();
+    forms.filled_buyer = buyer;
+    forms.buyer = std::move(buyer);
+}
+
+void fill_company(PartyForms& forms, CompanyForm company)
+{
+    forms.filled_company = company;
+    forms.company = std::move(company);
+}
+
+void copy_buyer(PartyForms& forms, const PartyForms& from)
+{
+    forms.buyer = from.buyer;
+    forms.filled_buyer = from.filled_buyer;
+    forms.selected_customer = from.selected_customer;
+    forms.selected_customer_id = from.selected_customer_id;
+}
+
+void copy_company(PartyForms& forms, const PartyForms& from)
+{
+    auto copy = from;
+    copy_buyer(copy, forms);
+    forms = std::move(copy);
+}
+
 void load_from_snapshot(PartyForms& forms, const Json& snapshot)
 {
     if (const auto& seller = get(snapshot, "seller"); seller.is_object()) {
-        auto logo = std::move(forms.company.logo_path);
-        forms.company = company_from_snapshot(seller);
-        forms.company.logo_path = std::move(logo);
+        auto company = company_from_snapshot(seller);
+        company.logo_path = forms.company.logo_path;
+        fill_company(forms, std::move(company));
     }
     if (const auto& buyer = get(snapshot, "buyer"); buyer.is_object())
-        forms.buyer = buyer_from_snapshot(buyer);
+        fill_buyer(forms, buyer_from_snapshot(buyer));
 }
 
 bool is_company_account(std::string_view iban, std::string_view company_iban)

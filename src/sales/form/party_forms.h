@@ -79,7 +79,11 @@ struct CompanyForm {
 struct PartyForms {
     BuyerForm buyer;
     CompanyForm company;
+    // Both as the program filled them. What differs was typed, and only that is saved to the stored records.
+    BuyerForm filled_buyer;
+    CompanyForm filled_company;
     std::string selected_customer; // the name chosen in the customer lists
+    std::string selected_customer_id; // his row in the database, as long as it is known; no document has it
     std::string seller_profile; // the name chosen in the company lists
     // The company whose books the open document belongs to.
     std::string active_company_profile_id;
@@ -160,6 +164,12 @@ inline constexpr std::array<PartyField<CompanyForm>, 28> COMPANY_FIELDS{{
 
 // `seller`, `buyer` and `payment` for the snapshot builder.
 Json export_masterdata(const PartyForms& forms);
+
+void fill_buyer(PartyForms& forms, BuyerForm buyer);
+void fill_company(PartyForms& forms, CompanyForm company);
+// One party of other forms, with all that is known about it.
+void copy_buyer(PartyForms& forms, const PartyForms& from);
+void copy_company(PartyForms& forms, const PartyForms& from);
 
 // Overwrites the whole party whose block the snapshot has; the other one and the company's logo stay.
 void load_from_snapshot(PartyForms& forms, const Json& snapshot);

@@ -159,22 +159,20 @@ Json company_preset(const CompanyForm& company, const std::string& profile_name)
     return record;
 }
 
-CompanyForm company_from_preset(const Json& record, PresetKeys keys)
+CompanyForm company_from_preset(const Json& record)
 {
-    const bool older = keys == PresetKeys::with_older;
     CompanyForm company;
     for (const auto& field : COMPANY_KEYS) {
         if (!field.member)
             continue;
-        auto value = older && field.leading_key ? text_at(record, field.leading_key) : std::string();
+        auto value = field.leading_key ? text_at(record, field.leading_key) : std::string();
         if (value.empty())
             value = text_at(record, field.key);
-        if (value.empty() && older && field.older_key)
+        if (value.empty() && field.older_key)
             value = text_at(record, field.older_key);
         company.*field.member = std::move(value);
     }
-    company.small_business
-        = flag_at(record, "small_business") || (older && flag_at(record, "tax_meta.small_business"));
+    company.small_business = flag_at(record, "small_business") || flag_at(record, "tax_meta.small_business");
     return company;
 }
 

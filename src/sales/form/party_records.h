@@ -18,7 +18,6 @@ Json customer_preset(const BuyerForm& buyer, const std::string& name);
 
 // A record of firms.json under that name, and back.
 Json company_preset(const CompanyForm& company, const std::string& profile_name);
-enum class PresetKeys { current, with_older };
-CompanyForm company_from_preset(const Json& record, PresetKeys keys = PresetKeys::with_older);
+CompanyForm company_from_preset(const Json& record);
 
 }

@@ -1,9 +1,11 @@
 #include "sales/form/prepayments.h"
 
 #include "foundation/json_access.h"
+#include "foundation/money_input.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "sales/document/settlement.h"
+#include "sales/document/stored_number.h"
 
 #include <algorithm>
 #include <cmath>
@@ -12,26 +14,28 @@ namespace orvedo::sales {
 
 namespace {
 
-using Number = std::optional<double>;
-
+// With a comma, so that reading it back takes no point for one between thousands.
 void write(std::string& field, double amount)
 {
-    field = fixed_text(std::abs(amount), 2);
+    field = replace_all(fixed_text(std::abs(amount), 2), ".", ",");
 }
 
-Number positive(const std::string& text)
-{
-    const auto number = parse_amount(text);
-    return number ? Number(std::abs(*number)) : std::nullopt;
-}
-
-// "100.0" for a stored 100; a text that is no number stays as it was typed.
+// A stored amount as its field shows it; a text that is no number stays as it was typed.
 std::string amount_text(const Json& value)
 {
     if (is_empty(value))
         return {};
-    const auto number = value.is_number() ? Number(value.get<double>()) : parse_amount(as_text(value));
-    return number ? Json(std::abs(*number)).dump() : trimmed(as_text(value));
+    auto text = trimmed(as_text(value));
+    if (const auto number = stored_number(value))
+        write(text, number->to_double());
+    return text;
+}
+
+// A typed amount as the calculation takes it. What is no number was named before anything is stored.
+Json typed_amount(const std::string& text)
+{
+    const auto number = parse_money(text);
+    return number ? Json(*number) : Json();
 }
 
 std::string currency_or(const std::string& currency, const std::string& document_currency)
@@ -54,9 +58,9 @@ const Json& first_present(const Json& entry, std::initializer_list<const char*> 
 
 void synchronize_amounts(PrepaymentRow& row, PrepaymentField edited)
 {
-    const auto net = parse_amount(row.amount_net);
-    const auto tax = parse_amount(row.amount_tax);
-    const auto gross = parse_amount(row.amount_gross);
+    const auto net = parse_money(row.amount_net);
+    const auto tax = parse_money(row.amount_tax);
+    const auto gross = parse_money(row.amount_gross);
     const auto rate = parse_amount(row.tax_rate);
     const auto from_net = [&] {
         write(row.amount_tax, *net * *rate / 100.0);
@@ -92,11 +96,12 @@ void synchronize_amounts(PrepaymentRow& row, PrepaymentField edited)
 
 Json prepayment_entry(const PrepaymentRow& row, const EditorForm& form)
 {
-    const auto typed = read_prepayment({{"amount_net", row.amount_net}, {"amount_tax", row.amount_tax},
-                                           {"amount_gross", row.amount_gross}, {"tax_rate", row.tax_rate}},
+    const auto typed = read_prepayment(
+        {{"amount_net", typed_amount(row.amount_net)}, {"amount_tax", typed_amount(row.amount_tax)},
+            {"amount_gross", typed_amount(row.amount_gross)}, {"tax_rate", row.tax_rate}},
         form.currency);
     auto paid = typed.paid;
-    if (const bool is_untaxed = positive(row.tax_rate) == 0.0; is_untaxed && paid.net.is_zero())
+    if (const bool is_untaxed = parse_amount(row.tax_rate) == 0.0; is_untaxed && paid.net.is_zero())
         paid.net = paid.gross;
     const auto gross = paid.gross.to_double();
     const auto reference = trimmed(row.reference);
@@ -119,15 +124,17 @@ PrepaymentRow prepayment_from_entry(const Json& entry, const std::string& docume
     row.amount_gross = amount_text(first_present(entry, {"amount_gross", "amount"}));
     if (flag_at(entry, "tax_rate"))
         row.tax_rate = trimmed_at(entry, "tax_rate");
+    row.currency = currency_or(text_at(entry, "currency"), document_currency);
     // Where only the gross amount was entered, the others are stored as 0 and must not be added up to it.
-    const bool only_gross
-        = parse_amount(row.amount_gross).value_or(0.0) != 0.0 && number_at(entry, "amount_net") == 0.0;
-    if (!only_gross) {
-        row.amount_net = amount_text(get(entry, "amount_net"));
+    const auto& net = get(entry, "amount_net");
+    const bool has_net = !is_empty(net) && stored_number(net) != Decimal();
+    if (has_net) {
+        row.amount_net = amount_text(net);
         row.amount_tax = amount_text(get(entry, "amount_tax"));
     }
-    row.currency = currency_or(text_at(entry, "currency"), document_currency);
-    synchronize_amounts(row, PrepaymentField::init);
+    // What was paid is paid: worked out anew from a rounded net amount it would be a cent off.
+    if (!has_net || parse_money(row.amount_gross).value_or(0.0) == 0.0)
+        synchronize_amounts(row, PrepaymentField::init);
     return row;
 }
 
@@ -156,7 +163,7 @@ double prepayment_sum(const EditorForm& form)
 {
     double sum = 0.0;
     for (const auto& row : form.prepay_rows)
-        sum += positive(row.amount_gross).value_or(0.0);
+        sum += std::abs(parse_money(row.amount_gross).value_or(0.0));
     return sum;
 }
 

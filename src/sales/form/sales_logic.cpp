@@ -8,6 +8,7 @@
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/document/stored_number.h"
+#include "sales/form/adjustments.h"
 #include "sales/form/form_load.h"
 
 #include <stdexcept>
@@ -288,6 +289,7 @@ Json raw_allowances_charges(const Json& ui, const char* key)
         item["base_amount"] = number_or(get(given, "base_amount"));
         item["tax_category_code"] = value_or(given, "tax_category_code", "S");
         item["tax_rate"] = number_or(get(given, "tax_rate"));
+        copy_marks(item, given);
         items.push_back(std::move(item));
     }
     return items;
@@ -308,6 +310,7 @@ Json stored_allowances_charges(const Json& raw_items, const char* type, const Js
         item["tax_category_code"] = entry.tax_category_code;
         item["tax_rate"] = entry.tax_rate.to_double();
         item["type"] = entry.type;
+        copy_marks(item, raw);
         items.push_back(std::move(item));
     }
     return items;

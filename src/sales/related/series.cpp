@@ -175,7 +175,7 @@ Records Series::list_due_series_templates(int limit, const std::string& as_of_da
     return query(db,
         "SELECT * FROM series_templates WHERE active = 1"
         " AND date(next_due_date, '-' || COALESCE(lead_days, 0) || ' days') <= ?1"
-        " AND (COALESCE(end_date, '') = '' OR end_date >= ?1)"
+        " AND (COALESCE(end_date, '') = '' OR end_date >= next_due_date)"
         " AND (max_runs IS NULL OR max_runs > COALESCE(runs_done, 0))"
         " ORDER BY next_due_date, id LIMIT ?2",
         {text_or(as_of_date, to_iso(today())), limit});

@@ -2,11 +2,14 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "foundation/time.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/normalized.h"
+#include "sales/document/settlement.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/document/stored_number.h"
+#include "sales/document/tax_hints.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -19,10 +22,18 @@ using Paths = std::initializer_list<std::string_view>;
 
 // The letter prints a sentence for these by itself.
 constexpr std::string_view CATEGORIES_WITH_REASON[] = {"AE", "G", "K"};
+constexpr std::string_view ZERO_RATED = "Z"; // taxed at 0 %, such as photovoltaics: no exemption
 
 class FinalCheck {
 public:
     explicit FinalCheck(const Json& document) : document_(document), kind_(resolve_invoice_kind(document)) { }
+
+    // Offers and order confirmations may lack what an invoice needs, but not their tax.
+    std::vector<std::string> run_for_offer()
+    {
+        check_taxes();
+        return std::move(missing_);
+    }
 
     std::vector<std::string> run()
     {
@@ -42,6 +53,8 @@ public:
         if (list_at(document_, "lines").empty())
             missing_.emplace_back("Positionen");
         check_taxes();
+        check_buyers_vat_id();
+        check_prepayments();
         return std::move(missing_);
     }
 
@@ -66,8 +79,9 @@ private:
     void check_service_date()
     {
         const auto& lines = list_at(document_, "lines");
-        const bool in_every_line = !lines.empty()
-            && std::ranges::all_of(lines, [](const Json& line) { return flag_at(line, "period_start"); });
+        const bool in_every_line = !lines.empty() && std::ranges::all_of(lines, [](const Json& line) {
+            return parse_date(trimmed_at(line, "period_start")).has_value();
+        });
         if ((kind_.variant == "STANDARD" || kind_.variant == "FINAL_INVOICE") && !in_every_line)
             require("Datum oder Zeitraum der Leistung",
                 {"invoice.service_date", "invoice.service_period_start", "doc.service_date", "service_date",
@@ -85,13 +99,57 @@ private:
             if ((rate && !rate->is_zero()) || has_reason
                 || !trimmed(first_text(line, {"vat_exempt_reason_text", "exempt_reason"})).empty())
                 continue;
-            const auto category
-                = first_text(line, {"tax_category_code", "vat_category_code", "vat_category"});
-            if (category.empty() || category == "S")
+            const auto category = category_of(line);
+            if (!rate)
                 missing_.push_back(fmt::format("MwSt-Satz der Position {}", position));
-            else if (std::ranges::count(CATEGORIES_WITH_REASON, category) == 0)
+            else if (category.empty() || category == "S")
+                missing_.push_back(fmt::format(
+                    "Grund für 0 % MwSt in Position {} (in ihren Details: „VAT-Kategorie“)", position));
+            else if (category != ZERO_RATED && std::ranges::count(CATEGORIES_WITH_REASON, category) == 0)
                 missing_.push_back(fmt::format("Grund der Steuerbefreiung für Position {}", position));
         }
+        for (const auto* key : {"allowances", "charges"})
+            for (const auto& item : list_at(document_, key))
+                if (const auto category = first_text(item, {"tax_category_code", "tax_category"}); !has_reason
+                    && stored_number(get(item, "tax_rate")).value_or(Decimal()).is_zero()
+                    && (category.empty() || category == "S"))
+                    missing_.push_back(fmt::format("MwSt-Satz für „{}“ (Rabatte/Zuschläge)",
+                        first_text(item, {"reason", "reason_text"})));
+    }
+
+    // Without it the sale is taxed. A German buyer's may follow with the e-invoice.
+    void check_buyers_vat_id()
+    {
+        const auto& lines = list_at(document_, "lines");
+        const bool is_abroad
+            = is_other_eu_country(first_text(document_, {"buyer.country_code", "buyer.country"}));
+        if (std::ranges::any_of(lines, [&](const Json& line) {
+                const auto category = category_of(line);
+                return category == "K" || (category == "AE" && is_abroad);
+            }))
+            require("USt-IdNr. des Kunden, der die Steuer in seinem Land schuldet", {"buyer.vat_id"});
+    }
+
+    // § 14 (5) UStG: the final invoice names the tax on each down payment.
+    void check_prepayments()
+    {
+        const auto& lines = list_at(document_, "lines");
+        const bool is_taxed = std::ranges::any_of(lines, [](const Json& line) {
+            return !stored_number(get(line, "tax_rate")).value_or(Decimal()).is_zero();
+        });
+        size_t row = 0;
+        for (const auto& entry : list_at(document_, "prepayments")) {
+            ++row;
+            const auto payment = read_prepayment(entry, {});
+            if (is_taxed && payment.paid.tax.is_zero() && payment.paid.net.is_zero()
+                && !payment.paid.gross.is_zero())
+                missing_.push_back(fmt::format("MwSt-Satz des Abschlags {}", row));
+        }
+    }
+
+    static std::string category_of(const Json& line)
+    {
+        return first_text(line, {"tax_category_code", "vat_category_code", "vat_category"});
     }
 
     const Json& document_;
@@ -104,9 +162,8 @@ private:
 std::vector<std::string> missing_for_final(const Json& document)
 {
     auto findings = unreadable_numbers(document);
-    if (normalize_doc_type(snapshot_doc_type(document)) != DocumentType::INVOICE)
-        return findings;
-    for (auto& name : FinalCheck(document).run())
+    const bool is_invoice = normalize_doc_type(snapshot_doc_type(document)) == DocumentType::INVOICE;
+    for (auto& name : is_invoice ? FinalCheck(document).run() : FinalCheck(document).run_for_offer())
         findings.push_back("Es fehlt: " + name);
     return findings;
 }

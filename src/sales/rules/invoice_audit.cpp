@@ -2,7 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
-#include "sales/rules/same_contents.h"
+#include "sales/document/same_contents.h"
 
 #include <algorithm>
 #include <set>

@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/log.h"
+#include "foundation/matching.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -10,7 +11,6 @@
 
 #include <algorithm>
 #include <memory>
-#include <regex>
 
 namespace orvedo::sales {
 
@@ -379,6 +379,8 @@ const std::array<TemplateVariable, 12>& get_available_variables()
 bool is_valid_template(const std::string& text)
 {
     static const std::regex PLACEHOLDER("\\{(\\w+)\\}");
+    if (text.empty() || text.size() > MATCHED_LENGTH)
+        return false;
     for (std::sregex_iterator match(text.begin(), text.end(), PLACEHOLDER), end; match != end; ++match) {
         const auto name = match->str(1);
         if (std::ranges::none_of(
@@ -387,14 +389,14 @@ bool is_valid_template(const std::string& text)
             return false;
         }
     }
-    return !text.empty();
+    return true;
 }
 
 std::optional<NumberFields> extract_fields_from_number(const std::string& number)
 {
     static const std::regex PATTERN("(\\w+)-(\\d{4})-([^-]*)-T([^-]*)-(.+)");
     std::smatch match;
-    if (!std::regex_match(number, match, PATTERN))
+    if (!matches(number, match, PATTERN))
         return std::nullopt;
     return NumberFields{match.str(1), match.str(2), match.str(3), match.str(4), match.str(5)};
 }

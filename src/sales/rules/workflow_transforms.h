@@ -3,6 +3,8 @@
 #include "foundation/json.h"
 #include "foundation/time.h"
 
+#include <optional>
+
 // A follow-up document from the one before it. The source stays as it is; the new document is a draft of
 // today without a number.
 namespace orvedo::sales {
@@ -13,7 +15,8 @@ Json transform_oc_to_invoice(const Json& oc_snapshot);
 // The next document of the same job, still without due date and terms of payment.
 Json next_of_job(const Json& source, const char* doc_type);
 
-// Dates the payment by the document's own terms, else two weeks later, and answers the days.
-int set_due_by_terms(Json& invoice, Date issued);
+// Dates the payment by the document's own terms, else two weeks later, and answers the days. Nothing happens
+// where the terms say something else than a number of days.
+std::optional<int> set_due_by_terms(Json& invoice, Date issued);
 
 }

@@ -1,7 +1,6 @@
 #include "sales/steps/series_draft.h"
 
 #include "foundation/json_access.h"
-#include "foundation/legacy/core_files.h"
 #include "foundation/log.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
@@ -10,8 +9,7 @@
 #include "sales/document/snapshot_model.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_load.h"
-#include "sales/form/form_rules.h"
-#include "sales/form/party_records.h"
+#include "sales/form/present_parties.h"
 #include "sales/form/snapshot_builder.h"
 #include "sales/related/series.h"
 #include "sales/rules/draft.h"
@@ -85,24 +83,8 @@ std::string moved_on(const std::string& date, const std::string& source_date)
     return to_iso(add_days(today(), days < 0 ? PAYMENT_DAYS : static_cast<int>(days)));
 }
 
-void take_present_company(EditorForm& form, PartyForms& parties)
-{
-    const auto former = parties.company;
-    const auto profiles = read_suppliers();
-    const auto found = std::ranges::find_if(profiles, [&](const Json& profile) {
-        return text_or(trimmed_at(profile, "profile_name"), trimmed_at(profile, "name"))
-            == parties.seller_profile;
-    });
-    if (!parties.seller_profile.empty() && found != profiles.end())
-        parties.company = company_from_preset(*found, PresetKeys::current);
-    if (is_company_account(form.iban, former.iban) && !parties.company.iban.empty()) {
-        form.iban.clear();
-        form.bic.clear();
-    }
-    sync_payment_from_company(form, parties.company);
-}
-
-Json build_draft(const Json& source, const std::string& type, const std::string& number)
+Json build_draft(const database::SQLiteStore& store, const Json& source, const std::string& type,
+    const std::string& number)
 {
     const auto former = load_form(source);
     auto copy = source;
@@ -117,7 +99,7 @@ Json build_draft(const Json& source, const std::string& type, const std::string&
         form.due_date = moved_on(former.form.due_date, former.form.doc_date);
     if (type == DocumentType::OFFER)
         form.valid_until = moved_on(former.form.valid_until, former.form.doc_date);
-    take_present_company(form, load.parties);
+    take_present_parties(&store, form, load.parties);
 
     const FormSource fields(form, load.parties, [&] { return object_at(source, "settings"); });
     auto build = SnapshotService(fields).build_snapshot_from_ui(type);
@@ -130,7 +112,7 @@ Json build_draft(const Json& source, const std::string& type, const std::string&
 class Drafting {
 public:
     Drafting(SalesRepository& repository, const database::SQLiteStore& store, long long series_id)
-        : repository_(repository), all_(store), id_(series_id)
+        : repository_(repository), store_(store), all_(store), id_(series_id)
     {
     }
 
@@ -175,7 +157,7 @@ private:
     SeriesDraft store_draft(const Json& series, const Json& source, const std::string& type)
     {
         const auto number = next_number(repository_, all_, series, source, type);
-        auto draft = build_draft(source, type, number);
+        auto draft = build_draft(store_, source, type, number);
         SeriesRun run{.status = "created", .created_doc_type = type, .created_doc_id = number};
         long long run_id = 0;
         SaveOptions options{type, ""};
@@ -197,6 +179,7 @@ private:
     }
 
     SalesRepository& repository_;
+    const database::SQLiteStore& store_;
     Series all_;
     long long id_;
 };

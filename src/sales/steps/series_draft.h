@@ -26,8 +26,8 @@ struct SeriesDraft {
 };
 
 // Makes the next document of a recurring series and stores it as a draft: dated today, due by the payment
-// terms of its source, with the company's present data. Document and run are stored together or not at all,
-// so that no period is billed twice or passed over. A failure is kept as a run of the series, too.
+// terms of its source, with both parties as they are today. Document and run are stored together or not at
+// all, so that no period is billed twice or passed over. A failure is kept as a run of the series, too.
 SeriesDraft draft_from_series(SalesRepository& repository, const database::SQLiteStore& store,
     long long series_id, DueCheck due_check = DueCheck::required);
 

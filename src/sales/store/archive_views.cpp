@@ -1,5 +1,6 @@
 #include "sales/store/sales_repository.h"
 
+#include "finance/bank/dunned_invoice.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
@@ -200,7 +201,7 @@ std::vector<DunningArchiveRow> SalesRepository::list_dunnings_for_archive(const 
               " s.customer_name, s.gross_total,"
               " CASE WHEN s.currency IS NULL THEN s.payload_json END AS unfilled"
               " FROM dunning_events e LEFT JOIN snapshots s ON s.doc_type = 'INVOICE' AND s.doc_id = "
-            + dunned_invoice_sql("e.invoice_id") + " WHERE e.action = 'GENERATED'" + where
+            + finance::dunned_invoice_sql("e.invoice_id") + " WHERE e.action = 'GENERATED'" + where
             + " ORDER BY e.created_at DESC";
         for (const Json& record : database::query(db, sql, values))
             rows.push_back(dunning_row(record));
@@ -235,7 +236,7 @@ std::optional<std::filesystem::path> SalesRepository::get_latest_dunning_pdf_pat
         const auto path = database::query_value(db,
             "SELECT artifact_ref_pdf FROM dunning_events WHERE action = 'GENERATED'"
             " AND trim(coalesce(artifact_ref_pdf, '')) <> '' AND "
-                + dunned_invoice_sql("invoice_id")
+                + finance::dunned_invoice_sql("invoice_id")
                 + " = ?"
                   " ORDER BY created_at DESC, id DESC LIMIT 1",
             {invoice_id});

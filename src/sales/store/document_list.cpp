@@ -19,16 +19,19 @@ struct ListTable {
     const char* invoice_columns;
     const char* living;
     const char* order;
+    const char* unfilled; // rows of older versions
 };
 
-constexpr const char* NO_INVOICE_COLUMNS = "'', '', ''";
+constexpr const char* NO_INVOICE_COLUMNS = "'', '', '', '', '', ''";
 
 constexpr ListTable INVOICES = {"snapshots", "doc_id", "payload_json", "due_date",
-    "type_code, variant, preceding_number", "doc_type = 'INVOICE'", "coalesce(updated_at, created_at) DESC"};
+    "type_code, variant, preceding_number, preceding_effect, deducted, cash_discounts",
+    "doc_type = 'INVOICE'", "coalesce(updated_at, created_at) DESC",
+    "(amount_due IS NULL OR deducted IS NULL)"};
 constexpr ListTable OFFERS = {"offers", "offer_id", "snapshot_json", "valid_until", NO_INVOICE_COLUMNS,
-    "deleted = 0", "date_issue DESC, created_at DESC"};
+    "deleted = 0", "date_issue DESC, created_at DESC", "amount_due IS NULL"};
 constexpr ListTable CONFIRMATIONS = {"order_confirmations", "oc_id", "snapshot_json", "''",
-    NO_INVOICE_COLUMNS, "deleted = 0", "date_issue DESC, created_at DESC"};
+    NO_INVOICE_COLUMNS, "deleted = 0", "date_issue DESC, created_at DESC", "amount_due IS NULL"};
 
 const ListTable& table_of(const std::string& type)
 {
@@ -41,7 +44,7 @@ const ListTable& table_of(const std::string& type)
 constexpr std::string ArchiveRow::*TEXTS[] = {&ArchiveRow::id, &ArchiveRow::snapshot_id, &ArchiveRow::status,
     &ArchiveRow::customer, &ArchiveRow::customer_number, &ArchiveRow::date, &ArchiveRow::currency,
     &ArchiveRow::created_at, &ArchiveRow::updated_at, &ArchiveRow::due_date, &ArchiveRow::type_code,
-    &ArchiveRow::variant, &ArchiveRow::preceding_number};
+    &ArchiveRow::variant, &ArchiveRow::preceding_number, &ArchiveRow::preceding_effect};
 constexpr double ArchiveRow::*AMOUNTS[] = {&ArchiveRow::tax, &ArchiveRow::amount, &ArchiveRow::amount_due};
 
 std::string list_sql(const ListTable& table)
@@ -50,6 +53,43 @@ std::string list_sql(const ListTable& table)
                        " created_at, updated_at, {}, {}, tax_total, gross_total, amount_due"
                        " FROM {} WHERE {} ORDER BY {}",
         table.key, table.due_date, table.invoice_columns, table.name, table.living, table.order);
+}
+
+// Most invoices have none of either, and an empty text.
+std::string list_text(const Json& list)
+{
+    return list.empty() ? std::string() : to_compact_json(list);
+}
+
+Json parse_list(const SQLite::Column& column)
+{
+    return column.getBytes() > 0 ? parse_json(column.getString()).value_or(Json()) : Json();
+}
+
+std::string deducted_text(const std::vector<DeductedPayment>& payments)
+{
+    auto list = Json::array();
+    for (const auto& each : payments)
+        list.push_back({{"invoice", each.invoice}, {"reference", each.reference}, {"rate", each.tax_rate},
+            {"gross", each.gross}});
+    return list_text(list);
+}
+
+std::string discounts_text(const std::vector<CashDiscount>& discounts)
+{
+    auto list = Json::array();
+    for (const auto& each : discounts)
+        list.push_back({{"days", each.days}, {"percent", each.percent}});
+    return list_text(list);
+}
+
+void read_lists(ArchiveRow& row, const Json& deducted, const Json& discounts)
+{
+    for (const auto& each : deducted)
+        row.deducted.push_back({text_at(each, "invoice"), text_at(each, "reference"), number_at(each, "rate"),
+            number_at(each, "gross")});
+    for (const auto& each : discounts)
+        row.cash_discounts.push_back({as_int(get(each, "days")), number_at(each, "percent")});
 }
 
 // Returns whether the row's columns are filled.
@@ -61,13 +101,15 @@ bool read_row(SQLite::Statement& query, const std::string& type, ArchiveRow& row
         const char* text = column.getText();
         (row.*member).assign(text, static_cast<size_t>(column.getBytes()));
     }
+    const auto deducted = query.getColumn(index++);
+    read_lists(row, parse_list(deducted), parse_list(query.getColumn(index++)));
     for (const auto member : AMOUNTS)
         row.*member = query.getColumn(index++).getDouble();
     row.net = round2_half_even(row.amount - row.tax);
     row.number = row.id;
     row.doc_type = type;
     row.status = normalize_status(row.status);
-    return !query.isColumnNull(index - 1);
+    return !deducted.isNull() && !query.isColumnNull(index - 1);
 }
 
 // A document that cannot be read is listed all the same, or it would seem lost.
@@ -106,7 +148,9 @@ std::vector<ListColumn> list_columns(const std::string& type, const Json& snapsh
         columns.push_back({"snapshot_id", row.snapshot_id});
     else
         for (const auto& column : {ListColumn{"due_date", row.due_date}, {"type_code", row.type_code},
-                 {"variant", row.variant}, {"preceding_number", row.preceding_number}})
+                 {"variant", row.variant}, {"preceding_number", row.preceding_number},
+                 {"preceding_effect", row.preceding_effect}, {"deducted", deducted_text(row.deducted)},
+                 {"cash_discounts", discounts_text(row.cash_discounts)}})
             columns.push_back(column);
     return columns;
 }
@@ -138,8 +182,8 @@ void fill_list_columns(SQLite::Database& db, const std::string& type, int limit)
 {
     const auto& table = table_of(type);
     const auto select = fmt::format("SELECT rowid AS id, {0} AS payload FROM {1} WHERE {2}"
-                                    " AND amount_due IS NULL AND json_valid({0}) LIMIT ?",
-        table.payload, table.name, table.living);
+                                    " AND {3} AND json_valid({0}) LIMIT ?",
+        table.payload, table.name, table.living, table.unfilled);
     for (const Json& row : database::query(db, select, {limit})) {
         const auto snapshot = parse_json(text_at(row, "payload")).value_or(Json());
         std::vector<std::string> assignments;

@@ -1,5 +1,6 @@
 #include "sales/store/sales_repository.h"
 
+#include "finance/bank/dunned_invoice.h"
 #include "foundation/event_log.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
@@ -80,8 +81,8 @@ std::optional<Json> SalesRepository::load_dunning(const std::string& dunning_id)
             db, "SELECT invoice_id, stage, created_at FROM dunning_events WHERE id = ?", {dunning_id});
         if (event.is_null())
             return std::nullopt;
-        auto snapshot
-            = get_document_snapshot(DocumentType::INVOICE, dunned_invoice(db, text_at(event, "invoice_id")));
+        auto snapshot = get_document_snapshot(
+            DocumentType::INVOICE, finance::dunned_invoice(db, text_at(event, "invoice_id")));
         if (!snapshot)
             return std::nullopt;
         Json& doc = ensure_object(*snapshot, "doc");

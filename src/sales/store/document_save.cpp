@@ -4,6 +4,7 @@
 #include "database/change_journal.h"
 #include "database/failure_text.h"
 #include "database/write_permit.h"
+#include "finance/bank/payment_link.h"
 #include "foundation/event_log.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
@@ -16,10 +17,11 @@
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/normalized.h"
+#include "sales/document/same_contents.h"
 #include "sales/files/artifact_store.h"
 #include "sales/rules/invoice_audit.h"
-#include "sales/rules/same_contents.h"
 #include "sales/store/document_table.h"
+#include "sales/store/preceding_invoice.h"
 #include "shared_db/writer_lock.h"
 
 #include <algorithm>
@@ -66,6 +68,15 @@ RefusedChange refuse(const std::string& message, const std::string& doc_id, cons
 std::string stored_status(const StoredDocument& document)
 {
     return document.snapshot.is_null() ? document.status : document_status(document.snapshot);
+}
+
+// What a document means is settled once it is issued. A copy that comes back after the loss of the database
+// was issued long ago.
+bool may_change_meaning(const DocumentIdentity& identity, const std::optional<StoredDocument>& previous,
+    const SaveOptions& options)
+{
+    return previous ? !is_issued(normalize_status(stored_status(*previous)))
+                    : options.based_on || !is_issued(identity.status);
 }
 
 std::string stored_version(const std::optional<StoredDocument>& document)
@@ -177,6 +188,8 @@ std::optional<StoredDocument> SalesRepository::store(
         check_change(identity, previous, options);
         if (previous && previous->snapshot.is_null())
             files_.keep_recovery_copy(type, id, previous->payload);
+        if (identity.is_invoice() && may_change_meaning(identity, previous, options))
+            note_preceding_effect(db, snapshot);
         write_document(db, type, id, snapshot);
         database::append_change_journal_entry(db, "snapshots", id, "UPSERT");
         if (identity.is_invoice())
@@ -338,6 +351,8 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
         if (!stored)
             return files_.can_stand_in() && files_.remove(type, requested);
         check_deletion(type, id, stored_status(*stored), effective_role());
+        if (type == DocumentType::INVOICE)
+            finance::forget_invoice(db, id);
         remove_document(db, type, id);
         end_papers(db, type, id);
         database::append_change_journal_entry(db, "snapshots", id, "DELETE");

@@ -34,8 +34,4 @@ void write_document(
     SQLite::Database& db, const std::string& type, const std::string& id, const Json& snapshot);
 bool remove_document(SQLite::Database& db, const std::string& type, const std::string& id);
 
-// The id of the invoice that a dunning event names. Its column keeps 00012 as the number 12.
-std::string dunned_invoice(SQLite::Database& db, const std::string& invoice_id);
-std::string dunned_invoice_sql(const std::string& column);
-
 }

@@ -2,9 +2,9 @@
 
 #include "foundation/json_file.h"
 #include "sales/document/document_ids.h"
+#include "sales/document/same_contents.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/files/document_files.h"
-#include "sales/rules/same_contents.h"
 #include "sales/store/sales_repository.h"
 
 #include <algorithm>

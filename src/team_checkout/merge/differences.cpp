@@ -8,6 +8,7 @@
 #include "database/schema_gate.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
+#include "team_checkout/merge/table_rows.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -104,12 +105,6 @@ private:
     sqlite3_session* session_ = nullptr;
 };
 
-Json binary_value(const void* data, int size)
-{
-    const auto* bytes = static_cast<const uint8_t*>(data);
-    return Json::binary({bytes, bytes + size});
-}
-
 Json value_of(sqlite3_value* value)
 {
     switch (sqlite3_value_type(value)) {
@@ -136,7 +131,8 @@ RowChange read_change(sqlite3_changeset_iter* cursor, const Table& table)
     sqlite3changeset_op(cursor, &name, &columns, &operation, nullptr);
     sqlite3changeset_pk(cursor, &is_key, nullptr);
 
-    RowChange change{table.name, RowChange::Kind::update, Json::object(), Json::object(), Json::object()};
+    RowChange change{
+        table.name, RowChange::Kind::update, Json::object(), Json::object(), Json::object(), Json::object()};
     if (operation != SQLITE_UPDATE)
         change.kind = operation == SQLITE_INSERT ? RowChange::Kind::insert : RowChange::Kind::remove;
     for (int i = 0; i < columns; ++i) {
@@ -178,9 +174,44 @@ void compare_whole_rows(SQLite::Database& db, const Table& table, std::vector<Ro
         return result;
     };
     for (Json& row : only_in("pristine", "main"))
-        changes.push_back({table.name, RowChange::Kind::remove, row, row, Json::object()});
+        changes.push_back({table.name, RowChange::Kind::remove, row, row, Json::object(), row});
     for (Json& row : only_in("main", "pristine"))
-        changes.push_back({table.name, RowChange::Kind::insert, row, Json::object(), row});
+        changes.push_back({table.name, RowChange::Kind::insert, row, Json::object(), row, row});
+}
+
+// What leads from one row to another that has the same key.
+RowChange changed_row(const std::string& table, const Json& key, const Json& before, const Json& after)
+{
+    RowChange change{table, RowChange::Kind::update, key, Json::object(), Json::object(), after};
+    for (const auto& [column, value] : after.items())
+        if (!key.contains(column) && value != get(before, column)) {
+            change.before[column] = get(before, column);
+            change.after[column] = value;
+        }
+    return change;
+}
+
+// Saving gives some rows a new primary key: one went and one came, but it is the same document.
+void join_replaced_rows(const TableInfo& info, const std::string& table, std::vector<RowChange>& changes)
+{
+    if (!info.id_column.empty())
+        return;
+    for (const auto& columns : info.unique_keys) {
+        if (columns == info.primary_key)
+            continue;
+        std::map<Json, size_t> removed;
+        for (size_t i = 0; i < changes.size(); ++i)
+            if (changes[i].kind == RowChange::Kind::remove)
+                removed.emplace(part_of(changes[i].row, columns), i);
+        for (auto& change : changes)
+            if (const auto former = removed.find(part_of(change.row, columns));
+                change.kind == RowChange::Kind::insert && former != removed.end()) {
+                auto& gone = changes[former->second];
+                change = changed_row(table, former->first, gone.row, change.row);
+                gone.table.clear();
+            }
+        std::erase_if(changes, [](const RowChange& change) { return change.table.empty(); });
+    }
 }
 
 // The working copy may have got new tables, or new columns from a newer version of the program.
@@ -202,20 +233,26 @@ void bring_up_to_date(const std::filesystem::path& pristine, const std::filesyst
 
 }
 
+Json to_json(const std::vector<RowChange>& changes)
+{
+    auto list = Json::array();
+    for (const auto& [table, kind, key, before, after, row] : changes)
+        list.push_back({table, static_cast<int>(kind), key, before, after, row});
+    return list;
+}
+
+std::vector<RowChange> changes_from(const Json& record)
+{
+    std::vector<RowChange> changes;
+    for (const Json& change : record)
+        changes.push_back({change.at(0), static_cast<RowChange::Kind>(change.at(1).get<int>()), change.at(2),
+            change.at(3), change.at(4), change.at(5)});
+    return changes;
+}
+
 bool is_incidental(std::string_view table, std::string_view column)
 {
     return contains(TIMES, column) || (table == "snapshots" && contains(LIST_COLUMNS, column));
-}
-
-Json exact_row(SQLite::Statement& statement)
-{
-    Json row = Json::object();
-    for (int i = 0; i < statement.getColumnCount(); ++i) {
-        const auto column = statement.getColumn(i);
-        row[column.getName()] = column.isBlob() ? binary_value(column.getBlob(), column.getBytes())
-                                                : database::column_value(statement, i);
-    }
-    return row;
 }
 
 void add_missing_definitions(SQLite::Database& target, const std::filesystem::path& model)
@@ -235,23 +272,27 @@ std::vector<RowChange> find_changes(
     bring_up_to_date(pristine, working);
     auto db = database::open_connection(working, database::Access::write);
     database::execute(db, "ATTACH ? AS pristine", {from_path(pristine)});
-    const auto tables = read_tables(db);
+    TableRows rows(db);
 
     std::vector<RowChange> changes;
-    for (const auto& table : tables) {
-        const auto first = static_cast<std::ptrdiff_t>(changes.size());
+    for (const auto& table : read_tables(db)) {
+        std::vector<RowChange> found;
         if (table.has_key) {
             Session session(db);
             session.add_differences(table.name);
-            session.for_each_change([&](sqlite3_changeset_iter* cursor) {
-                if (auto change = read_change(cursor, table); !says_nothing_new(change))
-                    changes.push_back(std::move(change));
-            });
+            session.for_each_change(
+                [&](sqlite3_changeset_iter* cursor) { found.push_back(read_change(cursor, table)); });
+            for (auto& change : found)
+                change.row = change.kind == RowChange::Kind::insert ? change.after
+                    : change.kind == RowChange::Kind::remove        ? change.before
+                                                                    : rows.find(table.name, change.key);
+            join_replaced_rows(rows.info(table.name), table.name, found);
+            std::erase_if(found, says_nothing_new);
         } else {
-            compare_whole_rows(db, table, changes);
+            compare_whole_rows(db, table, found);
         }
-        std::sort(changes.begin() + first, changes.end(),
-            [](const RowChange& a, const RowChange& b) { return a.key < b.key; });
+        std::ranges::sort(found, {}, &RowChange::key);
+        std::ranges::move(found, std::back_inserter(changes));
     }
     return changes;
 }

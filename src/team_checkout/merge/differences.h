@@ -17,10 +17,17 @@ struct RowChange {
 
     std::string table;
     Kind kind = Kind::update;
-    Json key; // the primary key; the whole row where a table has none
+    // The primary key; the whole row where a table has none. A row that got another primary key, as a
+    // document does with each version, is known by what else is unique in it.
+    Json key;
     Json before; // removed rows whole, of changed ones only the columns that differ
     Json after; // inserted rows whole, of changed ones only the columns that differ
+    Json row; // whole, as the working copy has it; of removed ones as it was
 };
+
+// For keeping changes in a database.
+Json to_json(const std::vector<RowChange>& changes);
+std::vector<RowChange> changes_from(const Json& record);
 
 // What leads from `pristine` to `working`, table by table in the order of their creation: parents before
 // children. Left out is what belongs to the file itself, to the users of the team database, and what the
@@ -30,9 +37,6 @@ std::vector<RowChange> find_changes(
 
 // Gives a database the tables and columns, still empty, that another has and it lacks.
 void add_missing_definitions(SQLite::Database& target, const std::filesystem::path& model);
-
-// The statement's current row with binary values kept as such.
-Json exact_row(SQLite::Statement& statement);
 
 // Columns that others may fill or touch without changing the record.
 bool is_incidental(std::string_view table, std::string_view column);

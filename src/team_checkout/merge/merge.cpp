@@ -1,27 +1,39 @@
 #include "team_checkout/merge/merge.h"
 
 #include "database/audit.h"
-#include "database/rows.h"
+#include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "platform/identity.h"
+#include "sales/document/lifecycle.h"
+#include "sales/document/same_contents.h"
+#include "team_checkout/merge/renames.h"
+#include "team_checkout/merge/rules.h"
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <set>
 
 namespace orvedo::team_checkout {
 
 namespace {
 
+using Kind = RowChange::Kind;
+
 // Rows of these are only ever added, and numbered where they arrive.
-constexpr std::string_view SEQUENCES[] = {"audit_events", "change_journal"};
+constexpr std::string_view TRACES[] = {"audit_events", "change_journal"};
 
 // Their unique keys come from the bank's statement: a row of the same key is the same row.
 constexpr std::string_view IMPORTED[] = {"bank_import_runs", "bank_transactions"};
 
-// People know these by their number: two records of one number are two records.
-constexpr std::string_view NUMBERED[]
-    = {"customers", "vendors", "snapshots", "invoices", "offers", "order_confirmations"};
+// Both sides have counted on: the one that is further is right.
+constexpr std::pair<std::string_view, std::string_view> COUNTING[] = {
+    {"dunning_cases", "stage"},
+    {"dunning_cases", "last_generated_at"},
+    {"dunning_cases", "next_due_at"},
+    {"series_templates", "runs_done"},
+    {"series_templates", "next_due_date"},
+};
 
 template <size_t COUNT>
 bool contains(const std::string_view (&tables)[COUNT], std::string_view table)
@@ -29,66 +41,9 @@ bool contains(const std::string_view (&tables)[COUNT], std::string_view table)
     return std::ranges::find(tables, table) != std::end(tables);
 }
 
-struct Noun {
-    std::string_view table;
-    const char* noun;
-    std::initializer_list<std::string_view> names;
-};
-
-const Noun NOUNS[] = {
-    {"customers", "Kunde", {"customer_number", "name"}},
-    {"suppliers", "Firmenprofil", {"name"}},
-    {"vendors", "Lieferant", {"vendor_number", "name"}},
-    {"snapshots", "Dokument", {"doc_id"}},
-    {"invoices", "Rechnung", {"invoice_number", "invoice_id"}},
-    {"offers", "Angebot", {"offer_id"}},
-    {"order_confirmations", "Auftragsbestätigung", {"oc_id"}},
-    {"bank_transactions", "Bankbuchung", {"counterparty_name", "purpose"}},
-    {"incoming_documents", "Eingangsbeleg", {"invoice_number", "source_filename"}},
-    {"settings", "Einstellung", {"key"}},
-};
-
-std::string describe(const std::string& table, const Json& row)
+bool counts(std::string_view table, std::string_view column)
 {
-    for (const auto& [name, noun, columns] : NOUNS)
-        if (name == table)
-            return std::string(noun) + " " + first_text(row, columns);
-    return "Datensatz in " + table;
-}
-
-struct TableInfo {
-    std::string id_column; // of tables that number their rows
-    std::vector<std::vector<std::string>> unique_keys;
-    std::map<std::string, std::string> parents; // the table whose number a column holds
-};
-
-TableInfo read_table_info(SQLite::Database& db, const std::string& table)
-{
-    TableInfo info;
-    const auto key = database::query(db, "SELECT name, type FROM pragma_table_info(?) WHERE pk > 0", {table});
-    if (key.size() == 1 && to_upper(text_at(key[0], "type")) == "INTEGER")
-        info.id_column = text_at(key[0], "name");
-    for (const Json& index : database::query(
-             db, "SELECT name FROM pragma_index_list(?) WHERE \"unique\" = 1 AND partial = 0", {table})) {
-        std::vector<std::string> columns;
-        for (const Json& column :
-            database::query(db, "SELECT name FROM pragma_index_info(?)", {index["name"]}))
-            columns.push_back(text_at(column, "name"));
-        if (std::ranges::find(columns, "") == columns.end())
-            info.unique_keys.push_back(std::move(columns));
-    }
-    for (const Json& link :
-        database::query(db, "SELECT \"table\", \"from\" FROM pragma_foreign_key_list(?)", {table}))
-        info.parents[text_at(link, "from")] = text_at(link, "table");
-    return info;
-}
-
-Json part_of(const Json& row, const std::vector<std::string>& columns)
-{
-    Json part = Json::object();
-    for (const auto& column : columns)
-        part[column] = get(row, column);
-    return part;
+    return std::ranges::find(COUNTING, std::pair(table, column)) != std::end(COUNTING);
 }
 
 bool has_null(const Json& record)
@@ -96,249 +51,431 @@ bool has_null(const Json& record)
     return std::ranges::any_of(record, [](const Json& value) { return value.is_null(); });
 }
 
+void keep_in_audit_trail(SQLite::Database& db, const std::string& name, const Json& replaced)
+{
+    database::AuditEvent event;
+    event.action = "team_checkout_version_replaced";
+    event.entity = "team_checkout";
+    event.entity_id = name;
+    event.os_user = platform::user_name();
+    event.details = replaced;
+    database::append_audit_event(db, event);
+}
+
+// A stored row that is the same thing, and the key by which it is found.
+struct Match {
+    Json key;
+    Json row;
+
+    explicit operator bool() const { return !row.is_null(); }
+};
+
+Match find_match(TableRows& db, std::string_view table, const Json& row)
+{
+    for (const auto& columns : db.info(table).unique_keys)
+        if (auto key = part_of(row, columns); !has_null(key))
+            if (auto stored = db.find(table, key); !stored.is_null())
+                return {std::move(key), std::move(stored)};
+    return {};
+}
+
+// Our row in the place of a stored one, which keeps its number.
+RowChange in_place_of(const Match& match, const TableInfo& info, std::string_view table, const Json& row)
+{
+    RowChange change{std::string(table), Kind::update, match.key, match.row, row, row};
+    change.after.erase(info.id_column);
+    for (const auto& [column, value] : match.key.items())
+        change.after.erase(column);
+    return change;
+}
+
 class Merger {
 public:
-    Merger(SQLite::Database& team, const std::vector<RowChange>& changes, OnConflict on_conflict)
-        : team_(team), changes_(changes), on_conflict_(on_conflict)
+    Merger(SQLite::Database& team, const std::vector<RowChange>& changes, SQLite::Database& copy,
+        SQLite::Database& basis)
+        : team_(team), copy_(copy), basis_(basis), changes_(changes)
     {
     }
 
     MergeResult run()
     {
-        // Removed rows make room for new ones of the same name; a parent may follow its children.
-        team_.exec("PRAGMA defer_foreign_keys=ON");
-        each(RowChange::Kind::remove, &Merger::remove);
-        each(RowChange::Kind::update, &Merger::update);
-        each(RowChange::Kind::insert, &Merger::insert);
+        team_.db().exec("PRAGMA defer_foreign_keys=ON"); // a parent may follow its children
+        note_deleted();
+        std::map<Record, std::vector<RowChange>> records;
+        for (const auto& change : changes_)
+            if (const auto record = owner_of(change))
+                records[*record].push_back(change);
+            else if (!contains(TRACES, change.table))
+                join({change}, name_of(change.table, change.row));
+        for (const auto& [record, changes] : records)
+            settle(record, changes);
+        for (const Kind kind : {Kind::remove, Kind::update, Kind::insert})
+            for (const auto& change : writes_)
+                if (change.kind == kind)
+                    write(change);
+        add_traces();
+        for (auto& change : result_.held_back)
+            change.after = renamed(change.table, change.after);
         return std::move(result_);
     }
 
 private:
-    void each(RowChange::Kind kind, void (Merger::*apply)(const RowChange&))
+    // Records
+
+    void note_deleted()
     {
         for (const auto& change : changes_)
-            if (change.kind == kind)
-                (this->*apply)(change);
+            if (change.kind == Kind::remove || flag_at(change.after, "deleted"))
+                if (const auto record = record_of(basis_, change.table, change.row))
+                    deleted_.insert(*record);
     }
 
-    void remove(const RowChange& change)
+    std::optional<Record> owner_of(const RowChange& change)
     {
-        const auto theirs = find(change.table, change.key);
-        if (theirs.is_null())
+        if (const auto source = source_of(change.table, change.row); source && deleted_.contains(*source))
+            return source;
+        auto record = record_of(copy_, change.table, change.row);
+        // Companies have running numbers: two new ones of one number are two.
+        if (record && record->kind == COMPANY && rows_of(basis_, *record).empty())
+            record.reset();
+        return record;
+    }
+
+    void settle(const Record& record, const std::vector<RowChange>& changes)
+    {
+        const auto before = rows_of(basis_, record);
+        const auto here = rows_of(copy_, record);
+        const auto there = rows_of(team_, record);
+        const auto state_here = compare_records(before, here);
+        const auto state_there = compare_records(before, there);
+        const auto* rule = std::ranges::find_if(
+            RULES, [&](const Rule& each) { return each.there == state_there && each.here == state_here; });
+        // Two versions may say the same; and what is no document is joined anyway.
+        const bool is_one = rule != std::end(RULES) && rule->fate == Fate::beside
+            && sales::same_contents(document_in(main_row(here)), document_in(main_row(there)));
+        const auto name = name_of(main_row(here).is_null() ? there : here);
+        if (rule == std::end(RULES) || is_one) {
+            join(changes, name);
+            if (state_here == State::deleted && record.kind == RECEIPT)
+                remove_all(there);
             return;
-        if (differs(change.table, change.before, theirs)) {
-            if (on_conflict_ == OnConflict::keep_ours && is_issued(change.table, theirs))
-                return;
-            if (!may_overwrite(change.table, theirs, "dort inzwischen geändert, hier gelöscht"))
-                return;
         }
-        remove_row(change.table, change.key);
+        if (rule->fate == Fate::ours)
+            take_ours(name, changes, before, here, there);
+        if (rule->fate == Fate::beside)
+            return put_beside(record, here, name, *rule);
+        if (*rule->note)
+            result_.notes.push_back(name + rule->note);
     }
 
-    void update(const RowChange& change)
+    void remove_all(const std::vector<RecordRow>& rows)
     {
-        const auto theirs = find(change.table, change.key);
+        for (const auto& [table, row] : rows)
+            writes_.push_back({table, Kind::remove, team_.key_of(table, row), row, {}, row});
+    }
+
+    void take_ours(const std::string& name, const std::vector<RowChange>& changes,
+        const std::vector<RecordRow>& before, const std::vector<RecordRow>& here,
+        const std::vector<RecordRow>& there)
+    {
+        if (const Json replaced = main_row(there); !replaced.is_null())
+            keep_in_audit_trail(team_.db(), name, replaced);
+        for (const auto& change : changes)
+            if (change.kind == Kind::remove)
+                writes_.push_back(change);
+        // What deleting it has left there
+        for (const auto& [table, row] : there)
+            if (table == "deleted_suppliers")
+                remove_all({{table, row}});
+        for (const auto& [table, row] : here) {
+            const auto& info = team_.info(table);
+            const Json id = info.id_column.empty() ? Json() : part_of(row, {info.id_column});
+            const bool is_known = !id.is_null() && std::ranges::any_of(before, [&](const RecordRow& known) {
+                return known.table == table && part_of(known.row, {info.id_column}) == id;
+            });
+            if (const auto match
+                = is_known ? Match{id, team_.find(table, id)} : find_match(team_, table, renamed(table, row)))
+                writes_.push_back(in_place_of(match, info, table, row));
+            else
+                add(table, row);
+        }
+    }
+
+    void put_beside(
+        const Record& record, const std::vector<RecordRow>& rows, const std::string& name, const Rule& rule)
+    {
+        const auto number = free_number(record);
+        renames_.add(record, number);
+        for (const auto& [table, row] : rows) {
+            const auto& info = team_.info(table);
+            const bool is_shared = !basis_.find(table, team_.key_of(table, row)).is_null();
+            // Money that came for the other one stays there, and so do the files of a common version.
+            if (is_shared
+                && (table == "artifacts" || table == "bank_tx_links" || table.starts_with("dunning_")))
+                continue;
+            Json own = row;
+            if (is_shared && (table == "document_links" || table == "document_attachments"))
+                own[info.primary_key[0]] = random_uuid();
+            add(table, own);
+        }
+        const char* note = is_issued(main_row(rows)) ? SECOND_ISSUED : rule.note;
+        result_.notes.push_back(name + fmt::format(fmt::runtime(note), number));
+    }
+
+    std::string free_number(const Record& record)
+    {
+        for (int i = 2;; ++i) {
+            const Record other{record.kind, fmt::format("{}-{}", record.id, i)};
+            if (rows_of(team_, other).empty() && rows_of(copy_, other).empty())
+                return other.id;
+        }
+    }
+
+    // Rows
+
+    // What only one side has changed comes together. Where both have, nothing of it goes home.
+    void join(const std::vector<RowChange>& changes, const std::string& name)
+    {
+        const auto writes = writes_.size();
+        const bool clash = std::ranges::any_of(changes, [&](const RowChange& change) {
+            return !(change.kind == Kind::remove  ? join_removed(change)
+                    : change.kind == Kind::update ? join_changed(change)
+                                                  : join_new(change));
+        });
+        if (!clash)
+            return;
+        writes_.resize(writes);
+        result_.conflicts.push_back(name + ": dort und hier geändert");
+        result_.held_back.insert(result_.held_back.end(), changes.begin(), changes.end());
+    }
+
+    // These are false when the user must decide.
+
+    bool join_removed(const RowChange& change)
+    {
+        const auto theirs = team_.find(change.table, change.key);
         if (theirs.is_null())
-            return refuse(change.table, change.key, "dort inzwischen gelöscht, hier geändert");
-        bool clash = false;
+            return true;
+        writes_.push_back(change);
+        return !says_other(change.table, change.before, theirs);
+    }
+
+    bool join_changed(const RowChange& change)
+    {
+        const auto theirs = team_.find(change.table, change.key);
+        if (theirs.is_null())
+            return add(change.table, change.row);
+        auto ours = change;
         for (const auto& [column, value] : change.after.items()) {
             const Json& there = get(theirs, column);
-            clash = clash
-                || (!is_incidental(change.table, column) && there != get(change.before, column)
-                    && there != value);
-        }
-        if (clash && !may_overwrite(change.table, theirs, "dort und hier geändert"))
-            return;
-        write_columns(change.table, change.key, with_new_parents(change.table, change.after));
-    }
-
-    void insert(const RowChange& change)
-    {
-        const auto& table = change.table;
-        const auto& info = info_of(table);
-        auto row = with_new_parents(table, change.after);
-        if (contains(SEQUENCES, table)) {
-            row.erase(info.id_column);
-            insert_row(table, row);
-            return;
-        }
-        for (const auto& columns : info.unique_keys) {
-            const auto key = part_of(row, columns);
-            const auto theirs = has_null(key) ? Json() : find(table, key);
-            if (theirs.is_null())
+            if (is_incidental(change.table, column) || there == get(change.before, column) || there == value)
                 continue;
-            if (contains(IMPORTED, table) || !differs(table, row, theirs, info.id_column))
-                return note_number(info, table, change, get(theirs, info.id_column));
-            const bool new_version = is_new_version(table, key);
-            if (contains(NUMBERED, table) && !new_version)
-                return refuse(table, row, "dort inzwischen unter derselben Nummer angelegt");
-            if (!may_overwrite(table, theirs, "dort und hier geändert"))
-                return;
-            if (!new_version) {
-                row.erase(info.id_column);
-                write_columns(table, key, row);
-                return note_number(info, table, change, get(theirs, info.id_column));
-            }
-            remove_row(table, key);
+            if (counts(change.table, column))
+                ours.after[column] = std::max(there, value);
+            else
+                return join_document(change, theirs);
         }
-        if (info.id_column.empty()) {
-            insert_row(table, row);
-            return;
-        }
-        const bool taken = !find(table, {{info.id_column, get(row, info.id_column)}}).is_null();
-        if (taken)
-            row.erase(info.id_column);
-        insert_row(table, row);
-        note_number(info, table, change, team_.getLastInsertRowid());
-    }
-
-    // Rows that were numbered anew, for those that refer to them.
-
-    void note_number(
-        const TableInfo& info, const std::string& table, const RowChange& change, const Json& number)
-    {
-        const Json& ours = get(change.after, info.id_column);
-        if (info.id_column.empty() || ours == number)
-            return;
-        numbers_[table][ours] = number;
-        result_.renumbered = true;
-    }
-
-    Json with_new_parents(const std::string& table, Json row)
-    {
-        for (const auto& [column, parent] : info_of(table).parents) {
-            const auto numbers = numbers_.find(parent);
-            if (numbers == numbers_.end() || is_missing(row, column))
-                continue;
-            if (const auto number = numbers->second.find(row[column]); number != numbers->second.end())
-                row[column] = number->second;
-        }
-        return row;
-    }
-
-    // Conflicts
-
-    bool differs(
-        const std::string& table, const Json& ours, const Json& theirs, std::string_view except = {}) const
-    {
-        return std::ranges::any_of(ours.items(), [&](const auto& column) {
-            return column.key() != except && !is_incidental(table, column.key())
-                && column.value() != get(theirs, column.key());
-        });
-    }
-
-    // A document gets a new row with each version: the old one is among the removed.
-    bool is_new_version(const std::string& table, const Json& key) const
-    {
-        return std::ranges::any_of(changes_, [&](const RowChange& change) {
-            return change.table == table && change.kind == RowChange::Kind::remove
-                && std::ranges::all_of(key.items(),
-                    [&](const auto& column) { return get(change.before, column.key()) == column.value(); });
-        });
-    }
-
-    static bool is_issued(const std::string& table, const Json& row)
-    {
-        const auto status = to_upper(trimmed_at(row, "status"));
-        return table == "snapshots" && !status.empty() && status != "DRAFT";
-    }
-
-    bool may_overwrite(const std::string& table, const Json& theirs, const char* reason)
-    {
-        if (on_conflict_ == OnConflict::refuse || is_issued(table, theirs)) {
-            result_.conflicts.push_back(describe(table, theirs) + ": " + reason);
-            result_.can_be_forced = result_.can_be_forced && !is_issued(table, theirs);
-            return false;
-        }
-        database::AuditEvent event;
-        event.action = "team_checkout_version_replaced";
-        event.entity = table;
-        event.entity_id = describe(table, theirs);
-        event.os_user = platform::user_name();
-        event.details = theirs;
-        database::append_audit_event(team_, event);
+        writes_.push_back(std::move(ours));
         return true;
     }
 
-    void refuse(const std::string& table, const Json& row, const char* reason)
+    // Two versions that say the same differ in their status: the later one is right.
+    bool join_document(const RowChange& change, const Json& theirs)
     {
-        result_.conflicts.push_back(describe(table, row) + ": " + reason);
-        result_.can_be_forced = false;
-    }
-
-    // Statements
-
-    const TableInfo& info_of(const std::string& table)
-    {
-        const auto found = tables_.find(table);
-        return found != tables_.end() ? found->second
-                                      : tables_.emplace(table, read_table_info(team_, table)).first->second;
-    }
-
-    struct Clause {
-        std::string text;
-        database::Values values;
-    };
-
-    static Clause clause(const Json& record, const char* comparison, const char* separator)
-    {
-        Clause result;
-        for (const auto& [column, value] : record.items()) {
-            result.text += (result.text.empty() ? "" : separator) + database::quoted(column) + comparison;
-            result.values.push_back(value);
+        const Json document = document_in(change.row);
+        if (document.is_null() || !sales::same_contents(document, document_in(theirs)))
+            return false;
+        const auto type = text_at(document, "meta.doc_type");
+        const auto status = text_at(change.row, "status");
+        const auto status_there = text_at(theirs, "status");
+        const auto follows = [&](const std::string& from, const std::string& to) {
+            return sales::DocumentLifecycleManager::validate_status_transition(type, from, to).allowed;
+        };
+        if (status != status_there && follows(status_there, status)) {
+            const Match match{team_.key_of(change.table, theirs), theirs};
+            writes_.push_back(in_place_of(match, {}, change.table, change.row));
+            return true;
         }
-        return result;
+        return status == status_there || follows(status, status_there);
     }
 
-    Json find(const std::string& table, const Json& key)
+    bool join_new(const RowChange& change)
     {
-        const auto where = clause(key, " IS ?", " AND ");
-        SQLite::Statement rows(
-            team_, fmt::format("SELECT * FROM {} WHERE {}", database::quoted(table), where.text));
-        database::bind_values(rows, where.values);
-        return rows.executeStep() ? exact_row(rows) : Json();
+        const auto& table = change.table;
+        const auto& info = team_.info(table);
+        const auto row = renamed(table, change.after);
+        if (table == "series_runs" && is_period_done(row))
+            return true;
+        const auto match = find_match(team_, table, row);
+        if (!match)
+            return add(table, change.after);
+        if (flag_at(row, "deleted"))
+            return true; // came and went
+        if (flag_at(match.row, "deleted")) {
+            writes_.push_back(in_place_of(match, info, table, change.after));
+            return true;
+        }
+        if (!document_in(row).is_null())
+            return join_document(change, match.row);
+        if (const auto record = record_of(team_, table, row);
+            record && is_party(*record) && says_other_than_number(table, row, match.row))
+            return add_party(*record, change);
+        if (!info.id_column.empty())
+            renames_.add({table, text_at(change.after, info.id_column)}, text_at(match.row, info.id_column));
+        if (contains(IMPORTED, table) || !says_other_than_number(table, row, match.row))
+            return true;
+        if (table == "artifacts" && is_issued_version(text_at(row, "snapshot_id")))
+            return true; // the first file stays: it may have been sent
+        auto ours = in_place_of(match, info, table, change.after);
+        for (const auto& [column, value] : match.row.items())
+            if (counts(table, column) && ours.after.contains(column))
+                ours.after[column] = std::max(value, ours.after[column]);
+        writes_.push_back(ours);
+        return table == "artifacts" || table == "document_links" || table == "dunning_cases";
     }
 
-    void remove_row(const std::string& table, const Json& key)
+    // A series makes one document in each period.
+    bool is_period_done(const Json& run)
     {
-        const auto where = clause(key, " IS ?", " AND ");
-        database::execute(
-            team_, fmt::format("DELETE FROM {} WHERE {}", database::quoted(table), where.text), where.values);
+        const Json period = part_of(run, {"series_id", "period_key"});
+        const auto runs = team_.find_all("series_runs", period);
+        const auto is_done = [](const Json& each) { return text_at(each, "status") != "failed"; };
+        if (!is_done(run) || has_null(period) || std::ranges::none_of(runs, is_done))
+            return false;
+        const auto draft = text_at(run, "created_doc_id");
+        result_.notes.push_back(fmt::format("{}: {} ist dort schon erledigt.{}",
+            name_of("series_templates", team_.find("series_templates", {{"id", run["series_id"]}})),
+            text_at(run, "period_key"),
+            draft.empty() ? "" : " Bitte prüfen Sie Ihren Entwurf " + draft + "."));
+        return true;
     }
 
-    void write_columns(const std::string& table, const Json& key, const Json& columns)
+    bool says_other_than_number(const std::string& table, Json ours, const Json& theirs)
     {
-        auto set = clause(columns, " = ?", ", ");
-        const auto where = clause(key, " IS ?", " AND ");
-        set.values.insert(set.values.end(), where.values.begin(), where.values.end());
-        database::execute(team_,
-            fmt::format("UPDATE {} SET {} WHERE {}", database::quoted(table), set.text, where.text),
-            set.values);
+        const auto& info = team_.info(table);
+        ours.erase(info.id_column);
+        return says_other(table, ours, theirs);
     }
 
-    void insert_row(const std::string& table, const Json& row)
+    bool is_issued_version(const std::string& snapshot_id)
     {
-        const auto columns = clause(row, "", ", ");
-        const auto marks = join(std::vector<std::string>(row.size(), "?"), ", ");
-        database::execute(team_,
-            fmt::format("INSERT INTO {} ({}) VALUES ({})", database::quoted(table), columns.text, marks),
-            columns.values);
+        for (const char* table : {"snapshots", "offers", "order_confirmations"})
+            if (is_issued(team_.find(table, {{"snapshot_id", snapshot_id}})))
+                return true;
+        return false;
     }
 
-    SQLite::Database& team_;
+    // People know customers by their number: two of one number are two.
+    bool add_party(const Record& record, const RowChange& change)
+    {
+        const auto number = free_number(record);
+        renames_.add(record, number);
+        result_.notes.push_back(
+            name_of(change.table, change.after) + fmt::format(fmt::runtime(SECOND_PARTY), number));
+        return add(change.table, change.after);
+    }
+
+    bool add(const std::string& table, const Json& row)
+    {
+        const auto& info = team_.info(table);
+        if (!info.id_column.empty())
+            if (const Json& id = get(row, info.id_column);
+                !team_.find(table, {{info.id_column, id}}).is_null())
+                renames_.add({table, as_text(id)}, std::to_string(next_number(table)));
+        writes_.push_back({table, Kind::insert, {}, {}, row, row});
+        return true;
+    }
+
+    // Beyond those of both databases, so that no row of either is taken for another.
+    long long next_number(const std::string& table)
+    {
+        const auto [known, is_new] = last_numbers_.try_emplace(table, 0);
+        if (is_new)
+            for (auto* db : {&team_, &copy_})
+                known->second = std::max(known->second,
+                    database::query_value(db->db(),
+                        fmt::format("SELECT coalesce(max({}), 0) FROM {}",
+                            database::quoted(db->info(table).id_column), database::quoted(table)))
+                        .get<long long>());
+        return ++known->second;
+    }
+
+    // Writing
+
+    Json renamed(const std::string& table, const Json& row)
+    {
+        return renames_.applied_to(team_.info(table), table, row);
+    }
+
+    void write(const RowChange& change)
+    {
+        if (change.kind == Kind::remove)
+            team_.remove(change.table, change.key);
+        else if (change.kind == Kind::update)
+            team_.write(change.table, change.key, renamed(change.table, change.after));
+        else
+            team_.insert(change.table, renamed(change.table, change.after));
+    }
+
+    void add_traces()
+    {
+        std::set<std::string> held;
+        for (const auto& change : result_.held_back)
+            if (const auto record = record_of(copy_, change.table, change.row))
+                held.insert(record->id);
+        for (const auto& change : changes_) {
+            if (!contains(TRACES, change.table) || change.kind != Kind::insert)
+                continue;
+            if (held.contains(text_at(change.after, "entity_id"))) {
+                result_.held_back.push_back(change);
+                continue;
+            }
+            auto row = renamed(change.table, change.after);
+            row.erase(team_.info(change.table).id_column);
+            team_.insert(change.table, row);
+        }
+    }
+
+    TableRows team_;
+    TableRows copy_;
+    TableRows basis_;
     const std::vector<RowChange>& changes_;
-    const OnConflict on_conflict_;
-    std::map<std::string, TableInfo> tables_;
-    std::map<std::string, std::map<Json, Json>> numbers_;
+    std::set<Record> deleted_; // here
+    std::vector<RowChange> writes_;
+    Renames renames_;
+    std::map<std::string, long long> last_numbers_;
     MergeResult result_;
 };
 
 }
 
-MergeResult merge_changes(
-    SQLite::Database& team, const std::vector<RowChange>& changes, OnConflict on_conflict)
+MergeResult merge_changes(SQLite::Database& team, const std::vector<RowChange>& changes,
+    SQLite::Database& copy, SQLite::Database& basis)
 {
-    return Merger(team, changes, on_conflict).run();
+    return Merger(team, changes, copy, basis).run();
+}
+
+void put_back(SQLite::Database& fresh_copy, const std::vector<RowChange>& held_back)
+{
+    TableRows db(fresh_copy);
+    for (const auto& change : held_back) {
+        const auto& info = db.info(change.table);
+        if (change.kind == Kind::remove) {
+            db.remove(change.table, change.key);
+            continue;
+        }
+        Match match = change.kind == Kind::update ? Match{change.key, db.find(change.table, change.key)}
+                                                  : find_match(db, change.table, change.after);
+        if (match) {
+            keep_in_audit_trail(fresh_copy, name_of(change.table, match.row), match.row);
+            db.write(change.table, match.key, in_place_of(match, info, change.table, change.after).after);
+            continue;
+        }
+        Json row = change.kind == Kind::update ? change.row : change.after;
+        if (!db.find(change.table, db.key_of(change.table, row)).is_null())
+            row.erase(info.id_column);
+        db.insert(change.table, row);
+    }
 }
 
 }

@@ -2,6 +2,8 @@
 
 #include "foundation/json.h"
 
+#include <filesystem>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -47,8 +49,14 @@ inline constexpr NamedFiles NAMED_FILES[] = {
 
 struct KeptFile {
     std::string rel_path;
-    std::string sha256;
+    std::string sha256; // empty when not known
+
+    auto operator<=>(const KeptFile&) const = default;
 };
+// Those of one folder that the database names; none when there is no database.
+std::set<KeptFile> files_named_in(const std::filesystem::path& db_path, std::string_view folder);
+// Pictures keep their names when they are replaced: only their content tells.
+bool holds_pictures(std::string_view folder);
 // What was attached to this document in the editor.
 std::vector<KeptFile> kept_files(const Json& document);
 

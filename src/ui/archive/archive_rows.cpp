@@ -6,6 +6,7 @@
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_list.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/preceding.h"
 #include "sales/related/document_marks.h"
 #include "ui/widgets/lists/dunning_column.h"
 #include "ui/widgets/look/controls.h"
@@ -30,7 +31,7 @@ constexpr size_t YEAR = 4;
 Json build_row(const ArchiveRow& invoice, const sales::ArtifactFlags& files, const finance::InvoiceMark& mark)
 {
     const auto status = sales::normalize_status(invoice.status);
-    const auto amount = mark.printed(invoice.amount);
+    const auto amount = signed_amount(invoice, invoice.amount);
     const auto tick = [](bool exists) { return exists ? "✓" : "—"; };
     // Appended one by one, which is faster by far than a list in braces.
     Json record = Json::object();

@@ -81,7 +81,7 @@ void ContactCommands::start_invoice()
                 return;
             }
         } else if (auto* parties = app_.neighbour<PartyAccess>()) {
-            parties->select_customer(to_qt(contact.name()));
+            parties->select_customer(key_of(*contact.customer()));
         }
         on_status(to_qt(fmt::format(
             "Kundenkontext für neue Rechnung gesetzt: {} ({})", contact.name(), contact.number())));

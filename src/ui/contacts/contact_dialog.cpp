@@ -10,6 +10,7 @@
 #include <QBoxLayout>
 #include <QComboBox>
 #include <QDialog>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QScreen>
 #include <QScrollArea>
@@ -65,6 +66,7 @@ public:
         page->addLayout(make_foot());
         fields_.show_record();
         country_ = findChild<QComboBox*>("country_code");
+        findChild<QLineEdit*>("number")->setFocus(); // else the scrolling area has it
         setFixedWidth(WIDTH);
     }
 

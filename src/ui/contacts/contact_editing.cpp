@@ -64,11 +64,11 @@ std::optional<Vendor> ask(QWidget* parent, const Vendor& vendor)
     return edit_vendor(parent, vendor);
 }
 
-ContactKey key_of(const Customer& customer)
+ContactKey contact_key(const Customer& customer)
 {
-    return {ContactType::customer, customer.customer_number, customer.name};
+    return {ContactType::customer, customer.customer_number, customer.name, customer.id};
 }
-ContactKey key_of(const Vendor& vendor)
+ContactKey contact_key(const Vendor& vendor)
 {
     return {ContactType::vendor, vendor.vendor_number, vendor.name};
 }
@@ -106,10 +106,7 @@ std::optional<ContactKey> ContactEditing::edit(const Contact& contact)
         return std::nullopt;
     // As it is stored now: a colleague may have changed it since the list was read.
     if (const auto* listed = contact.customer()) {
-        const auto stored = listed->customer_number.empty()
-            ? std::nullopt
-            : parties::Customers(*repo).find_customer(listed->customer_number);
-        const auto before = stored.value_or(*listed);
+        const auto before = parties::Customers(*repo).find_active_customer(key_of(*listed)).value_or(*listed);
         return edit_until_saved(&before, before);
     }
     const auto& listed = *contact.vendor();
@@ -142,11 +139,11 @@ std::optional<ContactKey> ContactEditing::complete_vendor(const std::string& num
     const auto enrichment = build_vendor_enrichment(*stored, prefill);
     if (enrichment.empty()) {
         notify_info("DKB Vorschlag", "Keine ergänzbaren Felder gefunden.", parent_);
-        return key_of(*stored);
+        return contact_key(*stored);
     }
     if (!notify_confirm("DKB Lieferanten-Ergänzung", to_qt(enrichment.question()), parent_))
-        return key_of(*stored);
-    return edit_until_saved(&*stored, enrichment.enriched).value_or(key_of(*stored));
+        return contact_key(*stored);
+    return edit_until_saved(&*stored, enrichment.enriched).value_or(contact_key(*stored));
 }
 
 // What was typed stays until it is stored or given up.
@@ -157,7 +154,7 @@ std::optional<ContactKey> ContactEditing::edit_until_saved(const Record* before,
         input = *typed;
         const auto outcome = save(before, input);
         if (outcome == Outcome::saved)
-            return key_of(input);
+            return contact_key(input);
         if (outcome == Outcome::given_up)
             break;
     }
@@ -203,7 +200,7 @@ void ContactEditing::tell_others(const Customer& saved)
     const auto* document = app_.neighbour<OpenDocument>();
     const bool is_open = document && document->has_active_document();
     if (parties)
-        parties->on_customers_stored(is_open ? QString() : to_qt(saved.name));
+        parties->on_customers_stored(is_open ? parties::PartyKey() : parties::key_of(saved));
     if (is_open && document->can_edit() && document->parties().buyer.customer_number == saved.customer_number)
         if (auto* editor = app_.document_editor())
             editor->choose_customer(to_qt(saved.customer_number));

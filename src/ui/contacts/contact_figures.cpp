@@ -24,13 +24,18 @@ void take_earlier(std::string& date, const std::string& other)
         date = other;
 }
 
+void add_sum(Decimal& euros, SumsByCurrency& others, const finance::OpenItem& item)
+{
+    (item.currency == "EUR" ? euros : others[item.currency]) += item.payment.open();
+}
+
 void add_open_item(CustomerFinanceSummary& summary, const finance::OpenItem& item, const std::string& today)
 {
-    const auto open = item.payment.open();
-    if (open <= SMALLEST_DEBT || item.payment.status == finance::PaymentStatus::paid)
+    if (item.is_draft || item.payment.open() <= SMALLEST_DEBT
+        || item.payment.status == finance::PaymentStatus::paid)
         return;
     ++summary.open_items_count;
-    summary.open_amount_total += open;
+    add_sum(summary.open_amount_total, summary.open_in_other_currencies, item);
     if (!item.due_date.empty()) {
         take_earlier(summary.oldest_due_date, item.due_date);
         if (item.due_date >= today)
@@ -38,7 +43,7 @@ void add_open_item(CustomerFinanceSummary& summary, const finance::OpenItem& ite
     }
     if (item.is_overdue()) {
         ++summary.overdue_count;
-        summary.overdue_amount_total += open;
+        add_sum(summary.overdue_amount_total, summary.overdue_in_other_currencies, item);
     }
 }
 

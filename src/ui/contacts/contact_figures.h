@@ -11,11 +11,15 @@
 // What each contact owes or is owed, from stored data.
 namespace orvedo::ui {
 
+using SumsByCurrency = std::map<std::string, Decimal>;
+
 struct CustomerFinanceSummary {
     int open_items_count = 0;
-    Decimal open_amount_total;
+    Decimal open_amount_total; // in euros
+    SumsByCurrency open_in_other_currencies;
     int overdue_count = 0;
     Decimal overdue_amount_total;
+    SumsByCurrency overdue_in_other_currencies;
     std::string oldest_due_date; // of an open item; 2026-01-31
     std::string next_due_date; // today or later
     int max_dunning_level = 0;

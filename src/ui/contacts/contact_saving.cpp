@@ -71,12 +71,8 @@ std::string save_contact(const database::SQLiteStore& store, const Customer* bef
         auto stored = database::first(parties::read_customers(db, {number}));
         if (stored && !(before && before->customer_number == number))
             return taken_by(number, stored->name, parties::is_archived_customer(db, number));
-        if (before && trimmed(before->customer_number).empty()) {
-            parties::number_customer(db, before->name, number);
-            stored = database::first(parties::read_customers(db, {number}));
-            if (stored)
-                stored->customer_number.clear(); // as it was until now
-        }
+        if (before && trimmed(before->customer_number).empty())
+            stored = parties::read_customer(db, before->id); // he receives his first number
         parties::write_customer(
             db, keep_changes_of_others(stored, before, customer), stored ? &*stored : nullptr);
         return {};

@@ -24,9 +24,12 @@ std::string text(const char* key, const char* fallback)
     return ui_texts::t(fmt::format("contacts.finance.{}", key), fallback);
 }
 
-std::string amount(int count, const Decimal& total)
+std::string amount(int count, const Decimal& euros, const SumsByCurrency& others)
 {
-    return fmt::format("{} · {} EUR", count, total.to_fixed(2));
+    auto text = fmt::format("{} · {} EUR", count, euros.to_fixed(2));
+    for (const auto& [currency, sum] : others)
+        text += fmt::format(" + {} {}", sum.to_fixed(2), currency);
+    return text;
 }
 
 }
@@ -133,8 +136,9 @@ std::vector<FinanceCard::Figure> FinanceCard::figures_of(const CustomerFinanceSu
     const auto date = [](const std::string& day) { return text_or(day, "-"); };
     return {
         {text("labels.open_items", "Offene Posten"),
-            amount(summary.open_items_count, summary.open_amount_total)},
-        {text("labels.overdue", "Überfällig"), amount(summary.overdue_count, summary.overdue_amount_total),
+            amount(summary.open_items_count, summary.open_amount_total, summary.open_in_other_currencies)},
+        {text("labels.overdue", "Überfällig"),
+            amount(summary.overdue_count, summary.overdue_amount_total, summary.overdue_in_other_currencies),
             summary.overdue_count > 0},
         {text("labels.oldest_due_date", "Älteste Fälligkeit"), date(summary.oldest_due_date)},
         {text("labels.next_due_date", "Nächste Fälligkeit"), date(summary.next_due_date)},

@@ -1,8 +1,9 @@
 #pragma once
 
+#include "parties/party_list.h"
 #include "sales/form/party_forms.h"
 
-#include <QStringList>
+#include <vector>
 
 namespace orvedo::ui {
 
@@ -20,22 +21,19 @@ public:
     virtual void load_from_snapshot(const Json& snapshot, bool show_hint = false) = 0;
 
     // The entries of the two lists, without the one that means none.
-    virtual QStringList customer_names() const = 0;
-    virtual QStringList company_names() const = 0;
-    // The user's choice: that record fills the form. Without a name the customer's form becomes empty.
-    virtual void select_customer(const QString& name) = 0;
-    virtual void select_company(const QString& name) = 0;
-    // Fills the company's form without a word when there is no such preset. The open document keeps its
-    // account.
-    virtual void load_company_preset(const QString& name) = 0;
-    // The active company's own data again, after a document has shown others.
+    virtual std::vector<parties::PartyEntry> customers() const = 0;
+    virtual std::vector<parties::PartyEntry> companies() const = 0;
+    // The user's choice: that record fills the form. An empty key empties the customer's.
+    virtual void select_customer(const parties::PartyKey& customer) = 0;
+    virtual void select_company(const parties::PartyKey& company) = 0;
+    // For a new document: its company as it is stored today, or as the user has changed it since.
     virtual void reload_company() = 0;
     // Unfolds the company's form, for a user who comes to change it.
     virtual void show_company_form() = 0;
 
     // Another tab has stored customers: the lists show them. A single one becomes the buyer, unless a
     // document of another customer is open.
-    virtual void on_customers_stored(const QString& name = {}) = 0;
+    virtual void on_customers_stored(const parties::PartyKey& customer = {}) = 0;
 };
 
 enum class ChangedBy { user, program };
@@ -46,13 +44,14 @@ public:
     virtual ~PartyConsumer() = default;
 
     virtual void on_parties_changed(ChangedBy by) = 0;
-    // The user chose another company: the open document takes its account and logo.
-    virtual void on_company_chosen() { }
+    // The user chose from a list: the open document follows in all that belongs to the one or the other.
+    virtual void on_customer_chosen(const sales::PartyForms& /*before*/) { }
+    virtual void on_company_chosen(const sales::PartyForms& /*before*/) { }
     virtual void on_company_logo_changed() { }
     // Other customers or companies can be chosen now.
     virtual void on_party_lists_changed() = 0;
     // False while a document of another customer is open and that customer is only being looked at elsewhere.
-    virtual bool may_replace_buyer(const std::string& customer_name) const = 0;
+    virtual bool may_replace_buyer(const parties::PartyKey& customer) const = 0;
 };
 
 }

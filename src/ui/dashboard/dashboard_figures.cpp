@@ -1,5 +1,6 @@
 #include "ui/dashboard/dashboard_figures.h"
 
+#include "finance/bank/allocations.h"
 #include "finance/bank/transaction_list.h"
 #include "finance/dunning/dunning_list.h"
 #include "finance/dunning/dunning_settings.h"
@@ -38,11 +39,20 @@ bool is_in_month(const ArchiveRow& row, Date today)
     return date && date->year() == today.year() && date->month() == today.month();
 }
 
-// What the invoice asks for after prepayments; refunds count against it.
-Decimal revenue_of(const ArchiveRow& invoice)
+Decimal revenue_of_month(
+    std::span<const ArchiveRow> documents, const sales::MoneyReceived& received, Date today)
 {
-    const auto due = Decimal::from_double(invoice.amount_due);
-    return sales::is_refund(invoice) && !due.is_negative() ? -due : due;
+    const auto invoices
+        = documents.first(static_cast<size_t>(std::ranges::find_if(documents, [](const ArchiveRow& row) {
+              return row.doc_type != DocumentType::INVOICE;
+          }) - documents.begin()));
+    const auto worths = sales::read_invoice_worths(invoices, received).invoices;
+    long long revenue = 0;
+    for (size_t place = 0; place < invoices.size(); ++place)
+        if (const auto& row = invoices[place];
+            sales::is_issued(row.status) && row.currency == "EUR" && is_in_month(row, today))
+            revenue += worths[place].revenue;
+    return Decimal::from_cents(revenue);
 }
 
 // Invoices first.
@@ -57,10 +67,7 @@ std::vector<ArchiveRow> read_documents(const sales::SalesRepository& repository)
 int count_unmatched(const database::SQLiteStore& store)
 {
     const auto transactions = finance::list_transactions(store);
-    return static_cast<int>(std::ranges::count_if(transactions, [](const auto& transaction) {
-        const auto state = finance::link_state(transaction);
-        return state == finance::LinkState::unlinked || state == finance::LinkState::partial;
-    }));
+    return static_cast<int>(std::ranges::count_if(transactions, finance::waits_for_document));
 }
 
 struct ReceivedFigures {
@@ -106,22 +113,20 @@ std::pair<bool, std::string> judge_backup(const upkeep::BackupState& backup)
 
 }
 
-DocumentFigures count_documents(std::span<const ArchiveRow> documents, Date today)
+DocumentFigures count_documents(
+    std::span<const ArchiveRow> documents, const sales::MoneyReceived& received, Date today)
 {
     DocumentFigures figures;
+    figures.revenue = revenue_of_month(documents, received, today);
     for (const auto& row : documents) {
         const bool draft = row.status == DocumentStatus::DRAFT;
-        const bool this_month = is_in_month(row, today);
-        figures.drafts += draft && this_month;
+        figures.drafts += draft && is_in_month(row, today);
         if (row.doc_type == DocumentType::OFFER) {
             ++figures.offers;
             figures.draft_offers += draft;
         } else if (row.doc_type == DocumentType::INVOICE) {
             ++figures.invoices;
             figures.final_invoices += row.status == DocumentStatus::FINAL;
-            const bool issued = row.status == DocumentStatus::FINAL || row.status == DocumentStatus::ARCHIVED;
-            if (issued && this_month && row.currency == "EUR")
-                figures.revenue += revenue_of(row);
         }
     }
     figures.recent = sales::last_changed(documents, RECENT_DOCUMENTS);
@@ -143,7 +148,8 @@ DashboardFigures read_dashboard_figures(const sales::SalesRepository* repository
     if (repository)
         documents = try_read("Dokumente", [&] { return read_documents(*repository); });
     if (documents)
-        figures.documents = count_documents(*documents, today);
+        figures.documents = count_documents(
+            *documents, store ? finance::money_flow_of_invoices(*store) : finance::MoneyFlow(), today);
     if (!store)
         return figures;
     figures.customers = try_read(

@@ -3,6 +3,7 @@
 #include "database/store.h"
 #include "foundation/decimal.h"
 #include "foundation/time.h"
+#include "sales/document/invoice_worth.h"
 #include "sales/store/sales_repository.h"
 #include "upkeep/backup_state.h"
 
@@ -19,10 +20,12 @@ struct DocumentFigures {
     int offers = 0;
     int draft_offers = 0;
     int drafts = 0; // of this month, all three types
-    Decimal revenue; // of this month, in euros
+    Decimal revenue; // of this month, in euros: what the books gain
     std::vector<sales::ArchiveRow> recent; // the six touched last
 };
-DocumentFigures count_documents(std::span<const sales::ArchiveRow> documents, Date today);
+// Hand in invoices first, all that are stored.
+DocumentFigures count_documents(
+    std::span<const sales::ArchiveRow> documents, const sales::MoneyReceived& received, Date today);
 
 // Whatever could not be read has no value: it must not look like nothing to do.
 struct DashboardFigures {

@@ -5,6 +5,7 @@
 #include "sales/form/form_rules.h"
 #include "ui/editor/dialogs/attachments.h"
 #include "ui/editor/document_editor.h"
+#include "ui/editor/down_payments.h"
 #include "ui/editor/payment_tab.h"
 #include "ui/editor/prepayments.h"
 #include "ui/widgets/dialogs/date_field.h"
@@ -162,7 +163,10 @@ QWidget* AdvancedTabs::references()
     guidance_text_->setWordWrap(true);
     column->addWidget(make_label("Hinweise zur Rechnungsvariante:", TextRole::card_title));
     column->addWidget(guidance_text_);
-    page.rows->addWidget(two_columns(context_, REFERENCE_FIELDS));
+    auto* fields = two_columns(context_, REFERENCE_FIELDS);
+    connect(fields->findChild<QLineEdit*>("preceding_number"), &QLineEdit::editingFinished, this,
+        guarded("editor.preceding_number", [this] { take_over_down_payments(context_.editor); }));
+    page.rows->addWidget(fields);
     page.rows->addWidget(guidance_);
     return page.finish();
 }

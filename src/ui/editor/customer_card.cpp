@@ -2,10 +2,9 @@
 
 #include "foundation/log.h"
 #include "foundation/text.h"
-#include "parties/customers.h"
-#include "sales/form/party_records.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/party_sync.h"
+#include "ui/widgets/dialogs/customer_saving.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
@@ -85,16 +84,13 @@ void CustomerCard::refresh()
 
 void CustomerCard::reset()
 {
-    auto parties = context_.editor.parties();
-    parties.buyer = {};
-    parties.selected_customer.clear();
-    context_.editor.set_parties(parties);
+    select_customer(context_.editor, {});
 }
 
 void CustomerCard::save_to_database()
 {
-    const auto buyer = context_.editor.parties().buyer;
-    const auto name = trimmed(buyer.name);
+    auto parties = context_.editor.parties();
+    const auto name = trimmed(parties.buyer.name);
     if (name.empty()) {
         notify_info("Kunde", "Keine Kundendaten zum Speichern.", this);
         return;
@@ -108,14 +104,17 @@ void CustomerCard::save_to_database()
     if (!app.ensure_shared_db_write_allowed(QString("Stammdaten speichern"), this))
         return;
     try {
-        const auto customer = sales::customer_from_form(buyer);
-        parties::Customers customers(*repo);
-        customers.upsert_customer(customer);
-        if (!customer.customer_number.empty())
-            customers.restore_customer(customer); // he may have been deleted before
+        const auto result = save_customer(*repo, parties, this);
+        if (result == CustomerSave::cancelled)
+            return;
+        context_.editor.set_parties(parties, ChangedBy::program);
         if (auto* tab = app.neighbour<PartyAccess>())
             tab->on_customers_stored();
-        notify_info("Kunde", "Kunde '" + to_qt(name) + "' in Datenbank gespeichert.", this);
+        notify_info("Kunde",
+            result == CustomerSave::stored ? "Kunde '" + to_qt(name) + "' in Datenbank gespeichert."
+                                           : "An den Daten von '" + to_qt(name)
+                    + "' wurde hier nichts geändert. In der Datenbank bleibt, was dort steht.",
+            this);
     } catch (const std::exception& error) {
         LOG.error("Persist DB: {}", error.what());
         notify_error("Kunde", QString("Speichern fehlgeschlagen:\n") + error.what(), this);

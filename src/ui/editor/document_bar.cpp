@@ -5,13 +5,16 @@
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/form/form_rules.h"
+#include "sales/form/present_parties.h"
 #include "ui/editor/customer_card.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/document_number.h"
+#include "ui/editor/down_payments.h"
 #include "ui/editor/party_sync.h"
 #include "ui/editor/presets.h"
 #include "ui/editor/save.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/party_box.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
@@ -74,27 +77,10 @@ QComboBox* make_list(const char* name, int least_width)
     return list;
 }
 
-void fill(QComboBox* list, const QStringList& entries)
-{
-    const auto chosen = list->currentText();
-    list->clear();
-    list->addItems(entries);
-    list->setCurrentIndex(list->findText(chosen));
-}
-
 QString shown_customer(const sales::PartyForms& parties)
 {
     const auto& name = parties.selected_customer.empty() ? parties.buyer.name : parties.selected_customer;
     return name.empty() ? QString(NO_CUSTOMER) : to_qt(name);
-}
-
-// A name that is no longer in the list still belongs to the document.
-void show_choice(QComboBox* list, const QString& choice, const QString& none)
-{
-    const auto text = choice.isEmpty() ? none : choice;
-    if (list->findText(text) < 0)
-        list->addItem(text);
-    list->setCurrentIndex(list->findText(text));
 }
 
 }
@@ -135,6 +121,8 @@ void DocumentBar::add_type(QGridLayout* grid)
     for (const auto& variant : sales::INVOICE_VARIANT_LABELS_DE)
         variant_->addItem(QString::fromUtf8(variant.text), variant.key);
     context_.binding.bind(variant_, context_.form.invoice_variant);
+    connect(variant_, &QComboBox::activated, this,
+        guarded("editor.invoice_variant", [this] { take_over_down_payments(context_.editor); }));
     variant_box_ = cell("Rechnungsvariante:", variant_);
     grid->addWidget(variant_box_, 0, 1);
 }
@@ -195,7 +183,7 @@ void DocumentBar::add_customer(QGridLayout* grid)
     toggle_->setAccessibleName("Kundendaten zeigen");
     connect(customer_, &QComboBox::activated, this, guarded("editor.customer", [this, &editor] {
         unknown_customer_.clear();
-        select_customer(editor, customer_->currentText());
+        select_customer(editor, chosen_party(customer_));
         refresh_parties();
     }));
     connect(customer_->lineEdit(), &QLineEdit::editingFinished, this,
@@ -213,7 +201,7 @@ void DocumentBar::add_company(QGridLayout* grid)
     company_ = make_list("company", 100);
     auto* edit = make_icon_button("edit_company", "⚙", "Firmendaten bearbeiten", Tone::normal, Place::bar);
     connect(company_, &QComboBox::activated, this, guarded("editor.company", [this, &editor] {
-        select_company(editor, company_->currentText());
+        select_company(editor, chosen_party(company_));
         refresh_parties();
     }));
     connect(edit, &QPushButton::clicked, this,
@@ -228,13 +216,12 @@ void DocumentBar::add_adjustments(QGridLayout* grid)
         = make_button("document_allowances", "Rabatte/Zuschläge", Tone::warning, Emphasis::soft, Place::bar);
     connect(adjustments, &QPushButton::clicked, this, guarded("editor.allowances", [this, &editor] {
         const auto& form = editor.form();
-        RabatteZuschlaegeDialog dialog({form.allowances, form.charges}, this);
+        RabatteZuschlaegeDialog dialog(
+            {form.allowances, form.charges}, sales::usual_tax(form.positions), this);
         if (const auto result = dialog.show_and_get_result())
             editor.change_form([&](Form& changed) {
                 changed.allowances = result->allowances;
                 changed.charges = result->charges;
-                for (auto* items : {&changed.allowances, &changed.charges})
-                    sales::spread_over_rates(*items, changed.positions);
             });
     }));
     grid->addWidget(adjustments, 2, 3, Qt::AlignBottom);
@@ -251,30 +238,32 @@ void DocumentBar::take_typed_customer()
         if (completer->completionCount() == 1)
             index = customer_->findText(completer->currentCompletion());
     }
-    const auto shown = shown_customer(context_.editor.parties());
-    const auto name = index < 0 ? QString() : customer_->itemText(index);
-    unknown_customer_ = index < 0 && typed != shown ? typed : QString();
-    if (!name.isEmpty() && name != shown)
-        select_customer(context_.editor, name);
+    const auto parties = context_.editor.parties();
+    unknown_customer_ = index < 0 && typed != shown_customer(parties) ? typed : QString();
+    if (index >= 0) {
+        customer_->setCurrentIndex(index);
+        const auto chosen = chosen_party(customer_);
+        if (!means_the_same(chosen, customer_key(parties)))
+            select_customer(context_.editor, chosen);
+    }
     customer_->lineEdit()->setModified(false);
     refresh_parties();
 }
 
 // What nobody is called stays in the field, marked; the document keeps its customer.
-void DocumentBar::show_customer(const QString& name)
+void DocumentBar::show_customer(const sales::PartyForms& parties)
 {
+    const auto name = shown_customer(parties);
     const bool is_unknown = !unknown_customer_.isEmpty();
     if (is_unknown)
         customer_->setEditText(unknown_customer_);
     else
-        show_choice(customer_, name, NO_CUSTOMER);
+        show_party(customer_, customer_key(parties), name);
     set_invalid(customer_, is_unknown);
-    customer_->setToolTip(is_unknown
-            ? "Es gibt keinen gespeicherten Kunden „" + unknown_customer_ + "“. Im Dokument steht: " + name
+    customer_->setToolTip(is_unknown ? "Es gibt keinen oder mehrere gespeicherte Kunden „" + unknown_customer_
+                + "“. Im Dokument steht: " + name
                 + ". Neue Kunden legen Sie unter Kontakte oder Stammdaten an."
-            : name);
-    if (!customer_->lineEdit()->hasFocus()) // else the whole name is selected, to be typed over
-        customer_->lineEdit()->setCursorPosition(0);
+                                     : name);
 }
 
 void DocumentBar::refresh()
@@ -309,8 +298,8 @@ void DocumentBar::refresh_parties()
 {
     const auto parties = context_.editor.parties();
     if (!customer_->lineEdit()->hasFocus() || !customer_->lineEdit()->isModified())
-        show_customer(shown_customer(parties));
-    show_choice(company_, to_qt(parties.seller_profile), "");
+        show_customer(parties);
+    show_party(company_, company_key(parties), to_qt(parties.seller_profile));
     for (const auto* name : {"customer", "pick_customer", "company"})
         findChild<QWidget*>(name)->setEnabled(context_.editor.can_edit());
     card_->refresh();
@@ -318,10 +307,10 @@ void DocumentBar::refresh_parties()
 
 void DocumentBar::refresh_lists()
 {
-    fill(presets_, QStringList(NO_PRESET) + preset_names(context_.editor));
-    presets_->setCurrentIndex(0);
-    fill(customer_, QStringList(NO_CUSTOMER) + customer_names(context_.editor));
-    fill(company_, company_names(context_.editor));
+    presets_->clear();
+    presets_->addItems(QStringList(NO_PRESET) + preset_names(context_.editor));
+    fill_parties(customer_, customers(context_.editor), NO_CUSTOMER);
+    fill_parties(company_, companies(context_.editor));
     refresh_parties();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "sales/form/party_forms.h"
 #include "ui/editor/form_part.h"
 
 #include <QFrame>
@@ -37,7 +38,7 @@ private:
     void take_typed_customer();
     void refresh_status();
     void refresh_parties();
-    void show_customer(const QString& name);
+    void show_customer(const sales::PartyForms& parties);
     void toggle_customer_card();
 
     FormContext context_;

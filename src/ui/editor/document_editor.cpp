@@ -11,6 +11,7 @@
 #include "sales/form/form_presets.h"
 #include "sales/form/form_rules.h"
 #include "sales/form/form_texts.h"
+#include "sales/form/present_parties.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/unsaved_work.h"
 #include "ui/editor/autosave.h"
@@ -76,6 +77,8 @@ DocumentEditor::DocumentEditor(AppContext& app, QWidget* parent)
     column->addWidget(parts_->view);
     parts_->refresh.setSingleShot(true);
     connect(&parts_->refresh, &QTimer::timeout, this, guarded("editor.refresh", [this] {
+        if (can_edit() && parties().company.small_business)
+            parts_->view->take_tax_away();
         parts_->view->refresh();
         parts_->app.refresh_document_status();
     }));
@@ -123,6 +126,8 @@ sales::PartyForms DocumentEditor::parties() const
 
 sales::SnapshotBuild DocumentEditor::build_document() const
 {
+    if (const auto problems = sales::unreadable_fields(form()); !problems.empty())
+        return {{}, problems.front().message};
     return build_with([this] { return document_settings(parts_->app); });
 }
 
@@ -241,8 +246,7 @@ void DocumentEditor::reset(const std::string& doc_type, bool with_defaults)
     if (choices.any())
         sales::load_default_texts(form, *current_doc_texts(), sales::Texts::fill_empty);
     auto parties = this->parties();
-    parties.buyer = {};
-    parties.selected_customer.clear();
+    fill_customer(parties, {});
     set_parties(parties, ChangedBy::program);
     if (auto* tab = parts_->party_tab())
         tab->reload_company();
@@ -394,7 +398,7 @@ void DocumentEditor::close_document()
 
 void DocumentEditor::add_position()
 {
-    if (parts_->state.active)
+    if (can_edit())
         parts_->view->add_position();
 }
 
@@ -482,37 +486,31 @@ void DocumentEditor::on_documents_changed()
         open_snapshot(*stored);
 }
 
-// Wherever the user has chosen another buyer, the document names his reference.
+// The buyer's data may be typed on another tab: the reference that came from them follows.
 void DocumentEditor::on_parties_changed(ChangedBy by)
 {
     if (by == ChangedBy::user && is_issued())
         return;
     const auto buyer = parties().buyer;
     const auto before = std::exchange(parts_->buyer, buyer);
-    const bool is_another = buyer.customer_number != before.customer_number
-        || (buyer.customer_number.empty() && buyer.name != before.name);
-    if (by == ChangedBy::user && is_another && parts_->state.active) {
-        sales::drop_buyer_reference(parts_->form, before);
-        sales::take_over_buyer_reference(parts_->form, buyer, false);
-    }
+    if (by == ChangedBy::user && parts_->state.active)
+        sales::update_buyer_reference(parts_->form, before, buyer);
     if (by == ChangedBy::user)
         mark_dirty();
     parts_->refresh.start();
     parts_->notice.start();
 }
 
-// The chosen company's account replaces that of the one before.
-void DocumentEditor::on_company_chosen()
+void DocumentEditor::on_customer_chosen(const sales::PartyForms& before)
 {
-    if (!can_edit())
-        return;
-    change_form([company = parties().company](sales::EditorForm& form) {
-        form.logo_path = company.logo_path;
-        form.iban = company.iban;
-        form.bic = company.bic;
-        form.payment_account_holder.clear();
-        sales::sync_payment_from_company(form, company);
-    });
+    if (can_edit())
+        change_form([&](sales::EditorForm& form) { change_customer(form, before, parties()); });
+}
+
+void DocumentEditor::on_company_chosen(const sales::PartyForms& before)
+{
+    if (can_edit())
+        change_form([&](sales::EditorForm& form) { change_company(form, before, parties()); });
 }
 
 void DocumentEditor::on_company_logo_changed()
@@ -526,13 +524,12 @@ void DocumentEditor::on_party_lists_changed()
     refresh_lists();
 }
 
-bool DocumentEditor::may_replace_buyer(const std::string& customer_name) const
+bool DocumentEditor::may_replace_buyer(const parties::PartyKey& customer) const
 {
     if (!parts_->state.active || parts_->app.current_tab() != "Kontakte")
         return true;
-    const auto open = parties();
-    const auto own = trimmed(open.selected_customer.empty() ? open.buyer.name : open.selected_customer);
-    return own.empty() || own == NO_CUSTOMER || own == trimmed(customer_name);
+    const auto own = customer_key(parties());
+    return own.empty() || means_the_same(own, customer);
 }
 
 bool DocumentEditor::is_saved() const

@@ -99,10 +99,11 @@ public:
     void on_runtime_repo_rebind() override;
     void on_documents_changed() override;
     void on_parties_changed(ChangedBy by) override;
-    void on_company_chosen() override;
+    void on_customer_chosen(const sales::PartyForms& before) override;
+    void on_company_chosen(const sales::PartyForms& before) override;
     void on_company_logo_changed() override;
     void on_party_lists_changed() override;
-    bool may_replace_buyer(const std::string& customer_name) const override;
+    bool may_replace_buyer(const parties::PartyKey& customer) const override;
 
     bool is_saved() const override;
 

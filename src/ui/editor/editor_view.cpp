@@ -2,6 +2,7 @@
 
 #include "foundation/settings/ui_texts.h"
 #include "sales/form/editor_state.h"
+#include "sales/form/form_export.h"
 #include "ui/contracts/workflow_access.h"
 #include "ui/editor/advanced_tabs.h"
 #include "ui/editor/dialogs/numbering_dialog.h"
@@ -219,6 +220,13 @@ void EditorView::refresh_lists()
 void EditorView::take_positions()
 {
     positions_->take_positions();
+}
+
+void EditorView::take_tax_away()
+{
+    take_positions();
+    if (sales::apply_smallbusiness_defaults(context_.form) && !is_put_away_)
+        positions_->show_untaxed();
 }
 
 void EditorView::focus_first_field()

@@ -32,6 +32,8 @@ public:
     void refresh_lists();
     // Brings positions just typed into the record.
     void take_positions();
+    // For a small business: what is shown is what will be stored.
+    void take_tax_away();
     void add_position();
     void focus_first_field();
 

@@ -4,11 +4,10 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "parties/customers.h"
-#include "sales/form/party_records.h"
+#include "sales/form/present_parties.h"
 #include "ui/editor/document_editor.h"
 #include "ui/widgets/dialogs/contact_picker.h"
 #include "ui/widgets/dialogs/notifications.h"
-#include "ui/widgets/look/qt_text.h"
 
 namespace orvedo::ui {
 
@@ -23,44 +22,48 @@ PartyAccess* party_tab(const DocumentEditor& editor)
 
 }
 
-QStringList customer_names(const DocumentEditor& editor)
+std::vector<parties::PartyEntry> customers(const DocumentEditor& editor)
 {
     const auto* tab = party_tab(editor);
-    return tab ? tab->customer_names() : QStringList();
+    return tab ? tab->customers() : std::vector<parties::PartyEntry>();
 }
 
-QStringList company_names(const DocumentEditor& editor)
+std::vector<parties::PartyEntry> companies(const DocumentEditor& editor)
 {
     const auto* tab = party_tab(editor);
-    return tab ? tab->company_names() : QStringList();
+    return tab ? tab->companies() : std::vector<parties::PartyEntry>();
 }
 
-void select_customer(DocumentEditor& editor, const QString& name)
+void select_customer(DocumentEditor& editor, const parties::PartyKey& customer)
 {
-    auto* tab = party_tab(editor);
-    if (!tab)
+    if (auto* tab = party_tab(editor)) {
+        tab->select_customer(customer);
         return;
-    tab->select_customer(name == NO_CUSTOMER ? QString() : name.trimmed());
-    editor.on_parties_changed(ChangedBy::user);
+    }
+    const auto before = editor.parties();
+    auto parties = before;
+    fill_customer(parties,
+        sales::present_customer(editor.app().repositories().repo().get(), customer)
+            .value_or(sales::PresentCustomer()));
+    editor.set_parties(parties);
+    editor.on_customer_chosen(before);
 }
 
 bool select_customer_by_number(DocumentEditor& editor, const std::string& number)
 {
     const auto store = editor.app().repositories().repo();
-    const auto customer = store ? parties::Customers(*store).find_customer(trimmed(number)) : std::nullopt;
-    if (!customer || !editor.has_active_document())
+    const parties::PartyKey key{.number = trimmed(number)};
+    if (key.empty() || !store || !editor.has_active_document()
+        || !parties::Customers(*store).find_active_customer(key))
         return false;
-    auto parties = editor.parties();
-    parties.buyer = sales::form_from_customer(*customer);
-    parties.selected_customer = trimmed(customer->name);
-    editor.set_parties(parties);
+    select_customer(editor, key);
     return true;
 }
 
-void select_company(DocumentEditor& editor, const QString& name)
+void select_company(DocumentEditor& editor, const parties::PartyKey& company)
 {
     if (auto* tab = party_tab(editor))
-        tab->select_company(name);
+        tab->select_company(company);
 }
 
 void pick_customer(DocumentEditor& editor)
@@ -69,7 +72,7 @@ void pick_customer(DocumentEditor& editor)
         const auto picked
             = open_contact_picker(&editor, editor.app().repositories().repo(), ContactTypes::customers);
         if (picked && !picked->name.empty())
-            select_customer(editor, to_qt(picked->name));
+            select_customer(editor, picked->key);
     } catch (const std::exception& error) {
         LOG.error("Kontakt nicht übernommen: {}", error.what());
         notify_error("Kunde", QString("Kontakt konnte nicht übernommen werden:\n") + error.what(), &editor);

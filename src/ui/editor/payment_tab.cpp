@@ -1,5 +1,6 @@
 #include "ui/editor/payment_tab.h"
 
+#include "einvoice/model/code_lists.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/form/form_fields.h"
 #include "sales/form/form_rules.h"
@@ -88,6 +89,9 @@ void PaymentTab::add_means(QVBoxLayout* column)
     means_->setInsertPolicy(QComboBox::NoInsert);
     for (const auto& means : sales::PAYMENT_MEANS_LABELS_DE)
         means_->addItem(to_qt(sales::payment_means_display(means.key)));
+    for (const auto& [code, name] : einvoice::get_codelist(einvoice::CodeList::payment_means))
+        if (!std::ranges::count(sales::PAYMENT_MEANS_LABELS_DE, code, &sales::Label::key))
+            means_->addItem(to_qt(code + " - " + name), to_qt(code));
     context_.binding.bind(means_, context_.form.payment_method);
     connect(means_, &QComboBox::activated, this, guarded("editor.payment_means", [this] { means_chosen(); }));
 

@@ -1,6 +1,7 @@
 #include "ui/editor/positions_card.h"
 
 #include "foundation/numbers.h"
+#include "sales/form/form_export.h"
 #include "sales/form/form_rules.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/presets.h"
@@ -138,6 +139,13 @@ void PositionsCard::take_positions()
     if (is_newer_)
         context_.form.positions = table_->get_data();
     is_newer_ = false;
+}
+
+void PositionsCard::show_untaxed()
+{
+    showing_ = true;
+    table_->change_rows(sales::take_tax_away);
+    showing_ = false;
 }
 
 void PositionsCard::show_totals()

@@ -42,6 +42,8 @@ public:
     // they are read once somebody asks.
     void show_positions();
     void take_positions();
+    // The record's positions have lost their tax; the fields stay where they are.
+    void show_untaxed();
     void show_totals();
     void refresh_presets();
     void add_position();

@@ -1,5 +1,6 @@
 #include "ui/editor/prepayments.h"
 
+#include "foundation/money_input.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
@@ -108,7 +109,9 @@ QLineEdit* PrepaymentLine::add_number(std::string Row::*member, const char* name
             row_.*member = from_qt(text);
             sales::synchronize_amounts(row_, field);
             binding_.show_record();
-            set_invalid(edit, !text.trimmed().isEmpty() && !parse_amount(from_qt(text)));
+            const auto number = field == PrepaymentField::tax_rate ? parse_amount(from_qt(text))
+                                                                   : parse_money(from_qt(text));
+            set_invalid(edit, !text.trimmed().isEmpty() && !number);
             emit edited();
         }));
     return edit;

@@ -4,10 +4,10 @@
 #include "foundation/log.h"
 #include "sales/document/lifecycle.h"
 #include "sales/form/form_presets.h"
-#include "sales/form/form_rules.h"
+#include "sales/form/present_parties.h"
 #include "sales/form/preset_files.h"
 #include "ui/editor/document_editor.h"
-#include "ui/editor/party_sync.h"
+#include "ui/editor/save.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/save_as_dialogs.h"
 #include "ui/widgets/look/qt_text.h"
@@ -64,19 +64,6 @@ bool may_replace_contents(DocumentEditor& editor, const QString& preset)
         return true;
     editor.refresh_lists(); // the list shows no choice again
     return false;
-}
-
-// Only a name and a flag of the company stand in a preset: the company itself is chosen with it. One that is
-// no longer there leaves the present company as it is.
-void take_company(DocumentEditor& editor, sales::PartyForms& parties)
-{
-    const auto wanted = to_qt(parties.seller_profile);
-    if (wanted != to_qt(editor.parties().seller_profile) && company_names(editor).contains(wanted))
-        select_company(editor, wanted);
-    auto chosen = editor.parties();
-    chosen.buyer = std::move(parties.buyer);
-    chosen.selected_customer = std::move(parties.selected_customer);
-    parties = std::move(chosen);
 }
 
 std::optional<Json> read_positions(const QString& name, QWidget* parent)
@@ -138,22 +125,21 @@ void load_preset(DocumentEditor& editor, const QString& name)
     auto form = editor.form();
     auto parties = editor.parties();
     try {
-        sales::load_preset_data(*preset, form, parties);
+        sales::load_preset_data(*preset, form);
+        sales::take_parties_of_preset(editor.app().repositories().repo().get(), *preset, form, parties);
     } catch (const std::exception& error) {
         notify_error("Fehler", QString("Preset konnte nicht geladen werden:\n") + error.what(), &editor);
         return;
     }
-    take_company(editor, parties);
-    if (form.logo_path.empty())
-        form.logo_path = parties.company.logo_path;
-    sales::sync_payment_from_company(form, parties.company);
-    editor.set_parties(parties);
+    editor.set_parties(parties, ChangedBy::program);
     editor.change_form([&](sales::EditorForm& changed) { changed = std::move(form); });
     editor.app().notify("Preset '" + name + "' wurde geladen.", Notice::ok);
 }
 
 void save_preset(DocumentEditor& editor)
 {
+    if (!take_in_fields(editor))
+        return;
     const auto& form = editor.form();
     const auto name = ask_and_write(form_presets(editor),
         {to_qt(form.current_doc_type) + "-Preset speichern", to_qt(form.preset_name),

@@ -18,7 +18,6 @@
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/look/qt_text.h"
-#include "ui/widgets/positions/positions_table.h"
 
 #include <fmt/format.h>
 
@@ -237,8 +236,6 @@ bool take_in_fields(DocumentEditor& editor)
     QStringList messages;
     for (const auto& problem : sales::unreadable_fields(editor.form()))
         messages << to_qt(problem.message);
-    if (const auto* positions = editor.findChild<PositionsTable*>())
-        messages << positions->unreadable_numbers();
     if (messages.isEmpty())
         return true;
     notify_warning("Eingaben prüfen", "Bitte zuerst berichtigen:\n\n" + messages.join("\n"), &editor);

@@ -5,6 +5,7 @@
 #include "foundation/json_file.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
+#include "sales/form/form_export.h"
 #include "sales/form/snapshot_builder.h"
 #include "ui/contracts/app_context.h"
 #include "ui/einvoice/cards/adjustments_card.h"
@@ -123,15 +124,13 @@ void EInvoiceForm::build_title_row(QVBoxLayout* column)
         "Alle Felder zurücksetzen (neue leere Rechnung)");
     auto* save_button = add_command(row, "save_form", "Speichern", [this] { save(); });
     add_command(row, "check_form", "Vorprüfung", [this] { show_check(); });
-    write_xml_ = add_command(row, "write_xml", "XML erzeugen",
-        [this] { write_output([this] { write_xrechnung_file(app_, this, choices_); }); });
+    write_xml_ = add_command(
+        row, "write_xml", "XML erzeugen", [this] { write_output(einvoice::OutputKind::xrechnung); });
     write_cii_ = add_command(
-        row, "write_cii", "CII XML",
-        [this] { write_output([this] { write_zugferd_xml_file(app_, this, choices_.zugferd_profile); }); },
+        row, "write_cii", "CII XML", [this] { write_output(einvoice::OutputKind::zugferd_xml); },
         "Nur CII-XML erzeugen (ohne PDF-Embedding)");
     write_pdf_ = add_command(
-        row, "write_pdf", "PDF-A erzeugen",
-        [this] { write_output([this] { write_zugferd_pdf_file(app_, this, choices_.zugferd_profile); }); },
+        row, "write_pdf", "PDF-A erzeugen", [this] { write_output(einvoice::OutputKind::zugferd_pdf); },
         "ZUGFeRD Hybrid PDF-A erzeugen (CII + Validierung + PDF)");
     for (auto* next_step : {write_xml_, write_pdf_})
         set_tone(next_step, Tone::normal, Emphasis::filled);
@@ -315,6 +314,8 @@ void EInvoiceForm::show_document(FormRecord record)
 // What follows from the fields.
 void EInvoiceForm::refresh()
 {
+    choices_.recipient
+        = record_.form.for_authority ? einvoice::Recipient::authority : einvoice::Recipient::business;
     payment_->refresh();
     const auto totals = total_up(record_);
     totals_->show_totals(totals);
@@ -450,14 +451,18 @@ sales::SnapshotBuild EInvoiceForm::build_document() const
 
 einvoice::Findings EInvoiceForm::check() const
 {
+    einvoice::Findings findings;
+    for (auto& problem : sales::unreadable_fields(record_.form))
+        findings.push_back({.message = std::move(problem.message)});
+    if (!findings.empty()) // there is no document before they are mended
+        return findings;
     const auto build = build_document();
     if (!build.ok())
         return {einvoice::Finding{.message = build.error}};
-    auto findings = check_document(build.snapshot, choices_);
-    for (auto& fault : adjustments_->faults())
-        findings.push_back(std::move(fault));
-    for (const auto& message : positions_->unreadable_numbers())
-        findings.push_back({.message = from_qt(message)});
+    findings = check_document(build.snapshot, choices_);
+    if (open_ == Open::invoice) // an issued one keeps its discounts as they are
+        for (auto& fault : adjustments_->faults())
+            findings.push_back(std::move(fault));
     return findings;
 }
 
@@ -499,12 +504,21 @@ void EInvoiceForm::save()
         open->save();
 }
 
-// A final invoice leaves with what stands here.
-void EInvoiceForm::write_output(const std::function<void()>& write)
+// Nothing is saved before the rules are there and our own check has nothing to object to. A final invoice
+// leaves with what stands here.
+void EInvoiceForm::write_output(einvoice::OutputKind kind)
 {
     finish_typing();
-    if (save_additions())
-        write();
+    const auto format = format_of(choices_, kind);
+    if (!can_write_output(app_, this, format))
+        return;
+    if (const auto findings = check(); has_errors(findings)) {
+        show_findings();
+        show_findings_dialog(this, build_check_report(findings));
+        fields_.focus_first_fault();
+    } else if (save_additions()) {
+        write_output_file(app_, this, format);
+    }
 }
 
 // A file in the format of the e-invoice record becomes a new invoice.

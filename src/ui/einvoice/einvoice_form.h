@@ -1,5 +1,6 @@
 #pragma once
 
+#include "einvoice/outgoing/output_run.h"
 #include "ui/contracts/open_document.h"
 #include "ui/einvoice/cards/form_choices.h"
 #include "ui/einvoice/cards/form_record.h"
@@ -77,7 +78,7 @@ private:
     void clear_form();
     void save();
     void show_check();
-    void write_output(const std::function<void()>& write);
+    void write_output(einvoice::OutputKind kind);
 
     AppContext& app_;
     FormChoices& choices_;

@@ -47,7 +47,7 @@ public:
     bool confirm_leaving(const QString& action_name) override;
     void on_parties_changed(ChangedBy /*by*/) override { }
     void on_party_lists_changed() override;
-    bool may_replace_buyer(const std::string& /*customer_name*/) const override { return true; }
+    bool may_replace_buyer(const parties::PartyKey&) const override { return true; }
     void on_runtime_repo_rebind() override;
     void on_received_document_changed(const std::string& id) override;
 

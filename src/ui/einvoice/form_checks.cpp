@@ -1,7 +1,5 @@
 #include "ui/einvoice/form_checks.h"
 
-#include "einvoice/outgoing/xrechnung_run.h"
-#include "einvoice/zugferd/profiles.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "platform/identity.h"
@@ -20,28 +18,21 @@ bool is_final_check_on()
     return std::ranges::count(YES, wanted) > 0;
 }
 
-einvoice::Findings check_pack(const std::string& profile)
-{
-    const auto pack = einvoice::ZugferdPackManager().get_active_pack();
-    if (std::ranges::count(einvoice::list_profile_options(pack), profile) > 0)
-        return {};
-    return {{.term = "BT-24",
-        .field = "ZUGFeRD-Profil",
-        .message = pack ? "Das aktive Profilpaket enthält das Profil " + profile + " nicht."
-                        : "Es ist kein ZUGFeRD-Profilpaket aktiv."}};
 }
 
+einvoice::OutputFormat format_of(const FormChoices& choices, einvoice::OutputKind kind)
+{
+    return {.kind = kind,
+        .syntax = choices.syntax,
+        .specification = choices.specification,
+        .profile = choices.zugferd_profile,
+        .recipient = choices.recipient};
 }
 
 einvoice::Findings check_document(const Json& document, const FormChoices& choices)
 {
-    const auto invoice = einvoice::invoice_of({.snapshot = document});
-    const einvoice::ZugferdProfile profile{.name = choices.zugferd_profile};
-    if (!choices.zugferd || profile.is_xrechnung())
-        return einvoice::check_invoice(invoice, choices.recipient);
-    auto findings = check_pack(choices.zugferd_profile);
-    std::ranges::move(einvoice::check_for_profile(invoice, profile), std::back_inserter(findings));
-    return findings;
+    using enum einvoice::OutputKind;
+    return einvoice::check_document(document, format_of(choices, choices.zugferd ? zugferd_xml : xrechnung));
 }
 
 einvoice::Findings run_final_check(QWidget* window, const Json& document, const FormChoices& choices)
@@ -50,9 +41,8 @@ einvoice::Findings run_final_check(QWidget* window, const Json& document, const 
         return {};
     einvoice::OutputResult result;
     run_with_progress(window, "Validiere mit KoSIT …", [&] {
-        result = einvoice::try_xrechnung(
-            {.snapshot = document, .recipient = choices.recipient, .specification = choices.specification},
-            einvoice::effective_syntax(document, choices.syntax));
+        result = einvoice::try_output(
+            {.format = format_of(choices, einvoice::OutputKind::xrechnung), .snapshot = document});
     });
     return result.findings;
 }

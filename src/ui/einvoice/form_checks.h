@@ -1,12 +1,13 @@
 #pragma once
 
-#include "einvoice/model/finding.h"
-#include "foundation/json.h"
+#include "einvoice/outgoing/output_run.h"
 #include "ui/einvoice/cards/form_choices.h"
 
 class QWidget;
 
 namespace orvedo::ui {
+
+einvoice::OutputFormat format_of(const FormChoices& choices, einvoice::OutputKind kind);
 
 // What our own checks object to, by the rules of the chosen profile.
 einvoice::Findings check_document(const Json& document, const FormChoices& choices);

@@ -1,11 +1,7 @@
 #include "ui/einvoice/output_dialogs.h"
 
 #include "einvoice/outgoing/additions.h"
-#include "einvoice/outgoing/file_names.h"
-#include "einvoice/outgoing/xrechnung_run.h"
-#include "einvoice/outgoing/zugferd_run.h"
 #include "einvoice/zugferd/profile_rules.h"
-#include "foundation/files/file_copy.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
 #include "foundation/settings/mode_paths.h"
@@ -16,11 +12,11 @@
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/einvoice_access.h"
 #include "ui/contracts/open_document.h"
-#include "ui/einvoice/check_report.h"
 #include "ui/einvoice/output_texts.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/pdfa/verapdf_guide.h"
 
 #include <QClipboard>
 #include <QDir>
@@ -32,126 +28,109 @@ namespace orvedo::ui {
 namespace {
 
 namespace fs = std::filesystem;
+using einvoice::OutputFormat;
 using einvoice::OutputJob;
+using einvoice::OutputKind;
 using einvoice::OutputResult;
-using einvoice::ZugferdOutput;
+using einvoice::Remedy;
 
-// An e-invoice in the archive belongs to a stored version. XRechnung files may be written without one.
-enum class Unsaved { ask, save };
+struct KindTexts {
+    const char* file_dialog; // with the syntax of an XRechnung
+    const char* file_types;
+    const char* progress;
+    const char* explanation;
+    const char* done;
+};
+
+// In the order of OutputKind.
+constexpr KindTexts TEXTS[] = {
+    {"%1 XML speichern", "XML-Dateien (*.xml)", "KoSIT-Prüfung läuft",
+        "Validiere mit KoSIT...\nDas XML wird erst bei grün gespeichert.\n\nDauer typischerweise 15-20 "
+        "Sekunden.",
+        "Erfolg"},
+    {"ZUGFeRD CII XML speichern", "XML-Dateien (*.xml)", "ZUGFeRD-Vorbereitung",
+        "Erzeuge und validiere ZUGFeRD-CII aus dem aktuellen Snapshot...", "ZUGFeRD CII erzeugt"},
+    {"ZUGFeRD Hybrid PDF-A speichern", "PDF-Dateien (*.pdf)", "ZUGFeRD-Erzeugung läuft",
+        "Erzeuge ZUGFeRD Hybrid PDF-A...\nDas PDF wird erst bei erfolgreicher Validierung "
+        "gespeichert.\n\nPDF → "
+        "CII-XML → Validierung → Hybrid-PDF → PDF/A-Prüfung. Dauer ca. 20–40 Sek.",
+        "ZUGFeRD PDF-A erzeugt"},
+};
 
 class Output {
 public:
-    Output(AppContext& app, QWidget* window) : app_(app), window_(window) { }
-
-    void write_xrechnung(const FormChoices& choices)
+    Output(AppContext& app, QWidget* window, const OutputFormat& format)
+        : app_(app), window_(window), format_(format), texts_(TEXTS[size_t(format.kind)])
     {
-        const auto wanted = choices.syntax;
-        auto job = prepare(Unsaved::ask);
-        if (!job || !confirm_files(job->snapshot))
-            return;
-        app_.notify(
-            QString("XRechnung-XML-Export gestartet (%1)").arg(einvoice::to_text(wanted)), Notice::info);
-        job->recipient = choices.recipient;
-        job->specification = choices.specification;
-        if (const auto findings = einvoice::check_invoice(einvoice::invoice_of(*job), choices.recipient);
-            has_errors(findings)) {
-            show_findings_dialog(window_, build_check_report(findings));
-            return;
-        }
-        const auto syntax = einvoice::effective_syntax(job->snapshot, wanted);
-        if (syntax != wanted)
-            app_.notify(
-                "Gutschrift wird als CII exportiert (UBL-Invoice mit BT-3=381 ist nicht KoSIT-konform).",
-                Notice::warning);
-        const QString name = einvoice::to_text(syntax);
-        const auto target = choose_file(name + " XML speichern",
-            einvoice::xrechnung_file_name(einvoice::document_number(job->snapshot), syntax),
-            "XML-Dateien (*.xml)");
-        if (target.empty())
-            return;
-        const auto result = run(*job, "KoSIT-Prüfung läuft",
-            "Validiere mit KoSIT...\nDas XML wird erst bei grün gespeichert.\n\n"
-            "Dauer typischerweise 15-20 Sekunden.",
-            [&] { return einvoice::write_xrechnung(*job, syntax, target); });
-        if (!result.ok) {
-            if (result.status.empty())
-                app_.notify(name + "-XML-Export fehlgeschlagen.", Notice::error);
-            else
-                app_.notify(name + "-XML nicht gespeichert (KoSIT-Status: " + to_qt(result.status) + ").",
-                    Notice::warning);
-            return tell_failure(result);
-        }
-        app_.notify(name + "-XML erfolgreich erzeugt und KoSIT-validiert.", Notice::ok);
-        notify_info("Erfolg", to_qt(xrechnung_success(result, syntax)), window_);
-        app_.documents_changed();
     }
 
-    void write_zugferd(const std::string& profile, ZugferdOutput output)
+    bool is_possible()
     {
-        auto job = prepare(Unsaved::save);
+        for (;;) {
+            OutputResult result;
+            run_with_progress(window_, "Voraussetzungen werden geprüft",
+                [&] { result = einvoice::check_requirements(format_); });
+            if (result.ok())
+                return true;
+            const bool needs_verapdf = einvoice::describe(result.failure).remedy == Remedy::verapdf;
+            if (needs_verapdf && guide_to_verapdf(window_))
+                continue;
+            if (!needs_verapdf)
+                tell_failure(result);
+            return false;
+        }
+    }
+
+    void write()
+    {
+        auto job = prepare();
         if (!job || !confirm_files(job->snapshot))
             return;
-        const bool is_pdf = output == ZugferdOutput::hybrid_pdf;
-        auto result = run(*job, is_pdf ? "ZUGFeRD-Erzeugung läuft" : "ZUGFeRD-Vorbereitung",
-            is_pdf ? "Erzeuge ZUGFeRD Hybrid PDF-A...\nDas PDF wird erst bei erfolgreicher Validierung "
-                     "gespeichert.\n\nPDF → CII-XML → Validierung → Hybrid-PDF → PDF/A-Prüfung. Dauer ca. "
-                     "20–40 Sek."
-                   : "Erzeuge und validiere ZUGFeRD-CII aus dem aktuellen Snapshot...",
-            [&] {
-                auto missing = einvoice::check_zugferd_requirements(profile, output);
-                return !missing.ok ? missing
-                    : is_pdf       ? write_pdf(*job, profile)
-                                   : einvoice::write_zugferd_xml(*job, profile);
-            });
-        if (!result.ok)
+        choose_syntax(job->snapshot);
+        const auto target = choose_file(einvoice::suggested_name(job->snapshot, format_));
+        if (target.empty())
+            return;
+        job->format = format_;
+        if (format_.kind == OutputKind::xrechnung)
+            app_.notify(QString("XRechnung-XML-Export gestartet (%1)").arg(einvoice::to_text(format_.syntax)),
+                Notice::info);
+        OutputResult result;
+        run_with_progress(window_, texts_.progress, [&](const Progress& progress) {
+            progress.report(std::string(texts_.explanation));
+            job->cancelled = [progress] { return progress.is_cancelled(); };
+            result = einvoice::write_output(*job, target);
+        });
+        show_status(result);
+        if (!result.ok())
             return tell_failure(result);
-        const auto number = einvoice::document_number(job->snapshot);
-        save_copy(result, profile,
-            choose_file(is_pdf ? "ZUGFeRD Hybrid PDF-A speichern" : "ZUGFeRD CII XML speichern",
-                is_pdf ? einvoice::zugferd_pdf_name(number, result.profile)
-                       : einvoice::zugferd_xml_name(number, result.profile),
-                is_pdf ? "PDF-Dateien (*.pdf)" : "XML-Dateien (*.xml)"),
-            output);
+        notify_info(texts_.done, to_qt(success_text(result, format_)), window_);
+        if (format_.kind == OutputKind::zugferd_pdf
+            && notify_confirm("PDF öffnen", "ZUGFeRD Hybrid PDF-A jetzt öffnen?", window_))
+            app_.open_file(to_qt(target));
         app_.documents_changed();
     }
 
 private:
-    // On a worker; the user may stop it.
-    OutputResult run(OutputJob& job, const QString& title, const char* explanation,
-        const std::function<OutputResult()>& write)
-    {
-        OutputResult result;
-        run_with_progress(window_, title, [&](const Progress& progress) {
-            progress.report(std::string(explanation));
-            job.cancelled = [progress] { return progress.is_cancelled(); };
-            result = write();
-        });
-        return result;
-    }
-
     // The open invoice as it is stored, or as it would be. Nothing when the user must do something first.
-    std::optional<OutputJob> prepare(Unsaved unsaved)
+    std::optional<OutputJob> prepare()
     {
         auto* open = app_.neighbour<OpenDocument>();
         if (!open || !open->has_active_document())
             return refuse("Kein aktives Dokument",
                 "Bitte zuerst im Dokumenteditor ein Dokument öffnen oder neu anlegen.");
         if (open->form().current_doc_type != sales::DocumentType::INVOICE)
-            return refuse("Hinweis",
-                unsaved == Unsaved::save ? "XML-/PDF-Erzeugung nur für Rechnungen."
-                                         : "XML-Erzeugung nur für Rechnungen.");
+            return refuse("Hinweis", "XML-/PDF-Erzeugung nur für Rechnungen.");
         if (!open->is_saved()) {
             if (!open->can_edit())
                 return refuse("Hinweis",
                     "Diese Rechnung ist abgeschlossen, im Editor stehen aber Änderungen. Bitte verwerfen Sie "
                     "diese zuerst.");
-            const auto answer = unsaved == Unsaved::save ? Answer::yes : ask_to_save();
+            const auto answer = ask_to_save();
             if (answer == Answer::cancel || (answer == Answer::yes && !open->save()))
                 return {};
             if (answer == Answer::no)
                 return unsaved_job(*open);
         }
-        logo_ = open->form().logo_path;
         return stored_job(*open);
     }
 
@@ -161,8 +140,11 @@ private:
         return std::nullopt;
     }
 
+    // In the archive an e-invoice belongs to a stored version. XRechnung files may be written without one.
     Answer ask_to_save()
     {
+        if (format_.kind != OutputKind::xrechnung)
+            return Answer::yes;
         return notify_question("Hinweis",
             "Dieser Stand ist noch nicht in der Datenbank gespeichert. Möchten Sie jetzt speichern, damit "
             "PDF/XML im Archiv & Export verfügbar ist?",
@@ -180,7 +162,7 @@ private:
 
     std::optional<OutputJob> stored_job(const OpenDocument& open)
     {
-        OutputJob job{.repository = app_.repositories().sales_repo()};
+        OutputJob job{.logo_path = open.form().logo_path, .repository = app_.repositories().sales_repo()};
         const auto id = text_or(open.form().current_doc_id, open.form().doc_number);
         auto stored = job.repository ? job.repository->get_document_snapshot(sales::DocumentType::INVOICE, id)
                                      : std::nullopt;
@@ -208,64 +190,57 @@ private:
                 window_);
     }
 
-    fs::path choose_file(const QString& title, const std::string& name, const QString& filter)
+    void choose_syntax(const Json& snapshot)
+    {
+        const auto wanted = std::exchange(format_.syntax, einvoice::effective_syntax(snapshot, format_));
+        if (format_.kind == OutputKind::xrechnung && format_.syntax != wanted)
+            app_.notify(
+                "Gutschrift wird als CII exportiert (UBL-Invoice mit BT-3=381 ist nicht KoSIT-konform).",
+                Notice::warning);
+    }
+
+    fs::path choose_file(const std::string& name)
     {
         SettingsStore settings(get_config_path());
         const QDir folder(app_.resolve_default_export_dir(to_qt(settings.get_xrechnung_last_export_dir())));
+        const auto title = QString(texts_.file_dialog).replace("%1", einvoice::to_text(format_.syntax));
         const auto chosen = path_from_qt(QFileDialog::getSaveFileName(
-            window_, title, folder.filePath(to_qt(name)), filter + ";;Alle Dateien (*)"));
+            window_, title, folder.filePath(to_qt(name)), QString(texts_.file_types) + ";;Alle Dateien (*)"));
         if (!chosen.empty())
             settings.set_xrechnung_last_export_dir(from_path(chosen.parent_path()));
         return chosen;
     }
 
-    OutputResult write_pdf(const OutputJob& job, const std::string& profile) const
+    void show_status(const OutputResult& result)
     {
-        const bool is_draft = text_at(job.snapshot, "meta.status") == sales::DocumentStatus::DRAFT;
-        const pdf::PDFGeneratorBridge bridge({.window = {.editor_logo_path = logo_}});
-        return einvoice::write_zugferd_pdf(job, profile, bridge, {.force_refresh = is_draft});
-    }
-
-    void save_copy(
-        OutputResult& result, const std::string& profile, const fs::path& target, ZugferdOutput output)
-    {
-        if (target.empty())
+        const QString name = einvoice::to_text(format_.syntax);
+        if (format_.kind != OutputKind::xrechnung)
             return;
-        try {
-            copy_file_atomic(result.file, target);
-        } catch (const std::exception& error) {
-            return notify_error(
-                "Fehler", "Datei konnte nicht gespeichert werden:\n" + to_qt(error.what()), window_);
-        }
-        result.file = target;
-        if (output == ZugferdOutput::xml)
-            return notify_info("ZUGFeRD CII erzeugt", to_qt(zugferd_success(result, profile)), window_);
-        notify_info("ZUGFeRD PDF-A erzeugt", to_qt(zugferd_success(result, profile)), window_);
-        if (notify_confirm("PDF öffnen", "ZUGFeRD Hybrid PDF-A jetzt öffnen?", window_))
-            app_.open_file(to_qt(target));
+        if (result.ok())
+            app_.notify(name + "-XML erfolgreich erzeugt und KoSIT-validiert.", Notice::ok);
+        else if (result.status.empty())
+            app_.notify(name + "-XML-Export fehlgeschlagen.", Notice::error);
+        else
+            app_.notify(name + "-XML nicht gespeichert (KoSIT-Status: " + to_qt(result.status) + ").",
+                Notice::warning);
     }
 
     void tell_failure(const OutputResult& result)
     {
-        if (result.error_code == "cancelled")
+        using enum einvoice::Failure;
+        const auto& words = einvoice::describe(result.failure);
+        if (result.failure == cancelled)
             return;
-        const bool of_bundle
-            = result.error_code == "bundle_missing" || result.error_code == "xrechnung_not_checked";
-        const bool of_pack = result.error_code == "pack_not_active"
-            || result.error_code == "pack_verify_failed" || result.error_code == "profile_not_found";
-        const auto [title, text, says_all] = failure_message(result);
-        if (of_bundle || of_pack) {
-            auto* tab = app_.neighbour<EInvoiceAccess>();
-            if (notify_confirm(to_qt(title), to_qt(text), window_,
-                    {.ok_text = of_pack ? "Profilpakete öffnen" : "Bundles öffnen",
-                        .cancel_text = "Schließen"})
-                && tab)
-                of_pack ? tab->open_pack_window() : tab->open_bundle_window();
-            return;
-        }
-        if (says_all || (result.findings.empty() && result.report_xml.empty()))
-            return notify_error(to_qt(title), to_qt(text), window_);
-        offer_validator(result);
+        if (result.failure == incomplete || result.failure == rejected || result.failure == rules_not_run)
+            return offer_validator(result);
+        if (words.remedy != Remedy::bundles && words.remedy != Remedy::packs)
+            return notify_error(words.title, to_qt(result.message), window_);
+        const bool of_bundle = words.remedy == Remedy::bundles;
+        auto* tab = app_.neighbour<EInvoiceAccess>();
+        if (notify_confirm(words.title, to_qt(result.message), window_,
+                {.ok_text = of_bundle ? "Bundles öffnen" : "Profilpakete öffnen", .cancel_text = "Schließen"})
+            && tab)
+            of_bundle ? tab->open_bundle_window() : tab->open_pack_window();
     }
 
     void offer_validator(const OutputResult& result)
@@ -298,24 +273,20 @@ private:
 
     AppContext& app_;
     QWidget* window_;
-    std::string logo_; // for documents that name none themselves
+    OutputFormat format_;
+    const KindTexts& texts_;
 };
 
 }
 
-void write_xrechnung_file(AppContext& app, QWidget* window, const FormChoices& choices)
+bool can_write_output(AppContext& app, QWidget* window, const OutputFormat& format)
 {
-    Output(app, window).write_xrechnung(choices);
+    return Output(app, window, format).is_possible();
 }
 
-void write_zugferd_xml_file(AppContext& app, QWidget* window, const std::string& profile)
+void write_output_file(AppContext& app, QWidget* window, const OutputFormat& format)
 {
-    Output(app, window).write_zugferd(profile, ZugferdOutput::xml);
-}
-
-void write_zugferd_pdf_file(AppContext& app, QWidget* window, const std::string& profile)
-{
-    Output(app, window).write_zugferd(profile, ZugferdOutput::hybrid_pdf);
+    Output(app, window, format).write();
 }
 
 }

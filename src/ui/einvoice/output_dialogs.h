@@ -1,8 +1,6 @@
 #pragma once
 
-#include "ui/einvoice/cards/form_choices.h"
-
-#include <string>
+#include "einvoice/outgoing/output_run.h"
 
 class QWidget;
 
@@ -12,8 +10,10 @@ namespace orvedo::ui {
 
 class AppContext;
 
-void write_xrechnung_file(AppContext& app, QWidget* window, const FormChoices& choices);
-void write_zugferd_xml_file(AppContext& app, QWidget* window, const std::string& profile);
-void write_zugferd_pdf_file(AppContext& app, QWidget* window, const std::string& profile);
+// Whether rules and programs for this format are there. Otherwise the user learns what is missing, and gets
+// the window that helps.
+bool can_write_output(AppContext& app, QWidget* window, const einvoice::OutputFormat& format);
+// For an invoice that our own check has accepted.
+void write_output_file(AppContext& app, QWidget* window, const einvoice::OutputFormat& format);
 
 }

@@ -3,13 +3,14 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "parties/companies.h"
 #include "sales/form/party_records.h"
 #include "ui/contracts/mode/shared_services.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/masterdata/party_panel.h"
 #include "ui/masterdata/preset_actions.h"
-#include "ui/masterdata/record_lists.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/party_box.h"
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/save_as_dialogs.h"
 #include "ui/widgets/look/qt_text.h"
@@ -21,6 +22,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
+#include <algorithm>
 
 namespace orvedo::ui {
 
@@ -31,22 +33,22 @@ namespace {
 const Logger LOG("masterdata");
 
 // Of a shared database they are read from the local copy, while there is one.
-QStringList database_names(const MasterDataTab& tab)
+std::vector<parties::PartyEntry> database_entries(const MasterDataTab& tab)
 {
-    std::vector<std::string> names;
+    std::vector<parties::PartyEntry> entries;
     try {
         const auto* shared = tab.app().shared_services();
         if (const auto cache = shared ? shared->read_cache() : nullptr) {
             for (const auto& company : cache->list_cached_suppliers())
-                names.push_back(company.name);
-            return distinct_names(names);
+                entries.push_back({.key = {{}, company.id, trimmed(company.name), company.city}});
+            return labelled(std::move(entries));
         }
     } catch (const std::exception& error) {
         LOG.warning("Lesecache: {}", error.what());
     }
     for (const auto& company : Companies(*tab.store()).list_companies())
-        names.push_back(company.name);
-    return distinct_names(names);
+        entries.push_back({.key = key_of(company), .street = company.street});
+    return labelled(std::move(entries));
 }
 
 bool shows_same_company(const sales::PartyForms& a, const sales::PartyForms& b)
@@ -54,12 +56,6 @@ bool shows_same_company(const sales::PartyForms& a, const sales::PartyForms& b)
     return a.company == b.company && a.seller_profile == b.seller_profile
         && a.active_company_profile_id == b.active_company_profile_id
         && a.active_company_profile_label == b.active_company_profile_label;
-}
-
-// The form knows not every column, and some in another notation.
-parties::Company as_in_form(const parties::Company& company)
-{
-    return sales::company_from_form(sales::form_from_company(company));
 }
 
 // The same company, whatever its data were when the document was written.
@@ -110,7 +106,7 @@ void CompanyActions::build_lists()
         });
     open_before_choosing(preset_list_);
     QObject::connect(preset_list_, &QComboBox::activated, panel_,
-        guarded("company_preset", [this] { select(preset_list_->currentText()); }));
+        guarded("company_preset", [this] { select(chosen_party(preset_list_)); }));
     QObject::connect(is_start_profile_, &QCheckBox::clicked, panel_,
         guarded("start_profile", [this](bool on) { change_start_profile(on); }));
 }
@@ -118,21 +114,21 @@ void CompanyActions::build_lists()
 void CompanyActions::show_record()
 {
     panel_->show_record();
-    choose_in_list(preset_list_, to_qt(forms_.seller_profile));
+    show_party(preset_list_, company_key(forms_));
     show_start_profile();
 }
 
 bool CompanyActions::has_choice() const
 {
-    return !preset_list_->currentText().isEmpty();
+    return !chosen_party(preset_list_).empty();
 }
 
-QStringList CompanyActions::names() const
+std::vector<parties::PartyEntry> CompanyActions::entries() const
 {
-    if (const auto names = presets_.names(); !names.empty())
-        return to_qt_list(names);
+    if (auto presets = presets_.entries(); !presets.empty())
+        return presets;
     try {
-        return database_names(tab_);
+        return database_entries(tab_);
     } catch (const std::exception& error) {
         LOG.warning("Firmen nicht lesbar: {}", error.what());
         return {};
@@ -141,15 +137,17 @@ QStringList CompanyActions::names() const
 
 void CompanyActions::refresh_lists()
 {
-    fill_list(preset_list_, to_qt_list(presets_.names()), to_qt(forms_.seller_profile));
-    refresh_database_list(database_list_->currentText());
+    fill_parties(preset_list_, presets_.entries());
+    show_party(preset_list_, company_key(forms_));
+    refresh_database_list(chosen_party(database_list_));
     show_start_profile();
 }
 
-void CompanyActions::refresh_database_list(const QString& choice)
+void CompanyActions::refresh_database_list(const parties::PartyKey& choice)
 {
     try {
-        fill_list(database_list_, QStringList("") + database_names(tab_), choice);
+        fill_parties(database_list_, database_entries(tab_), "");
+        show_party(database_list_, choice);
     } catch (const std::exception& error) {
         LOG.warning("Firmenliste nicht lesbar: {}", error.what());
     }
@@ -157,13 +155,13 @@ void CompanyActions::refresh_database_list(const QString& choice)
 
 void CompanyActions::show_start_profile()
 {
-    const auto chosen = from_qt(preset_list_->currentText());
+    const auto chosen = chosen_party(preset_list_).name;
     is_start_profile_->setChecked(!chosen.empty() && chosen == start_profile_.name());
 }
 
 void CompanyActions::change_start_profile(bool on)
 {
-    const auto chosen = from_qt(preset_list_->currentText());
+    const auto chosen = chosen_party(preset_list_).name;
     if (chosen.empty())
         notify_info("Standardprofil", "Bitte zuerst ein Firmenprofil auswählen.", &tab_);
     else if (on || start_profile_.name() == chosen)
@@ -172,101 +170,54 @@ void CompanyActions::change_start_profile(bool on)
     show_start_profile();
 }
 
-// Documents of a company that is also in the database carry its id, whichever list it was chosen from.
-CompanyActions::Profile CompanyActions::profile_of(const Json& preset, const std::string& name) const
-{
-    auto company = sales::company_from_preset(preset);
-    auto stored = find_stored(company.name);
-    auto id = stored ? trimmed(stored->company_profile_id) : std::string();
-    if (id.empty() && forms_.active_company_profile_label == name)
-        id = forms_.active_company_profile_id;
-    return {name, std::move(id), std::move(company), std::move(stored)};
-}
-
-CompanyActions::Profile CompanyActions::profile_of(const parties::Company& company)
-{
-    return {trimmed(company.name), trimmed(company.company_profile_id), sales::form_from_company(company),
-        company};
-}
-
-std::optional<CompanyActions::Profile> CompanyActions::find(const std::string& name) const
-{
-    if (name.empty())
-        return std::nullopt;
-    if (const auto preset = presets_.find(name))
-        return profile_of(*preset, name);
-    try {
-        if (const auto company = Companies(*tab_.store()).get_company_profile(name))
-            return profile_of(*company);
-    } catch (const std::exception& error) {
-        LOG.warning("Firma nicht aus der Datenbank geladen: {}", error.what());
-    }
-    return std::nullopt;
-}
-
-std::optional<parties::Company> CompanyActions::find_stored(const std::string& company_name) const
+std::optional<parties::Company> CompanyActions::find_stored(const parties::PartyKey& key) const
 {
     try {
-        if (!trimmed(company_name).empty())
-            return Companies(*tab_.store()).get_company_profile(trimmed(company_name));
+        return key.name.empty() ? std::nullopt : Companies(*tab_.store()).find_company(key);
     } catch (const std::exception& error) {
         LOG.warning("Firmenprofil nicht gefunden: {}", error.what());
+        return std::nullopt;
     }
-    return std::nullopt;
 }
 
-void CompanyActions::fill_form(const Profile& profile, bool by_user)
+void CompanyActions::fill_form(const sales::PresentCompany& company, ChangedBy by)
 {
     own_.reset();
-    loaded_ = profile.stored;
-    tab_.change_forms(
-        [&](sales::PartyForms& forms) {
-            forms.company = profile.company;
-            forms.seller_profile = profile.name;
-            forms.active_company_profile_id = profile.id;
-            forms.active_company_profile_label = profile.name;
-        },
-        by_user ? ChangedBy::user : ChangedBy::program);
-    if (by_user)
-        tab_.tell_neighbours([](PartyConsumer& tab) { tab.on_company_chosen(); });
+    loaded_ = find_stored({{}, company.id, trimmed(company.form.name), {}});
+    const auto before = forms_;
+    tab_.change_forms([&](sales::PartyForms& forms) { fill_company(forms, company); }, by);
+    if (by == ChangedBy::user)
+        tab_.tell_neighbours([&](PartyConsumer& tab) { tab.on_company_chosen(before); });
 }
 
-void CompanyActions::select(const QString& name)
+void CompanyActions::select(const parties::PartyKey& key)
 {
-    if (name.isEmpty())
+    if (key.empty())
         return;
     tab_.attempt("Firmenprofil konnte nicht geladen werden:\n", [&] {
-        if (const auto profile = find(from_qt(name)))
-            fill_form(*profile, true);
+        const auto store = tab_.app().repositories().repo();
+        if (const auto company = sales::present_company(store.get(), key))
+            fill_form(*company, ChangedBy::user);
         else
-            notify_warning(
-                "Nicht gefunden", "Firmenprofil '" + name + "' nicht in firms.json gefunden.", &tab_);
+            notify_warning("Nicht gefunden",
+                "Firmenprofil '" + to_qt(key.name) + "' nicht in firms.json gefunden.", &tab_);
     });
     show_record();
 }
 
-void CompanyActions::load_preset(const QString& name)
-{
-    const auto wanted = from_qt(name);
-    const auto record = presets_.find(wanted);
-    if (!record) {
-        LOG.warning("Firmenprofil '{}' nicht gefunden", wanted);
-        return;
-    }
-    auto profile = profile_of(*record, wanted);
-    profile.company = sales::company_from_preset(*record, sales::PresetKeys::current);
-    fill_form(profile, false);
-}
-
 void CompanyActions::load_start_profile()
 {
-    const auto names = presets_.names();
+    std::vector<std::string> names;
+    for (const auto& entry : presets_.entries())
+        names.push_back(entry.key.name);
     try {
-        if (const auto profile = find(start_profile_.choose(names))) {
-            fill_form(*profile, false);
-        } else if (const auto company = Companies(*tab_.store()).get_company()) {
-            fill_form(profile_of(*company), false);
-            choose_in_list(database_list_, to_qt(company->name));
+        const auto store = tab_.app().repositories().repo();
+        parties::PartyKey key{.name = start_profile_.choose(names)};
+        if (const auto newest = key.empty() && store ? Companies(*store).get_company() : std::nullopt)
+            key = key_of(*newest);
+        if (const auto company = sales::present_company(store.get(), key)) {
+            fill_form(*company, ChangedBy::program);
+            show_party(database_list_, key);
         }
     } catch (const std::exception& error) {
         LOG.warning("Preset-Init MasterData: {}", error.what());
@@ -281,43 +232,36 @@ void CompanyActions::remember_own_company(const sales::PartyForms& next)
 
 void CompanyActions::reload()
 {
-    if (!own_)
-        return;
-    const auto own = *std::exchange(own_, std::nullopt);
-    if (!belong_together(own, forms_))
-        for (const auto& name : {forms_.active_company_profile_label, forms_.company.name})
-            if (const auto profile = find(trimmed(name))) {
-                fill_form(*profile, false);
-                return;
-            }
-    tab_.change_forms(
-        [&](sales::PartyForms& forms) {
-            forms.company = own.company;
-            forms.seller_profile = own.seller_profile;
-            forms.active_company_profile_id = own.active_company_profile_id;
-            forms.active_company_profile_label = own.active_company_profile_label;
-        },
-        ChangedBy::program);
-}
-
-void CompanyActions::clear_form()
-{
-    fill_form({}, true);
+    const auto own = std::exchange(own_, std::nullopt).value_or(forms_);
+    const bool is_typed = own.company != own.filled_company && belong_together(own, forms_);
+    const auto store = tab_.app().repositories().repo();
+    const auto present = is_typed ? std::nullopt : sales::present_company(store.get(), forms_);
+    if (present)
+        fill_form(*present, ChangedBy::program);
+    else
+        tab_.change_forms([&](sales::PartyForms& forms) { copy_company(forms, own); }, ChangedBy::program);
 }
 
 void CompanyActions::start_new_company()
 {
-    clear_form();
+    fill_form({}, ChangedBy::user);
     panel_->set_open(true);
     panel_->findChild<QLineEdit*>("f_name")->setFocus();
 }
 
 void CompanyActions::save_preset()
 {
-    PresetActions{tab_, presets_, preset_list_, "Firmenprofil"}.save([this](const std::string& name) {
-        presets_.save(name, sales::company_preset(forms_.company, name));
+    PresetActions{tab_, presets_, preset_list_, "Firmenprofil"}.save([this](const parties::PartyKey& place) {
+        const auto preset = presets_.find(place);
+        const auto company = own_ && preset ? typed_on_preset(*preset) : forms_.company;
+        presets_.save(place, sales::company_preset(company, place.name));
         own_.reset();
-        tab_.change_forms([&](sales::PartyForms& forms) { forms.seller_profile = name; }, ChangedBy::program);
+        tab_.change_forms(
+            [&](sales::PartyForms& forms) {
+                forms.seller_profile = place.name;
+                forms.filled_company = forms.company;
+            },
+            ChangedBy::program);
         refresh_lists();
     });
 }
@@ -326,26 +270,23 @@ void CompanyActions::delete_preset()
 {
     PresetActions{tab_, presets_, preset_list_, "Firmenprofil"}.remove([this] {
         if (!tab_.has_open_document())
-            clear_form();
+            fill_form({}, ChangedBy::user);
         refresh_lists();
     });
 }
 
 void CompanyActions::load_from_database()
 {
-    const auto name = database_list_->currentText();
-    if (name.isEmpty()) {
+    const auto key = chosen_party(database_list_);
+    if (key.empty()) {
         notify_warning("Hinweis", "Bitte Firma aus DB-Dropdown auswählen.", &tab_);
         return;
     }
     tab_.attempt("Fehler beim Laden: ", [&] {
-        for (const auto& company : Companies(*tab_.store()).list_companies()) {
-            if (to_qt(company.name).trimmed() != name)
-                continue;
-            fill_form(profile_of(company), true);
-            return;
-        }
-        notify_error("Fehler", "Firma '" + name + "' nicht gefunden.", &tab_);
+        if (const auto company = Companies(*tab_.store()).find_company(key))
+            fill_form(sales::to_present(*company), ChangedBy::user);
+        else
+            notify_error("Fehler", "Firma '" + database_list_->currentText() + "' nicht gefunden.", &tab_);
     });
 }
 
@@ -353,40 +294,88 @@ void CompanyActions::save_to_database()
 {
     if (!tab_.may_write())
         return;
-    const auto typed = sales::company_from_form(forms_.company);
-    const auto name = to_qt(typed.name);
-    if (name.isEmpty()) {
+    if (trimmed(forms_.company.name).empty()) {
         notify_warning("Speichern", "Bitte Firmenname angeben.", &tab_);
         return;
     }
-    tab_.attempt("Firma konnte nicht in DB gespeichert werden:\n", [&] {
-        const auto company = keep_changes_of_others(typed);
-        Companies(*tab_.store()).upsert_company(company);
+    tab_.attempt("Firma konnte nicht in DB gespeichert werden:\n", [this] {
+        const auto company = typed_on_stored();
+        if (!company)
+            return;
+        Companies companies(*tab_.store());
+        companies.upsert_company(*company);
+        update_preset(*company);
         own_.reset();
-        loaded_ = find_stored(company.name);
+        loaded_ = companies.find_company(key_of(*company));
+        const auto stored = sales::to_present(loaded_.value());
         tab_.change_forms(
             [&](sales::PartyForms& forms) {
-                if (as_in_form(company) != typed)
-                    forms.company = sales::form_from_company(company);
-                forms.active_company_profile_id = loaded_ ? trimmed(loaded_->company_profile_id) : "";
-                forms.active_company_profile_label = company.name;
+                if (!tab_.has_open_document()) // it keeps the seller that it shows
+                    forms.company = stored.form;
+                forms.filled_company = forms.company;
+                forms.active_company_profile_id = stored.id;
+                forms.active_company_profile_label = stored.profile;
                 if (forms.seller_profile.empty())
-                    forms.seller_profile = company.name;
+                    forms.seller_profile = stored.profile;
             },
             ChangedBy::program);
-        refresh_database_list(name);
+        refresh_database_list(key_of(*loaded_));
         tab_.tell_lists_changed();
-        notify_info("In DB gespeichert", "Firma '" + name + "' in Datenbank gespeichert.", &tab_);
+        notify_info(
+            "In DB gespeichert", "Firma '" + to_qt(stored.profile) + "' in Datenbank gespeichert.", &tab_);
     });
 }
 
-// A colleague may have stored the same company since it was chosen: only what differs here replaces his data.
-parties::Company CompanyActions::keep_changes_of_others(const parties::Company& typed) const
+// The company's data as they were when the form was filled: what differs was typed here. An open document may
+// show others than are stored today.
+parties::Company CompanyActions::known_company() const
 {
-    if (!loaded_ || trimmed(loaded_->name) != typed.name)
+    const auto& form = own_ || !loaded_ ? forms_.filled_company : sales::form_from_company(*loaded_);
+    return sales::company_from_form(form);
+}
+
+// What was typed, onto the company as it is stored now: a colleague may have changed it meanwhile. Nothing
+// when the user keeps another company of that name.
+std::optional<parties::Company> CompanyActions::typed_on_stored() const
+{
+    const auto typed = sales::company_from_form(forms_.company);
+    const auto stored = find_stored({{}, forms_.active_company_profile_id, typed.name, {}});
+    if (!stored)
         return typed;
-    const auto stored = Companies(*tab_.store()).get_company_profile(typed.name);
-    return stored ? parties::changes_on(*stored, as_in_form(*loaded_), typed) : typed;
+    const auto known = known_company();
+    const bool is_known = equals_ignoring_case(known.name, typed.name);
+    if (!is_known
+        && !notify_confirm("Firma vorhanden",
+            to_qt("Es gibt schon eine Firma „" + stored->name + "“.\n\nSollen ihre Daten ersetzt werden?"),
+            &tab_, {.ok_text = "Ersetzen", .cancel_text = "Abbrechen", .loses_data = true}))
+        return std::nullopt;
+    auto company = is_known ? parties::changes_on(*stored, known, typed) : typed;
+    company.company_profile_id = stored->company_profile_id;
+    return company;
+}
+
+// The company's preset would bring back the former data with the next choice.
+void CompanyActions::update_preset(const parties::Company& stored)
+{
+    std::vector<parties::PartyKey> found;
+    for (const auto& entry : presets_.entries())
+        if (const auto preset = presets_.find(entry.key);
+            preset && equals_ignoring_case(trimmed_at(*preset, "name"), stored.name))
+            found.push_back(entry.key);
+    const auto chosen = std::ranges::find(found, forms_.seller_profile, &parties::PartyKey::name);
+    if (chosen == found.end() && found.size() != 1)
+        return; // several profiles of one company differ on purpose
+    const auto& key = chosen == found.end() ? found.front() : *chosen;
+    const auto company = own_ ? typed_on_preset(*presets_.find(key)) : sales::form_from_company(stored);
+    presets_.save(key, sales::company_preset(company, key.name));
+}
+
+// While a document shows the company as it was.
+sales::CompanyForm CompanyActions::typed_on_preset(const Json& preset) const
+{
+    return sales::form_from_company(
+        parties::changes_on(sales::company_from_form(sales::company_from_preset(preset)), known_company(),
+            sales::company_from_form(forms_.company)));
 }
 
 // The company in the form is meant, whatever the list shows.
@@ -394,19 +383,19 @@ void CompanyActions::delete_from_database()
 {
     if (!tab_.may_write())
         return;
-    const auto name = trimmed(forms_.company.name);
-    if (name.empty()) {
+    const parties::PartyKey key{{}, forms_.active_company_profile_id, trimmed(forms_.company.name), {}};
+    if (key.name.empty()) {
         notify_info("Löschen", "Kein Firmenname im Formular gefunden.", &tab_);
         return;
     }
-    if (!notify_confirm(
-            "Bestätigen", "Profil '" + to_qt(name) + "' wirklich löschen?", &tab_, {.loses_data = true}))
+    const auto name = to_qt(key.name);
+    if (!notify_confirm("Bestätigen", "Profil '" + name + "' wirklich löschen?", &tab_, {.loses_data = true}))
         return;
     tab_.attempt("Löschen fehlgeschlagen: ", [&] {
-        Companies(*tab_.store()).delete_company(name);
+        Companies(*tab_.store()).delete_company(key);
         refresh_database_list({});
         tab_.tell_lists_changed();
-        notify_info("Löschen", "Profil '" + to_qt(name) + "' wurde in den Papierkorb verschoben.", &tab_);
+        notify_info("Löschen", "Profil '" + name + "' wurde in den Papierkorb verschoben.", &tab_);
     });
 }
 
@@ -417,19 +406,26 @@ void CompanyActions::restore_in_database()
     tab_.attempt("Wiederherstellen fehlgeschlagen: ", [this] {
         const auto store = tab_.store();
         Companies companies(*store);
-        std::vector<std::string> deleted;
-        for (const auto& record : companies.list_deleted_companies())
-            deleted.push_back(text_at(record, "name"));
-        const auto names = distinct_names(deleted);
-        if (names.isEmpty()) {
+        const auto deleted = companies.list_deleted_companies();
+        std::vector<parties::PartyEntry> entries;
+        for (const auto& record : deleted)
+            entries.push_back({.key = {{}, text_at(record, "deleted_row"), trimmed_at(record, "name"),
+                                   trimmed_at(record, "city")},
+                .street = trimmed_at(record, "street")});
+        QStringList labels;
+        for (const auto& entry : labelled(std::move(entries)))
+            labels << to_qt(entry.label);
+        if (labels.isEmpty()) {
             notify_info("Restore", "Keine gelöschten Profile vorhanden.", &tab_);
             return;
         }
-        const auto choice = ask_option_dialog(&tab_, {"Wiederherstellen", "Profil wählen:", names, {}, true});
+        const auto choice
+            = ask_option_dialog(&tab_, {"Wiederherstellen", "Profil wählen:", labels, {}, true});
         if (!choice)
             return;
-        companies.restore_company(from_qt(*choice));
-        refresh_database_list(*choice);
+        const Json& record = deleted[size_t(labels.indexOf(*choice))];
+        companies.restore_company(as_int(record["deleted_row"]));
+        refresh_database_list({.name = trimmed_at(record, "name")});
         tab_.tell_lists_changed();
         notify_info("Wiederhergestellt", "Profil '" + *choice + "' wiederhergestellt.", &tab_);
     });

@@ -2,13 +2,15 @@
 
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "parties/customers.h"
 #include "sales/form/party_records.h"
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/masterdata/party_panel.h"
 #include "ui/masterdata/party_sections.h"
 #include "ui/masterdata/preset_actions.h"
-#include "ui/masterdata/record_lists.h"
+#include "ui/widgets/dialogs/customer_saving.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/party_box.h"
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/save_as_dialogs.h"
 #include "ui/widgets/look/qt_text.h"
@@ -17,6 +19,8 @@
 
 #include <QComboBox>
 #include <QLineEdit>
+#include <algorithm>
+#include <set>
 
 namespace orvedo::ui {
 
@@ -25,14 +29,6 @@ using parties::Customers;
 namespace {
 
 const Logger LOG("masterdata");
-
-QStringList database_names(const database::SQLiteStore& store)
-{
-    std::vector<std::string> names;
-    for (const auto& customer : Customers(store).list_customer_names())
-        names.push_back(customer.name);
-    return distinct_names(names);
-}
 
 }
 
@@ -47,6 +43,8 @@ CustomerActions::CustomerActions(
                 [this] {
                     tab_.enter_other_customer();
                     clear_form();
+                    panel_->set_open(true);
+                    panel_->findChild<QLineEdit*>("customer_number")->setFocus();
                 }},
             {"save_customer_preset", "💾", "Kunde als Preset speichern", Tone::normal,
                 [this] { save_preset(); }},
@@ -67,8 +65,8 @@ CustomerActions::CustomerActions(
     make_searchable(database_list_);
     add_customer_sections(*panel_, forms.buyer);
     open_before_choosing(preset_list_);
-    QObject::connect(preset_list_, &QComboBox::activated, panel_,
-        guarded("customer_preset", [this] { select_preset(preset_list_->currentText()); }));
+    QObject::connect(
+        preset_list_, &QComboBox::activated, panel_, guarded("customer_preset", [this] { select_preset(); }));
     QObject::connect(
         panel_, &PartyPanel::opened, panel_, guarded("customer_opened", [this] { show_preset_list(); }));
     refresh_lists();
@@ -77,112 +75,125 @@ CustomerActions::CustomerActions(
 void CustomerActions::show_record()
 {
     panel_->show_record();
-    choose_in_list(preset_list_, to_qt(forms_.selected_customer));
+    show_party(preset_list_, customer_key(forms_));
 }
 
 bool CustomerActions::has_choice() const
 {
-    return !preset_list_->currentText().isEmpty();
+    return !chosen_party(preset_list_).empty();
 }
 
-QStringList CustomerActions::names() const
+// A preset of a customer whom the database knows says nothing new.
+std::vector<parties::PartyEntry> CustomerActions::entries() const
 {
-    auto names = presets_.names();
+    std::vector<parties::PartyEntry> entries;
     try {
-        for (const auto& customer : Customers(*tab_.store()).list_customer_names())
-            names.push_back(customer.name);
+        entries = Customers(*tab_.store()).list_customer_names();
     } catch (const std::exception& error) {
         LOG.warning("Kunden nicht lesbar: {}", error.what());
     }
-    return distinct_names(names);
+    std::set<std::string> known;
+    for (const auto& entry : entries) {
+        known.insert(entry.key.number);
+        known.insert(fold(trimmed(entry.key.name)));
+    }
+    for (auto& preset : presets_.entries())
+        if (!known.contains(preset.key.number.empty() ? fold(preset.key.name) : preset.key.number))
+            entries.push_back(std::move(preset));
+    entries = labelled(std::move(entries));
+    std::ranges::stable_sort(entries, {}, &parties::PartyEntry::label);
+    return entries;
 }
 
 void CustomerActions::refresh_lists()
 {
     show_preset_list();
-    refresh_database_list(database_list_->currentText());
+    refresh_database_list(chosen_party(database_list_));
 }
 
 void CustomerActions::show_preset_list()
 {
-    fill_list(preset_list_, QStringList("") + to_qt_list(presets_.names()), to_qt(forms_.selected_customer));
+    fill_parties(preset_list_, presets_.entries(), "");
+    show_party(preset_list_, customer_key(forms_));
 }
 
-void CustomerActions::refresh_database_list(const QString& choice)
+void CustomerActions::refresh_database_list(const parties::PartyKey& choice)
 {
     try {
-        fill_list(database_list_, QStringList("") + database_names(*tab_.store()), choice);
-        database_list_->lineEdit()->setCursorPosition(0); // a long name shows its beginning
+        fill_parties(database_list_, labelled(Customers(*tab_.store()).list_customer_names()), "");
+        show_party(database_list_, choice);
     } catch (const std::exception& error) {
         LOG.warning("Kundenliste nicht lesbar: {}", error.what());
     }
 }
 
-void CustomerActions::fill_form(const sales::BuyerForm& buyer, const std::string& choice)
+void CustomerActions::choose(const sales::PresentCustomer& customer)
 {
-    tab_.change_forms(
-        [&](sales::PartyForms& forms) {
-            forms.buyer = buyer;
-            forms.selected_customer = choice;
-        },
-        tab_.enters_other_customer() ? ChangedBy::program : ChangedBy::user);
-    loaded_.reset();
-}
-
-void CustomerActions::fill_form_from(const parties::Customer& customer)
-{
-    const auto buyer = sales::form_from_customer(customer);
+    const auto before = tab_.party_forms();
     tab_.choose_buyer();
-    fill_form(buyer, trimmed(customer.name));
-    loaded_ = sales::customer_from_form(buyer);
+    tab_.change_forms([&](sales::PartyForms& forms) { fill_customer(forms, customer); });
+    tab_.tell_neighbours([&](PartyConsumer& tab) { tab.on_customer_chosen(before); });
 }
 
 void CustomerActions::clear_form()
 {
-    fill_form({}, {});
+    tab_.change_forms([](sales::PartyForms& forms) { fill_customer(forms, {}); },
+        tab_.enters_other_customer() ? ChangedBy::program : ChangedBy::user);
 }
 
-void CustomerActions::select(const QString& name)
+void CustomerActions::select(const parties::PartyKey& key)
 {
-    if (name.isEmpty()) {
-        tab_.choose_buyer();
-        clear_form();
+    if (key.empty()) {
+        choose({});
         return;
     }
-    const auto wanted = from_qt(name);
+    std::optional<sales::PresentCustomer> customer;
     try {
-        if (const auto customer = Customers(*tab_.store()).find_customer_by_name(wanted)) {
-            fill_form_from(*customer);
-            return;
-        }
+        customer = sales::present_customer(tab_.store().get(), key);
     } catch (const std::exception& error) {
         LOG.warning("Kunde nicht aus der Datenbank geladen: {}", error.what());
+        customer = sales::present_customer(nullptr, key);
     }
-    if (const auto record = presets_.find_in_any_case(wanted)) {
-        tab_.choose_buyer();
-        fill_form(sales::buyer_from_record(*record), wanted);
-    } else
+    if (customer)
+        choose(*customer);
+    else
         notify_info("Kunde laden",
-            "Kunde '" + name + "' weder in der Datenbank noch in den Presets (kunden.json) gefunden.", &tab_);
+            "Kunde '" + to_qt(key.name)
+                + "' weder in der Datenbank noch in den Presets (kunden.json) gefunden.",
+            &tab_);
 }
 
-void CustomerActions::select_preset(const QString& name)
+void CustomerActions::select_preset()
 {
-    if (name.isEmpty())
+    const auto key = chosen_party(preset_list_);
+    if (key.empty())
         return;
-    if (const auto record = presets_.find(from_qt(name))) {
-        tab_.choose_buyer();
-        fill_form(sales::buyer_from_record(*record), from_qt(name));
-    } else
-        notify_info("Kunde laden", "Kein Eintrag '" + name + "' in kunden.json gefunden.", &tab_);
+    if (const auto record = presets_.find(key))
+        choose({{}, sales::buyer_from_record(*record)});
+    else
+        notify_info("Kunde laden", "Kein Eintrag '" + to_qt(key.name) + "' in kunden.json gefunden.", &tab_);
+}
+
+// With what was typed. An open document may show him as he was.
+sales::BuyerForm CustomerActions::buyer_today() const
+{
+    const auto store = tab_.app().repositories().repo();
+    const auto today = tab_.has_open_document() && forms_.selected_customer_id.empty()
+        ? sales::present_customer(store.get(), customer_key(forms_))
+        : std::nullopt;
+    if (!today)
+        return forms_.buyer;
+    const auto stored = [](const sales::BuyerForm& form) { return sales::customer_from_form(form); };
+    return sales::form_from_customer(parties::changes_on(
+        stored(today->form), stored(forms_.filled_buyer), stored(forms_.buyer), parties::customer_fields()));
 }
 
 void CustomerActions::save_preset()
 {
-    PresetActions{tab_, presets_, preset_list_, "Kundenprofil"}.save([this](const std::string& name) {
-        presets_.save(name, sales::customer_preset(forms_.buyer, name));
+    PresetActions{tab_, presets_, preset_list_, "Kundenprofil"}.save([this](const parties::PartyKey& place) {
+        presets_.save(place, sales::customer_preset(buyer_today(), place.name));
         tab_.change_forms(
-            [&](sales::PartyForms& forms) { forms.selected_customer = name; }, ChangedBy::program);
+            [&](sales::PartyForms& forms) { forms.selected_customer = place.name; }, ChangedBy::program);
         show_preset_list();
     });
 }
@@ -198,16 +209,16 @@ void CustomerActions::delete_preset()
 
 void CustomerActions::load_from_database()
 {
-    const auto name = database_list_->currentText().trimmed();
-    if (name.isEmpty()) {
+    const auto key = chosen_party(database_list_);
+    if (key.empty()) {
         notify_warning("Hinweis", "Bitte Kunde aus DB-Dropdown auswählen.", &tab_);
         return;
     }
     tab_.attempt("Fehler beim Laden: ", [&] {
-        if (const auto customer = Customers(*tab_.store()).find_customer_by_name(from_qt(name)))
-            fill_form_from(*customer);
+        if (const auto customer = Customers(*tab_.store()).find_active_customer(key))
+            choose({customer->id, sales::form_from_customer(*customer)});
         else
-            notify_error("Fehler", "Kunde '" + name + "' nicht gefunden.", &tab_);
+            notify_error("Fehler", "Kunde '" + database_list_->currentText() + "' nicht gefunden.", &tab_);
     });
 }
 
@@ -217,60 +228,36 @@ void CustomerActions::save_to_database()
         return;
     tab_.attempt("Kunde konnte nicht in DB gespeichert werden:\n", [this] {
         const auto store = tab_.store();
+        QStringList names;
+        for (const auto& entry : Customers(*store).list_customer_names())
+            names << to_qt(entry.key.name).trimmed();
+        names.removeDuplicates();
         const auto typed = to_qt(trimmed(forms_.buyer.name));
-        const auto choice = DbSaveDialog("Kundendaten in DB speichern", database_names(*store),
-            typed.isEmpty() ? database_list_->currentText().trimmed() : typed, &tab_)
+        const auto choice = DbSaveDialog("Kundendaten in DB speichern", names,
+            typed.isEmpty() ? to_qt(chosen_party(database_list_).name) : typed, &tab_)
                                 .ask();
-        if (!choice || !may_take_number(*store, choice->name))
+        if (!choice)
             return;
-        const auto name = from_qt(choice->name);
-        auto buyer = forms_.buyer;
-        buyer.name = name;
-        const auto typed_customer = sales::customer_from_form(buyer);
-        Customers customers(*store);
-        const auto customer = keep_changes_of_others(customers, typed_customer);
-        customers.upsert_customer(customer);
-        if (!customer.customer_number.empty())
-            customers.restore_customer(customer); // the number may be that of a deleted one
-        fill_form(buyer, name);
-        loaded_ = typed_customer;
-        refresh_database_list(choice->name);
+        auto forms = forms_;
+        forms.buyer.name = from_qt(choice->name);
+        const auto result = save_customer(*store, forms, &tab_);
+        if (result == CustomerSave::cancelled)
+            return;
+        tab_.change_forms([&](sales::PartyForms& shown) { copy_buyer(shown, forms); },
+            tab_.enters_other_customer() ? ChangedBy::program : ChangedBy::user);
+        refresh_database_list(customer_key(forms));
         tab_.tell_lists_changed();
         notify_info("In DB gespeichert", "Kunde '" + choice->name + "' in Datenbank gespeichert.", &tab_);
     });
-}
-
-// A colleague may have stored the same customer since the form was filled: only what was typed here replaces
-// his data.
-parties::Customer CustomerActions::keep_changes_of_others(
-    const Customers& customers, const parties::Customer& typed) const
-{
-    const auto& number = typed.customer_number;
-    if (!loaded_ || loaded_->customer_number != number || (number.empty() && loaded_->name != typed.name))
-        return typed;
-    const auto stored
-        = number.empty() ? customers.find_customer_by_name(typed.name) : customers.find_customer(number);
-    return stored ? parties::changes_on(*stored, *loaded_, typed, parties::customer_fields()) : typed;
-}
-
-// The number decides which customer is replaced, whatever name was chosen.
-bool CustomerActions::may_take_number(const database::SQLiteStore& store, const QString& name)
-{
-    const auto number = trimmed(forms_.buyer.customer_number);
-    const auto owner = number.empty() ? std::nullopt : Customers(store).find_customer(number);
-    return !owner || trimmed(owner->name) == from_qt(name)
-        || notify_confirm("Kundennummer vergeben",
-            "Die Kundennummer " + to_qt(number) + " gehört zu „" + to_qt(trimmed(owner->name))
-                + "“.\n\nSollen dessen Daten durch die von „" + name + "“ ersetzt werden?",
-            &tab_, {.ok_text = "Ersetzen", .cancel_text = "Abbrechen", .loses_data = true});
 }
 
 void CustomerActions::delete_from_database()
 {
     if (!tab_.may_write())
         return;
+    const auto key = chosen_party(database_list_);
     const auto name = database_list_->currentText().trimmed();
-    if (name.isEmpty()) {
+    if (key.empty()) {
         notify_warning("Hinweis", "Bitte Kunde auswählen.", &tab_);
         return;
     }
@@ -281,13 +268,13 @@ void CustomerActions::delete_from_database()
     tab_.attempt("Fehler beim Löschen: ", [&] {
         const auto store = tab_.store();
         Customers customers(*store);
-        const auto customer = customers.find_customer_by_name(from_qt(name));
+        const auto customer = customers.find_active_customer(key);
         if (!customer) {
             notify_error("Fehler", "Kunde '" + name + "' nicht gefunden.", &tab_);
             return;
         }
         customers.delete_customer(*customer);
-        refresh_database_list();
+        refresh_database_list({});
         tab_.tell_lists_changed();
         notify_info("Gelöscht", "Kunde '" + name + "' gelöscht.", &tab_);
     });
@@ -300,26 +287,25 @@ void CustomerActions::restore_in_database()
     tab_.attempt("", [this] {
         const auto store = tab_.store();
         Customers customers(*store);
-        const auto deleted = customers.list_deleted_customers();
-        QStringList names;
+        auto deleted = customers.list_deleted_customers();
+        std::erase_if(deleted, [](const auto& customer) { return trimmed(customer.name).empty(); });
+        std::vector<parties::PartyEntry> entries;
         for (const auto& customer : deleted)
-            if (!customer.name.empty())
-                names << to_qt(customer.name);
-        if (names.isEmpty()) {
+            entries.push_back({.key = key_of(customer), .street = customer.street});
+        QStringList labels;
+        for (const auto& entry : labelled(std::move(entries)))
+            labels << to_qt(entry.label);
+        if (labels.isEmpty()) {
             notify_info("Wiederherstellen", "Keine gelöschten Kunden vorhanden.", &tab_);
             return;
         }
         const auto choice
-            = ask_option_dialog(&tab_, {"Wiederherstellen", "Gelöschten Kunden wählen:", names, {}, true});
+            = ask_option_dialog(&tab_, {"Wiederherstellen", "Gelöschten Kunden wählen:", labels, {}, true});
         if (!choice)
             return;
-        for (const auto& customer : deleted) {
-            if (trimmed(customer.name) != from_qt(*choice))
-                continue;
-            customers.restore_customer(customer);
-            break;
-        }
-        refresh_database_list(*choice);
+        const auto& customer = deleted[size_t(labels.indexOf(*choice))];
+        customers.restore_customer(customer);
+        refresh_database_list(key_of(customer));
         tab_.tell_lists_changed();
         notify_info("Wiederhergestellt", "Kunde '" + *choice + "' wiederhergestellt.", &tab_);
     });

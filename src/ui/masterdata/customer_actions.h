@@ -1,18 +1,11 @@
 #pragma once
 
-#include "parties/customers.h"
-#include "sales/form/party_forms.h"
+#include "sales/form/present_parties.h"
 #include "ui/masterdata/party_presets.h"
 
-#include <QStringList>
 #include <functional>
-#include <optional>
 
 class QComboBox;
-
-namespace orvedo::database {
-class SQLiteStore;
-}
 
 namespace orvedo::ui {
 
@@ -30,26 +23,24 @@ public:
     bool has_choice() const;
 
     // Of both sources.
-    QStringList names() const;
-    // Fills the form by that name, from the database or else the presets; none empties it.
-    void select(const QString& name);
+    std::vector<parties::PartyEntry> entries() const;
+    // Fills the form with that customer as he is today; none empties it.
+    void select(const parties::PartyKey& customer);
     void refresh_lists();
-    void refresh_database_list(const QString& choice = {});
+    void refresh_database_list(const parties::PartyKey& choice);
 
 private:
     void show_preset_list();
-    void fill_form(const sales::BuyerForm& buyer, const std::string& choice);
-    void fill_form_from(const parties::Customer& customer);
+    // The user's choice for the open document.
+    void choose(const sales::PresentCustomer& customer);
     void clear_form();
 
-    void select_preset(const QString& name);
+    void select_preset();
+    sales::BuyerForm buyer_today() const;
     void save_preset();
     void delete_preset();
     void load_from_database();
     void save_to_database();
-    parties::Customer keep_changes_of_others(
-        const parties::Customers& customers, const parties::Customer& typed) const;
-    bool may_take_number(const database::SQLiteStore& store, const QString& name);
     void delete_from_database();
     void restore_in_database();
 
@@ -59,7 +50,6 @@ private:
     PartyPanel* panel_;
     QComboBox* preset_list_;
     QComboBox* database_list_;
-    std::optional<parties::Customer> loaded_; // what the form showed when it was filled from the database
 };
 
 }

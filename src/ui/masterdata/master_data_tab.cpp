@@ -75,26 +75,25 @@ const sales::PartyForms& MasterDataTab::party_forms() const
     if (!enters_other_ || !has_open_document())
         return forms_;
     document_forms_ = forms_;
-    document_forms_.buyer = document_buyer_;
-    document_forms_.selected_customer = document_choice_;
+    copy_buyer(document_forms_, document_buyer_);
     return document_forms_;
 }
 
 void MasterDataTab::enter_other_customer()
 {
-    enters_other_ = has_open_document() && document_buyer_ != sales::BuyerForm();
+    enters_other_ = has_open_document() && document_buyer_.buyer != sales::BuyerForm();
 }
 
 // Another number is another customer.
 void MasterDataTab::take_typed_buyer()
 {
     has_typed_buyer_ = true;
-    const auto& number = document_buyer_.customer_number;
+    const auto& number = document_buyer_.buyer.customer_number;
     if (!enters_other_ && !number.empty() && forms_.buyer.customer_number != number)
         enter_other_customer();
     if (enters_other_)
         return;
-    document_buyer_ = forms_.buyer;
+    document_buyer_ = forms_;
     tell_neighbours([](PartyConsumer& tab) { tab.on_parties_changed(ChangedBy::user); });
 }
 
@@ -106,9 +105,9 @@ void MasterDataTab::set_party_forms(const sales::PartyForms& forms)
     const bool keeps_buyer = has_typed_buyer_ && forms.buyer == sales::BuyerForm() && !has_open_document();
     change_forms(
         [&](sales::PartyForms& shown) {
-            auto buyer = keeps_buyer ? shown.buyer : forms.buyer;
-            shown = forms;
-            shown.buyer = std::move(buyer);
+            const auto typed = std::exchange(shown, forms);
+            if (keeps_buyer)
+                copy_buyer(shown, typed);
         },
         ChangedBy::program);
     if (keeps_buyer) // told when the document is open, which then has something to save
@@ -137,29 +136,24 @@ void MasterDataTab::load_from_snapshot(const Json& snapshot, bool show_hint)
             this);
 }
 
-QStringList MasterDataTab::customer_names() const
+std::vector<parties::PartyEntry> MasterDataTab::customers() const
 {
-    return customers_->names();
+    return customers_->entries();
 }
 
-QStringList MasterDataTab::company_names() const
+std::vector<parties::PartyEntry> MasterDataTab::companies() const
 {
-    return companies_->names();
+    return companies_->entries();
 }
 
-void MasterDataTab::select_customer(const QString& name)
+void MasterDataTab::select_customer(const parties::PartyKey& customer)
 {
-    customers_->select(name.trimmed());
+    customers_->select(customer);
 }
 
-void MasterDataTab::select_company(const QString& name)
+void MasterDataTab::select_company(const parties::PartyKey& company)
 {
-    companies_->select(name.trimmed());
-}
-
-void MasterDataTab::load_company_preset(const QString& name)
-{
-    companies_->load_preset(name);
+    companies_->select(company);
 }
 
 void MasterDataTab::reload_company()
@@ -172,20 +166,23 @@ void MasterDataTab::show_company_form()
     companies_->panel()->set_open(true);
 }
 
-void MasterDataTab::on_customers_stored(const QString& name)
+void MasterDataTab::on_customers_stored(const parties::PartyKey& customer)
 {
-    customers_->refresh_database_list(name);
-    bool may_replace = !name.trimmed().isEmpty();
+    customers_->refresh_database_list(customer);
+    bool may_replace = !customer.empty();
     tell_neighbours([&](PartyConsumer& tab) {
         tab.on_party_lists_changed();
-        may_replace = may_replace && tab.may_replace_buyer(from_qt(name));
+        may_replace = may_replace && tab.may_replace_buyer(customer);
     });
     if (may_replace)
-        customers_->select(name.trimmed());
+        customers_->select(customer);
 }
 
 void MasterDataTab::on_runtime_repo_rebind()
 {
+    // Another database has other rows.
+    for (auto* forms : {&forms_, &document_buyer_})
+        forms->selected_customer_id.clear();
     customers_->refresh_lists();
     companies_->refresh_lists();
 }
@@ -208,10 +205,8 @@ void MasterDataTab::change_forms(const std::function<void(sales::PartyForms&)>& 
     const auto buyer = forms_.buyer;
     change(forms_);
     has_typed_buyer_ = has_typed_buyer_ && forms_.buyer == buyer;
-    if (!enters_other_) {
-        document_buyer_ = forms_.buyer;
-        document_choice_ = forms_.selected_customer;
-    }
+    if (!enters_other_)
+        document_buyer_ = forms_;
     show_record();
     tell_neighbours([by](PartyConsumer& tab) { tab.on_parties_changed(by); });
 }

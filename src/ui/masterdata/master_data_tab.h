@@ -27,14 +27,13 @@ public:
     const sales::PartyForms& party_forms() const override;
     void set_party_forms(const sales::PartyForms& forms) override;
     void load_from_snapshot(const Json& snapshot, bool show_hint) override;
-    QStringList customer_names() const override;
-    QStringList company_names() const override;
-    void select_customer(const QString& name) override;
-    void select_company(const QString& name) override;
-    void load_company_preset(const QString& name) override;
+    std::vector<parties::PartyEntry> customers() const override;
+    std::vector<parties::PartyEntry> companies() const override;
+    void select_customer(const parties::PartyKey& customer) override;
+    void select_company(const parties::PartyKey& company) override;
     void reload_company() override;
     void show_company_form() override;
-    void on_customers_stored(const QString& name) override;
+    void on_customers_stored(const parties::PartyKey& customer) override;
     void on_runtime_repo_rebind() override;
 
     // For the actions of the two halves.
@@ -68,8 +67,7 @@ private:
     std::unique_ptr<CompanyActions> companies_;
     bool has_typed_buyer_ = false;
     bool enters_other_ = false; // the fields show somebody else than the document's buyer
-    sales::BuyerForm document_buyer_;
-    std::string document_choice_; // the name chosen for him
+    sales::PartyForms document_buyer_; // as the document has him; the seller does not count
     mutable sales::PartyForms document_forms_; // what `party_forms` answers then
     int columns_ = 0;
 };

@@ -6,8 +6,8 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 
+#include <algorithm>
 #include <fmt/format.h>
-#include <set>
 
 namespace orvedo::ui {
 
@@ -27,30 +27,29 @@ std::string PartyPresets::name_of(const Json& record) const
     return profile.empty() ? trimmed_at(record, "name") : profile;
 }
 
-std::vector<std::string> PartyPresets::names() const
+parties::PartyKey PartyPresets::key_of(const Json& record) const
 {
-    std::vector<std::string> names;
+    if (kind_ == Kind::companies)
+        return {.name = name_of(record)};
+    return {trimmed(first_text(record, {"customer_number", "customer_id"})), {}, name_of(record),
+        trimmed_at(record, "city")};
+}
+
+std::vector<parties::PartyEntry> PartyPresets::entries() const
+{
+    std::vector<parties::PartyEntry> entries;
     for (const auto& record : read())
-        if (auto name = name_of(record); !name.empty())
-            names.push_back(std::move(name));
-    if (kind_ == Kind::customers)
-        return names;
-    const std::set<std::string> sorted(names.begin(), names.end());
-    return {sorted.begin(), sorted.end()};
+        if (auto key = key_of(record); !key.name.empty())
+            entries.push_back({.key = std::move(key), .street = trimmed_at(record, "street")});
+    if (kind_ == Kind::companies)
+        std::ranges::sort(entries, {}, [](const parties::PartyEntry& entry) { return entry.key.name; });
+    return labelled(std::move(entries));
 }
 
-std::optional<Json> PartyPresets::find(const std::string& name) const
+std::optional<Json> PartyPresets::find(const parties::PartyKey& key) const
 {
     for (auto& record : read())
-        if (name_of(record) == name)
-            return std::move(record);
-    return std::nullopt;
-}
-
-std::optional<Json> PartyPresets::find_in_any_case(const std::string& name) const
-{
-    for (auto& record : read())
-        if (equals_ignoring_case(name_of(record), name))
+        if (means_the_same(key_of(record), key))
             return std::move(record);
     return std::nullopt;
 }
@@ -78,30 +77,28 @@ bool PartyPresets::change(const std::function<bool(Records&)>& change) const
     return true;
 }
 
-void PartyPresets::save(const std::string& name, const Json& record)
+void PartyPresets::save(const parties::PartyKey& place, const Json& record)
 {
     change([&](Records& records) {
-        bool is_known = false;
-        for (auto& other : records) {
-            // Two customers may share a name, two profiles of a company are one.
-            if ((is_known && kind_ == Kind::customers) || !equals_ignoring_case(name_of(other), name))
-                continue;
-            other = record;
-            is_known = true;
-        }
-        if (!is_known)
+        const auto stored = std::ranges::find_if(
+            records, [&](const Json& other) { return means_the_same(key_of(other), place); });
+        if (stored == records.end())
             records.push_back(record);
+        else
+            *stored = record;
         return true;
     });
 }
 
-bool PartyPresets::remove(const std::string& name)
+bool PartyPresets::remove(const parties::PartyKey& key)
 {
     return change([&](Records& records) {
-        return std::erase_if(records, [&](const Json& record) {
-            const auto other = name_of(record);
-            return kind_ == Kind::customers ? equals_ignoring_case(other, name) : other == name;
-        }) > 0;
+        const auto stored = std::ranges::find_if(
+            records, [&](const Json& record) { return means_the_same(key_of(record), key); });
+        if (stored == records.end())
+            return false;
+        records.erase(stored);
+        return true;
     });
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/json.h"
+#include "parties/party_list.h"
 
 #include <filesystem>
 #include <functional>
@@ -17,16 +18,15 @@ public:
 
     explicit PartyPresets(Kind kind) : kind_(kind) { }
 
-    // Customers in the order of the file, companies sorted.
-    std::vector<std::string> names() const;
-    std::optional<Json> find(const std::string& name) const;
-    std::optional<Json> find_in_any_case(const std::string& name) const;
+    // For lists: customers in the order of the file, companies sorted.
+    std::vector<parties::PartyEntry> entries() const;
+    std::optional<Json> find(const parties::PartyKey& key) const;
     // The logo files of all companies but that one.
     std::vector<std::string> logos_of_others(const std::string& name) const;
 
     // These throw when the file cannot be read or written; it then stays as it is.
-    void save(const std::string& name, const Json& record); // in place of the one of that name in any case
-    bool remove(const std::string& name); // false when there is none
+    void save(const parties::PartyKey& place, const Json& record); // in place of that one, else as a new one
+    bool remove(const parties::PartyKey& key); // false when there is none
     void set_logo(const std::string& name, const std::string& logo_path);
 
 private:
@@ -35,6 +35,7 @@ private:
     std::filesystem::path path() const;
     Records read() const;
     std::string name_of(const Json& record) const;
+    parties::PartyKey key_of(const Json& record) const;
     bool change(const std::function<bool(Records&)>& change) const;
 
     Kind kind_;

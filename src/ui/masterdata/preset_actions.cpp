@@ -2,8 +2,8 @@
 
 #include "ui/masterdata/master_data_tab.h"
 #include "ui/masterdata/party_presets.h"
-#include "ui/masterdata/record_lists.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/party_box.h"
 #include "ui/widgets/dialogs/save_as_dialogs.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -11,15 +11,18 @@
 
 namespace orvedo::ui {
 
-void PresetActions::save(const std::function<void(const std::string& name)>& store) const
+void PresetActions::save(const std::function<void(const parties::PartyKey& place)>& store) const
 {
     tab.attempt(kind + " konnte nicht gespeichert werden:\n", [&] {
-        const auto choice
-            = PresetSaveDialog(kind + " speichern", to_qt_list(presets.names()), list->currentText(), &tab)
-                  .ask();
+        const auto entries = presets.entries();
+        QStringList labels;
+        for (const auto& entry : entries)
+            labels << to_qt(entry.label);
+        const auto choice = PresetSaveDialog(kind + " speichern", labels, list->currentText(), &tab).ask();
         if (!choice)
             return;
-        store(from_qt(choice->name));
+        const auto index = labels.indexOf(choice->name);
+        store(index < 0 ? parties::PartyKey{.name = from_qt(choice->name)} : entries[size_t(index)].key);
         tab.tell_lists_changed();
         if (choice->overwrite)
             notify_info("Überschrieben", kind + " '" + choice->name + "' wurde aktualisiert.", &tab);
@@ -31,6 +34,7 @@ void PresetActions::save(const std::function<void(const std::string& name)>& sto
 void PresetActions::remove(const std::function<void()>& on_removed) const
 {
     const auto name = list->currentText();
+    const auto preset = chosen_party(list);
     if (name.isEmpty()) {
         notify_warning("Hinweis", "Kein Preset geladen.", &tab);
         return;
@@ -41,7 +45,7 @@ void PresetActions::remove(const std::function<void()>& on_removed) const
             &tab, {.loses_data = true}))
         return;
     tab.attempt("Preset konnte nicht gelöscht werden:\n", [&] {
-        if (!presets.remove(from_qt(name))) {
+        if (!presets.remove(preset)) {
             notify_info("Hinweis", "Preset '" + name + "' nicht gefunden.", &tab);
             return;
         }

@@ -1,8 +1,9 @@
 #pragma once
 
+#include "parties/party_list.h"
+
 #include <QString>
 #include <functional>
-#include <string>
 
 class QComboBox;
 
@@ -18,8 +19,8 @@ struct PresetActions {
     QComboBox* list;
     QString kind; // "Kundenprofil" or "Firmenprofil"
 
-    // `store` keeps the form under that name and shows it in the list.
-    void save(const std::function<void(const std::string& name)>& store) const;
+    // `store` keeps the form in place of that preset, or as a new one of its name, and shows it in the list.
+    void save(const std::function<void(const parties::PartyKey& place)>& store) const;
     // `on_removed` brings form and list up to date.
     void remove(const std::function<void()>& on_removed) const;
 };

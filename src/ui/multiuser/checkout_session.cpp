@@ -53,13 +53,16 @@ TeamSession::Answer CheckoutSession::run(CheckoutAction action, const std::strin
     publish(now.summary, now.capabilities);
     backends_.reconnect();
     const bool partial = result.last_event_status == "partial";
-    if (result.ok && !partial)
-        return {true, DONE[static_cast<int>(action)] + about_missing_files(result.result)};
-    return {false,
-        text_or(result.error,
-            text_or(result.last_transition_reason,
-                partial ? "Aktion ist nur teilweise abgeschlossen."
-                        : "Aktion konnte nicht ausgeführt werden."))};
+    TeamSession::Answer answer{result.ok && !partial};
+    answer.message = answer.ok ? DONE[static_cast<int>(action)] + about_missing_files(result.result)
+                               : text_or(result.error,
+                                   text_or(result.last_transition_reason,
+                                       partial ? "Aktion ist nur teilweise abgeschlossen."
+                                               : "Aktion konnte nicht ausgeführt werden."));
+    for (const Json& note : list_at(result.result, "notes"))
+        answer.notes.push_back(as_text(note));
+    answer.asks = !list_at(result.result, "conflicts").empty();
+    return answer;
 }
 
 team_checkout::TeamCheckoutActionResult CheckoutSession::carry_out(
@@ -124,6 +127,14 @@ CheckoutSession::Look CheckoutSession::look()
     return now.capabilities == before->team_checkout_capabilities && shown(now.summary) == shown(former)
         ? Look::same
         : Look::changed;
+}
+
+void CheckoutSession::continue_offline()
+{
+    const auto result = runtime_.continue_offline();
+    if (!result.ok)
+        throw std::runtime_error(result.error);
+    refresh();
 }
 
 void CheckoutSession::refresh()

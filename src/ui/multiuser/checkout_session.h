@@ -25,6 +25,12 @@ public:
     Look look();
     // After a login or a change of the mode.
     void refresh();
+    // Without the share: what this user has left open on this PC, and the way back to it after his login.
+    std::optional<team_checkout::OpenCheckout> find_open_checkout() const
+    {
+        return runtime_.find_open_checkout();
+    }
+    void continue_offline();
 
 private:
     team_checkout::TeamCheckoutActionResult carry_out(CheckoutAction action, const std::string& reason);

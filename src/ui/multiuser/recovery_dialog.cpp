@@ -4,18 +4,23 @@
 #include "ui/shell/team_sentence.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/scroll_page.h"
 #include "ui/widgets/look/shown_time.h"
 
 #include <QDialog>
 #include <QGridLayout>
 #include <QPushButton>
 #include <QVBoxLayout>
+#include <algorithm>
+#include <set>
 
 namespace orvedo::ui {
 
 namespace {
 
 constexpr int WIDTH = 560;
+constexpr int GREATEST_HEIGHT = 620;
+constexpr int LONG_TEXT = 20;
 constexpr std::pair<const char*, const char*> LINES[]
     = {{"Status:", "status_label"}, {"Phase:", "checkout_phase"}, {"Operation:", "operation_state"},
         {"Zustandsgrund:", "state_reason"}, {"Blockierungsgrund:", "blocking_reason"},
@@ -43,6 +48,12 @@ constexpr Choice CHOICES[] = {
 
 }
 
+bool has_way_out(const RuntimeMode& mode)
+{
+    return std::ranges::any_of(CHOICES,
+        [&](const Choice& choice) { return flag_at(mode.team_checkout_capabilities, choice.capability); });
+}
+
 std::optional<CheckoutAction> ask_recovery(QWidget* parent, const RuntimeMode& mode)
 {
     QDialog dialog(parent);
@@ -57,13 +68,19 @@ std::optional<CheckoutAction> ask_recovery(QWidget* parent, const RuntimeMode& m
     sentence->setWordWrap(true);
     column->addWidget(sentence);
     auto* lines = new FormColumn;
+    std::set<QString> told; // one reason stands in several places
     for (const auto& [caption, key] : LINES) {
-        auto* text = make_label(shown_time(as_text(get(mode.team_checkout_summary, key))));
+        const auto value = shown_time(as_text(get(mode.team_checkout_summary, key)));
+        if (value.size() > LONG_TEXT && !told.insert(value).second)
+            continue;
+        auto* text = make_label(value);
         text->setWordWrap(true);
         text->setTextInteractionFlags(Qt::TextSelectableByMouse);
         lines->add(caption, text);
     }
-    column->addWidget(lines);
+    auto* page = new ScrollPage;
+    page->column()->addWidget(lines);
+    column->addWidget(page, 1);
 
     std::optional<CheckoutAction> chosen;
     auto* grid = new QGridLayout;
@@ -84,7 +101,8 @@ std::optional<CheckoutAction> ask_recovery(QWidget* parent, const RuntimeMode& m
     grid->setColumnStretch(2, 1);
     grid->addWidget(close, 1, 3);
     column->addLayout(grid);
-    dialog.resize(WIDTH, column->totalHeightForWidth(WIDTH));
+    dialog.resize(
+        WIDTH, std::min(GREATEST_HEIGHT, column->totalHeightForWidth(WIDTH) + lines->heightForWidth(WIDTH)));
     dialog.exec();
     return chosen;
 }

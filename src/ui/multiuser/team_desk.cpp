@@ -3,6 +3,7 @@
 #include "database/failure_text.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "foundation/text.h"
 #include "shared_db/roles.h"
 #include "team_checkout/phases.h"
 #include "ui/multiuser/account_dialogs.h"
@@ -114,8 +115,9 @@ void TeamDesk::run(MultiUserAction action)
     case MultiUserAction::request_write_access:
         return request_write();
     case MultiUserAction::release_write_access:
-        return carry_out(TITLE, "Schreibrecht wird freigegeben …",
+        carry_out(TITLE, "Schreibrecht wird freigegeben …",
             [session = session_] { return session->release_write(); });
+        return;
     case MultiUserAction::force_write_access:
         return force_write();
     case MultiUserAction::request_checkout:
@@ -147,16 +149,22 @@ void TeamDesk::run_checkout(CheckoutAction action)
             "verloren.",
             &app_, {.loses_data = true}))
         return;
-    run_behind_progress(action);
+    const bool done = run_behind_progress(action);
+    // What is open was stored in the copy that has gone: saving it again would meet the team's document.
+    if (auto* editor = app_.neighbour<DocumentEditorAccess>();
+        done && editor && action == CheckoutAction::abort)
+        editor->close_document();
 }
 
-void TeamDesk::run_behind_progress(CheckoutAction action, const std::string& reason)
+bool TeamDesk::run_behind_progress(CheckoutAction action, const std::string& reason)
 {
     const auto& [title, text] = PROGRESS[static_cast<int>(action)];
-    carry_out(
+    const bool done = carry_out(
         CHECKOUT_TITLE, title,
         [checkout = checkout_, action, reason] { return checkout->run(action, reason); }, LONGEST_CHECKOUT,
         text);
+    app_.documents_changed(); // the copy is another one now
+    return done;
 }
 
 void TeamDesk::take_checkout_over()
@@ -181,6 +189,13 @@ void TeamDesk::open_recovery()
 {
     look_at_checkout();
     const auto now = mode();
+    if (!has_way_out(*now)) {
+        const auto reason = first_text(now->team_checkout_summary, {"blocking_reason", "state_reason"});
+        return notify_warning(CHECKOUT_TITLE,
+            reason.empty() ? QString("Recovery ist im aktuellen Checkout-Zustand nicht verfügbar.")
+                           : to_qt(reason),
+            &app_);
+    }
     const auto wanted = ask_recovery(&app_, *now);
     if (wanted == CheckoutAction::force_takeover)
         take_checkout_over();
@@ -200,6 +215,11 @@ bool TeamDesk::leave_checkout(const QString& stay)
     look_at_checkout();
     if (!flag_at(mode()->team_checkout_summary, "lock_owned"))
         return true;
+    if (has_open_changes(*mode()) && !mode()->shared_db_answers)
+        return notify_confirm(CHECKOUT_TITLE,
+            "Ihre Änderungen bleiben auf diesem PC; „Zurückschreiben“ geht erst wieder mit Verbindung zur "
+            "Firma.",
+            &app_, {.kind = NoticeKind::info, .ok_text = "Weiter", .cancel_text = stay});
     if (has_open_changes(*mode())) {
         const auto answer = notify_question(CHECKOUT_TITLE,
             to_qt(team_sentence(*mode())) + "\n\nWas soll mit den Änderungen geschehen?", &app_,
@@ -263,11 +283,47 @@ std::optional<bool> TeamDesk::open_accounts()
             + to_qt(session_->db_path()) + "\nGrund: " + problem;
         if (current_operating_mode(*mode()) == TEAM_CHECKOUT_MODE)
             text += "\n\nWas Sie in einem Checkout geändert haben, ist auf diesem PC sicher.";
+        // The changes that wait are opened first; leaving them is refused.
+        if (const auto answer = offer_open_checkout()) {
+            if (answer == Answer::yes)
+                return true;
+            if (answer == Answer::cancel && end_program())
+                return {};
+            continue;
+        }
         const auto answer = notify_question(
             TITLE, text, &app_, {.yes = "Erneut versuchen", .no = "Assistent öffnen", .cancel = "Beenden"});
         if (answer == Answer::cancel ? end_program() : answer == Answer::no && choose_other_database())
             return {};
     }
+}
+
+std::optional<Answer> TeamDesk::offer_open_checkout()
+{
+    if (current_operating_mode(*mode()) != TEAM_CHECKOUT_MODE)
+        return std::nullopt;
+    std::optional<team_checkout::OpenCheckout> open;
+    try {
+        open = ask_share_with_progress(&app_, "Ihr Checkout wird gesucht …",
+            [checkout = checkout_] { return checkout->find_open_checkout(); });
+    } catch (const std::exception& error) {
+        LOG.warning("Kein offener Checkout gefunden: {}", error.what());
+    }
+    if (!open)
+        return std::nullopt;
+    const auto waiting = open->waiting_changes == 0 ? QString("Ihre Arbeitskopie liegt auf diesem PC.")
+        : open->waiting_changes == 1
+        ? QString("1 Änderung von Ihnen wartet auf diesem PC.")
+        : QString("%1 Änderungen von Ihnen warten auf diesem PC.").arg(open->waiting_changes);
+    const auto answer = notify_question(CHECKOUT_TITLE,
+        "Die Team-Datenbank ist nicht erreichbar. " + waiting
+            + "\n\nSie können damit weiterarbeiten und alles zurückschreiben, sobald Sie wieder mit der "
+              "Firma "
+              "verbunden sind.",
+        &app_, {.yes = "Weiterarbeiten", .no = "Erneut verbinden", .cancel = "Beenden"});
+    if (answer == Answer::yes)
+        session_->open_offline(open->accounts_db);
+    return answer;
 }
 
 // True when the program binds another one, and asks for the login itself.
@@ -310,7 +366,7 @@ bool TeamDesk::ask_for_login()
                     checkout = current_operating_mode(*mode()) == TEAM_CHECKOUT_MODE ? checkout_ : nullptr] {
                     auto checked = session->log_in(name, password);
                     if (checked.ok && checkout)
-                        checkout->refresh();
+                        session->is_offline() ? checkout->continue_offline() : checkout->refresh();
                     return checked;
                 });
             return answer.ok ? QString() : to_qt(answer.message);
@@ -339,6 +395,8 @@ void TeamDesk::greet()
     const auto auth = mode()->auth;
     tell_all({"LOGIN_SUCCEEDED", "success", "Anmeldung erfolgreich für " + auth.user_name + ".",
         "login_succeeded"});
+    if (may_resume_checkout(*mode()))
+        run_behind_progress(CheckoutAction::resume);
     if (!auth.must_change_password)
         return;
     const auto submit = [&](const QString& password) -> QString {
@@ -400,7 +458,7 @@ void TeamDesk::shut_down()
 
 // Right to write
 
-void TeamDesk::carry_out(const char* title, const QString& progress,
+bool TeamDesk::carry_out(const char* title, const QString& progress,
     const std::function<TeamSession::Answer()>& work, std::chrono::milliseconds longest, const QString& text)
 {
     TeamSession::Answer answer;
@@ -417,8 +475,13 @@ void TeamDesk::carry_out(const char* title, const QString& progress,
     tell_all();
     if (answer.ok)
         app_.notify(to_qt(answer.message), Notice::ok);
-    else
+    if (!answer.notes.empty())
+        notify_info(title, "Bitte beachten Sie:\n\n- " + to_qt(join(answer.notes, "\n- ")), &app_);
+    if (answer.asks)
+        open_recovery();
+    else if (!answer.ok)
         notify_warning(title, to_qt(answer.message), &app_);
+    return answer.ok;
 }
 
 void TeamDesk::request_write()
@@ -496,6 +559,13 @@ void TeamDesk::look()
         },
         [this, answered = mode()->shared_db_answers,
             owned = flag_at(mode()->team_checkout_summary, "lock_owned")](Look look) {
+            if (session_->is_offline() && mode()->shared_db_answers) {
+                notify_info(CHECKOUT_TITLE,
+                    "Die Verbindung zur Firma steht wieder. Bitte melden Sie sich an; Ihre Eingaben sind "
+                    "noch da.",
+                    &app_);
+                return start_login();
+            }
             if (look == Look::rebound || (!answered && mode()->shared_db_answers))
                 tell_all();
             else if (look == Look::changed)

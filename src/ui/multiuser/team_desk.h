@@ -6,6 +6,7 @@
 #include "ui/multiuser/checkout_session.h"
 #include "ui/multiuser/team_session.h"
 #include "ui/shell/mode_control.h"
+#include "ui/widgets/dialogs/notifications.h"
 
 #include <QTimer>
 
@@ -41,6 +42,8 @@ private:
     std::shared_ptr<const RuntimeMode> mode() const { return control_.mode(); }
     // Whether there are users already; nothing when the program ends or binds another database.
     std::optional<bool> open_accounts();
+    // Without the share: offers the checkout that is open on this PC. Nothing when there is none.
+    std::optional<Answer> offer_open_checkout();
     bool choose_other_database();
     // These two are false when the program ends.
     bool ask_for_first_admin();
@@ -52,15 +55,15 @@ private:
     void request_write();
     void force_write();
     void change_user();
-    // Runs it behind a progress window and shows the outcome.
-    void carry_out(const char* title, const QString& progress,
+    // Runs it behind a progress window and shows the outcome; true when it has worked.
+    bool carry_out(const char* title, const QString& progress,
         const std::function<TeamSession::Answer()>& work,
         std::chrono::milliseconds longest = std::chrono::seconds(20), const QString& text = {});
     // The stores or the rights have changed.
     void tell_all(const ModeEvent& event = {});
 
     void run_checkout(CheckoutAction action);
-    void run_behind_progress(CheckoutAction action, const std::string& reason = {});
+    bool run_behind_progress(CheckoutAction action, const std::string& reason = {});
     void take_checkout_over();
     void open_recovery();
     void look_at_checkout();

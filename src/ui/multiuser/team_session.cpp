@@ -74,6 +74,12 @@ void TeamSession::open()
     sessions_->cleanup_expired_sessions();
 }
 
+void TeamSession::open_offline(const std::filesystem::path& accounts_db)
+{
+    users_ = std::make_unique<shared_db::UserService>(accounts_db);
+    sessions_.reset();
+}
+
 bool TeamSession::has_users() const
 {
     return users_->count_users() > 0;
@@ -99,8 +105,13 @@ TeamSession::Answer TeamSession::log_in(const std::string& username, const std::
     const auto id = users_->authenticate(username, password);
     const auto user = id ? users_->get_user(*id) : std::nullopt;
     if (!user) {
-        audit("login_failed", "auth", trimmed(username));
+        if (!is_offline())
+            audit("login_failed", "auth", trimmed(username));
         return {false, "Username oder Passwort ist ungültig."};
+    }
+    if (is_offline()) {
+        become_user(*user);
+        return {true, {}};
     }
     shared_db::LoginSession session;
     try {
@@ -111,11 +122,8 @@ TeamSession::Answer TeamSession::log_in(const std::string& username, const std::
             "Die Team-Datenbank nimmt gerade keine Anmeldung an. Bitte versuchen Sie es in zwei Minuten noch "
             "einmal."};
     }
+    become_user(*user);
     backends_.change([&](RuntimeMode& mode) {
-        mode.auth.user_id = std::to_string(user->id);
-        mode.auth.user_name = user->username;
-        mode.auth.display_name = user->display_name;
-        mode.auth.role = user->role;
         mode.auth.session_id = session.session_id;
         mode.auth.session_token = session.token;
         mode.auth.must_change_password = user->must_change_password;
@@ -126,6 +134,17 @@ TeamSession::Answer TeamSession::log_in(const std::string& username, const std::
         release_write("viewer_login");
     backends_.reconnect();
     return {true, {}};
+}
+
+void TeamSession::become_user(const shared_db::User& user)
+{
+    backends_.change([&](RuntimeMode& mode) {
+        shared_db::clear_login(mode.auth);
+        mode.auth.user_id = std::to_string(user.id);
+        mode.auth.user_name = user.username;
+        mode.auth.display_name = user.display_name;
+        mode.auth.role = user.role;
+    });
 }
 
 void TeamSession::log_out(const char* source)
@@ -145,6 +164,8 @@ void TeamSession::log_out(const char* source)
 SessionState TeamSession::check_in()
 {
     const auto auth = backends_.mode()->auth;
+    if (is_offline() && auth.logged_in())
+        return SessionState::valid;
     if (!sessions_ || !auth.logged_in())
         return SessionState::ended;
     const auto check = sessions_->validate_session(auth.session_id, auth.session_token);

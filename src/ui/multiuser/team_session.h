@@ -24,6 +24,8 @@ public:
     struct Answer {
         bool ok = false;
         std::string message; // German, for the user
+        std::vector<std::string> notes; // he must know these beside
+        bool asks = false; // he has to decide how it goes on
     };
 
     // From now on no business row is committed to a shared database without login, role and lock.
@@ -34,6 +36,10 @@ public:
 
     // Database errors of these four reach the caller: the team's database cannot be used at the moment.
     void open();
+    // Without the share: lets those in who had an account when the checkout was taken, until `open` is
+    // called.
+    void open_offline(const std::filesystem::path& accounts_db);
+    bool is_offline() const { return users_ && !sessions_; }
     bool has_users() const;
     std::vector<std::string> user_names() const;
     Answer log_in(const std::string& username, const std::string& password);
@@ -79,6 +85,7 @@ private:
     void become_writer(
         const Json& record, const char* action, const Json& details, const std::string& reason);
     void become_reader(const std::string& status);
+    void become_user(const shared_db::User& user);
     std::string refusal(const std::string& min_role) const;
     // Looks once more right before the right is given: why this login or this database is no longer the same.
     std::string changed_meanwhile();

@@ -96,7 +96,7 @@ void KositPage::open_preview()
             "Der menschenlesbare Teil konnte nicht extrahiert werden.\n\n" + to_qt(report.error), this);
     const auto page
         = std::filesystem::temp_directory_path() / ("validator_" + to_hex(random_bytes(4)) + "-preview.html");
-    platform::write_file_atomic(page, without_document_section(report.text));
+    platform::write_file_atomic(page, without_document_section(report.text), platform::Access::owner_only);
     open(page);
 }
 

@@ -5,12 +5,12 @@
 #include "foundation/text.h"
 #include "ui/contracts/app_context.h"
 #include "ui/review/received_actions.h"
-#include "ui/review/verapdf_guide.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/findings_list.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/pdfa/verapdf_guide.h"
 #include "ui/widgets/previews/pdf_preview_canvas.h"
 
 #include <QApplication>

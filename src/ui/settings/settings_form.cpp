@@ -1,6 +1,7 @@
 #include "ui/settings/settings_form.h"
 
 #include "finance/dunning/dunning_settings.h"
+#include "foundation/money_input.h"
 #include "foundation/numbers.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -136,6 +137,7 @@ std::string shown_text(const SettingsField& field, const Json& stored)
 {
     switch (field.kind) {
     case Kind::amount:
+        return stored.is_null() ? field.fallback : decimal_text(round2_half_even(as_number(stored)));
     case Kind::rate:
         return stored.is_null() ? field.fallback : decimal_text(as_number(stored));
     case Kind::language:
@@ -165,7 +167,9 @@ bool shown_flag(const SettingsField& field, const Json& stored)
 std::optional<double> typed_number(const SettingsField& field, std::string_view text)
 {
     const auto typed = text_or(trimmed(text), field.fallback);
-    if (field.kind != Kind::whole)
+    if (field.kind == Kind::amount)
+        return parse_money(typed);
+    if (field.kind == Kind::rate)
         return parse_amount(typed);
     const auto whole = parse_integer(typed);
     return whole ? std::optional(double(*whole)) : std::nullopt;

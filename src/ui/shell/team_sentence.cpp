@@ -74,6 +74,8 @@ std::string checkout_sentence(const RuntimeMode& mode)
         return (team_checkout::is_dirty(summary) ? waiting_changes(summary, " von Ihnen") + " auf diesem PC."
                                                  : "Ihr Checkout ist noch da.")
             + " Mit „Schreibrecht anfordern“ arbeiten Sie weiter.";
+    if (phase == "recovery_required" && text_at(summary, "last_commit_status") == "commit_conflict")
+        return "Dort und hier wurde dasselbe geändert. Mit „Recovery öffnen“ entscheiden Sie, was gilt.";
     if (phase == "recovery_required" || phase == "commit_partial_pending")
         return "Ihre Änderungen sind noch auf diesem PC und nicht in der Team-Datenbank. "
                "Mit „Recovery öffnen“ geht es weiter.";

@@ -1,6 +1,5 @@
 #include "ui/workflow/document_commands.h"
 
-#include "finance/bank/bank_links.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "platform/open_document.h"
@@ -39,21 +38,6 @@ bool remove_document(sales::SalesRepository& repository, const std::string& type
     if (type == DocumentType::OFFER)
         return repository.delete_offer(id);
     return type == DocumentType::OC ? repository.delete_oc(id) : repository.delete_document(type, id);
-}
-
-// They would settle the next invoice of that number.
-void release_payments(AppContext& app, const std::string& invoice_id, QWidget* window)
-{
-    try {
-        finance::BankLinks(*app.repositories().repo())
-            .delete_links_of_target(finance::TARGET_TYPE_OUTGOING_INVOICE, invoice_id);
-    } catch (const std::exception& error) {
-        LOG.error("Zahlungen von {} noch zugeordnet: {}", invoice_id, error.what());
-        notify_error("Fehler",
-            QString("Das Dokument ist gelöscht, seine Zahlungen sind ihm aber noch zugeordnet: ")
-                + error.what(),
-            window);
-    }
 }
 
 }
@@ -295,8 +279,6 @@ void DocumentCommands::remove()
         notify_error("Fehler", QString("Löschen fehlgeschlagen: ") + error.what(), window_);
         return;
     }
-    if (type == DocumentType::INVOICE)
-        release_payments(app_, id, window_);
     notify_info("Gelöscht", name + " erfolgreich gelöscht!", window_);
     app_.documents_changed();
 }

@@ -1,6 +1,6 @@
 #include "ui/workflow/extended_search.h"
 
-#include "foundation/numbers.h"
+#include "foundation/money_input.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/doc_vocabulary.h"
@@ -57,7 +57,7 @@ private:
         const auto date = parse_date(text(field));
         return date ? to_iso(*date) : std::string();
     }
-    static std::optional<double> amount(const QLineEdit* field) { return parse_amount(text(field)); }
+    static std::optional<double> amount(const QLineEdit* field) { return parse_money(text(field)); }
 
     // A mistyped limit would silently widen the search.
     void accept() override

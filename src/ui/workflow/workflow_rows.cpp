@@ -6,6 +6,7 @@
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_list.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/preceding.h"
 #include "sales/related/series.h"
 
 #include <algorithm>
@@ -92,7 +93,7 @@ Json build_row(
 {
     const auto status = sales::normalize_status(document.status);
     const auto& mark = mark_of(document, invoices);
-    const auto amount = mark.printed(document.amount);
+    const auto amount = signed_amount(document, document.amount);
     Json record = Json::object();
     auto& row = record.get_ref<Members&>();
     row.reserve(ROW_MEMBERS);

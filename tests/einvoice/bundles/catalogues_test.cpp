@@ -57,6 +57,17 @@ TEST(BundleCatalogues, DescribeTheOfficialBundle)
     EXPECT_THAT(test::read_text(report),
         testing::AllOf(testing::HasSubstr("Added paths (n=0)"), testing::HasSubstr("JSON identisch")));
     EXPECT_THROW(write_delta_report(folder.parent_path(), "unknown", "former"), std::runtime_error);
+
+    // A term without a place gets the former one.
+    auto overlay = artefact("mapping_overlay.json");
+    overlay["mapping"]["invoice.Invoicenumber"]["targets"]["ubl"] = Json::array();
+    write_json_file(folder / "mapping_overlay.json", overlay);
+    const auto legacy = data.scratch() / "plan.json";
+    write_json_file(legacy, {{"elements", {{{"qname", "cbc:ID"}, {"bt_reference", "1"}}}}});
+    EXPECT_EQ(take_over_legacy_paths(folder, legacy, Syntax::UBL), 1u);
+    EXPECT_EQ(artefact("legacy_bt_xpath_UBL.json"), (Json{{"BT-1", {"cbc:ID"}}}));
+    EXPECT_EQ(artefact("mapping_overlay.json")["mapping"]["invoice.Invoicenumber"]["targets"]["ubl"],
+        Json::array({"cbc:ID"}));
 }
 
 TEST(BundleCatalogues, PathsOfTheFirstPlansFollowTheirElements)

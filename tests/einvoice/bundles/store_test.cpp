@@ -34,9 +34,11 @@ protected:
 TEST_F(BundleStoreTest, ABundleTakesItsNameFromTheFolderThatHoldsAll)
 {
     const auto inner = test::read_text(zip("inner.zip", {{"rules/a.xsl", "a"}}));
-    const auto wrapped = zip("any.zip", {{"my bundle/parts/rules.zip", inner}, {"my bundle/readme.md", "x"}});
+    const auto wrapped = zip("any.zip",
+        {{"my bundle/parts/rules.zip", inner}, {"my bundle/readme.md", "x"}, {".DS_Store", "x"},
+            {"__MACOSX/my bundle/._readme.md", "x"}});
     const auto result = store.install_bundle(wrapped);
-    EXPECT_EQ(result.message, "Bundle 'my_bundle' installed successfully.");
+    EXPECT_EQ(result.message, "Das Bundle „my_bundle“ ist installiert.");
     EXPECT_EQ(result.bundle_id, "my_bundle");
     EXPECT_TRUE(fs::exists(path("my_bundle/parts/rules/a.xsl"))) << "the ZIP's only folder is taken off";
     EXPECT_TRUE(store.verify_bundle("my_bundle").success);
@@ -83,8 +85,8 @@ TEST_F(BundleStoreTest, ChangedAndMissingFilesAreFound)
     remove_tree(path("b/two"));
     test::write_text(path("b/two"), "changed");
     const auto result = store.verify_bundle("b");
-    EXPECT_EQ(result.message, "2 integrity errors");
-    EXPECT_EQ(result.details, "Missing: one\nHash mismatch: two");
+    EXPECT_EQ(result.message, "2 Dateien fehlen oder sind verändert. Bitte das Bundle erneut importieren.");
+    EXPECT_EQ(result.details, "Fehlt: one\nVerändert: two");
 }
 
 TEST_F(BundleStoreTest, TheActiveBundleIsNeitherRenamedNorDeleted)
@@ -92,23 +94,23 @@ TEST_F(BundleStoreTest, TheActiveBundleIsNeitherRenamedNorDeleted)
     for (const char* name : {"a", "b"})
         ASSERT_TRUE(store.install_bundle(zip("x.zip", {{(std::string(name) + "/f").c_str(), "x"}})).success);
     ASSERT_TRUE(store.activate_bundle("a").success);
+    const auto* is_active = "Dieses Bundle ist aktiv. Bitte zuerst ein anderes aktivieren.";
     const struct {
         BundleResult result;
         const char* message;
     } cases[] = {
-        {store.rename_bundle("a", "b"), "Target name 'b' already exists."},
-        {store.rename_bundle("a", "c"),
-            "Cannot rename active bundle. Please activate another version first."},
-        {store.delete_bundle("a"), "Cannot delete active bundle"},
-        {store.delete_bundle("../xr_autogen"), "Not found"},
-        {store.activate_bundle("."), "Bundle not found: ."},
-        {store.rename_bundle("b", "../b"), "Rename failed: not a name for a bundle: '../b'"},
-        {store.rename_bundle("b", "c"), "Renamed to c"},
-        {store.delete_bundle("c"), "Deleted c"},
+        {store.rename_bundle("a", "b"), "Es gibt schon ein Bundle „b“."},
+        {store.rename_bundle("a", "c"), is_active},
+        {store.delete_bundle("a"), is_active},
+        {store.delete_bundle("../xr_autogen"), "Das Bundle „../xr_autogen“ ist nicht installiert."},
+        {store.activate_bundle("."), "Das Bundle „.“ ist nicht installiert."},
+        {store.rename_bundle("b", "../b"), "„../b“ ist kein Name für ein Bundle."},
+        {store.rename_bundle("b", "c"), "Neuer Name: c"},
+        {store.delete_bundle("c"), "Gelöscht: c"},
     };
     for (const auto& [result, message] : cases)
         EXPECT_EQ(result.message, message);
-    EXPECT_EQ(store.repair_store().details, "Store root exists.\n_current.txt points to: a");
+    EXPECT_EQ(store.repair_store().details, "Aktiv ist: a");
 }
 
 }

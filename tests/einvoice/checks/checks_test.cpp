@@ -55,7 +55,7 @@ using Change = std::function<void(EInvoice&)>;
 void make_tax_free(EInvoice& invoice, const char* category)
 {
     invoice.lines[0].vat_category = category;
-    invoice.lines[0].vat_rate = 0;
+    invoice.lines[0].vat_rate = *category == 'O' ? Number() : 0;
     invoice.vat_rows = {{.taxable_amount = 100,
         .tax_amount = 0,
         .category = category,
@@ -101,8 +101,31 @@ TEST(InvoiceCheck, NamesWhatTheOfficialRulesWouldRefuse)
         {[](auto& i) { i.lines[0].net_price = -100; }, "BT-146", "Position 1 > "},
         {[](auto& i) { make_tax_free(i, "AE"); }, "BT-48", ""},
         {[](auto& i) {
+             make_tax_free(i, "G");
+             i.seller.vat_id.clear();
+             i.seller.identifier = i.seller.tax_registration = "22/123/45678";
+         },
+            "BT-31", ""},
+        {[](auto& i) {
+             i.seller.vat_id.clear();
+             i.tax_representative = {{.country_code = "AT"}, "Kanzlei Ost", "ATU12345678"};
+         },
+            "BT-32", ""},
+        {[](auto& i) { i.payment.means_code = "Naturalien"; }, "BT-81", ""},
+        {[](auto& i) {
+             static_cast<Address&>(i.delivery)
+                 = {.city = "München", .postcode = "80331", .country_code = "BAYERN"};
+         },
+            "BT-80", ""},
+        {[](auto& i) {
+             make_tax_free(i, "E");
+             i.vat_rows[0].exemption_code = "VATEX-EU-999";
+         },
+            "BT-121", ""},
+        {[](auto& i) {
              make_tax_free(i, "K");
              i.buyer.vat_id = "FR12345678901";
+             static_cast<Address&>(i.delivery) = {.city = "Lyon", .postcode = "69001", .country_code = "FR"};
              i.period_start = i.period_end = "";
          },
             "BT-72", ""},
@@ -112,10 +135,10 @@ TEST(InvoiceCheck, NamesWhatTheOfficialRulesWouldRefuse)
          },
             "BT-120", ""},
         {[](auto& i) {
-             make_tax_free(i, "E");
-             i.vat_rows[0].exemption_code = "§ 4 Nr. 12 UStG";
+             make_tax_free(i, "O");
+             i.seller.vat_id.clear();
          },
-            "BT-121", ""},
+            "BT-32", ""},
         {[](auto& i) { i.lines[0].period_start = "2026-01-31"; }, "BT-134", "Position 1 > "},
         {[](auto& i) { i.documents = {{.reference = "A", .mime_code = "text/html", .content = "x"}}; },
             "BT-125", ""},
@@ -152,7 +175,7 @@ TEST(InvoiceCheck, DoesNotObjectToWhatIsAllowed)
         [](auto& i) {
             make_tax_free(i, "E");
             i.seller.vat_id.clear();
-            i.seller.tax_registration = "22/123/45678";
+            i.seller.identifier = i.seller.tax_registration = "22/123/45678";
         },
         [](auto& i) {
             i.seller.country_code = "AT";

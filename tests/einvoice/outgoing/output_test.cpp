@@ -1,7 +1,7 @@
-#include "einvoice/outgoing/xrechnung_run.h"
-#include "einvoice/outgoing/zugferd_run.h"
+#include "einvoice/outgoing/output_run.h"
 
 #include "foundation/files/archive.h"
+#include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "pdf/files/embedded_files.h"
 #include "pdf/render/html_renderer.h"
@@ -21,6 +21,11 @@ namespace {
 
 namespace fs = std::filesystem;
 
+OutputFormat zugferd(const char* profile)
+{
+    return {.kind = OutputKind::zugferd_pdf, .profile = profile};
+}
+
 class OutputTest : public testing::Test {
 protected:
     ~OutputTest() override { remove_tree(data_.root()); }
@@ -32,6 +37,12 @@ protected:
         auto snapshot = test::snapshot_of(form, test::two_parties());
         const auto id = repository_->save_document_snapshot(snapshot).snapshot_id;
         return {.snapshot = std::move(snapshot), .snapshot_id = id, .repository = repository_};
+    }
+
+    static std::string archived(const OutputJob& job, const char* kind)
+    {
+        const auto file = sales::resolve_artifact_path(job.snapshot_id, kind);
+        return file ? test::read_text(*file) : "";
     }
 
     test::TemporaryAppData data_;
@@ -55,33 +66,58 @@ TEST_F(OutputTest, OnlyAnAcceptedXRechnungReachesItsTarget)
     test::write_text(target_, "an older file");
 
     validator_.answer("reject");
-    auto result = write_xrechnung(job, Syntax::UBL, target_);
-    EXPECT_EQ(result.error_code, "xrechnung_rejected") << result.message;
+    auto result = write_output(job, target_);
+    EXPECT_EQ(result.failure, Failure::rejected) << result.message;
     EXPECT_EQ(result.status, "REJECTED");
     EXPECT_TRUE(fs::exists(result.file)) << "for the validator's view";
     EXPECT_EQ(test::read_text(target_), "an older file");
 
     validator_.answer("accept");
-    result = write_xrechnung(job, Syntax::UBL, target_);
-    EXPECT_TRUE(result.ok) << result.message;
+    result = write_output(job, target_);
+    EXPECT_TRUE(result.ok()) << result.message;
     EXPECT_THAT(result.notes, testing::IsEmpty());
     EXPECT_THAT(test::read_text(target_), testing::HasSubstr("<cbc:ID>RE-2026-0001</cbc:ID>"));
     EXPECT_TRUE(fs::exists(data_.scratch() / "RE-1_attachments" / "Lageplan.pdf"));
-    EXPECT_EQ(test::read_text(*sales::resolve_artifact_path(job.snapshot_id, sales::KIND_XR_XML)),
-        test::read_text(target_));
+    EXPECT_EQ(archived(job, sales::KIND_XR_XML), test::read_text(target_));
 }
 
 TEST_F(OutputTest, WhatIsMissingIsSaidBeforeAnythingRuns)
 {
-    if (!test::install_official_bundle())
-        GTEST_SKIP() << "The standards data is absent";
     auto job = job_for();
+    const auto bundle = check_requirements(job.format);
+    EXPECT_EQ(bundle.failure, Failure::bundle_missing);
+    EXPECT_THAT(bundle.message, testing::HasSubstr("Das Bundle als ZIP-Datei installieren"));
+    EXPECT_EQ(check_requirements(zugferd("EN16931")).error_code, "pack_not_active");
+    if (!test::install_official_bundle(test::Validator::placeholder))
+        GTEST_SKIP() << "The standards data is absent";
+    EXPECT_EQ(check_requirements(job.format).message, "");
     job.snapshot["buyer"]["name"] = "";
-    const auto result = write_xrechnung(job, Syntax::UBL, target_);
-    EXPECT_EQ(result.error_code, "invoice_incomplete");
+    const auto result = write_output(job, target_);
+    EXPECT_EQ(result.failure, Failure::incomplete);
     EXPECT_THAT(result.findings, testing::Contains(testing::Field(&Finding::term, "BT-44")));
     EXPECT_FALSE(fs::exists(target_));
-    EXPECT_EQ(check_zugferd_requirements("EN16931", ZugferdOutput::xml).error_code, "pack_not_active");
+}
+
+TEST_F(OutputTest, TheArchiveHoldsWhatWasWrittenLast)
+{
+    if (!test::install_official_bundle(test::Validator::placeholder))
+        GTEST_SKIP() << "The standards data is absent";
+    validator_.answer("accept");
+    auto form = test::simple_invoice();
+    form.status = "FINAL";
+    auto job = job_for(form);
+    EXPECT_TRUE(try_output(job).ok());
+    EXPECT_EQ(archived(job, sales::KIND_XR_XML), "") << "nothing was sent";
+    ASSERT_TRUE(write_output(job, target_).ok());
+    const auto first = test::read_text(target_);
+
+    job.snapshot["invoice"]["buyer_reference"] = "K-77";
+    const auto result = write_output(job, target_);
+    EXPECT_EQ(result.notes.size(), 1u) << testing::PrintToString(result.notes);
+    EXPECT_THAT(archived(job, sales::KIND_XR_XML), testing::HasSubstr("K-77"));
+    const auto attachments = repository_->list_document_attachments("INVOICE", document_number(job.snapshot));
+    ASSERT_EQ(attachments.size(), 1u) << "the former one";
+    EXPECT_EQ(attachments[0].sha256, sha256_hex(first));
 }
 
 TEST_F(OutputTest, AHybridPdfCarriesTheXmlThatWasChecked)
@@ -89,14 +125,14 @@ TEST_F(OutputTest, AHybridPdfCarriesTheXmlThatWasChecked)
     if (!pdf::html_renderer_available() || !platform::find_program("java")
         || !test::install_official_pack(data_.scratch()))
         GTEST_SKIP() << "weasyprint, Java or the official package is absent";
-    const auto job = job_for();
+    auto job = job_for();
     test::install_verapdf_stub(data_.scratch(), "<r compliant=\"true\"/>");
-    EXPECT_EQ(check_zugferd_requirements("basic wl", ZugferdOutput::hybrid_pdf).error_code,
-        "profile_disabled_productive");
-    EXPECT_EQ(check_zugferd_requirements("EN16931", ZugferdOutput::hybrid_pdf).message, "");
+    EXPECT_EQ(check_requirements(zugferd("basic wl")).failure, Failure::profile_not_for_customers);
+    EXPECT_EQ(check_requirements(zugferd("EN16931")).message, "");
 
-    const auto result = write_zugferd_pdf(job, "EN16931", pdf::PDFGeneratorBridge());
-    ASSERT_TRUE(result.ok) << result.message;
+    job.format = zugferd("EN16931");
+    const auto result = write_output(job, target_);
+    ASSERT_TRUE(result.ok()) << result.message;
     EXPECT_TRUE(result.xsd_ok && *result.xsd_ok && *result.schematron_ok && *result.pdfa_ok);
     EXPECT_EQ(result.guideline_id, "urn:cen.eu:en16931:2017");
     const auto xml = sales::resolve_artifact_path(job.snapshot_id, sales::KIND_ZUGFERD_XML);
@@ -111,7 +147,7 @@ TEST_F(OutputTest, AHybridPdfCarriesTheXmlThatWasChecked)
     const auto letter = sales::resolve_artifact_path(job.snapshot_id, sales::KIND_PDFA_BASE);
     ASSERT_TRUE(letter);
     const auto joined = join_to_zugferd_pdf(*letter, *xml);
-    ASSERT_TRUE(joined.ok) << joined.message;
+    ASSERT_TRUE(joined.ok()) << joined.message;
     EXPECT_EQ(joined.profile, "EN16931");
     EXPECT_THAT(joined.notes, testing::IsEmpty());
     EXPECT_EQ(pdf::read_embedded_invoice(joined.file)->content, embedded->content);

@@ -1,6 +1,7 @@
 #include "einvoice/xrechnung/plan_store.h"
 
 #include "einvoice/bundles/contract.h"
+#include "einvoice/xrechnung/plan_checks.h"
 #include "support/app_data.h"
 
 #include <gmock/gmock.h>
@@ -21,7 +22,9 @@ TEST(InvoicePlan, WritesWhatTheRecordHolds)
     EXPECT_EQ(parse_plan(to_json(plan)), plan);
 
     Json record = {{"invoice", {{"invoicenumber", "RE-1"}}}, {"lines", {{{"Invoicedquantity", 0}}}}};
-    const auto xml = write_by_plan(plan, record);
+    std::vector<std::string> skipped;
+    const auto xml = write_by_plan(plan, record, &skipped);
+    EXPECT_THAT(skipped, testing::ElementsAre("cac:OrderReference"));
     EXPECT_THAT(xml, HasSubstr("<cbc:ID>RE-1</cbc:ID>"));
     EXPECT_THAT(xml, HasSubstr("<cbc:InvoicedQuantity unitCode=\"C62\">0</cbc:InvoicedQuantity>"));
     EXPECT_THAT(xml, testing::Not(HasSubstr("OrderReference")));
@@ -55,6 +58,18 @@ TEST(InvoicePlan, IsFoundByItsNameInTheIndex)
     EXPECT_THAT(xml, HasSubstr("<cbc:DocumentCurrencyCode>EUR</cbc:DocumentCurrencyCode>"));
 }
 
+TEST(InvoicePlan, IsCheckedBeforeItIsRun)
+{
+    auto plan = create_minimal_plan();
+    EXPECT_THAT(validate(plan), testing::IsEmpty());
+    EXPECT_THAT(write_by_plan(plan, {{"invoice", {{"id", "RE-1"}, {"customizationID", "urn:x"}}}}),
+        HasSubstr("<cbc:UBLVersionID>2.1</cbc:UBLVersionID>"));
+    plan.elements.push_back(
+        {.qname = "cac:Party", .source_type = SourceType::static_value, .children = {{"cbc:Name"}}});
+    EXPECT_THAT(validate(plan),
+        testing::ElementsAre("/cac:Party/cbc:Name: source_pointer fehlt bei SourceType.JSON_PATH"));
+}
+
 TEST(CompiledPlans, BecomeATreeOfTheirTargets)
 {
     const test::TemporaryAppData data;
@@ -75,6 +90,10 @@ TEST(CompiledPlans, BecomeATreeOfTheirTargets)
             {"invoice", {{"currency", "EUR"}}}});
     EXPECT_THAT(xml, HasSubstr("<cbc:Name>Lang</cbc:Name>"));
     EXPECT_THAT(xml, HasSubstr("<cbc:TaxAmount currencyID=\"EUR\">19</cbc:TaxAmount>"));
+
+    EXPECT_EQ(get_element_by_qname(to_invoice_plan(plan), "cbc:Unknown"), nullptr);
+    EXPECT_TRUE(get_element_by_qname(
+        to_invoice_plan(plan, Syntax::UBL, LoneAttributes::with_element), "cbc:Unknown"));
 }
 
 }

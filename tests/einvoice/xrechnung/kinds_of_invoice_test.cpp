@@ -1,6 +1,7 @@
 #include "einvoice/mapping/document_mapping.h"
 #include "einvoice/xrechnung/facade.h"
 #include "einvoice/xrechnung/generator.h"
+#include "foundation/json_file.h"
 #include "support/invoice_kinds.h"
 #include "support/official_bundle.h"
 #include "support/official_rules.h"
@@ -90,6 +91,11 @@ TEST_F(KindsOfInvoice, OneCallWritesAStoredDocument)
     EXPECT_TRUE(written.success) << testing::PrintToString(written.errors);
     EXPECT_EQ(test::read_text(data_->scratch() / "RE-2026-0001.xml"), written.xml);
     EXPECT_FALSE(generate_xrechnung_xml(Json::object(), data_->scratch()).errors.empty());
+
+    const auto record = data_->scratch() / "record.json";
+    write_json_file(record, to_json(map_document(test::snapshot_of(test::invoice_kinds().front()))));
+    EXPECT_EQ(generate_xrechnung_xml_from_record(record).xml, written.xml);
+    EXPECT_FALSE(generate_xrechnung_xml_from_record(data_->scratch() / "absent.json").errors.empty());
 }
 
 TEST_F(KindsOfInvoice, EveryReleaseGivesTheSameInvoice)

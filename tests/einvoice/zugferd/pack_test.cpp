@@ -73,11 +73,13 @@ TEST_F(PackTest, APackIsInstalledOnceAndUsedOnlyUnchanged)
     const auto zip = build();
     ZugferdPackManager packs;
     EXPECT_EQ(code_of([&] { packs.require_active_pack(); }), "no_active_pack");
+    EXPECT_EQ(code_of([&] { packs.resolve_active_payload_root(); }), "no_active_zugferd_pack");
     const auto pack = packs.install_pack(zip);
     EXPECT_FALSE(packs.get_active_pack()) << "installing does not activate";
     EXPECT_EQ(packs.install_pack(zip).installed_utc, pack.installed_utc);
     packs.activate_pack(pack.pack_id);
     EXPECT_EQ(packs.list_installed_packs().size(), 1u);
+    EXPECT_EQ(packs.resolve_active_payload_root(), pack.pack_dir / "payload");
     EXPECT_EQ(packs.require_active_pack().source_display, "ZUGFeRD 2.3 (english) · Infopaket vom 15.11.2024");
 
     const auto schema = pack.pack_dir / "payload/Schema/3_Factur-X_1.08_EN16931/FX.xsd";

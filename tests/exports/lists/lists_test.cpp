@@ -75,6 +75,24 @@ TEST_F(ListsTest, ShowBankTransactionsAndWhatTheyPay)
         HasSubstr("|OUTGOING_INVOICE|RE-1|RE-1|119.0|manual||"));
 }
 
+TEST(ListTable, HoldsNoFormulas)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {"=HYPERLINK(\"http://x\")", "'=HYPERLINK(\"http://x\")"},
+        {"@SUM(A1)", "'@SUM(A1)"},
+        {"-2+3+cmd|' /C calc'!A0", "'-2+3+cmd|' /C calc'!A0"},
+        {"\tx", "'\tx"},
+        {"+49 (0) 30/12-34", "+49 (0) 30/12-34"},
+        {"-12,50", "-12,50"},
+        {"A=B", "A=B"},
+    };
+    for (const auto& [text, cell] : cases) {
+        const ListTable table{{"name"}, {{std::string(text)}}};
+        EXPECT_THAT(read_csv(*decode_text(to_csv(table))).at(1).fields, ElementsAre(cell)) << text;
+        EXPECT_THAT(read_csv(csv_text(table)).at(1).fields, ElementsAre(text)) << "imports read it back";
+    }
+}
+
 TEST_F(ListsTest, SumWhatTheBooksHold)
 {
     save(invoice("RE-1", {{19, 100}}));

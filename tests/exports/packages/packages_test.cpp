@@ -129,7 +129,9 @@ TEST_F(PackagesTest, SetPaymentsBesideTheirDocuments)
     links.create_bank_tx_link(book(-200), "beleg", 119, finance::TARGET_TYPE_INCOMING_DOC);
     book(-5);
     run("UPDATE bank_transactions SET status = 'IGNORED' WHERE id = ?", {book(-7)});
-    links.create_bank_tx_link(book(10), "RE-2", 119);
+    run("INSERT INTO bank_tx_links (bank_transaction_id, target_type, target_id, mapped_amount)"
+        " VALUES (?, 'OUTGOING_INVOICE', 'RE-2', 119)",
+        {book(10)}); // older versions did not look
     fs::create_directories(data_.scratch() / "pakete");
     const auto outcome = export_gobd_belegpaket_full(into("pakete"));
     EXPECT_THAT(outcome.path.filename().string(), testing::EndsWith("_20260401_20260430_FULL.zip"));

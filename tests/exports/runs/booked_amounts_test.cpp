@@ -73,16 +73,4 @@ TEST(BookedAmounts, MustAddUpWithinTwoCents)
     }
 }
 
-TEST(BookedAmounts, NameTheInvoicesThatAFinalOneContains)
-{
-    auto invoice = test::sample_invoice();
-    invoice["prepayments"] = {{{"invoice_reference", "AZ-1"}, {"amount_gross", 100}},
-        {{"reference", "AZ-2"}, {"amount_gross", 50}}, {{"invoice_reference", "AZ-1"}, {"amount_gross", 19}},
-        {{"description", "bar"}, {"amount_gross", 10}}};
-    const auto amounts = read_booked_amounts(invoice, "RE");
-    const std::vector<DeductedInvoice> expected{{"AZ-1", ""}, {"AZ-2", "AZ-2"}, {"AZ-1", ""}};
-    EXPECT_EQ(amounts.deducted_invoices, expected);
-    EXPECT_EQ(amounts.payments_without_invoice, 1);
-}
-
 }

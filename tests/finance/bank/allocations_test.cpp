@@ -32,6 +32,8 @@ TEST_F(FinanceTest, ATransactionIsListedWithWhatIsLinkedOfIt)
     EXPECT_EQ(state(), "Teilzugeordnet");
     BankLinks(store_).create_bank_tx_link(id, "c", 39.9);
     EXPECT_EQ(state(), "Zugeordnet");
+    run("UPDATE bank_transactions SET amount = -119.71 WHERE id = ?", {id});
+    EXPECT_EQ(state(), "Zugeordnet") << "a cent is missing";
     const auto row = list_transactions(store_, profile_).at(0);
     EXPECT_EQ(row.id, id);
     EXPECT_EQ(row.purpose, "Miete");

@@ -100,7 +100,8 @@ TEST_F(BankImport, SaysWhatWentWrong)
         {"a.csv", "", "WARNING", ImportReason::no_importable_rows,
             "CSV enthielt keine importierbaren Buchungszeilen (Profil: Default CSV Phase1)."},
         {"b.csv", "a;b\n1;2\n", "WARNING", ImportReason::profile_mismatch,
-            "CSV enthielt keine importierbaren Buchungszeilen (Profil: Default CSV Phase1)."},
+            "CSV enthielt keine importierbaren Buchungszeilen (Profil: Default CSV Phase1).\n"
+            "Es fehlen die Spalten mit Buchungsdatum und Betrag, etwa „Buchungstag“ und „Betrag“."},
         {"c.csv", "Datum;Text\nBuchungstag;Text;Betrag\n1.2.2026;Gut;5\nx;Schlecht;5\n", "WARNING",
             ImportReason::parse_warning, "row 2: booking_date not parseable"},
     };
@@ -134,6 +135,26 @@ TEST_F(BankImport, StoresAFileWholeOrNotAtAll)
     EXPECT_EQ(import("a.csv", text).imported, 2);
 }
 
+TEST_F(BankImport, AsksWhenAnotherFormatHasBroughtTheSamePayments)
+{
+    import("a.sta",
+        ":20:A\n:25:1\n:28C:1\n:60F:C260130EUR0,\n:61:260131C119,NTRF\n:86:166?20EREF+77?21SVWZ+Rechnung "
+        "RE?22-7\n:61:260131C119,NTRF\n:86:166?20EREF+78?21SVWZ+Rechnung RE-7\n");
+    ASSERT_EQ(count("bank_transactions"), 2);
+    const auto text = std::string(HEAD)
+        + "31.01.2026;Kunde;Rechnung RE-7;119\n31.01.2026;Kunde;Rechnung RE-7;119\n"
+          "31.01.2026;Kunde;Rechnung RE-7;119\n31.01.2026;Kunde;Rechnung RE-8;119\n";
+    const auto asked = import("b.csv", text);
+    EXPECT_EQ(asked.reason, ImportReason::likely_duplicates);
+    EXPECT_EQ(asked.likely_duplicates, 2) << "the third one is another payment";
+    EXPECT_EQ(count("bank_transactions"), 2);
+    EXPECT_EQ(count("bank_import_runs"), 1);
+    const auto result
+        = service_.import_file(data_.scratch() / "b.csv", profile_, {}, LikelyDuplicates::leave_out);
+    EXPECT_EQ(result.imported, 2);
+    EXPECT_EQ(result.duplicates, 2);
+}
+
 TEST_F(BankImport, TakesTheSamplesOnce)
 {
     const auto folder = test::standards_data("bank");
@@ -151,7 +172,7 @@ TEST_F(BankImport, TakesTheSamplesOnce)
 TEST_F(BankImport, TheHistoryOfAPaymentNamesItsLinks)
 {
     BankLinks links(store_);
-    const auto transaction = book(119);
+    const auto transaction = book(124);
     const auto link = links.create_bank_tx_link(transaction, "RE-1", 119, "INVOICE");
     links.create_bank_tx_link(transaction, "RE-1", 5, "INCOMING");
     links.delete_bank_tx_link(link);

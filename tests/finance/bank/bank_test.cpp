@@ -127,10 +127,10 @@ TEST_F(BankingTest, ListsWhatIsNotFullyMatched)
     const auto tx = stored("f1", -119.70);
     for (const auto* invoice : {"R1", "R2", "R3"}) {
         ASSERT_EQ(transactions_.list_unmatched_bank_transactions(profile_).size(), 1u) << invoice;
-        EXPECT_GE(links_.open_cents_of_bank_tx(tx), 3990);
+        EXPECT_GE(open_cents_of_payment(db_, tx), 3990);
         links_.create_bank_tx_link(tx, invoice, 39.90);
     }
-    EXPECT_EQ(links_.open_cents_of_bank_tx(tx), 0);
+    EXPECT_EQ(open_cents_of_payment(db_, tx), 0);
     EXPECT_TRUE(transactions_.list_unmatched_bank_transactions(profile_).empty());
 }
 
@@ -145,7 +145,7 @@ TEST_F(BankingTest, LinksPaymentsToDocuments)
         {tx});
 
     EXPECT_THROW(links_.create_bank_tx_link(tx, "R2", 1), DuplicateLink);
-    EXPECT_THROW(links_.create_bank_tx_link(tx + 1, "R1", 1), SQLite::Exception);
+    EXPECT_THROW(links_.create_bank_tx_link(tx + 1, "R1", 1), LinkRefused);
     EXPECT_EQ(texts(links_.get_links_for_bank_tx(tx), "target_type"),
         (std::vector<std::string>{"OUTGOING_INVOICE", "OUTGOING_INVOICE"}));
     EXPECT_EQ(links_.count_bank_tx_links_for_target("INVOICE", "R1"), 1);
@@ -159,7 +159,7 @@ TEST_F(BankingTest, LinksPaymentsToDocuments)
 
     links_.delete_bank_tx_link_by_target(tx, "R2");
     EXPECT_EQ(text_at(newest_audit()["details"], "target_id"), "R2");
-    links_.delete_links_of_target("INVOICE", "R1");
+    links_.delete_links_of_bank_tx(tx);
     EXPECT_EQ(text_at(newest_audit(), "action"), "payment_link_removed");
     EXPECT_TRUE(links_.get_links_for_bank_tx(tx).empty());
 }

@@ -167,8 +167,8 @@ TEST(BankAmounts, AreReadAsBanksWriteThem)
         const char* text;
         std::optional<double> amount;
     } const cases[] = {{"1.234,56", 1234.56}, {"12.50", 12.5}, {"1.500", 1500}, {"-1.500.000", -1500000},
-        {"1,234.56", 1234.56}, {"-12,5 €", -12.5}, {"+3", 3}, {"1 234,00 EUR", 1234}, {"", std::nullopt},
-        {"zwölf", std::nullopt}};
+        {"1,234.56", 1234.56}, {"-12,5 €", -12.5}, {"+3", 3}, {"1 234,00 EUR", 1234}, {"1.092,22-", -1092.22},
+        {"5,00- EUR", -5}, {"-", std::nullopt}, {"", std::nullopt}, {"zwölf", std::nullopt}};
     for (const auto& [text, amount] : cases)
         EXPECT_EQ(parse_bank_amount(text), amount) << text;
 }
@@ -216,6 +216,60 @@ TEST(BankCsv, ReadsTheFilesOfTheLargeGroups)
     EXPECT_THAT(errors(statement), ElementsAre("row 4: booking_date not parseable"));
     EXPECT_EQ(statement.log.size(), 3u);
     EXPECT_EQ(statement.csv_profile.id, "default_phase1");
+}
+
+TEST(BankCsv, KnowsTheColumnsOfManyBanks)
+{
+    struct {
+        const char* columns;
+        const char* payment;
+        const char* income;
+    } const cases[] = {
+        {"Buchung;Wertstellungsdatum;Auftraggeber/"
+         "Empfänger;Buchungstext;Verwendungszweck;Saldo;Währung;Betrag;"
+         "Währung",
+            "31.01.2026;31.01.2026;Werke;Lastschrift;Strom;10,00;EUR;-40,00;EUR",
+            "01.02.2026;01.02.2026;Kunde;Gutschrift;RE-7;129,00;EUR;119,00;EUR"},
+        {"\"Booking Date\",\"Value Date\",\"Partner Name\",\"Partner Iban\",Type,\"Payment Reference\","
+         "\"Amount (EUR)\",\"Original Amount\"",
+            "2026-01-31,2026-01-31,Werke,,\"Direct Debit\",Strom,-40.0,",
+            "2026-02-01,2026-02-01,Kunde,DE1,\"Credit Transfer\",RE-7,119.0,"},
+        {"\"Date\",\"Payee\",\"Account number\",\"Transaction type\",\"Payment reference\",\"Amount (EUR)\"",
+            "2026-01-31,Werke,,\"Direct Debit\",Strom,-40.0", "2026-02-01,Kunde,DE1,Income,RE-7,119.0"},
+        {"\"Datum\",\"Uhrzeit\",\"Name\",\"Typ\",\"Status\",\"Währung\",\"Brutto\",\"Gebühr\",\"Netto\","
+         "\"Betreff\"",
+            "31.01.2026,10:00:00,Werke,Zahlung,Abgeschlossen,EUR,\"-40,00\",\"0,00\",\"-40,00\",Strom",
+            "01.02.2026,10:00:00,Kunde,Zahlung,Abgeschlossen,EUR,\"119,00\",\"-3,00\",\"116,00\",RE-7"},
+        {"Buchungstag;Valuta;Auftraggeber/Zahlungsempfänger;Empfänger/Zahlungspflichtiger;Konto-Nr.;IBAN;BLZ;"
+         "BIC;Vorgang/Verwendungszweck;Kundenreferenz;Währung;Umsatz;\" \"",
+            "31.01.2026;31.01.2026;Ich;Werke;;;;;Strom;;EUR;40,00;S",
+            "01.02.2026;01.02.2026;Ich;Kunde;;DE1;;;RE-7;;EUR;119,00;H\n"
+            "01.02.2026;;;;;;;;;Endsaldo;EUR;500,00;H"},
+        {"Buchungstag;Wert;Umsatzart;Begünstigter / Auftraggeber;Verwendungszweck;IBAN;BIC;Kundenreferenz;"
+         "Betrag;Soll;Haben;Währung",
+            "31.01.2026;31.01.2026;Lastschrift;Werke;Strom;;;;;-40,00;;EUR",
+            "01.02.2026;01.02.2026;Gutschrift;Kunde;RE-7;DE1;;;;;119,00;EUR\n"
+            "Kontostand;01.02.2026;;;500,00;EUR"},
+        {"Buchungstag;Wertstellung;Buchungstext;Auftraggeber / Begünstigter;Verwendungszweck;Kontonummer;BLZ;"
+         "Betrag (EUR);Gläubiger-ID",
+            "31.01.2026;31.01.2026;Lastschrift;Werke;Strom;;;-40,00;",
+            "01.02.2026;01.02.2026;Gutschrift;Kunde;RE-7;DE1;;119,00;"},
+    };
+    for (const auto& [columns, payment, income] : cases) {
+        const auto statement = read_bank_csv(std::string(columns) + "\n" + payment + "\n" + income + "\n");
+        EXPECT_THAT(
+            identities(statement), ElementsAre("2026-01-31|-40.0|Werke|Strom", "2026-02-01|119.0|Kunde|RE-7"))
+            << columns;
+        EXPECT_THAT(errors(statement), ElementsAre()) << columns;
+    }
+}
+
+TEST(BankCsv, NamesTheColumnThatIsMissing)
+{
+    EXPECT_THAT(
+        read_bank_csv("Buchungstag;Zweck;Wieviel\n31.01.2026;Miete;5,00\n").refusal, HasSubstr("Betrag"));
+    EXPECT_THAT(
+        read_bank_csv("Wann;Zweck;Betrag\n31.01.2026;Miete;5,00\n").refusal, HasSubstr("Buchungsdatum"));
 }
 
 TEST(BankCsv, KnowsDkbByItsColumns)

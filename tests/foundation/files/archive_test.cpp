@@ -59,6 +59,15 @@ TEST_F(ArchiveTest, NothingStaysOfARefusedArchive)
     EXPECT_EQ(files(), 0u);
 }
 
+TEST_F(ArchiveTest, RefusesLinks)
+{
+    pack({{"a/link", "/etc/passwd"}});
+    zip_t* zip = zip_open(zip_path.c_str(), 0, nullptr);
+    zip_file_set_external_attributes(zip, 0, 0, ZIP_OPSYS_UNIX, 0120777u << 16);
+    ASSERT_EQ(zip_close(zip), 0);
+    EXPECT_EQ(safe_extract_zip(zip_path, target).status, UnzipResult::Status::link);
+}
+
 TEST_F(ArchiveTest, RemovesWhatItExtractedButNothingBehindALink)
 {
     const auto elsewhere = app_data.scratch() / "elsewhere";
@@ -74,12 +83,19 @@ TEST_F(ArchiveTest, RemovesWhatItExtractedButNothingBehindALink)
     remove_tree(target);
 }
 
-TEST(SafeEntryName, StaysBelowTheFolderAndHidesNothing)
+TEST_F(ArchiveTest, LeavesOutWhatSystemsPutIntoArchives)
 {
-    for (const char* name : {"a/b.c.txt", ".config/b.txt", "a//./b", "Ordner/ä.xml"})
+    pack({{"a/.DS_Store", "x"}, {"__MACOSX/a/._x.xsd", "x"}, {"a/x..y.xsd", "<x/>"}});
+    EXPECT_TRUE(safe_extract_zip(zip_path, target));
+    EXPECT_EQ(files(), 1u);
+    EXPECT_EQ(test::read_text(target / "a/x..y.xsd"), "<x/>");
+}
+
+TEST(SafeEntryName, StaysBelowTheFolder)
+{
+    for (const char* name : {"a/b.c.txt", ".config/b.txt", "a//./b", "Ordner/ä.xml", "file..txt"})
         EXPECT_TRUE(is_safe_entry_name(name)) << name;
-    for (const char* name :
-        {"a/.hidden/b.txt", "file..txt", "C:x.txt", "/etc/x", "\\x", "..\\x", "a/../b", "", "./"})
+    for (const char* name : {"C:x.txt", "/etc/x", "\\x", "..\\x", "a/../b", "a/.. /b", "", "./"})
         EXPECT_FALSE(is_safe_entry_name(name)) << name;
 }
 

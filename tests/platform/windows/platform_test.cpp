@@ -109,6 +109,20 @@ TEST_F(WindowsTest, PassesArgumentsUnchanged)
     EXPECT_EQ(run_child({.arguments = command}).output, expected);
 }
 
+TEST_F(WindowsTest, RunsNoProgramOfTheCurrentFolder)
+{
+    const auto before = fs::current_path();
+    fs::copy_file(executable_path(), folder_ / L"lookalike.exe");
+    fs::current_path(folder_);
+    EXPECT_FALSE(find_program("lookalike"));
+    EXPECT_FALSE(run_child({.arguments = {"lookalike", "child", "arguments", "a"}}).started);
+    fs::current_path(before);
+
+    prepend_search_path(folder_);
+    EXPECT_EQ(find_program("lookalike"), folder_ / L"lookalike.exe");
+    EXPECT_EQ(run_child({.arguments = {"lookalike", "child", "arguments", "a"}}).output, "a\n");
+}
+
 TEST_F(WindowsTest, EndsTheWholeTreeAtTheTimeLimit)
 {
     const auto noted = folder_ / L"sleeper";

@@ -41,7 +41,7 @@ TEST(PositionRow, KeepsTheUnitOfTheLineAndShowsAKnownOne)
     }
 }
 
-TEST(PositionRow, PercentageBecomesAnAmountOnce)
+TEST(PositionRow, APercentageFollowsTheRowAndATypedAmountStays)
 {
     auto row = position_from_record({{"quantity", 2.0}, {"unit_price", 50.0}, {"tax_rate", 19.0},
         {"line_allowances", {{"percent", 10}}}});
@@ -50,12 +50,25 @@ TEST(PositionRow, PercentageBecomesAnAmountOnce)
     EXPECT_EQ(line["discount_percent"], 10.0);
     EXPECT_EQ(line["gross_amount"], 107.1);
     EXPECT_EQ(line["line_no"], 3);
-    EXPECT_EQ(allowance_summary(row.line_allowances), "−10.00€ (10.0%)");
-    EXPECT_EQ(charge_summary(Json::parse(R"([{"amount": 8}])")), "+8.00€");
+    EXPECT_EQ(allowance_summary(row), "−10.00€ (10.0%)");
 
-    row.quantity = 4.0;
-    materialize_percent_adjustments(row);
-    EXPECT_EQ(line_net(row), 190.0);
+    row = position_from_line(line); // opened again
+    row.line_charges = Json::parse(R"([{"amount": 8}])");
+    EXPECT_EQ(charge_summary(row), "+8.00€");
+    for (const auto& [quantity, net] : {std::pair(4.0, 188.0), std::pair(-1.0, -37.0), std::pair(0.0, 8.0)}) {
+        row.quantity = quantity;
+        EXPECT_EQ(line_net(row), net) << quantity;
+    }
+}
+
+TEST(PositionRow, APercentageOfAnOlderRecordHasItsBaseAgain)
+{
+    for (const auto& [amount, net] : {std::pair(10.0, 180.0), std::pair(12.0, 188.0)}) {
+        auto row = position_from_record({{"quantity", 1.0}, {"unit_price", 100.0},
+            {"line_allowances", {{{"percent", 10}, {"amount", amount}}}}});
+        row.quantity = 2.0;
+        EXPECT_EQ(line_net(row), net) << amount;
+    }
 }
 
 TEST(PositionRow, ExemptCategoryTakesTheTaxAway)

@@ -1,4 +1,5 @@
 #include "sales/document/doc_vocabulary.h"
+#include "sales/form/adjustments.h"
 #include "sales/form/editor_state.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_load.h"
@@ -51,13 +52,13 @@ TEST(Prepayments, AmountsFollowTheFieldJustEdited)
         const char* result;
     };
     const Case cases[] = {
-        {PrepaymentField::net, "19", "100", "", "", "100 19.00 119.00"},
-        {PrepaymentField::net, "7", "100,5", "", "", "100,5 7.04 107.53"},
-        {PrepaymentField::net, "19", "1.234,56", "", "", "1.234,56 234.57 1469.13"},
-        {PrepaymentField::gross, "19", "100", "19.00", "238", "200.00 38.00 238"},
-        {PrepaymentField::tax, "", "", "19", "119", "100.00 19 119"},
-        {PrepaymentField::tax, "", "", "200", "119", "0.00 200 119"},
-        {PrepaymentField::net, "19", "-50", "", "", "-50 9.50 59.50"},
+        {PrepaymentField::net, "19", "100", "", "", "100 19,00 119,00"},
+        {PrepaymentField::net, "7", "100,5", "", "", "100,5 7,04 107,53"},
+        {PrepaymentField::net, "19", "1.234,56", "", "", "1.234,56 234,57 1469,13"},
+        {PrepaymentField::gross, "19", "100", "19.00", "238", "200,00 38,00 238"},
+        {PrepaymentField::tax, "", "", "19", "119", "100,00 19 119"},
+        {PrepaymentField::tax, "", "", "200", "119", "0,00 200 119"},
+        {PrepaymentField::net, "19", "-50", "", "", "-50 9,50 59,50"},
         {PrepaymentField::net, "19", "viel", "", "", "viel  "},
     };
     for (const auto& test : cases) {
@@ -77,10 +78,20 @@ TEST(Prepayments, StoredEntriesComeBackWhole)
         Json::parse(R"(["x", {"amount": 500, "tax_rate": 19}, {"reference": "M1", "amount_gross": 80.0}])"),
         "CHF");
     ASSERT_EQ(rows.size(), 2);
-    EXPECT_EQ(rows[0].amount_net, "420.17");
+    EXPECT_EQ(rows[0].amount_net, "420,17");
     EXPECT_EQ(rows[0].currency, "CHF");
     EXPECT_EQ(rows[1].description, "M1");
-    EXPECT_EQ(rows[1].amount_gross, "80.0");
+    EXPECT_EQ(rows[1].amount_gross, "80,00");
+}
+
+TEST(Prepayments, WhatWasPaidStaysWhenTheDraftIsOpenedAgain)
+{
+    for (const auto* gross : {"400,00", "2.000", "0,01", "12,34"}) {
+        PrepaymentRow row{.tax_rate = "19", .amount_gross = gross};
+        synchronize_amounts(row, PrepaymentField::gross);
+        const auto stored = prepayment_entry(row, {});
+        EXPECT_EQ(prepayment_entry(prepayment_from_entry(stored, "EUR"), {}), stored) << gross;
+    }
 }
 
 // What the customer has paid may not change by a cent on its way through net amount and rate.
@@ -145,11 +156,20 @@ TEST(EditorForm, TellsWhatCannotBeRead)
     form.due_date = "31.02.2025";
     form.doc_date = "7.3.2025";
     form.prepay_rows = {PrepaymentRow{.amount_gross = "12,50 oder so"}};
+    form.positions.front().unreadable_price = "95 EUR";
+    form.positions.front().period_start = "31.2.27";
+    form.positions.front().period_end = "28.2.27";
+    form.charges = {{{"amount", 0.0}, {UNREADABLE_AMOUNT, "95,-"}}};
+    form.terms_payment_advance_percent = "30 Prozent";
     std::vector<std::string> messages;
     for (const auto& problem : unreadable_fields(form))
         messages.push_back(problem.message);
     EXPECT_THAT(messages,
         ElementsAre("Fällig am: „31.02.2025“ ist kein gültiges Datum.",
+            "Anzahlung (%): „30 Prozent“ ist keine Zahl.",
+            "Position 1, Einzelpreis: „95 EUR“ ist keine Zahl.",
+            "Position 1, Zeitraum von: „31.2.27“ ist kein gültiges Datum.",
+            "Zuschlag 1, Betrag: „95,-“ ist keine Zahl.",
             "Abschlag 1, Brutto: „12,50 oder so“ ist keine Zahl."));
     EXPECT_EQ(normalize_date_input("7.3.2025"), "2025-03-07");
     EXPECT_EQ(normalize_date_input("31.02.2025"), "31.02.2025");
@@ -247,24 +267,21 @@ TEST(FormPresets, FileDecidesByItsOwnType)
     form.doc_date = "2025-01-01";
     form.due_date = "2025-02-01";
     form.tool_number = "T-1";
-    PartyForms parties;
-    parties.buyer.name = "Meier";
 
-    load_preset_data({{"doc_type", "INVOICE"}}, form, parties);
-    EXPECT_EQ(form.doc_date, "2025-01-01");
-    EXPECT_EQ(form.due_date, "");
+    load_preset_data({{"doc_type", "INVOICE"}}, form);
     EXPECT_EQ(form.tool_number, "T-1");
     EXPECT_EQ(form.tax_rep_country, "DE");
-    EXPECT_EQ(parties.buyer.name, "Meier");
 
-    load_preset_data(Json::parse(R"({"doc_type": "OFFER", "offer": {"date": "2025-03-03"},
-        "payment": {"due_date": "2025-04-01", "bank": {"iban": ""}, "iban": "DE1"}})"),
-        form, parties);
+    load_preset_data(
+        Json::parse(R"({"doc_type": "OFFER", "offer": {"date": "2025-03-03", "project_reference": "P-1"},
+            "payment": {"due_date": "2025-04-01", "bank": {"iban": ""}, "iban": "DE1"}})"),
+        form);
     EXPECT_EQ(form.current_doc_type, "INVOICE");
-    EXPECT_EQ(form.doc_date, "2025-03-03");
-    EXPECT_EQ(form.due_date, "2025-04-01");
+    EXPECT_EQ(form.project_ref, "P-1");
+    EXPECT_EQ(form.doc_date, "2025-01-01") << "a preset brings no dates";
+    EXPECT_EQ(form.due_date, "2025-02-01");
     EXPECT_EQ(form.iban, "");
-    EXPECT_THROW(load_preset_data(Json::array(), form, parties), std::invalid_argument);
+    EXPECT_THROW(load_preset_data(Json::array(), form), std::invalid_argument);
 }
 
 TEST(FormPresets, NewFormHasNothingOfTheOneBefore)

@@ -29,22 +29,22 @@ struct Field {
 // Every text that an invoice's form holds.
 const Field INVOICE_FORM[] = {
     FIELD(status, "FINAL", Kept::not_in_presets),
-    FIELD(doc_thread_id),
+    FIELD(doc_thread_id, nullptr, Kept::not_in_presets),
     FIELD(doc_number, "RE-2025-7", Kept::not_in_presets),
     FIELD(doc_date, "2025-03-07", Kept::not_in_presets),
-    FIELD(service_date, "2025-03-01"),
-    FIELD(due_date, "2025-03-21"),
+    FIELD(service_date, "2025-03-01", Kept::not_in_presets),
+    FIELD(due_date, "2025-03-21", Kept::not_in_presets),
     FIELD(currency, "CHF", Kept::not_in_presets),
     FIELD(reference),
     FIELD(save_path, "/home/lang/Rechnungen"),
     FIELD(logo_path, "/home/lang/data/assets/logos/Lang.png"),
     FIELD(invoice_variant, "CANCELLATION_INVOICE"),
     FIELD(invoice_storno_mode, "CORRECTION"),
-    FIELD(service_period_end, "2025-03-06"),
+    FIELD(service_period_end, "2025-03-06", Kept::not_in_presets),
     FIELD(invoice_customer_no),
     FIELD(invoice_note),
-    FIELD(invoice_preceding_number),
-    FIELD(invoice_preceding_date, "2025-02-07"),
+    FIELD(invoice_preceding_number, nullptr, Kept::not_in_presets),
+    FIELD(invoice_preceding_date, "2025-02-07", Kept::not_in_presets),
     FIELD(tax_procedure, "REVERSE_CHARGE"),
     FIELD(tax_rep_name),
     FIELD(tax_rep_vat_id),
@@ -83,7 +83,7 @@ const Field INVOICE_FORM[] = {
     FIELD(del_zip),
     FIELD(del_city),
     FIELD(del_country, "CH"),
-    FIELD(del_date, "2025-03-05"),
+    FIELD(del_date, "2025-03-05", Kept::not_in_presets),
     FIELD(del_carrier_name),
     FIELD(del_tracking_no),
     FIELD(terms_delivery),
@@ -135,8 +135,8 @@ EditorForm filled_form()
         {"percent", 3.0}, {"tax_category_code", "S"}, {"tax_rate", 7.0}, {"type", "ALLOWANCE"}}});
     form.charges = Json::array({{{"reason_code", "FC"}, {"reason", "Fracht"}, {"amount", 12.5},
         {"percent", 0.0}, {"tax_category_code", "S"}, {"tax_rate", 19.0}, {"type", "CHARGE"}}});
-    form.prepay_rows = {{"Anzahlung", "M1", "AR-1", "2025-01-05", "19.0", "100.0", "19.00", "119.00", "CHF"},
-        {"Bar gezahlt", "M2", "", "", "", "", "", "50.0", "CHF"}};
+    form.prepay_rows = {{"Anzahlung", "M1", "AR-1", "2025-01-05", "19.0", "100,00", "19,00", "119,00", "CHF"},
+        {"Bar gezahlt", "M2", "", "", "", "", "", "50,00", "CHF"}};
     form.attachments_list = Json::array({{{"filename", "Plan.pdf"}, {"mime", "application/pdf"},
         {"hash", "ab"}, {"rel_path", "document_attachments/Plan.pdf"}}});
     form.has_excel_spec = true;
@@ -166,8 +166,9 @@ void expect_equal(const EditorForm& loaded, const EditorForm& form, Kept skipped
     for (const auto& field : INVOICE_FORM)
         if (field.kept != skipped) {
             EXPECT_EQ(loaded.*field.member, form.*field.member) << field.name;
+        } else {
+            EXPECT_EQ(loaded.*field.member, EditorForm().*field.member) << field.name;
         }
-    EXPECT_EQ(loaded.prepay_rows, form.prepay_rows);
     EXPECT_EQ(loaded.attachments_list.size(), form.attachments_list.size());
     EXPECT_EQ(loaded.has_excel_spec, form.has_excel_spec);
 }
@@ -195,12 +196,17 @@ TEST_F(FormRoundTrip, EveryFieldSurvivesSavingAndLoading)
     auto load = load_form(snapshot);
     ASSERT_TRUE(load.ok()) << load.error;
     expect_equal(load.form, form, Kept::nowhere);
+    EXPECT_EQ(load.form.prepay_rows, form.prepay_rows);
     for (size_t i = 0; i < form.positions.size(); ++i)
         EXPECT_EQ(load.form.positions[i], form.positions[i]) << position_record(load.form.positions[i]);
     EXPECT_EQ(load.form.allowances, form.allowances) << load.form.allowances;
     EXPECT_EQ(load.form.charges, form.charges) << load.form.charges;
     load.parties.company.logo_path = parties.company.logo_path;
-    EXPECT_EQ(load.parties, parties);
+    EXPECT_EQ(load.parties.buyer, parties.buyer);
+    EXPECT_EQ(load.parties.company, parties.company);
+    EXPECT_EQ(load.parties.selected_customer, parties.selected_customer);
+    EXPECT_EQ(load.parties.seller_profile, parties.seller_profile);
+    EXPECT_EQ(load.parties.active_company_profile_id, parties.active_company_profile_id);
     EXPECT_EQ(load.form.current_doc_id, "RE-2025-7");
     EXPECT_EQ(load.form.last_saved_snapshot_id, text_at(snapshot, "meta.snapshot_id"));
 
@@ -211,15 +217,13 @@ TEST_F(FormRoundTrip, EveryFieldSurvivesSavingAndLoading)
         EXPECT_EQ(again[block], snapshot[block]) << block;
 }
 
-TEST_F(FormRoundTrip, EveryFieldSurvivesAPreset)
+TEST_F(FormRoundTrip, EveryFieldButTheDocumentsOwnSurvivesAPreset)
 {
     const auto form = filled_form();
-    const auto parties = filled_parties();
     EditorForm loaded;
-    PartyForms loaded_parties;
-    load_preset_data(collect_preset_data(form, parties), loaded, loaded_parties);
+    load_preset_data(collect_preset_data(form, filled_parties()), loaded);
     expect_equal(loaded, form, Kept::not_in_presets);
-    EXPECT_EQ(loaded_parties.buyer, parties.buyer);
+    EXPECT_TRUE(loaded.prepay_rows.empty()) << "what was paid on one invoice is deducted once";
 }
 
 TEST_F(FormRoundTrip, SavedDocumentCarriesStatusTotalsAndDates)
@@ -233,9 +237,9 @@ TEST_F(FormRoundTrip, SavedDocumentCarriesStatusTotalsAndDates)
     EXPECT_EQ(text_at(invoice, "doc.thread_id"), text_at(invoice, "thread_id"));
     EXPECT_EQ(text_at(invoice, "doc.mandant_id"), "7");
     EXPECT_EQ(text_at(invoice, "doc.lang"), "en");
-    // 109.12 at 7 % and 109.12 reverse charge, less 3 % of both at 7 %, plus 12.50 freight at 19 %
+    // 109.12 at 7 % and 109.12 reverse charge, less 3 % of each, plus 12.50 freight at 19 %
     EXPECT_EQ(number_at(invoice, "amounts.line_net"), 218.24);
-    EXPECT_EQ(number_at(invoice, "amounts.total_gross"), 233.75);
+    EXPECT_EQ(number_at(invoice, "amounts.total_gross"), 233.99);
     EXPECT_EQ(invoice["tax_breakdowns"], invoice["amounts"]["tax_breakdown"]);
     EXPECT_TRUE(invoice["meta"].size() == 7) << invoice["meta"];
 

@@ -45,10 +45,6 @@ TEST(PartyRecords, ReadTheKeysOfOlderPresets)
     EXPECT_EQ(company.vat_id, "new");
     EXPECT_EQ(company.email, "a@b.at");
     EXPECT_TRUE(company.small_business);
-    const auto current = company_from_preset(record, PresetKeys::current);
-    EXPECT_EQ(current.country_code, "");
-    EXPECT_EQ(current.vat_id, "old");
-    EXPECT_FALSE(current.small_business);
 }
 
 TEST(PartyRecords, TrustTheCountryThatSomebodyChose)

@@ -80,9 +80,11 @@ TEST_F(SeriesTest, IsDueWithinItsLimits)
         const char* date;
         bool due;
     } cases[] = {{"lead_days", 0, "2024-11-29", false}, {"lead_days", 0, "2024-11-30", true},
-        {"lead_days", 5, "2024-11-25", true}, {"end_date", "2024-12-01", "2024-12-02", false},
-        {"active", false, "2024-11-30", false}, {"max_runs", 0, "2024-11-30", false},
-        {"max_runs", 1, "2024-11-30", true}, {"next_due_date", "bald", "2024-11-30", false}};
+        {"lead_days", 5, "2024-11-25", true},
+        {"end_date", "2024-11-30", "2024-12-02", true}, // the program was closed for two days
+        {"end_date", "2024-11-29", "2024-11-29", false}, {"active", false, "2024-11-30", false},
+        {"max_runs", 0, "2024-11-30", false}, {"max_runs", 1, "2024-11-30", true},
+        {"next_due_date", "bald", "2024-11-30", false}};
     for (const auto& [key, value, date, is_due] : cases) {
         auto series = template_;
         series[key] = value;

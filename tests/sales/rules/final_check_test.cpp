@@ -23,6 +23,11 @@ TEST(FinalCheck, NamesWhatTheLawDemandsOfAnInvoice)
         {"invoice.service_date", "", "Es fehlt: Datum oder Zeitraum der Leistung"},
         {"lines", {{{"name", "Reise"}, {"tax_rate", 0}, {"tax_category_code", "E"}}},
             "Es fehlt: Grund der Steuerbefreiung für Position 1"},
+        {"lines", {{{"name", "Reise"}, {"tax_rate", 0}}},
+            "Es fehlt: Grund für 0 % MwSt in Position 1 (in ihren Details: „VAT-Kategorie“)"},
+        {"lines", {{{"name", "Reise"}, {"tax_rate", 0}, {"tax_category_code", "K"}}},
+            "Es fehlt: USt-IdNr. des Kunden, der die Steuer in seinem Land schuldet"},
+        {"prepayments", {{{"amount_gross", 119}}}, "Es fehlt: MwSt-Satz des Abschlags 1"},
         {"lines", {{{"name", "Reise"}, {"tax_rate", "viel"}, {"exempt_reason", "-"}}},
             "Position 1, MwSt-Satz: „viel“ ist keine Zahl."},
     };
@@ -31,6 +36,9 @@ TEST(FinalCheck, NamesWhatTheLawDemandsOfAnInvoice)
         set_path(invoice, path, value);
         EXPECT_THAT(missing_for_final(invoice), ElementsAre(missing));
     }
+    auto solar = test::sample_invoice();
+    solar["lines"] = {{{"name", "Solaranlage"}, {"tax_rate", 0}, {"tax_category_code", "Z"}}};
+    EXPECT_THAT(missing_for_final(solar), IsEmpty()) << "a rate of zero is no exemption";
     EXPECT_THAT(missing_for_final({{"meta", {{"doc_type", "OFFER"}}}}), IsEmpty());
 }
 

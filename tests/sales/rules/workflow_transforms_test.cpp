@@ -95,11 +95,30 @@ TEST(WorkflowTransforms, OfferBecomesConfirmationBecomesInvoice)
     EXPECT_EQ(confirmation["dates"], Json({{"issue", date}}));
     EXPECT_EQ(confirmation["lines"], offer["lines"]);
 
-    const auto invoice = transform_oc_to_invoice(confirmation);
+    auto paid = confirmation;
+    paid["prepayments"] = {{{"amount_gross", 119}}};
+    const auto invoice = transform_oc_to_invoice(paid);
+    EXPECT_EQ(invoice["prepayments"], paid["prepayments"]);
     const auto due = to_iso(add_days(today(), 14));
     EXPECT_EQ(text_at(invoice, "dates.due"), due);
     EXPECT_EQ(text_at(invoice, "invoice.due_date"), due);
     EXPECT_EQ(text_at(invoice, "payment.terms_text"), "Zahlbar innerhalb von 14 Tagen ohne Abzug.");
+}
+
+TEST(WorkflowTransforms, AnAgreedTermIsNeverReplaced)
+{
+    const struct {
+        Json agreed;
+        const char* terms;
+        int days; // 0: the invoice names no day
+    } cases[] = {{"30 Tage", "Zahlbar innerhalb von 30 Tagen ohne Abzug.", 30},
+        {21, "Zahlbar innerhalb von 21 Tagen ohne Abzug.", 21},
+        {"sofort bei Erhalt", "sofort bei Erhalt", 0}};
+    for (const auto& [agreed, terms, days] : cases) {
+        const auto invoice = transform_oc_to_invoice({{"terms", {{"payment", {{"days", agreed}}}}}});
+        EXPECT_EQ(text_at(invoice, "payment.terms_text"), terms);
+        EXPECT_EQ(text_at(invoice, "invoice.due_date"), days ? to_iso(add_days(today(), days)) : "");
+    }
 }
 
 }

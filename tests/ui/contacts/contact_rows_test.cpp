@@ -65,13 +65,20 @@ TEST_F(ContactFiguresTest, AddsUpWhatACustomerOwes)
     save(invoice("3", 70.0, "2026-02-01"));
     pay("3", 70.0);
     pay("2", 10.0);
+    auto dollars = invoice("4", 30.0, "2026-03-20");
+    dollars["doc"]["currency"] = "USD";
+    save(dollars);
+    auto draft = invoice("5", 999.0, "2026-02-01");
+    draft["meta"]["status"] = "DRAFT";
+    save(draft);
     run("INSERT INTO dunning_cases (invoice_id, stage, blocked, last_generated_at)"
         " VALUES ('3', 2, 1, '2026-03-01T08:00:00')");
     const auto all = figures();
     const auto summary = all.customer(" K-7 ");
-    EXPECT_EQ(summary.open_items_count, 2);
+    EXPECT_EQ(summary.open_items_count, 3);
+    EXPECT_EQ(summary.open_in_other_currencies, (SumsByCurrency{{"USD", 30}}));
     EXPECT_EQ(summary.open_amount_total, *Decimal::parse("140.5"));
-    EXPECT_EQ(summary.overdue_count, 1);
+    EXPECT_EQ(summary.overdue_count, 2);
     EXPECT_EQ(summary.overdue_amount_total, Decimal(100));
     EXPECT_EQ(summary.oldest_due_date, "2026-03-15");
     EXPECT_EQ(summary.next_due_date, "2026-04-01");
@@ -136,7 +143,7 @@ TEST_F(ContactStoreTest, NeverGivesANumberTwice)
         HasSubstr("„Müller“ (archiviert)"));
     EXPECT_EQ(customers.find_customer("K1")->name, "Müller");
 
-    const auto before = customers.find_customer_by_name("Ohne Nummer").value();
+    const auto before = customers.find_active_customer({.name = "Ohne Nummer"}).value();
     auto numbered = before;
     numbered.customer_number = "K2";
     EXPECT_EQ(save_contact(store_, &before, numbered), "");

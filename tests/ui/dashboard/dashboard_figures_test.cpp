@@ -22,7 +22,7 @@ ArchiveRow invoice(const std::string& number, const std::string& status, double 
     return row;
 }
 
-TEST(DashboardFigures, RevenueIsWhatTheMonthsInvoicesAskFor)
+TEST(DashboardFigures, RevenueIsWhatTheBooksGainInTheMonth)
 {
     std::vector<ArchiveRow> rows = {
         invoice("1", "FINAL", 1190, "2026-04-01"),
@@ -34,7 +34,7 @@ TEST(DashboardFigures, RevenueIsWhatTheMonthsInvoicesAskFor)
     rows[1].variant = "CANCELLATION_INVOICE";
     rows[5].currency = "CHF";
     rows[6].type_code = "381";
-    const auto figures = count_documents(rows, *parse_date("2026-04-14"));
+    const auto figures = count_documents(rows, {}, *parse_date("2026-04-14"));
     EXPECT_EQ(euro_text(figures.revenue), "40,50 €");
     EXPECT_EQ(figures.invoices, 7);
     EXPECT_EQ(figures.final_invoices, 5);

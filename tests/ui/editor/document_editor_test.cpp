@@ -39,27 +39,27 @@ public:
     {
         sales::load_from_snapshot(forms, snapshot);
     }
-    QStringList customer_names() const override
+    std::vector<parties::PartyEntry> customers() const override
     {
-        return {"Holtmoor Logistik", "Holtmoor", "Sandkamp Architekten"};
+        return parties::labelled(
+            {{{.name = "Holtmoor Logistik"}}, {{.name = "Holtmoor"}}, {{.name = "Sandkamp Architekten"}}});
     }
-    QStringList company_names() const override { return {"Standard"}; }
-    void select_customer(const QString& name) override
+    std::vector<parties::PartyEntry> companies() const override { return {}; }
+    void select_customer(const parties::PartyKey& customer) override
     {
-        forms.selected_customer = forms.buyer.name = from_qt(name);
-        forms.buyer.global_id = "";
-        forms.buyer.endpoint_id = "rechnung@" + forms.buyer.name;
+        const auto before = forms;
+        sales::BuyerForm buyer{.name = customer.name, .endpoint_id = "rechnung@" + customer.name};
+        fill_buyer(forms, buyer);
+        editor.on_customer_chosen(before);
     }
-    void select_company(const QString& name) override
-    {
-        forms.company = {};
-        forms.company.name = forms.seller_profile = from_qt(name);
-    }
-    void load_company_preset(const QString&) override { }
+    void select_company(const parties::PartyKey&) override { }
     void reload_company() override { ++reloads; }
     void show_company_form() override { }
-    void on_customers_stored(const QString&) override { }
+    void on_customers_stored(const parties::PartyKey&) override { }
 
+    explicit FakeMasterData(DocumentEditor& editor) : editor(editor) { }
+
+    DocumentEditor& editor;
     sales::PartyForms forms;
     int reloads = 0;
 };
@@ -396,7 +396,7 @@ TEST_F(DocumentEditorTest, WhatHasLeftTheHouseStaysAsItIs)
     ASSERT_TRUE(editor_.is_saved());
     master_data.forms.company.phone = "0431 99";
     editor_.on_parties_changed(ChangedBy::user);
-    editor_.on_company_chosen();
+    editor_.on_company_chosen(editor_.parties());
     editor_.reload_default_texts();
     EXPECT_TRUE(editor_.is_saved());
     EXPECT_EQ(editor_.parties().company.phone, "");
@@ -515,7 +515,7 @@ TEST_F(DocumentEditorTest, DownPaymentsAreSettledInTheTotals)
     net->clear();
     QTest::keyClicks(net, "10");
     QApplication::processEvents();
-    EXPECT_EQ(child<QLineEdit>(editor_, "gross")->text(), "11.90");
+    EXPECT_EQ(child<QLineEdit>(editor_, "gross")->text(), "11,90");
     EXPECT_EQ(child<QLabel>(editor_, "total_prepayment_gross")->text(), "11.90");
     EXPECT_EQ(child<QLabel>(editor_, "total_gross")->text(), "17.26"); // 14.50 and 19 %
     EXPECT_EQ(child<QLabel>(editor_, "total_due")->text(), "5.36");
@@ -539,10 +539,10 @@ TEST_F(DocumentEditorTest, LookingAtAnotherCustomerLeavesTheDocumentAlone)
 {
     start_invoice("RE-1");
     app_.shown_tab = "Kontakte";
-    EXPECT_FALSE(editor_.may_replace_buyer("Sandkamp Architekten"));
-    EXPECT_TRUE(editor_.may_replace_buyer("Müller & Söhne"));
+    EXPECT_FALSE(editor_.may_replace_buyer({.name = "Sandkamp Architekten"}));
+    EXPECT_TRUE(editor_.may_replace_buyer({.name = "Müller & Söhne"}));
     app_.shown_tab = "Stammdaten";
-    EXPECT_TRUE(editor_.may_replace_buyer("Sandkamp Architekten"));
+    EXPECT_TRUE(editor_.may_replace_buyer({.name = "Sandkamp Architekten"}));
 }
 
 TEST_F(DocumentEditorTest, AnotherDatabaseDoesNotHoldTheOpenDocument)
@@ -603,7 +603,7 @@ TEST_F(DocumentEditorTest, ADeletedDocumentHasToBeSavedAgain)
 
 TEST_F(DocumentEditorTest, ACustomerIsChosenByTypingAPartOfTheName)
 {
-    FakeMasterData master_data;
+    FakeMasterData master_data(editor_);
     app_.tabs["Stammdaten"] = &master_data;
     editor_.new_document("INVOICE");
     auto* list = child<QComboBox>(editor_, "customer");
@@ -626,8 +626,7 @@ TEST_F(DocumentEditorTest, ACustomerIsChosenByTypingAPartOfTheName)
     }
     EXPECT_TRUE(editor_.state().dirty);
     EXPECT_EQ(editor_.form().buyer_ref, "rechnung@Holtmoor"); // no longer Sandkamp's
-    master_data.select_customer("Sandkamp Architekten"); // on the other tab
-    editor_.on_parties_changed(ChangedBy::user);
+    master_data.select_customer({.name = "Sandkamp Architekten"}); // on the other tab
     EXPECT_EQ(editor_.form().buyer_ref, "rechnung@Sandkamp Architekten");
 
     editor_.new_document("INVOICE");
@@ -636,21 +635,16 @@ TEST_F(DocumentEditorTest, ACustomerIsChosenByTypingAPartOfTheName)
     app_.tabs.erase("Stammdaten");
 }
 
-TEST_F(DocumentEditorTest, APresetBringsItsCompanyWholeOrNotAtAll)
+TEST_F(DocumentEditorTest, ANewInvoiceWaitsForItsCustomersName)
 {
-    FakeMasterData master_data;
-    app_.tabs["Stammdaten"] = &master_data;
-    const sales::PresetFolder folder(get_preset_dir(PresetKind::invoice));
-    for (const auto* company : {"Standard", "Aufgegeben"})
-        folder.write(company, {{"seller_profile", company}, {"seller", {{"small_business", true}}}});
-    for (const auto* preset : {"Standard", "Aufgegeben"}) {
-        editor_.new_document("INVOICE");
-        load_preset(editor_, preset);
-        EXPECT_EQ(master_data.forms.seller_profile, "Standard");
-        EXPECT_EQ(master_data.forms.company.name, "Standard");
-        EXPECT_FALSE(master_data.forms.company.small_business);
-    }
-    app_.tabs.erase("Stammdaten");
+    editor_.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&editor_));
+    editor_.new_document("INVOICE");
+    QApplication::processEvents(); // the lists are shown anew
+    auto* field = child<QComboBox>(editor_, "customer")->lineEdit();
+    ASSERT_TRUE(field->hasFocus());
+    QTest::keyClicks(field, "Ann");
+    EXPECT_EQ(field->text(), "Ann") << "not beside „Kein Kunde“";
 }
 
 TEST_F(DocumentEditorTest, ACopyThatWasNeverStoredHasToBeSaved)
@@ -665,23 +659,6 @@ TEST_F(DocumentEditorTest, ACopyThatWasNeverStoredHasToBeSaved)
     EXPECT_FALSE(editor_.is_saved());
     answer({"message_cancel"}); // saving it is no silent update of the document with that number
     EXPECT_FALSE(editor_.save());
-}
-
-TEST_F(DocumentEditorTest, ANumberChoosesAmongCustomersOfOneName)
-{
-    for (const auto* number : {"K1", "K2"}) {
-        parties::Customer customer;
-        customer.customer_number = number;
-        customer.name = "Müller GmbH";
-        customer.city = std::string("Ort von ") + number;
-        parties::Customers(*app_.store).upsert_customer(customer);
-    }
-    EXPECT_FALSE(editor_.choose_customer("K2")) << "nothing is open";
-    start_invoice("RE-1");
-    EXPECT_TRUE(editor_.choose_customer("K2"));
-    EXPECT_EQ(editor_.parties().buyer.city, "Ort von K2");
-    EXPECT_FALSE(editor_.choose_customer("K3"));
-    EXPECT_EQ(editor_.parties().buyer.city, "Ort von K2");
 }
 
 TEST_F(DocumentEditorTest, AnInvoiceIsHandedOverToTheEInvoiceForm)

@@ -38,7 +38,8 @@ protected:
     }
 
     // In a window with the stored invoice. Answers what the messages said; each gets its last button.
-    std::string press(const char* command, const fs::path& target)
+    std::string press(const char* command, const fs::path& target,
+        const std::function<void(sales::PartyForms&)>& change_parties = {})
     {
         App window({{"Dokumenteditor",
                         [](AppContext& app, QWidget* parent) { return new DocumentEditor(app, parent); }},
@@ -53,6 +54,12 @@ protected:
         const auto stored = sales->load_document("INVOICE", text_at(snapshot, "doc.document_number"));
         if (!stored || !window.neighbour<DocumentEditor>()->open_snapshot(*stored))
             return "The invoice was not opened";
+        if (change_parties) {
+            auto* open = window.neighbour<OpenDocument>();
+            auto parties = open->parties();
+            change_parties(parties);
+            open->set_parties(parties);
+        }
         window.select_tab("E-Rechnung");
 
         std::string told;
@@ -71,8 +78,11 @@ protected:
         });
         clock.start(20);
         child<QPushButton>(*window.neighbour<EInvoiceTab>(), command)->click();
+        stored_ = sales->load_document("INVOICE", text_at(snapshot, "doc.document_number")).value_or(Json());
         return told;
     }
+
+    Json stored_; // the invoice afterwards
 };
 
 }
@@ -86,6 +96,18 @@ TEST_F(EInvoiceOutput, WritesTheAcceptedXRechnung)
     const auto target = data_.scratch() / "RE-1.xml";
     EXPECT_THAT(press("write_xml", target), HasSubstr("KoSIT-validiert"));
     EXPECT_THAT(orvedo::test::read_text(target), HasSubstr("<cbc:ID>RE-2026-0001</cbc:ID>"));
+}
+
+TEST_F(EInvoiceOutput, NothingIsSavedBeforeAllIsThere)
+{
+    const auto no_name = [](sales::PartyForms& parties) { parties.buyer.name.clear(); };
+    const auto target = data_.scratch() / "RE-1.xml";
+    EXPECT_THAT(press("write_xml", target, no_name), HasSubstr("Kein aktives XRechnung-Bundle"));
+    if (!orvedo::test::install_official_bundle(orvedo::test::Validator::placeholder))
+        GTEST_SKIP() << "The standards data is absent";
+    EXPECT_THAT(press("write_xml", target, no_name), HasSubstr("Kundenname ist ein Pflichtfeld"));
+    EXPECT_EQ(text_at(stored_, "buyer.name"), "Meier & Söhne");
+    EXPECT_FALSE(fs::exists(target));
 }
 
 TEST_F(EInvoiceOutput, WritesTheHybridPdf)

@@ -29,9 +29,12 @@ class FakeEditor final : public ui::test::IdleEditor, public PartyConsumer {
 public:
     bool has_active_document() const override { return is_open; }
     void on_parties_changed(ChangedBy by) override { user_changes += by == ChangedBy::user; }
-    void on_company_chosen() override { ++companies; }
+    void on_company_chosen(const sales::PartyForms&) override { ++companies; }
     void on_party_lists_changed() override { ++lists; }
-    bool may_replace_buyer(const std::string& name) const override { return buyer.empty() || buyer == name; }
+    bool may_replace_buyer(const parties::PartyKey& customer) const override
+    {
+        return buyer.empty() || buyer == customer.name;
+    }
 
     bool is_open = false;
     int user_changes = 0;
@@ -130,6 +133,14 @@ protected:
     QStringList messages_;
 };
 
+std::vector<std::string> labels(const std::vector<parties::PartyEntry>& entries)
+{
+    std::vector<std::string> labels;
+    for (const auto& entry : entries)
+        labels.push_back(entry.label);
+    return labels;
+}
+
 Json company(const char* profile, const char* name)
 {
     return {{"profile_name", profile}, {"name", name}, {"country_code", "DE"}};
@@ -156,7 +167,7 @@ TEST_F(MasterData, TakesInWhatIsTypedAndTellsTheOpenDocument)
     parties.buyer.endpoint_scheme = "0088"; // not among the usual ones
     parties.company.small_business = true;
     tab_->set_party_forms(parties);
-    EXPECT_EQ(text("buyer_endpoint_scheme"), "0088 - EAN Location Code");
+    EXPECT_EQ(text("buyer_endpoint_scheme"), "0088 - GLN (Global Location Number)");
     EXPECT_TRUE(child<QCheckBox>(*tab_, "f_small_business")->isChecked());
     EXPECT_EQ(forms(), parties);
     EXPECT_EQ(editor_.user_changes, 1);
@@ -193,7 +204,7 @@ TEST_F(MasterData, KeepsACustomerThroughSaveDeleteAndRestore)
     EXPECT_EQ(forms().buyer, sales::BuyerForm());
     press("load_customer", {});
     EXPECT_EQ(forms().buyer, saved);
-    EXPECT_EQ(text("buyer_endpoint_scheme"), "EM - Electronic mail");
+    EXPECT_EQ(text("buyer_endpoint_scheme"), "EM - E-Mail-Adresse");
 
     press("delete_customer", {{"message_ok"}, {"message_ok"}});
     EXPECT_THAT(entries("customer_db"), ElementsAre(""));
@@ -227,7 +238,7 @@ TEST_F(MasterData, KeepsWhatAColleagueHasChangedMeanwhile)
     parties::Customers customers(*app_.store);
     parties::Customer customer{.customer_number = "K-7", .name = "Müller", .city = "Ulm", .phone = "1"};
     customers.upsert_customer(customer);
-    tab_->select_customer("Müller");
+    tab_->select_customer({.name = "Müller"});
     customer.phone = "2";
     customers.upsert_customer(customer);
 
@@ -238,12 +249,118 @@ TEST_F(MasterData, KeepsWhatAColleagueHasChangedMeanwhile)
     EXPECT_EQ(saved->phone, "2");
 }
 
+TEST_F(MasterData, TakesTheChosenOneOfTwoCustomersWithOneName)
+{
+    parties::Customers customers(*app_.store);
+    for (const char* number : {"", "K"}) { // with numbers and without
+        const auto number_in = [&](const char* city) {
+            return std::string(number).empty() ? std::string() : std::string(number) + city;
+        };
+        std::vector<Json> presets;
+        for (const char* city : {"Kiel", "Ulm"}) {
+            customers.upsert_customer(
+                {.customer_number = number_in(city), .name = "Müller GmbH", .city = city});
+            presets.push_back({{"customer_number", number_in(city)}, {"name", "Müller GmbH"}, {"city", city},
+                {"phone", "p"}});
+        }
+        write_customers(presets);
+        open();
+        const QStringList both = {"", "Müller GmbH · Kiel", "Müller GmbH · Ulm"};
+        EXPECT_EQ(entries("customer_db"), both);
+        EXPECT_EQ(entries("customer_preset"), both);
+        EXPECT_EQ(labels(tab_->customers()).size(), 2u);
+
+        for (const auto& entry : tab_->customers()) {
+            tab_->select_customer(entry.key);
+            EXPECT_EQ("Müller GmbH · " + forms().buyer.city, entry.label);
+            tab_->select_customer({});
+            tab_->on_customers_stored(entry.key); // from another tab
+            EXPECT_EQ("Müller GmbH · " + forms().buyer.city, entry.label);
+        }
+        choose("customer_preset", "Müller GmbH · Ulm");
+        EXPECT_EQ(forms().buyer.city, "Ulm");
+        EXPECT_EQ(forms().buyer.phone, "p");
+
+        choose("customer_db", "Müller GmbH · Ulm");
+        press("load_customer", {});
+        type("buyer_phone", "0731");
+        press("save_customer", {{"save"}, {"message_ok"}});
+        EXPECT_EQ(customers.list_customers().size(), 2u);
+
+        press("delete_customer_preset", {{"message_ok"}, {"message_ok"}});
+        EXPECT_THAT(entries("customer_preset"), ElementsAre("", "Müller GmbH"));
+        EXPECT_EQ(text_at(read_customers().at(0), "city"), "Kiel");
+        press("delete_customer", {{"message_ok"}, {"message_ok"}});
+        const auto kiel = customers.list_customers();
+        ASSERT_EQ(kiel.size(), 1u);
+        EXPECT_EQ(kiel[0].city + kiel[0].phone, "Kiel");
+        EXPECT_EQ(customers.list_deleted_customers()[0].phone, "0731");
+        press("restore_customer", {{"ok"}, {"message_ok"}});
+        EXPECT_EQ(text("customer_db"), "Müller GmbH · Ulm");
+
+        app_.store->conn().exec("DELETE FROM customers");
+    }
+}
+
+TEST_F(MasterData, AsksWhetherANamesakeIsTheSameCustomer)
+{
+    parties::Customers customers(*app_.store);
+    customers.upsert_customer({.customer_number = "K1", .name = "Müller GmbH", .city = "Kiel"});
+    type("buyer_name", "Müller GmbH");
+    type("buyer_phone", "0731");
+    press("save_customer", {{"save"}, {"ok"}, {"message_ok"}}); // another one
+    ASSERT_EQ(customers.list_customers().size(), 2u);
+    EXPECT_EQ(customers.find_customer("K1")->phone, "");
+
+    type("customer_number", "K2"); // he receives his first number
+    press("save_customer", {{"save"}, {"message_ok"}});
+    EXPECT_EQ(customers.list_customers().size(), 2u);
+    EXPECT_EQ(customers.find_customer("K2")->phone, "0731");
+}
+
+TEST_F(MasterData, AnOldDocumentBringsNoOldDataBack)
+{
+    parties::Customers(*app_.store)
+        .upsert_customer({.customer_number = "K1", .name = "Müller", .street = "Neue Str. 1"});
+    parties::Companies(*app_.store)
+        .upsert_company({.name = "Nord GmbH", .street = "Neue Str. 2", .iban = "DE2"});
+    write_suppliers(
+        {{{"profile_name", "Standard"}, {"name", "Nord GmbH"}, {"street", "Neue Str. 2"}, {"iban", "DE2"}}});
+    open();
+    editor_.is_open = true;
+    auto forms = this->forms();
+    sales::load_from_snapshot(forms,
+        {{"buyer", {{"customer_number", "K1"}, {"name", "Müller"}, {"street", "Alte Str. 1"}}},
+            {"seller", {{"name", "Nord GmbH"}, {"street", "Alte Str. 2"}, {"iban", "DE1"}}}});
+    tab_->set_party_forms(forms);
+    type("buyer_phone", "1");
+    type("f_phone", "2");
+    press("save_customer", {{"save"}, {"message_ok"}});
+    press("save_company", {{"message_ok"}});
+    const auto customer = parties::Customers(*app_.store).find_customer("K1").value();
+    EXPECT_EQ(customer.street + customer.phone, "Neue Str. 11");
+    const auto company = parties::Companies(*app_.store).get_company().value();
+    EXPECT_EQ(company.street + company.iban + company.phone, "Neue Str. 2DE22");
+    const auto preset = read_suppliers().at(0);
+    EXPECT_EQ(
+        text_at(preset, "street") + text_at(preset, "iban") + text_at(preset, "phone"), "Neue Str. 2DE22");
+    EXPECT_EQ(this->forms().company.iban, "DE1") << "the document keeps what it says";
+
+    editor_.is_open = false;
+    tab_->reload_company();
+    EXPECT_EQ(this->forms().company.iban, "DE2");
+    type("f_iban", "DE3");
+    press("save_company", {{"message_ok"}});
+    tab_->select_company({.name = "Standard"});
+    EXPECT_EQ(this->forms().company.iban, "DE3") << "the preset says the same after saving";
+}
+
 TEST_F(MasterData, KeepsWhatAColleagueHasChangedOfTheCompany)
 {
     parties::Companies companies(*app_.store);
     parties::Company company{.name = "Nordhell", .city = "Ulm", .contact_email = "a@b.de", .phone = "1"};
     companies.upsert_company(company);
-    tab_->select_company("Nordhell");
+    tab_->select_company({.name = "Nordhell"});
     company.phone = "2";
     company.small_business = true;
     companies.upsert_company(company);
@@ -292,12 +409,12 @@ TEST_F(MasterData, FindsACustomerInTheDatabaseBeforeThePresets)
     parties::Customers(*app_.store)
         .upsert_customer({.customer_number = "K1", .name = "Müller", .city = "Ulm"});
     write_customers({{{"name", "Müller"}, {"city", "Bonn"}}, {{"name", "Maier"}, {"city", "Köln"}}});
-    EXPECT_THAT(tab_->customer_names(), ElementsAre("Maier", "Müller"));
-    tab_->select_customer(" MÜLLER ");
+    EXPECT_THAT(labels(tab_->customers()), ElementsAre("Maier", "Müller"));
+    tab_->select_customer({.name = " MÜLLER "});
     EXPECT_EQ(forms().buyer.city, "Ulm");
-    tab_->select_customer("maier");
+    tab_->select_customer({.name = "maier"});
     EXPECT_EQ(forms().buyer.city, "Köln");
-    tab_->select_customer("");
+    tab_->select_customer({});
     EXPECT_EQ(forms().buyer.city, "");
 }
 
@@ -305,11 +422,12 @@ TEST_F(MasterData, LeavesTheBuyerOfAnOpenDocumentAlone)
 {
     parties::Customers(*app_.store).upsert_customer({.customer_number = "K1", .name = "Müller"});
     editor_.buyer = "Maier";
-    tab_->on_customers_stored("Müller");
+    const parties::PartyKey stored{.number = "K1", .name = "Müller"};
+    tab_->on_customers_stored(stored);
     EXPECT_EQ(forms().buyer.name, "");
     EXPECT_EQ(text("customer_db"), "Müller");
     editor_.buyer.clear();
-    tab_->on_customers_stored("Müller");
+    tab_->on_customers_stored(stored);
     EXPECT_EQ(forms().buyer.name, "Müller");
 }
 
@@ -317,7 +435,7 @@ TEST_F(MasterData, AnOpenDocumentKeepsItsBuyerWhileAnotherIsEntered)
 {
     parties::Customers(*app_.store).upsert_customer({.customer_number = "K1", .name = "Müller"});
     editor_.is_open = true;
-    tab_->select_customer("Müller");
+    tab_->select_customer({.name = "Müller"});
     type("buyer_city", "Ulm");
     EXPECT_EQ(forms().buyer.city, "Ulm") << "it is the same customer";
     const auto buyer = forms().buyer;
@@ -370,7 +488,7 @@ TEST_F(MasterData, LoadsTheCompanyOfTheDatabaseWhenThereIsNoPreset)
     EXPECT_EQ(forms().company, saved.company);
     EXPECT_EQ(forms().active_company_profile_id, saved.active_company_profile_id);
     EXPECT_EQ(text("company_db"), "Malerwerkstatt Nordhell");
-    EXPECT_THAT(tab_->company_names(), ElementsAre("Malerwerkstatt Nordhell"));
+    EXPECT_THAT(labels(tab_->companies()), ElementsAre("Malerwerkstatt Nordhell"));
 }
 
 TEST_F(MasterData, RemembersTheStartProfile)
@@ -405,7 +523,7 @@ TEST_F(MasterData, GivesDocumentsTheIdOfTheirCompany)
     open();
     EXPECT_EQ(forms().active_company_profile_id, id);
 
-    tab_->select_company("Süd");
+    tab_->select_company({.name = "Süd"});
     EXPECT_EQ(forms().active_company_profile_id, "");
     EXPECT_EQ(forms().active_company_profile_label, "Süd");
     EXPECT_EQ(editor_.companies, 1);
@@ -444,7 +562,7 @@ TEST_F(MasterData, StartsADocumentForTheCustomerJustTyped)
     EXPECT_TRUE(QTest::qWaitFor([&] { return editor_.user_changes == 2; }));
 
     write_customers({{{"name", "Maier"}}});
-    tab_->select_customer("Maier"); // stored: nothing to lose
+    tab_->select_customer({.name = "Maier"}); // stored: nothing to lose
     tab_->set_party_forms(empty);
     EXPECT_EQ(forms().buyer.name, "");
 }

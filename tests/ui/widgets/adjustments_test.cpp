@@ -24,7 +24,9 @@ TEST(AdjustmentItem, KeepsWhatItDoesNotShow)
         {{{"amount", 1234.5}, {"tax_rate", 7.0}, {"reason_code", "9"}}, "1.234,50", "7", "95"},
         {{{"percentage", 10}, {"tax_category", "K"}, {"tax_rate", 7.0}, {"reason_code", "XY"}}, "", "0",
             "XY"},
-        {{{"amount", 0}}, "0,00", "19", ""},
+        {{{"amount", 0}}, "0,00", "0", ""}, // without a rate it counts 0 %
+        {{{"amount", 10}, {"percent", 10}, {"base_amount", 100}, {"tax_rate", 19}}, "", "19", ""},
+        {{{"amount", 0}, {"unreadable_amount", "95,-"}, {"tax_rate", 19}}, "95,-", "19", ""},
     };
     for (const auto& [item, amount, rate, code] : cases) {
         const AdjustmentEntry entry = read_adjustment(item, AdjustmentKind::allowance);
@@ -38,6 +40,7 @@ TEST(AdjustmentItem, KeepsWhatItDoesNotShow)
     EXPECT_EQ(written["base_amount"], 200);
     EXPECT_EQ(written["type"], "CHARGE");
     EXPECT_FALSE(written.contains("percentage"));
+    EXPECT_EQ(write_adjustment({.amount = "95,-"})["unreadable_amount"], "95,-");
 }
 
 namespace {

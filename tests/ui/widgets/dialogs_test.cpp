@@ -1,6 +1,7 @@
 #include "application.h"
 
 #include "database/store.h"
+#include "einvoice/model/code_lists.h"
 #include "parties/customers.h"
 #include "parties/vendors.h"
 #include "ui/widgets/dialogs/amount_field.h"
@@ -232,15 +233,14 @@ TEST_F(Dialogs, ABindingReportsOnlyTheUser)
     EXPECT_EQ(changes, 1);
 }
 
-TEST(EasChoices, BeginShortAndKeepTheFirstName)
+TEST(EasChoices, BeginShortAndHoldAllThatAnEInvoiceMayName)
 {
-    const EasChoices choices = make_eas_choices(fallback_eas_schemes());
+    const EasChoices& choices = eas_choices();
     EXPECT_EQ(choices.short_list,
-        (std::vector<std::string>{
-            "", "EM - Electronic mail", "0204 - Leitweg-ID", "9930 - Germany VAT number", EAS_TOGGLE_MORE}));
-    EXPECT_EQ(choices.full_list[1], "EM - Electronic mail");
+        (std::vector<std::string>{"", "EM - E-Mail-Adresse", "0204 - Leitweg-ID",
+            "9930 - USt-IdNr. Deutschland", "9914 - UID Österreich", EAS_TOGGLE_MORE}));
+    EXPECT_EQ(choices.labels.size(), einvoice::get_codelist(einvoice::CodeList::address_schemes).size());
+    EXPECT_EQ(choices.full_list.size(), choices.labels.size() + 2);
     EXPECT_EQ(choices.full_list.back(), EAS_TOGGLE_LESS);
-    const EasScheme twice[] = {{"0088", "First"}, {" 0088 ", "Second"}, {"", "None"}};
-    EXPECT_EQ(make_eas_choices(twice).labels.at("0088"), "0088 - First");
     EXPECT_EQ(extract_scheme_code("0204 - Leitweg-ID"), "0204");
 }

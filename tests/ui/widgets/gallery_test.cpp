@@ -281,7 +281,8 @@ TEST_F(Gallery, ShowsTheDialogsInBothThemes)
         show("date", theme, [&] { pick_date(&root, QStringLiteral("2026-04-14")); });
         show("save-as", theme, [&] { PresetSaveDialog(QStringLiteral("Preset"), {}, {}, &root).ask(); });
         show("adjustments", theme, [&] {
-            RabatteZuschlaegeDialog({Json::array({item}), Json::array({item})}, &root).show_and_get_result();
+            RabatteZuschlaegeDialog({Json::array({item}), Json::array({item})}, {}, &root)
+                .show_and_get_result();
         });
         show("check", theme, [&] {
             show_findings_dialog(&root,

@@ -72,6 +72,9 @@ struct AdjustmentsCard::Row {
         cells = {make_label(is_charge ? "💸 Zuschlag" : "💚 Rabatt", TextRole::section_title), amount,
             make_label("ODER", TextRole::caption), percent, make_label("%", TextRole::muted), reason, code,
             category, rate, remove};
+        // The later one counts, as in the editor's dialog.
+        QObject::connect(amount, &QLineEdit::textEdited, percent, &QLineEdit::clear);
+        QObject::connect(percent, &QLineEdit::textEdited, amount, &QLineEdit::clear);
         offer_rates();
         binding.bind(amount, entry.amount);
         binding.bind(percent, entry.percent);
@@ -96,7 +99,16 @@ struct AdjustmentsCard::Row {
             rates.push_back(entry.tax_rate);
         for (const auto& text : rates)
             rate->addItem(to_qt(text));
-        rate->setEnabled(rates.size() > 1);
+        show_whose_tax();
+    }
+
+    void show_whose_tax()
+    {
+        const bool is_own = !entry.is_percentage();
+        category->setEnabled(is_own);
+        rate->setEnabled(is_own && rate->count() > 1);
+        for (auto* box : {category, rate})
+            box->setToolTip(is_own ? QString() : QString::fromUtf8(TAX_OF_POSITIONS));
     }
 
     void show_faults() const
@@ -152,7 +164,7 @@ AdjustmentsCard::~AdjustmentsCard() = default;
 
 void AdjustmentsCard::add(AdjustmentKind kind)
 {
-    add_row({.kind = kind});
+    add_row(new_adjustment(kind, sales::usual_tax(section_.record.form.positions)));
     set_open(true);
     rows_.back()->amount->setFocus();
 }
@@ -192,8 +204,10 @@ Adjustments AdjustmentsCard::typed() const
 void AdjustmentsCard::take_over()
 {
     auto items = typed();
-    for (const auto& row : rows_)
+    for (const auto& row : rows_) {
+        row->show_whose_tax();
         row->show_faults();
+    }
     section_.record.form.allowances = std::move(items.allowances);
     section_.record.form.charges = std::move(items.charges);
     section_.changed();
@@ -227,8 +241,6 @@ einvoice::Findings AdjustmentsCard::faults() const
         ++number;
         const auto faults = check_adjustment(row->entry);
         const std::pair<bool, const char*> messages[] = {
-            {faults.amount, "Der Betrag ist keine Zahl"},
-            {faults.percent, "Der Prozentsatz ist keine Zahl"},
             {faults.reason, "Grund oder Grund-Code erforderlich"},
             {faults.rate, "Steuersatz erforderlich (MwSt S)"},
         };

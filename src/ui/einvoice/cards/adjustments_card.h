@@ -18,7 +18,7 @@ public:
 
     void show_record();
     void set_editable(bool editable);
-    // What the lines lack. An amount that is no number counts as none in the invoice.
+    // What the lines lack.
     einvoice::Findings faults() const;
 
 private:

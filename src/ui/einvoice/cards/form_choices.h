@@ -13,7 +13,7 @@ namespace orvedo::ui {
 struct FormChoices {
     bool zugferd = false; // else XRechnung
     einvoice::Syntax syntax = einvoice::Syntax::UBL;
-    einvoice::Recipient recipient = einvoice::Recipient::business;
+    einvoice::Recipient recipient = einvoice::Recipient::business; // of the open invoice
     std::string specification = einvoice::XRECHNUNG_SPECIFICATION; // BT-24
     std::string zugferd_profile = "EN16931";
 };

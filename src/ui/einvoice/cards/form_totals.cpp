@@ -1,5 +1,6 @@
 #include "ui/einvoice/cards/form_totals.h"
 
+#include "sales/form/adjustments.h"
 #include "sales/form/form_export.h"
 #include "sales/form/prepayments.h"
 
@@ -11,8 +12,7 @@ FormTotals total_up(const FormRecord& record)
     if (record.parties.company.small_business)
         sales::apply_smallbusiness_defaults(form);
     FormTotals totals;
-    totals.sums = sales::InvoiceCalculator().calculate_totals(
-        sales::document_lines(form.positions), form.allowances, form.charges);
+    totals.sums = sales::form_totals(form);
     auto prepayments = Json::array();
     if (sales::has_any_prepayments(form))
         for (const auto& row : form.prepay_rows)

@@ -79,10 +79,9 @@ QWidget* HeaderCard::make_buyer_reference()
         field);
 
     authority_ = named(new QCheckBox("B2G (öffentlicher Auftraggeber) – Leitweg-ID Pflicht"), "b2g_mode");
-    connect(authority_, &QCheckBox::toggled, this, guarded("einvoice.b2g", [this](bool on) {
-        section_.choices.recipient = on ? einvoice::Recipient::authority : einvoice::Recipient::business;
-        take_buyer_reference();
-    }));
+    section_.fields.binding().bind(authority_, section_.record.form.for_authority);
+    connect(
+        authority_, &QCheckBox::clicked, this, guarded("einvoice.b2g", [this] { take_buyer_reference(); }));
     rows->addWidget(authority_);
     return box;
 }
@@ -94,8 +93,8 @@ void HeaderCard::take_buyer_reference()
     const auto& buyer = section_.record.parties.buyer;
     if (authority_->isEnabled()) {
         sales::drop_buyer_reference(form, buyer);
-        sales::take_over_buyer_reference(
-            form, buyer, section_.choices.recipient == einvoice::Recipient::authority);
+        sales::take_over_buyer_reference(form, buyer);
+        section_.fields.show_record();
     }
     section_.changed();
 }

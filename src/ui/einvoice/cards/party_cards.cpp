@@ -1,10 +1,10 @@
 #include "ui/einvoice/cards/party_cards.h"
 
-#include "sales/form/form_rules.h"
-#include "ui/contracts/open_document.h"
+#include "ui/contracts/party_access.h"
 #include "ui/einvoice/cards/section_help.h"
 #include "ui/widgets/dialogs/contact_picker.h"
 #include "ui/widgets/dialogs/endpoint_scheme_box.h"
+#include "ui/widgets/dialogs/party_box.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
@@ -26,12 +26,11 @@ QComboBox* make_name_list()
 }
 
 // The list changes, the shown name does not.
-void fill_names(QComboBox* list, const QStringList& names)
+void fill_names(QComboBox* list, const std::vector<parties::PartyEntry>& entries)
 {
     const QSignalBlocker blocker(list);
     const auto shown = list->currentText();
-    list->clear();
-    list->addItems(names);
+    fill_parties(list, entries);
     select_entry(list, shown);
 }
 
@@ -79,14 +78,14 @@ SellerCard::SellerCard(const FormSection& section)
     body()->addStretch();
     connect(name_, &QComboBox::activated, this, guarded("einvoice.seller", [this] {
         if (auto* parties = section_.app.neighbour<PartyAccess>())
-            parties->select_company(name_->currentText());
+            parties->select_company(chosen_party(name_));
     }));
 }
 
 void SellerCard::refresh_names()
 {
     const auto* parties = section_.app.neighbour<PartyAccess>();
-    fill_names(name_, parties ? parties->company_names() : QStringList());
+    fill_names(name_, parties ? parties->companies() : std::vector<parties::PartyEntry>());
 }
 
 BuyerCard::BuyerCard(const FormSection& section)
@@ -120,14 +119,14 @@ BuyerCard::BuyerCard(const FormSection& section)
     body()->addWidget(column);
     body()->addStretch();
     connect(name_, &QComboBox::activated, this,
-        guarded("einvoice.buyer", [this] { choose(name_->currentText()); }));
+        guarded("einvoice.buyer", [this] { choose(chosen_party(name_)); }));
     connect(picker_, &QPushButton::clicked, this, guarded("einvoice.picker", [this] { pick(); }));
 }
 
 void BuyerCard::refresh_names()
 {
     const auto* parties = section_.app.neighbour<PartyAccess>();
-    fill_names(name_, parties ? parties->customer_names() : QStringList());
+    fill_names(name_, parties ? parties->customers() : std::vector<parties::PartyEntry>());
 }
 
 void BuyerCard::set_editable(bool editable)
@@ -135,20 +134,10 @@ void BuyerCard::set_editable(bool editable)
     picker_->setEnabled(editable);
 }
 
-// A name that "Stammdaten" does not know changes nothing.
-void BuyerCard::choose(const QString& name)
+void BuyerCard::choose(const parties::PartyKey& customer)
 {
-    auto* parties = section_.app.neighbour<PartyAccess>();
-    auto* document = section_.app.neighbour<OpenDocument>();
-    if (!parties || !document || !parties->customer_names().contains(name))
-        return;
-    const auto before = document->parties().buyer;
-    parties->select_customer(name);
-    document->change_form([&](sales::EditorForm& form) {
-        sales::drop_buyer_reference(form, before);
-        sales::take_over_buyer_reference(
-            form, document->parties().buyer, section_.choices.recipient == einvoice::Recipient::authority);
-    });
+    if (auto* parties = section_.app.neighbour<PartyAccess>(); parties && !customer.empty())
+        parties->select_customer(customer);
 }
 
 void BuyerCard::pick()
@@ -156,7 +145,7 @@ void BuyerCard::pick()
     const auto picked
         = open_contact_picker(this, section_.app.repositories().repo(), ContactTypes::customers);
     if (picked && !picked->name.empty())
-        choose(to_qt(picked->name));
+        choose(picked->key);
 }
 
 }

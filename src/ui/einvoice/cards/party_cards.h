@@ -1,5 +1,6 @@
 #pragma once
 
+#include "parties/party_list.h"
 #include "ui/einvoice/cards/form_section.h"
 
 namespace orvedo::ui {
@@ -23,7 +24,7 @@ public:
     void set_editable(bool editable);
 
 private:
-    void choose(const QString& name);
+    void choose(const parties::PartyKey& customer);
     void pick();
 
     FormSection section_;

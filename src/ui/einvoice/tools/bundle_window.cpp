@@ -33,6 +33,9 @@ using einvoice::BundleResult;
 namespace {
 
 constexpr int ACTIONS_WIDTH = 280;
+constexpr const char* WANTED_FILE
+    = "Gebraucht wird das offizielle XRechnung-Bundle der KoSIT als ZIP-Datei, zum Beispiel "
+      "„xrechnung-3.0.2-bundle-2026-01-31.zip“. Nach „Importieren…“ das Bundle aktivieren.";
 
 QString text(const char* key)
 {
@@ -72,6 +75,9 @@ BundlesAndUpdatesWindow::BundlesAndUpdatesWindow(QWidget* parent)
     page->setContentsMargins(GAP_PAGE, GAP_PAGE, GAP_PAGE, GAP_PAGE);
     page->setSpacing(GAP_CARD);
     page->addWidget(build_head());
+    auto* wanted = make_label(WANTED_FILE, TextRole::muted);
+    wanted->setWordWrap(true);
+    page->addWidget(wanted);
     page->addLayout(columns, 1);
     log("Bundle Manager initialisiert.");
     refresh();

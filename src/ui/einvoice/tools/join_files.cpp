@@ -1,6 +1,6 @@
 #include "ui/einvoice/tools/join_files.h"
 
-#include "einvoice/outgoing/zugferd_run.h"
+#include "einvoice/outgoing/output_run.h"
 #include "foundation/files/file_copy.h"
 #include "foundation/safe_path.h"
 #include "ui/contracts/app_context.h"
@@ -19,7 +19,7 @@ constexpr const char* PDF_FILES = "PDF-Dateien (*.pdf);;Alle Dateien (*)";
 
 QString outcome(const einvoice::OutputResult& result, const std::filesystem::path& target)
 {
-    QStringList parts{to_qt(result.message), to_qt(target)};
+    QStringList parts{"Hybrid-PDF erfolgreich erstellt.", to_qt(target)};
     for (const auto& note : result.notes)
         parts << to_qt(note);
     return parts.join("\n\n");
@@ -45,7 +45,7 @@ void join_chosen_files(AppContext& app, QWidget* window)
     einvoice::OutputResult result;
     run_with_progress(window, "Hybrid-PDF wird erstellt...",
         [&] { result = einvoice::join_to_zugferd_pdf(path_from_qt(base), path_from_qt(xml)); });
-    if (!result.ok)
+    if (!result.ok())
         return notify_error("Hybrid-PDF fehlgeschlagen", to_qt(result.message), window);
     try {
         copy_file_atomic(result.file, target);

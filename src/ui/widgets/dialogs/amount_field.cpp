@@ -1,5 +1,6 @@
 #include "ui/widgets/dialogs/amount_field.h"
 
+#include "foundation/money_input.h"
 #include "foundation/numbers.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
@@ -23,11 +24,8 @@ AmountField::AmountField(QWidget* parent) : QLineEdit(parent)
 
 std::optional<Decimal> AmountField::amount() const
 {
-    const auto typed = parse_amount(from_qt(text()));
-    if (!typed)
-        return {};
-    const auto amount = Decimal::from_double(*typed);
-    return amount == amount.rounded(2) ? std::optional(amount) : std::nullopt;
+    const auto typed = parse_money(from_qt(text()));
+    return typed ? std::optional(Decimal::from_double(*typed)) : std::nullopt;
 }
 
 void AmountField::set_amount(const std::optional<Decimal>& amount)

@@ -40,13 +40,13 @@ void try_to(const char* what, Load load)
 
 ContactPick pick_customer(const parties::Customer& customer)
 {
-    return {CUSTOMER, customer.customer_number, customer.customer_number, customer.name, customer.email,
-        parties::to_json(customer)};
+    return {CUSTOMER, customer.customer_number, key_of(customer), customer.customer_number, customer.name,
+        customer.email, parties::to_json(customer)};
 }
 
 ContactPick pick_vendor(const parties::Vendor& vendor)
 {
-    return {VENDOR, vendor.vendor_number, vendor.vendor_number, vendor.name, vendor.contact_email,
+    return {VENDOR, vendor.vendor_number, {}, vendor.vendor_number, vendor.name, vendor.contact_email,
         parties::to_json(vendor)};
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/json.h"
+#include "parties/party_list.h"
 
 #include <memory>
 #include <optional>
@@ -19,6 +20,7 @@ namespace orvedo::ui {
 struct ContactPick {
     std::string contact_type; // "customer" or "vendor"
     std::string contact_id;
+    parties::PartyKey key; // of a customer: many may have his name, and not all have a number
     std::string number;
     std::string name;
     std::string email;

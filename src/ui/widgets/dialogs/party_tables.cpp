@@ -1,5 +1,6 @@
 #include "ui/widgets/dialogs/party_tables.h"
 
+#include "einvoice/model/code_lists.h"
 #include "foundation/text.h"
 
 namespace orvedo::ui {
@@ -126,54 +127,21 @@ constexpr std::pair<std::string_view, const char*> INFO_TEXTS[] = {
 
 }
 
-std::span<const EasScheme> fallback_eas_schemes()
-{
-    static const EasScheme schemes[] = {
-        {"0088", "EAN Location Code"},
-        {"0204", "Leitweg-ID"},
-        {"0060", "D-U-N-S Number"},
-        {"0192", "NO:ORG (Norwegian organization number)"},
-        {"9906", "Ufficio responsabile gestione partite IVA"},
-        {"9910", "Hungary VAT number"},
-        {"9930", "Germany VAT number"},
-        {"9956", "Belgian Crossroad Bank of Enterprises"},
-        {"EM", "Electronic mail"},
-    };
-    return schemes;
-}
-
-EasChoices make_eas_choices(std::span<const EasScheme> schemes)
-{
-    EasChoices choices;
-    std::vector<std::string> others;
-    for (const EasScheme& scheme : schemes) {
-        const std::string code = trimmed(scheme.code);
-        if (code.empty() || choices.labels.contains(code))
-            continue;
-        const std::string label = code + " - " + (scheme.name.empty() ? code : scheme.name);
-        choices.labels[code] = label;
-        if (code != "EM")
-            others.push_back(label);
-    }
-
-    choices.full_list = {""};
-    if (const auto mail = choices.labels.find("EM"); mail != choices.labels.end())
-        choices.full_list.push_back(mail->second);
-    choices.full_list.insert(choices.full_list.end(), others.begin(), others.end());
-    choices.full_list.push_back(EAS_TOGGLE_LESS);
-
-    choices.short_list = {""};
-    for (const char* code : EAS_TOP_CODES) {
-        if (const auto known = choices.labels.find(code); known != choices.labels.end())
-            choices.short_list.push_back(known->second);
-    }
-    choices.short_list.push_back(EAS_TOGGLE_MORE);
-    return choices;
-}
-
 const EasChoices& eas_choices()
 {
-    static const EasChoices choices = make_eas_choices(fallback_eas_schemes());
+    static const EasChoices choices = [] {
+        EasChoices all{.labels = {}, .short_list = {""}, .full_list = {""}};
+        for (const auto& [code, name] : einvoice::get_codelist(einvoice::CodeList::address_schemes)) {
+            const auto& label = all.labels[code] = code + " - " + name;
+            all.full_list.push_back(label);
+        }
+        for (const char* code : EAS_TOP_CODES)
+            if (const auto known = all.labels.find(code); known != all.labels.end())
+                all.short_list.push_back(known->second);
+        all.short_list.emplace_back(EAS_TOGGLE_MORE);
+        all.full_list.emplace_back(EAS_TOGGLE_LESS);
+        return all;
+    }();
     return choices;
 }
 

@@ -2,7 +2,6 @@
 
 #include <array>
 #include <map>
-#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,13 +15,6 @@ inline constexpr std::array LEGAL_FORMS{"", "GmbH", "AG", "e.K.", "GbR", "KG", "
     "UG (haftungsbeschränkt)", "SE", "Einzelunternehmen", "Freiberufler", "PartG", "PartG mbB"};
 inline constexpr std::array GLOBAL_ID_SCHEMES{"", "0204", "0088", "0060", "0177", "9956"};
 
-struct EasScheme {
-    std::string code;
-    std::string name;
-};
-// The kinds of electronic addresses when no code list is installed.
-std::span<const EasScheme> fallback_eas_schemes();
-
 // Entries that switch a drop-down between the short and the full list.
 inline constexpr const char* EAS_TOGGLE_MORE = "… vollständige Liste anzeigen";
 inline constexpr const char* EAS_TOGGLE_LESS = "… kurze Liste anzeigen";
@@ -32,9 +24,7 @@ struct EasChoices {
     std::vector<std::string> short_list;
     std::vector<std::string> full_list;
 };
-// Of a code list; the first name of a code counts.
-EasChoices make_eas_choices(std::span<const EasScheme> schemes);
-// Of the installed code list, else of the fallback.
+// The kinds of electronic addresses that an e-invoice may name.
 const EasChoices& eas_choices();
 
 // The code in a drop-down's entry: "0204" of "0204 - Leitweg-ID".

@@ -1,8 +1,10 @@
 #include "ui/widgets/positions/adjustment_items.h"
 
 #include "foundation/json_access.h"
+#include "foundation/money_input.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
+#include "sales/document/adjustments.h"
 
 #include <algorithm>
 
@@ -14,11 +16,14 @@ constexpr CodeLabel ALLOWANCE_TYPES[] = {{"95", "Allgemeiner Rabatt"}, {"100", "
     {"65", "Mengenrabatt"}, {"70", "Händlerrabatt"}, {"ZZZ", "Sonderrabatt"}};
 constexpr CodeLabel CHARGE_TYPES[] = {{"FC", "Versandkosten"}, {"ABL", "Bearbeitungsgebühr"},
     {"PAC", "Verpackung"}, {"INS", "Versicherung"}, {"SAA", "Einrichtungsgebühr"}};
-constexpr CodeLabel TAX_CATEGORIES[] = {{"S", "Standard"}, {"Z", "Null (0%)"}, {"E", "Befreit"},
-    {"AE", "Umkehrung"}, {"K", "Innergemeinschaftliche Lieferung"}};
+constexpr CodeLabel TAX_CATEGORIES[]
+    = {{"S", "Standard"}, {"Z", "Null (0%)"}, {"E", "Befreit"}, {"AE", "Umkehrung"},
+        {"K", "Innergemeinschaftliche Lieferung"}, {"G", "Ausfuhr"}, {"O", "Nicht steuerbar"}};
 
-// Older records name their members differently.
-constexpr const char* FORMER_NAMES[] = {"percentage", "reason_text", "tax_category", "vatrate"};
+// Older records name their members differently, and a text that was no number is written anew.
+constexpr const char* FORMER_NAMES[] = {"percentage", "reason_text", "tax_category", "vatrate",
+    sales::UNREADABLE_AMOUNT, sales::UNREADABLE_PERCENT};
+constexpr const char* REDUCED_RATE = "AA"; // the category of a reduced rate elsewhere; here it is S too
 
 std::string written(double number)
 {
@@ -38,9 +43,9 @@ std::string listed_code(std::span<const CodeLabel> codes, const std::string& cod
     return code;
 }
 
-bool is_wrong_number(const std::string& text)
+bool is_wrong(const std::string& text, const std::optional<double>& number)
 {
-    return !trimmed(text).empty() && !parse_amount(text);
+    return !trimmed(text).empty() && !number;
 }
 
 }
@@ -72,25 +77,44 @@ bool AdjustmentEntry::is_blank() const
     return trimmed(amount).empty() && trimmed(percent).empty();
 }
 
+bool AdjustmentEntry::is_percentage() const
+{
+    return trimmed(amount).empty() && !trimmed(percent).empty();
+}
+
+AdjustmentEntry new_adjustment(AdjustmentKind kind, const sales::TaxChoice& tax)
+{
+    AdjustmentEntry entry;
+    entry.kind = kind;
+    entry.tax_category = tax.category;
+    entry.tax_rate = shortest_text(tax.rate);
+    return entry;
+}
+
 AdjustmentEntry read_adjustment(const Json& item, AdjustmentKind kind)
 {
     AdjustmentEntry entry;
     entry.kind = kind;
     entry.origin = item.is_object() ? item : Json::object();
-    const double amount = number_at(item, "amount");
-    const double percent = as_number(get(item, is_missing(item, "percent") ? "percentage" : "percent"));
+    const double amount = sales::is_percentage(item) ? 0.0 : number_at(item, "amount");
+    const double percent = sales::percent_of(item);
     entry.amount = amount == 0.0 && percent == 0.0 ? "0,00" : written(amount);
     entry.percent = written(percent);
+    for (const auto& [key, field] : {std::pair(sales::UNREADABLE_AMOUNT, &entry.amount),
+             std::pair(sales::UNREADABLE_PERCENT, &entry.percent)})
+        if (auto text = text_at(item, key); !text.empty())
+            *field = std::move(text);
     entry.reason = first_text(item, {"reason", "reason_text"});
     entry.reason_code = listed_code(reason_codes(kind), text_at(item, "reason_code"));
     const std::string category = first_text(item, {"tax_category_code", "tax_category"});
-    entry.tax_category = category.empty() ? "S" : listed_code(TAX_CATEGORIES, category);
+    entry.tax_category
+        = category.empty() || category == REDUCED_RATE ? "S" : listed_code(TAX_CATEGORIES, category);
 
-    // A reduced rate stays; the other categories have one rate only.
+    // As it is counted: without a rate that is 0. The other categories have one rate only.
     entry.tax_rate = tax_rates(entry.tax_category).front();
-    const Json& rate = get(item, is_missing(item, "tax_rate") ? "vatrate" : "tax_rate");
-    if (entry.tax_category == "S" && as_number(rate) > 0.0)
-        entry.tax_rate = shortest_text(as_number(rate));
+    if (entry.tax_category == "S")
+        entry.tax_rate
+            = shortest_text(as_number(get(item, is_missing(item, "tax_rate") ? "vatrate" : "tax_rate")));
     return entry;
 }
 
@@ -99,16 +123,17 @@ EntryFaults check_adjustment(const AdjustmentEntry& entry)
     if (entry.is_blank())
         return {};
     return {.reason = trimmed(entry.reason).empty() && entry.reason_code.empty(),
-        .rate = entry.tax_category == "S" && !parse_amount(entry.tax_rate),
-        .amount = is_wrong_number(entry.amount),
-        .percent = is_wrong_number(entry.percent)};
+        .rate = entry.tax_category == "S" && !entry.is_percentage() && !parse_amount(entry.tax_rate),
+        .amount = is_wrong(entry.amount, parse_money(entry.amount)),
+        .percent = is_wrong(entry.percent, parse_amount(entry.percent))};
 }
 
 Json write_adjustment(const AdjustmentEntry& entry)
 {
+    const auto amount = parse_money(entry.amount);
+    const auto percent = parse_amount(entry.percent);
     Json item = {{"reason_code", entry.reason_code}, {"reason", trimmed(entry.reason)},
-        {"amount", parse_amount(entry.amount).value_or(0.0)},
-        {"percent", parse_amount(entry.percent).value_or(0.0)},
+        {"amount", amount.value_or(0.0)}, {"percent", percent.value_or(0.0)},
         {"tax_category_code", entry.tax_category.empty() ? "S" : entry.tax_category}, {"tax_rate", nullptr},
         {"type", entry.kind == AdjustmentKind::allowance ? "ALLOWANCE" : "CHARGE"}};
     if (const auto rate = parse_amount(entry.tax_rate))
@@ -119,6 +144,10 @@ Json write_adjustment(const AdjustmentEntry& entry)
         if (!former && !item.contains(key))
             item[key] = value;
     }
+    if (is_wrong(entry.amount, amount))
+        item[sales::UNREADABLE_AMOUNT] = trimmed(entry.amount);
+    if (is_wrong(entry.percent, percent))
+        item[sales::UNREADABLE_PERCENT] = trimmed(entry.percent);
     return item;
 }
 

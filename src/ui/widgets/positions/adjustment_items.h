@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/json.h"
+#include "sales/form/adjustments.h"
 
 #include <optional>
 #include <span>
@@ -28,6 +29,8 @@ std::span<const CodeLabel> tax_categories();
 // The rates that a category allows, as texts; the first one is the usual one.
 std::vector<std::string> tax_rates(const std::string& category);
 
+inline constexpr const char* TAX_OF_POSITIONS = "Ein Prozentsatz hat die Steuersätze der Positionen.";
+
 // One entry as its fields show it.
 struct AdjustmentEntry {
     AdjustmentKind kind = AdjustmentKind::allowance;
@@ -41,8 +44,11 @@ struct AdjustmentEntry {
 
     // Without amount and percentage an entry says nothing, whatever else it holds.
     bool is_blank() const;
+    // It then has the tax rates of the positions, whatever stands in its own fields.
+    bool is_percentage() const;
 };
 
+AdjustmentEntry new_adjustment(AdjustmentKind kind, const sales::TaxChoice& tax);
 AdjustmentEntry read_adjustment(const Json& item, AdjustmentKind kind);
 
 struct EntryFaults {
@@ -54,7 +60,8 @@ struct EntryFaults {
     bool any() const { return reason || rate || amount || percent; }
 };
 EntryFaults check_adjustment(const AdjustmentEntry& entry);
-// The record of an entry without faults.
+// The record of an entry. A number that cannot be read counts 0 and stays beside it as a text, which
+// `sales::unreadable_fields` names.
 Json write_adjustment(const AdjustmentEntry& entry);
 
 }

@@ -113,6 +113,7 @@ private:
         connect(percent_, &QLineEdit::textEdited, amount_, &QLineEdit::clear);
         connect(category_, &QComboBox::activated, this,
             [this] { offer_rates(from_qt(selected_entry(category_)), {}); });
+        connect(percent_, &QLineEdit::textChanged, this, [this] { show_whose_tax(); });
     }
 
     QHBoxLayout* amount_row(const char* title)
@@ -179,7 +180,16 @@ private:
             rate_->addItem(to_qt(chosen));
         if (!chosen.empty())
             rate_->setCurrentText(to_qt(chosen));
-        rate_->setEnabled(rate_->count() > 1);
+        show_whose_tax();
+    }
+
+    void show_whose_tax()
+    {
+        const bool is_own = !entry().is_percentage();
+        category_->setEnabled(is_own);
+        rate_->setEnabled(is_own && rate_->count() > 1);
+        for (QComboBox* box : {category_, rate_})
+            box->setToolTip(is_own ? QString() : QString::fromUtf8(TAX_OF_POSITIONS));
     }
 
     AdjustmentEntry entry_;
@@ -193,8 +203,8 @@ private:
 };
 
 RabatteZuschlaegeDialog::RabatteZuschlaegeDialog(
-    const Adjustments& initial_data, QWidget* parent, const QString& header_text)
-    : QDialog(parent), error_(named(make_label({}), "error")), list_(new QVBoxLayout)
+    const Adjustments& initial_data, const sales::TaxChoice& tax, QWidget* parent, const QString& header_text)
+    : QDialog(parent), tax_(tax), error_(named(make_label({}), "error")), list_(new QVBoxLayout)
 {
     setObjectName(QStringLiteral("adjustments"));
     setWindowTitle(QStringLiteral("Rabatte & Zuschläge (Document-Level)"));
@@ -234,11 +244,8 @@ QLayout* RabatteZuschlaegeDialog::build_add_buttons()
     const auto add_button = [&](const char* name, const char* text, AdjustmentKind kind, Tone tone) {
         auto* button = make_button(name, QString::fromUtf8(text), tone, Emphasis::soft, Place::bar);
         button->setMinimumWidth(160);
-        connect(button, &QPushButton::clicked, this, [this, kind] {
-            AdjustmentEntry entry;
-            entry.kind = kind;
-            add_entry(entry)->focus();
-        });
+        connect(button, &QPushButton::clicked, this,
+            [this, kind] { add_entry(new_adjustment(kind, tax_))->focus(); });
         row->addWidget(button);
     };
     add_button("add_allowance", "➕ Rabatt hinzufügen", AdjustmentKind::allowance, Tone::success);
@@ -314,7 +321,8 @@ Adjustments LineAllowanceChargeDialog::edit_line_allowances_charges(
 {
     const sales::PositionRow& row = positions_data[line_index];
     const Adjustments existing{row.line_allowances, row.line_charges};
-    RabatteZuschlaegeDialog dialog(existing, parent_ ? parent_ : QApplication::activeWindow(),
+    RabatteZuschlaegeDialog dialog(existing, sales::usual_tax({&row, 1}),
+        parent_ ? parent_ : QApplication::activeWindow(),
         QStringLiteral("💰 Rabatte/Zuschläge (Position %1)").arg(line_index + 1));
     dialog.setWindowTitle(QStringLiteral("Rabatte & Zuschläge (Position %1)").arg(line_index + 1));
     return dialog.show_and_get_result().value_or(existing);

@@ -17,8 +17,9 @@ class AdjustmentCard;
 // Edits allowances and charges: of the whole document, or of one position.
 class RabatteZuschlaegeDialog final : public QDialog {
 public:
-    explicit RabatteZuschlaegeDialog(
-        const Adjustments& initial_data, QWidget* parent = nullptr, const QString& header_text = {});
+    // New entries start with that tax.
+    explicit RabatteZuschlaegeDialog(const Adjustments& initial_data, const sales::TaxChoice& tax = {},
+        QWidget* parent = nullptr, const QString& header_text = {});
 
     // Waits for the user; nothing when he cancels.
     std::optional<Adjustments> show_and_get_result();
@@ -29,6 +30,7 @@ private:
     AdjustmentCard* add_entry(const AdjustmentEntry& entry);
     void take_over();
 
+    sales::TaxChoice tax_;
     QLabel* error_;
     QVBoxLayout* list_;
     std::vector<AdjustmentCard*> cards_;

@@ -1,5 +1,6 @@
 #include "ui/widgets/positions/position_details.h"
 
+#include "ui/widgets/dialogs/date_field.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/line_text_edit.h"
 #include "ui/widgets/look/qt_text.h"
@@ -19,6 +20,14 @@ QLineEdit* make_line(const char* name, const char* placeholder = "")
     auto* line = named(new QLineEdit, name);
     line->setPlaceholderText(QString::fromUtf8(placeholder));
     return line;
+}
+
+QLineEdit* make_date(const char* name, const char* caption)
+{
+    auto* field = named(
+        new DateField(QStringLiteral("Zeitraum ") + QLatin1String(caption).toString().toLower()), name);
+    field->setPlaceholderText(QLatin1String(caption));
+    return field;
 }
 
 QHBoxLayout* make_row(std::initializer_list<QWidget*> widgets)
@@ -64,8 +73,8 @@ QWidget* PositionDetails::build_left()
     connect(adjust, &QPushButton::clicked, this, &PositionDetails::adjustments_requested);
     allowances_ = make_label({});
     charges_ = make_label({});
-    auto* from = make_line("period_start", "Von");
-    auto* to = make_line("period_end", "Bis");
+    auto* from = make_date("period_start", "Von");
+    auto* to = make_date("period_end", "Bis");
     binding_.bind(project, row_.project_ref);
     binding_.bind(from, row_.period_start);
     binding_.bind(to, row_.period_end);
@@ -136,8 +145,8 @@ void PositionDetails::show_row()
     const auto summary
         = [](const std::string& text) { return text.empty() ? QStringLiteral("—") : to_qt(text); };
     binding_.show_record();
-    allowances_->setText(summary(sales::allowance_summary(row_.line_allowances)));
-    charges_->setText(summary(sales::charge_summary(row_.line_charges)));
+    allowances_->setText(summary(sales::allowance_summary(row_)));
+    charges_->setText(summary(sales::charge_summary(row_)));
     const QString category = to_qt(row_.vat_category.empty() ? "S" : row_.vat_category);
     if (vat_category_->findText(category) < 0)
         vat_category_->addItem(category);

@@ -10,6 +10,7 @@
 #include "ui/widgets/positions/position_details.h"
 
 #include <QAbstractItemView>
+#include <QAbstractTextDocumentLayout>
 #include <QComboBox>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -137,13 +138,21 @@ void PositionLine::build_fields()
             emit height_changed();
         emit edited();
     });
+    // Where the text wraps shows only when it is drawn.
+    connect(
+        description_->document()->documentLayout(), &QAbstractTextDocumentLayout::documentSizeChanged, this,
+        [this] {
+            if (text_height() != shown_height_)
+                emit height_changed();
+        },
+        Qt::QueuedConnection);
     connect(description_, &QWidget::customContextMenuRequested, this,
         [this](const QPoint& position) { emit menu_requested(description_->mapToGlobal(position)); });
 
-    quantity_ = make_number_field("quantity", "Menge", row_.quantity);
-    quantity_->setText(quantity_text(row_.quantity));
-    price_ = make_number_field("unit_price", "Einzelpreis", row_.unit_price);
-    price_->setText(price_text(row_.unit_price));
+    quantity_
+        = make_number_field("quantity", "Menge", row_.quantity, row_.unreadable_quantity, quantity_text);
+    price_
+        = make_number_field("unit_price", "Einzelpreis", row_.unit_price, row_.unreadable_price, price_text);
 
     unit_ = named(new NarrowList(this), "unit");
     unit_->setAccessibleName(QStringLiteral("Einheit"));
@@ -193,22 +202,41 @@ bool PositionLine::eventFilter(QObject* watched, QEvent* event)
     return true;
 }
 
-QLineEdit* PositionLine::make_number_field(const char* name, const char* description, double& value)
+QLineEdit* PositionLine::make_number_field(const char* name, const char* description, double& value,
+    std::string& unreadable, QString (*written)(double))
 {
     auto* field = named(new QLineEdit(this), name);
     field->setAccessibleName(QString::fromUtf8(description));
     field->setAlignment(Qt::AlignRight);
-    connect(field, &QLineEdit::textEdited, this, [this, field, &value] { take_number(field, value); });
+    const auto& number = numbers_.emplace_back(NumberField{field, value, unreadable, written});
+    field->setText(unreadable.empty() ? written(value) : to_qt(unreadable));
+    set_invalid(field, !unreadable.empty());
+    connect(field, &QLineEdit::textEdited, this, [this, number] { take_number(number); });
     return field;
 }
 
-void PositionLine::take_number(QLineEdit* field, double& value)
+// A text that says the same stays as it was typed.
+void PositionLine::show_number(const NumberField& number)
 {
-    const std::string text = from_qt(field->text().trimmed());
-    const auto number = parse_typed_number(text);
-    set_invalid(field, !number && !text.empty());
-    value = number.value_or(0.0);
+    const auto shown = from_qt(number.field->text().trimmed());
+    const bool is_same
+        = number.unreadable.empty() ? parse_typed_number(shown) == number.value : shown == number.unreadable;
+    if (!is_same)
+        number.field->setText(
+            number.unreadable.empty() ? number.written(number.value) : to_qt(number.unreadable));
+    set_invalid(number.field, !number.unreadable.empty());
+}
+
+void PositionLine::take_number(const NumberField& number)
+{
+    const auto text = from_qt(number.field->text().trimmed());
+    const auto typed = parse_typed_number(text);
+    number.value = typed.value_or(0.0);
+    number.unreadable = typed ? std::string() : text;
+    set_invalid(number.field, !number.unreadable.empty());
     show_total();
+    if (details_)
+        details_->show_row(); // a percentage follows
     emit recalculated();
 }
 
@@ -258,12 +286,17 @@ void PositionLine::show_tax_rate()
     select_entry(tax_, text);
 }
 
-void PositionLine::refresh_details()
+void PositionLine::show_row()
 {
+    if (const auto text = to_qt(row_.description); description_->toPlainText() != text)
+        description_->setPlainText(text);
+    for (const auto& number : numbers_)
+        show_number(number);
+    select_entry(unit_, to_qt(row_.unit));
+    show_tax_rate();
+    show_total();
     if (details_)
         details_->show_row();
-    show_total();
-    show_tax_rate();
 }
 
 bool PositionLine::details_open() const

@@ -40,9 +40,8 @@ public:
     void set_compact(bool compact);
     void set_mark(const LineMark& mark);
     void show_total();
-    void show_tax_rate();
-    // The row was changed by others: the detail fields show it.
-    void refresh_details();
+    // The row was changed by others.
+    void show_row();
 
     bool details_open() const;
     void toggle_details();
@@ -68,8 +67,18 @@ protected:
 private:
     void build_fields();
     void build_actions();
-    QLineEdit* make_number_field(const char* name, const char* description, double& value);
-    void take_number(QLineEdit* field, double& value);
+    // A number of the row, and what stands in its field when that is none.
+    struct NumberField {
+        QLineEdit* field;
+        double& value;
+        std::string& unreadable;
+        QString (*written)(double);
+    };
+    QLineEdit* make_number_field(const char* name, const char* description, double& value,
+        std::string& unreadable, QString (*written)(double));
+    void show_number(const NumberField& number);
+    void take_number(const NumberField& number);
+    void show_tax_rate();
     void take_unit();
     void take_tax_rate();
     void place_children();
@@ -86,6 +95,7 @@ private:
     QLineEdit* price_;
     QComboBox* tax_;
     QLabel* total_;
+    std::vector<NumberField> numbers_;
     std::array<QPushButton*, 4> actions_;
     PositionDetails* details_ = nullptr;
 };

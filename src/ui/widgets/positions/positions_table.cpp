@@ -142,9 +142,8 @@ public:
     void refresh(int index)
     {
         if (entries_[index]->line)
-            entries_[index]->line->refresh_details();
+            entries_[index]->line->show_row();
     }
-    const PositionLine* line(int index) const { return entries_[index]->line; }
     bool has_focus(int index) const { return index == index_of(QApplication::focusWidget()); }
     void focus(int index)
     {
@@ -404,7 +403,6 @@ int PositionsTable::row_count() const
 
 void PositionsTable::add_row(PositionRow row, bool focus)
 {
-    sales::materialize_percent_adjustments(row);
     rows_->append(std::move(row));
     rows_->place();
     if (focus)
@@ -494,19 +492,6 @@ std::vector<PositionRow> PositionsTable::get_data() const
     return data;
 }
 
-QStringList PositionsTable::unreadable_numbers() const
-{
-    QStringList problems;
-    for (int i = 0; i < rows_->count(); ++i) {
-        const auto* line = rows_->line(i); // nobody has typed in a row without one
-        for (const auto* field : line ? line->findChildren<QLineEdit*>() : QList<QLineEdit*>())
-            if (is_invalid(field))
-                problems << QStringLiteral("Position %1, %2: „%3“ ist keine Zahl.")
-                                .arg(QString::number(i + 1), field->accessibleName(), field->text());
-    }
-    return problems;
-}
-
 void PositionsTable::set_data(std::vector<PositionRow> positions)
 {
     rows_->remove_all();
@@ -514,12 +499,22 @@ void PositionsTable::set_data(std::vector<PositionRow> positions)
         add_row();
         return;
     }
-    for (PositionRow& row : positions) {
-        sales::materialize_percent_adjustments(row);
+    for (PositionRow& row : positions)
         rows_->append(std::move(row));
-    }
     rows_->place();
     recalculated();
+}
+
+void PositionsTable::change_rows(const std::function<bool(PositionRow&)>& change)
+{
+    bool any = false;
+    for (int i = 0; i < rows_->count(); ++i)
+        if (change(rows_->row(i))) {
+            rows_->refresh(i);
+            any = true;
+        }
+    if (any)
+        recalculated();
 }
 
 bool PositionsTable::update_line_allowances_charges(
@@ -555,7 +550,6 @@ void PositionsTable::edit_line_allowances_charges(int idx)
             for (Json& item : *items)
                 item["line_index"] = idx;
         }
-        sales::materialize_percent_adjustments(edited);
         update_line_allowances_charges(idx, edited.line_allowances, edited.line_charges);
     } catch (const std::exception& error) {
         LOG.error("Rabatte/Zuschläge: {}", error.what());

@@ -3,7 +3,6 @@
 #include "sales/document/position_row.h"
 #include "ui/widgets/positions/adjustment_items.h"
 
-#include <QStringList>
 #include <QWidget>
 #include <functional>
 #include <optional>
@@ -54,10 +53,10 @@ public:
     // What the user has typed so far, open detail lines included. `sales/position_row.h` makes document lines
     // and totals of it.
     std::vector<sales::PositionRow> get_data() const;
-    // Quantities and prices that are no numbers and count 0 in the data, as messages for the user.
-    QStringList unreadable_numbers() const;
     // An empty list leaves one empty row.
     void set_data(std::vector<sales::PositionRow> positions);
+    // Changes rows where they stand, so that the user can go on typing; `change` answers whether it did.
+    void change_rows(const std::function<bool(sales::PositionRow&)>& change);
     bool update_line_allowances_charges(int line_index, const Json& allowances, const Json& charges);
 
 protected:

@@ -50,7 +50,7 @@ TEST_F(ToolWindows, ABundleIsImportedShownAndActivatedWithTheProgramItBrings)
     EXPECT_EQ(list->item(0)->text(), "✅ xrechnung-3");
 
     const auto refusal = accept_messages([&] { child<QPushButton>(window, "delete")->click(); });
-    EXPECT_NE(refusal.find("Cannot delete active bundle"), std::string::npos) << refusal;
+    EXPECT_NE(refusal.find("Dieses Bundle ist aktiv"), std::string::npos) << refusal;
     EXPECT_EQ(list->count(), 1);
 }
 

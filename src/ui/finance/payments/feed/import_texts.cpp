@@ -65,6 +65,7 @@ ImportNotice import_notice(const finance::ImportResult& result)
             "Import mit Warnungen abgeschlossen.\n\n" + counts(result, true) + with("Hinweis") + profile};
     case ImportReason::success:
     case ImportReason::error:
+    case ImportReason::likely_duplicates: // has been asked about
         break;
     }
     return {

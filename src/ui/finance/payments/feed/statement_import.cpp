@@ -35,6 +35,16 @@ Question question_for(StatementFormat format)
     return {"CSV Datei auswählen", "CSV Dateien (*.csv);;Text/CSV (*.txt *.csv);;Alle Dateien (*.*)"};
 }
 
+Answer ask_about_duplicates(const finance::ImportResult& result, QWidget* parent)
+{
+    return notify_question("Buchungen schon vorhanden",
+        QString("%1 von %2 Buchungen dieser Datei hat wahrscheinlich schon eine andere Datei gebracht: Tag, "
+                "Betrag und Verwendungszweck stimmen überein.\n\nSollen sie ausgelassen werden?")
+            .arg(result.likely_duplicates)
+            .arg(result.total),
+        parent, {.yes = "Auslassen", .no = "Trotzdem importieren"});
+}
+
 void tell(const ImportNotice& notice, QWidget* parent)
 {
     const auto title = to_qt(notice.title);
@@ -64,10 +74,21 @@ bool import_statement(AppContext& app, long long account, StatementFormat format
         return false;
 
     finance::ImportResult result;
-    try {
+    const auto import = [&](finance::LikelyDuplicates likely_duplicates) {
         run_with_progress(parent, "Kontoauszug wird importiert …", [&] {
-            result = finance::BankImportService(*store).import_file(path_from_qt(chosen), account, format);
+            result = finance::BankImportService(*store).import_file(
+                path_from_qt(chosen), account, format, likely_duplicates);
         });
+    };
+    try {
+        import(finance::LikelyDuplicates::ask);
+        if (result.reason == finance::ImportReason::likely_duplicates) {
+            const auto answer = ask_about_duplicates(result, parent);
+            if (answer == Answer::cancel)
+                return false;
+            import(answer == Answer::yes ? finance::LikelyDuplicates::leave_out
+                                         : finance::LikelyDuplicates::import);
+        }
     } catch (const SQLite::Exception& error) {
         if (error.getErrorCode() != SQLITE_READONLY)
             throw;

@@ -1,13 +1,12 @@
 #include "ui/finance/payments/matching/matching_rows.h"
 
 #include "einvoice/incoming/incoming_documents.h"
-#include "finance/bank/allocations.h"
 #include "finance/bank/bank_terms.h"
 #include "finance/incoming/receipt_terms.h"
+#include "finance/matching/amount_due.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
-#include "sales/document/document_list.h"
 #include "sales/document/lifecycle.h"
 #include "ui/finance/payments/feed/feed_rows.h"
 
@@ -61,15 +60,6 @@ FilterDef choices(const char* id, const char* label, const Value (&values)[N], c
 const char* invoice_status_text(const std::string& status)
 {
     return status == DocumentStatus::DRAFT ? "Entwurf" : status == DocumentStatus::FINAL ? "Finalisiert" : "";
-}
-
-// Without an amount nobody knows what is open; one payment is enough then.
-long long open_cents(double amount, bool has_payment, long long paid)
-{
-    if (amount == 0)
-        return has_payment ? 0 : 1;
-    const auto open = std::llround(std::abs(amount) * 100) - paid;
-    return open > 1 ? open : 0; // a cent too little is paid
 }
 
 }
@@ -160,23 +150,26 @@ std::vector<Json> invoice_candidates(
                 is_working ? invoice_status_text(invoice.status) : sales::get_status_label(invoice.status)},
             {"open", is_working && !is_paid ? payment.open().to_cents() : 0},
             {"paid", is_working ? payment.allocated.to_cents() : 0},
-            {"settled_by", sales::is_refund(invoice) ? -1 : 1}});
+            {"settled_by", payment.is_refund ? -1 : 1}});
     }
     return rows;
 }
 
 std::vector<Json> receipt_candidates(const database::SQLiteStore& store)
 {
-    const auto flow = finance::money_flow_of_incoming_documents(store);
+    const auto payments = finance::LinkedPayments::read(store, finance::TARGET_TYPE_INCOMING_DOC);
     std::vector<Json> rows;
     for (const Json& document : einvoice::IncomingDocuments(store).list_incoming_documents_operational()) {
         const auto id = text_at(document, "id");
-        const auto linked = flow.find(id);
-        const bool has_payment = linked != flow.end();
+        const bool has_payment = payments.has(id);
         const auto amount = finance::receipt_amount(document);
+        const auto due = finance::receipt_due(document);
+        const auto linked = payments.of(id, due.currency);
         // What is paid for a refund comes in.
         const int settled_by = amount < 0 ? 1 : -1;
-        const auto paid = has_payment ? std::max(0LL, settled_by * linked->second) : 0;
+        const auto paid = std::max<long long>(linked.settles, settled_by * linked.cents);
+        // Without an amount nobody knows what is open; one payment is enough then.
+        const long long open = amount == 0 ? !has_payment : finance::open_cents(due, linked);
         const auto status = to_upper(trimmed_at(document, "status"));
         const bool is_closed = status == "LINKED" || status == "EXPORTED" || status == "ARCHIVED";
         const auto file_name = finance::receipt_file_name(document);
@@ -186,8 +179,7 @@ std::vector<Json> receipt_candidates(const database::SQLiteStore& store)
             {"vendor", text_at(document, "vendor_name_raw")},
             {"amount", money_text(amount, text_at(document, "currency"))}, {"amount_raw", amount},
             {"metadata", finance::metadata_state_text(finance::metadata_state(document, has_payment))},
-            {"status", finance::receipt_status_text(status)},
-            {"open", is_closed ? 0 : open_cents(amount, has_payment, paid)}, {"paid", paid},
+            {"status", finance::receipt_status_text(status)}, {"open", is_closed ? 0 : open}, {"paid", paid},
             {"settled_by", settled_by}});
     }
     return rows;

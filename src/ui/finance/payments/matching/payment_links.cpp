@@ -113,24 +113,13 @@ bool write_or_explain(AppContext& app, const QString& action, const QString& fai
     return false;
 }
 
-bool link_payment(AppContext& app, const PaymentLink& link, const QString& success, QWidget* parent)
+bool link_payment(AppContext& app, const finance::PaymentLink& link, const QString& success, QWidget* parent)
 {
     const auto store = app.repositories().repo();
     const bool linked = store
         && write_or_explain(
             app, "Zahlung zuordnen", "Zuordnung konnte nicht gespeichert werden: ",
-            [&] {
-                finance::BankLinks links(*store);
-                // The list may be older than what a colleague has linked.
-                const auto open = links.open_cents_of_bank_tx(link.transaction_id);
-                if (open <= 0)
-                    throw database::StoreError("Transaktion ist bereits vollständig zugeordnet.");
-                if (open < std::llround(link.amount * 100))
-                    throw database::StoreError("Die Buchung ist inzwischen anders zugeordnet. Bitte "
-                                               "aktualisieren Sie die Liste.");
-                links.create_bank_tx_link(link.transaction_id, link.target_id, link.amount, link.target_type);
-            },
-            parent);
+            [&] { finance::BankLinks(*store).create_bank_tx_link(link); }, parent);
     if (linked)
         toast(success, NoticeKind::success, parent);
     return linked;
@@ -145,12 +134,7 @@ bool unlink_payment(AppContext& app, long long transaction_id, QWidget* parent)
         return false;
     const bool removed = write_or_explain(
         app, "Zuordnung lösen", "Fehler beim Löschen der Zuordnung: ",
-        [&] {
-            finance::BankLinks links(*store);
-            for (const Json& link : links.get_links_for_bank_tx(transaction_id))
-                links.delete_bank_tx_link(get(link, "id").get<long long>());
-        },
-        parent);
+        [&] { finance::BankLinks(*store).delete_links_of_bank_tx(transaction_id); }, parent);
     if (removed)
         toast("Zuordnung gelöst.", NoticeKind::success, parent);
     return removed;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "finance/bank/payment_link.h"
+
 #include <QString>
 #include <functional>
 #include <optional>
@@ -13,14 +15,7 @@ namespace orvedo::ui {
 
 class AppContext;
 
-struct PaymentLink {
-    long long transaction_id = 0;
-    std::string target_type;
-    std::string target_id;
-    double amount = 0.0; // without sign
-};
-
-bool link_payment(AppContext& app, const PaymentLink& link, const QString& success, QWidget* parent);
+bool link_payment(AppContext& app, const finance::PaymentLink& link, const QString& success, QWidget* parent);
 // Takes away all links of the payment.
 bool unlink_payment(AppContext& app, long long transaction_id, QWidget* parent);
 

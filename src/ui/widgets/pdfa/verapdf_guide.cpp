@@ -1,4 +1,4 @@
-#include "ui/review/verapdf_guide.h"
+#include "ui/widgets/pdfa/verapdf_guide.h"
 
 #include "foundation/paths.h"
 #include "foundation/settings/settings_store.h"

@@ -1,4 +1,4 @@
-#include "sales/rules/same_contents.h"
+#include "sales/document/same_contents.h"
 
 #include "foundation/json_access.h"
 

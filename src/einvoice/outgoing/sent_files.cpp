@@ -1,0 +1,83 @@
+#include "einvoice/outgoing/sent_files.h"
+
+#include "foundation/hash.h"
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "pdf/render/attachment_files.h"
+#include "pdf/render/pdf_merge.h"
+#include "sales/document/lifecycle.h"
+#include "sales/files/artifact_store.h"
+#include "sales/form/form_load.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace orvedo::einvoice {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+const Logger LOG("einvoice_output");
+
+// A file that is sent back and forth between two states is kept once.
+void attach(const OutputJob& job, const sales::ArtifactRecord& former, const fs::path& file)
+{
+    if (!job.repository)
+        throw std::runtime_error("Es ist keine Datenbank geöffnet.");
+    const auto number = document_number(job.snapshot);
+    const auto attachments = job.repository->list_document_attachments("INVOICE", number);
+    if (std::ranges::find(attachments, former.sha256, &sales::DocumentAttachment::sha256)
+        != attachments.end())
+        return;
+    const auto name
+        = fmt::format("{} vom {}{}", number, former.created_at.substr(0, 10), from_path(file.extension()));
+    job.repository->add_document_attachment(
+        "INVOICE", number, file, {.display_filename = name, .sha256 = former.sha256});
+}
+
+}
+
+void keep_sent_file(
+    OutputResult& result, const OutputJob& job, std::string_view artifact_kind, const fs::path& file)
+{
+    if (job.snapshot_id.empty())
+        return;
+    try {
+        const auto digest = sha256_file(file).value_or("");
+        const auto former = sales::get_artifact(job.snapshot_id, artifact_kind);
+        const auto former_file = sales::resolve_artifact_path(job.snapshot_id, artifact_kind);
+        const bool is_new = former && former->sha256 != digest && former_file && is_file(*former_file);
+        if (is_new && text_at(job.snapshot, "meta.status") != sales::DocumentStatus::DRAFT) {
+            attach(job, *former, *former_file);
+            result.notes.push_back("Die früher erzeugte Datei liegt jetzt bei den Anhängen der Rechnung.");
+        }
+        const auto kept = sales::register_artifact(job.snapshot_id, artifact_kind, "INVOICE", file,
+            {digest, fs::file_size(file)}, is_new ? sales::Former::replaced : sales::Former::kept);
+        if (!kept.ok)
+            throw std::runtime_error(text_or(kept.error, kept.error_code));
+    } catch (const std::exception& error) {
+        LOG.error("{} nicht archiviert: {}", artifact_kind, error.what());
+        result.notes.push_back(
+            fmt::format("Die Datei konnte nicht im Archiv abgelegt werden: {}", error.what()));
+    }
+}
+
+void copy_attachments(OutputResult& result, const Json& snapshot, const fs::path& target)
+{
+    auto beside = object_at(snapshot, "attachments");
+    auto items = Json::array();
+    for (const auto& item : list_at(beside, "items"))
+        if (item.is_string() || (!flag_at(item, sales::EMBED_IN_XML) && trimmed_at(item, "uri").empty()))
+            items.push_back(item);
+    if (items.empty())
+        return;
+    beside["items"] = std::move(items);
+    beside["mode"] = "SEPARATE";
+    if (const auto missing = pdf::export_separate_attachments(beside, target); !missing.empty())
+        result.notes.push_back("Diese Anhänge konnten nicht mitgegeben werden: " + join(missing, ", "));
+}
+
+}

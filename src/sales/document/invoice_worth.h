@@ -1,0 +1,62 @@
+#pragma once
+
+#include "sales/document/archive_row.h"
+
+#include <optional>
+#include <span>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+// What every invoice is worth after those that name it: the one answer for open items, reminders, revenue,
+// lists and bookings.
+//
+// An invoice and all that name it are one account. Credit notes and cancellations lower it, the cancellation
+// of a credit note raises it again, a difference changes it, and a complete correction stands in its place:
+// what was paid on the original counts for the correction. Money moves within the account until only one sum
+// is left, owed by the customer or to be given back. So it makes no difference in which order things were
+// issued and paid, an invoice and its cancellation come to nothing, and money that was given back twice is
+// owed again.
+//
+// A final invoice deducts down payments that other invoices asked for. The books hold the whole sum of each
+// document, so it takes back the revenue of those invoices: what its rows deduct, and what nobody has paid,
+// since it claims that anew. Each cent is taken back once, by the oldest. Who cancels or replaces the final
+// invoice gives it back.
+//
+// Only issued documents act on others, and never across currencies. A draft is worth what it says.
+namespace orvedo::sales {
+
+struct InvoiceWorth {
+    // In cents, after prepayments and all that was set off. `paid` is what has moved for it.
+    // Below zero: money for the customer, of which `paid` (below zero too) has gone back to him.
+    long long due = 0;
+    long long paid = 0;
+    long long revenue = 0; // gross; what the books gain by this document alone
+    std::optional<size_t> replaced_by; // place of the correction that stands for it
+    bool deducts_other_money = false; // a payment for which no issued invoice asked
+
+    long long open() const { return due - paid; }
+};
+
+// Revenue of one invoice that another one takes back, in the order in which it happens.
+struct RevenueTaken {
+    size_t by = 0;
+    size_t from = 0;
+    long long gross = 0; // cents
+    double tax_rate = 0.0; // that the deduction names
+    bool whole = false; // all of it, since `by` stands in its place
+    std::optional<size_t> undoes = {}; // place of the earlier entry that is given back
+};
+
+struct InvoiceWorths {
+    std::vector<InvoiceWorth> invoices; // in the order of the rows
+    std::vector<RevenueTaken> taken;
+};
+
+// Money received less money given back, in cents, by document id.
+using MoneyReceived = std::unordered_map<std::string, long long>;
+
+// Hand in all stored invoices, not those of a period.
+InvoiceWorths read_invoice_worths(std::span<const ArchiveRow> invoices, const MoneyReceived& received);
+
+}

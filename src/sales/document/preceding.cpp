@@ -1,0 +1,62 @@
+#include "sales/document/preceding.h"
+
+#include "foundation/json_access.h"
+#include "sales/document/invoice_kind.h"
+#include "sales/document/stored_number.h"
+
+namespace orvedo::sales {
+
+namespace {
+
+// 1 or -1; 0 when the amounts count as they are written.
+int counted_sign(std::string_view type_code, std::string_view variant, std::string_view effect)
+{
+    if (variant == "CANCELLATION_INVOICE")
+        return effect == PrecedingEffect::RESTORES ? 1 : -1;
+    return type_code == "381" || variant == "CREDIT_NOTE" ? -1 : 0;
+}
+
+int counted_sign(const ArchiveRow& row)
+{
+    return counted_sign(row.type_code, row.variant, row.preceding_effect);
+}
+
+}
+
+std::string preceding_effect(const Json& document, const ArchiveRow& preceding)
+{
+    const auto variant = resolve_invoice_kind(document).variant;
+    const bool gave_money_back = signed_amount(preceding, preceding.amount) < 0.0;
+    if (variant == "CANCELLATION_INVOICE")
+        return gave_money_back ? PrecedingEffect::RESTORES : "";
+    if (variant != "CORRECTION_INVOICE")
+        return {};
+    const auto total = stored_number(get_path(document, "amounts.total_gross")).value_or(Decimal());
+    return total.is_zero() || total.is_negative() == gave_money_back ? PrecedingEffect::REPLACES
+                                                                     : PrecedingEffect::CHANGES;
+}
+
+bool is_refund(const ArchiveRow& row)
+{
+    return counted_sign(row) < 0;
+}
+
+bool counts_turned(const ArchiveRow& row)
+{
+    return row.amount * counted_sign(row) < 0.0;
+}
+
+bool counts_turned(const Json& document, const Decimal& total)
+{
+    const auto kind = resolve_invoice_kind(document);
+    const auto sign = counted_sign(kind.is_credit_note ? "381" : std::string_view(kind.type_code),
+        kind.variant, text_at(document, PrecedingEffect::PATH));
+    return !total.is_zero() && sign != 0 && total.is_negative() != (sign < 0);
+}
+
+double signed_amount(const ArchiveRow& row, double amount)
+{
+    return counts_turned(row) && amount != 0.0 ? -amount : amount;
+}
+
+}

@@ -1,0 +1,215 @@
+#include "sales/form/present_parties.h"
+
+#include "foundation/json_access.h"
+#include "foundation/legacy/core_files.h"
+#include "foundation/text.h"
+#include "sales/form/form_rules.h"
+#include "sales/form/party_records.h"
+
+#include <algorithm>
+
+namespace orvedo::sales {
+
+namespace {
+
+using parties::PartyKey;
+
+constexpr std::string EditorForm::*OF_THE_CUSTOMER[]
+    = {&EditorForm::buyer_ref, &EditorForm::project_ref, &EditorForm::contract_ref, &EditorForm::po_ref,
+        &EditorForm::invoice_customer_no, &EditorForm::payment_debit_iban, &EditorForm::payment_mandate_id,
+        &EditorForm::payment_card_pan, &EditorForm::payment_card_holder, &EditorForm::del_loc_id,
+        &EditorForm::del_location_id_scheme, &EditorForm::del_name, &EditorForm::del_street,
+        &EditorForm::del_house_no, &EditorForm::del_zip, &EditorForm::del_city, &EditorForm::del_country,
+        &EditorForm::del_carrier_name, &EditorForm::del_tracking_no};
+
+std::optional<BuyerForm> customer_in_presets(const PartyKey& key)
+{
+    std::vector<BuyerForm> found;
+    for (const auto& record : read_customers()) {
+        auto buyer = buyer_from_record(record);
+        if (key.number.empty() ? equals_ignoring_case(trimmed(buyer.name), trimmed(key.name))
+                               : trimmed(buyer.customer_number) == key.number)
+            found.push_back(std::move(buyer));
+    }
+    return parties::pick_namesake(std::move(found), key.city);
+}
+
+std::optional<PresentCompany> company_in_database(const database::SQLiteStore* store, const PartyKey& key)
+{
+    const auto company
+        = store && !key.name.empty() ? parties::Companies(*store).find_company(key) : std::nullopt;
+    return company ? std::optional(to_present(*company)) : std::nullopt;
+}
+
+// Documents of a company that is also in the database carry its id, whichever list it was chosen from.
+template <class Fits>
+std::optional<PresentCompany> company_in_presets(const database::SQLiteStore* store, Fits fits)
+{
+    for (const auto& record : read_suppliers()) {
+        PresentCompany company{text_or(trimmed_at(record, "profile_name"), trimmed_at(record, "name")), {},
+            company_from_preset(record)};
+        if (!fits(company))
+            continue;
+        if (const auto stored = company_in_database(store, {.name = trimmed(company.form.name)}))
+            company.id = stored->id;
+        return company;
+    }
+    return std::nullopt;
+}
+
+// What a small business left without tax has no rate now: the user has to say which.
+void forget_missing_taxes(EditorForm& form)
+{
+    for (auto& row : form.positions)
+        if (row.tax_rate.value_or(0.0) == 0.0 && (row.vat_category == "E" || row.vat_category == "S")) {
+            row.tax_rate.reset();
+            row.vat_category = "S";
+            row.exempt_reason.clear();
+            row.exempt_code.clear();
+        }
+    for (auto* items : {&form.allowances, &form.charges})
+        for (auto& item : *items)
+            if (number_at(item, "tax_rate") == 0.0)
+                for (const auto* key : {"tax_rate", "tax_category_code"})
+                    item.erase(key);
+}
+
+}
+
+std::optional<PresentCustomer> present_customer(const database::SQLiteStore* store, const PartyKey& customer)
+{
+    if (const auto stored = store ? parties::Customers(*store).find_active_customer(customer) : std::nullopt)
+        return PresentCustomer{stored->id, form_from_customer(*stored)};
+    if (auto preset = customer_in_presets(customer))
+        return PresentCustomer{{}, std::move(*preset)};
+    return std::nullopt;
+}
+
+PresentCompany to_present(const parties::Company& company)
+{
+    return {trimmed(company.name), trimmed(company.company_profile_id), form_from_company(company)};
+}
+
+std::optional<PresentCompany> present_company(const database::SQLiteStore* store, const PartyKey& company)
+{
+    const auto is_meant = [&](const PresentCompany& preset) { return preset.profile == company.name; };
+    if (company.id.empty())
+        if (auto preset = company_in_presets(store, is_meant))
+            return preset;
+    return company_in_database(store, company);
+}
+
+std::optional<PresentCompany> present_company(const database::SQLiteStore* store, const PartyForms& document)
+{
+    const auto name = trimmed(document.company.name);
+    const auto is_profile
+        = [&](const PresentCompany& preset) { return preset.profile == document.seller_profile; };
+    const auto is_company = [&](const PresentCompany& preset) {
+        return !name.empty() && equals_ignoring_case(trimmed(preset.form.name), name);
+    };
+    if (auto both = company_in_presets(
+            store, [&](const PresentCompany& preset) { return is_profile(preset) && is_company(preset); }))
+        return both;
+    if (auto stored = company_in_database(store, {{}, document.active_company_profile_id, name}))
+        return stored;
+    if (auto preset = company_in_presets(store, is_company))
+        return preset;
+    return company_in_presets(store, is_profile); // it has another name today
+}
+
+PartyKey customer_key(const PartyForms& forms)
+{
+    return {trimmed(forms.buyer.customer_number), forms.selected_customer_id,
+        text_or(forms.selected_customer, trimmed(forms.buyer.name)), forms.filled_buyer.city};
+}
+
+PartyKey company_key(const PartyForms& forms)
+{
+    return {{}, forms.active_company_profile_id, forms.seller_profile};
+}
+
+void fill_customer(PartyForms& forms, const PresentCustomer& customer)
+{
+    fill_buyer(forms, customer.form);
+    forms.selected_customer_id = customer.id;
+}
+
+void fill_company(PartyForms& forms, const PresentCompany& company)
+{
+    fill_company(forms, company.form);
+    forms.seller_profile = forms.active_company_profile_label = company.profile;
+    forms.active_company_profile_id = company.id;
+}
+
+void change_customer(EditorForm& form, const PartyForms& before, const PartyForms& now)
+{
+    update_buyer_reference(form, before.buyer, now.buyer);
+    const auto former = customer_key(before);
+    if (means_the_same(former, customer_key(now)))
+        return;
+    if (!former.empty())
+        for (const auto member : OF_THE_CUSTOMER)
+            (form.*member).clear();
+    take_over_buyer_reference(form, now.buyer);
+}
+
+void change_company(EditorForm& form, const PartyForms& before, const PartyForms& now)
+{
+    const auto& company = now.company;
+    const auto key = [](const PartyForms& forms) {
+        return PartyKey{{}, forms.active_company_profile_id, trimmed(forms.company.name)};
+    };
+    const bool is_another = !means_the_same(key(before), key(now));
+    if (is_another)
+        form.payment_creditor_id.clear();
+    if (is_another || is_company_account(form.iban, before.company.iban)) {
+        form.iban.clear();
+        form.bic.clear();
+        form.payment_account_holder.clear();
+    }
+    form.logo_path = company.logo_path;
+    if (before.company.small_business && !company.small_business)
+        forget_missing_taxes(form);
+    sync_payment_from_company(form, company);
+}
+
+void take_present_parties(const database::SQLiteStore* store, EditorForm& form, PartyForms& parties)
+{
+    const auto before = parties;
+    if (const auto customer = present_customer(store, customer_key(before))) {
+        fill_customer(parties, *customer);
+        update_buyer_reference(form, before.buyer, parties.buyer);
+    }
+    if (const auto company = present_company(store, before)) {
+        fill_company(parties, *company);
+        change_company(form, before, parties);
+    }
+    sync_payment_from_company(form, parties.company);
+}
+
+void take_parties_of_preset(
+    const database::SQLiteStore* store, const Json& preset, EditorForm& form, PartyForms& parties)
+{
+    if (const auto buyer = buyer_from_snapshot(object_at(preset, "buyer")); !trimmed(buyer.name).empty()) {
+        const auto before = parties;
+        fill_buyer(parties, buyer);
+        if (!means_the_same(customer_key(before), customer_key(parties)))
+            drop_buyer_reference(form, before.buyer);
+        if (const auto customer = present_customer(store, customer_key(parties)))
+            fill_customer(parties, *customer);
+        update_buyer_reference(form, buyer, parties.buyer);
+        take_over_buyer_reference(form, parties.buyer);
+    }
+    auto former = parties;
+    if (const auto company = present_company(store, PartyKey{.name = trimmed_at(preset, "seller_profile")})) {
+        fill_company(parties, *company);
+        const bool small_business = std::exchange(former, parties).company.small_business;
+        former.company.small_business = small_business; // of the positions, which stay
+        former.company.iban = text_at(preset, "seller.iban", form.iban);
+    } else {
+        former.company.name = former.active_company_profile_id = ""; // not the present one, whoever it was
+    }
+    change_company(form, former, parties);
+}
+
+}

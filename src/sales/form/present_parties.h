@@ -1,0 +1,65 @@
+#pragma once
+
+#include "parties/party_list.h"
+#include "sales/form/editor_form.h"
+#include "sales/form/party_forms.h"
+
+#include <optional>
+
+namespace orvedo::database {
+class SQLiteStore;
+}
+namespace orvedo::parties {
+struct Company;
+}
+
+// Buyer and seller as they are stored today. Whatever begins a new draft (the editor, a copy, a follow-up
+// document, the next one of a series, a preset) asks here and takes each as a whole: no document shows parts
+// of two customers or of two companies. Stored and issued documents keep what they say.
+namespace orvedo::sales {
+
+// This customer as he is today, from the database or, when it does not know him, from the presets. Nothing
+// when he was deleted, or when only a name is known that several have.
+struct PresentCustomer {
+    std::string id; // his row in the database
+    BuyerForm form;
+};
+std::optional<PresentCustomer> present_customer(
+    const database::SQLiteStore* store, const parties::PartyKey& customer);
+
+// This company of the user as it is today: address, ids, tax status, bank and logo. A preset of that name
+// comes before the database, where the same company may have another account.
+struct PresentCompany {
+    std::string profile; // its name in the lists
+    std::string id; // its row in the database
+    CompanyForm form;
+};
+PresentCompany to_present(const parties::Company& company);
+std::optional<PresentCompany> present_company(
+    const database::SQLiteStore* store, const parties::PartyKey& company);
+// The one to which a document belongs.
+std::optional<PresentCompany> present_company(const database::SQLiteStore* store, const PartyForms& document);
+
+// Whom the forms name: a document knows customers by number, those without one by name.
+parties::PartyKey customer_key(const PartyForms& forms);
+parties::PartyKey company_key(const PartyForms& forms);
+
+void fill_customer(PartyForms& forms, const PresentCustomer& customer);
+void fill_company(PartyForms& forms, const PresentCompany& company);
+
+// What the rest of the document has to follow. Another customer takes all with him that belonged to the one
+// before: his references, mandate, card and delivery address.
+void change_customer(EditorForm& form, const PartyForms& before, const PartyForms& now);
+// Bank account, logo and tax status are the company's. Another account of the same company, which somebody
+// has typed, stays.
+void change_company(EditorForm& form, const PartyForms& before, const PartyForms& now);
+
+// Both, for a draft made from another document. Who is no longer stored stays as that document has him.
+void take_present_parties(const database::SQLiteStore* store, EditorForm& form, PartyForms& parties);
+
+// Those whom a preset of the whole form names, after its other fields were taken. One without a customer
+// leaves the chosen one, and a company that is gone the present one.
+void take_parties_of_preset(
+    const database::SQLiteStore* store, const Json& preset, EditorForm& form, PartyForms& parties);
+
+}

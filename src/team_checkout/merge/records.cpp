@@ -1,0 +1,264 @@
+#include "team_checkout/merge/records.h"
+
+#include "foundation/json_access.h"
+#include "foundation/text.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/document/lifecycle.h"
+#include "team_checkout/merge/differences.h"
+
+#include <algorithm>
+#include <array>
+
+namespace orvedo::team_checkout {
+
+namespace {
+
+using enum Place::Role;
+
+constexpr Place PLACES[] = {
+    {"snapshots", main, "", "doc_type", "doc_id"},
+    {"offers", main, "OFFER", "", "offer_id"},
+    {"order_confirmations", main, "OC", "", "oc_id"},
+    {"incoming_documents", main, RECEIPT, "", "id"},
+    {"suppliers", main, COMPANY, "", "id"},
+    {"customers", main, CUSTOMER, "", "customer_number"},
+    {"vendors", main, VENDOR, "", "vendor_number"},
+    {"deleted_suppliers", part, COMPANY, "", "id"},
+    {"document_links", part, "", "target_doc_type", "target_doc_id"},
+    {"document_links", part, "", "source_doc_type", "source_doc_id"},
+    {"document_attachments", part, "", "owner_doc_type", "owner_doc_id"},
+    {"document_allowances", part, "", "doc_type", "doc_id"},
+    {"document_charges", part, "", "doc_type", "doc_id"},
+    {"einvoice_additions", part, INVOICE, "", "document_number"},
+    {"incoming_document_events", part, RECEIPT, "", "incoming_id"},
+    {"bank_tx_links", part, "", "target_type", "target_id"},
+    {"dunning_cases", part, INVOICE, "", "invoice_id"},
+    {"dunning_events", part, INVOICE, "", "invoice_id"},
+
+    {"snapshots", mention, "", "doc_type", "document_number"},
+    {"snapshots", mention, INVOICE, "", "preceding_number"},
+    {"snapshots", mention, CUSTOMER, "", "customer_number"},
+    {"offers", mention, CUSTOMER, "", "customer_number"},
+    {"order_confirmations", mention, CUSTOMER, "", "customer_number"},
+    {"order_confirmations", mention, "OFFER", "", "source_offer_id"},
+    {"document_links", mention, "", "target_doc_type", "target_doc_number"},
+    {"document_links", mention, "", "source_doc_type", "source_doc_number"},
+    {"series_templates", mention, "", "source_doc_type", "source_doc_id"},
+    {"series_templates", mention, "", "source_doc_type", "source_doc_number"},
+    {"series_runs", mention, "", "created_doc_type", "created_doc_id"},
+    {"datev_export_items", mention, INVOICE, "", "doc_id"},
+    {"datev_export_items", mention, INVOICE, "", "invoice_number"},
+    {"incoming_documents", mention, VENDOR, "", "vendor_number"},
+    {"audit_events", mention, "", "entity", "entity_id"},
+    {"change_journal", mention, "", "domain", "entity_id"},
+};
+
+constexpr std::pair<std::string_view, std::string_view> OTHER_NAMES[] = {
+    {"OUTGOING_INVOICE", INVOICE},
+    {"INCOMING", RECEIPT},
+    {"invoice", INVOICE},
+    {"snapshots", INVOICE},
+    {"customer", CUSTOMER},
+    {"customers", CUSTOMER},
+    {"vendor", VENDOR},
+    {"vendors", VENDOR},
+    {"payment_link", "bank_transactions"},
+    {"series_template", "series_templates"},
+};
+
+struct Noun {
+    std::string_view table;
+    const char* noun;
+    std::initializer_list<std::string_view> names;
+};
+
+const Noun NOUNS[] = {
+    {"snapshots", "Dokument", {"doc_id"}},
+    {"offers", "Angebot", {"offer_id"}},
+    {"order_confirmations", "Auftragsbestätigung", {"oc_id"}},
+    {"customers", "Kunde", {"customer_number", "name"}},
+    {"suppliers", "Firmenprofil", {"name"}},
+    {"vendors", "Lieferant", {"vendor_number", "name"}},
+    {"bank_transactions", "Bankbuchung", {"counterparty_name", "purpose"}},
+    {"bank_profiles", "Bankkonto", {"profile_name"}},
+    {"incoming_documents", "Eingangsbeleg", {"invoice_number", "source_filename"}},
+    {"series_templates", "Serie", {"template_label", "source_doc_number", "source_doc_id"}},
+    {"settings", "Einstellung", {"key"}},
+};
+
+std::vector<std::string_view> names_of(std::string_view kind)
+{
+    std::vector<std::string_view> names{kind};
+    for (const auto& [name, known] : OTHER_NAMES)
+        if (known == kind)
+            names.push_back(name);
+    return names;
+}
+
+// Files hang on a version of their document, or on the received document itself.
+std::optional<Record> owner_of_artifact(TableRows& db, const Json& row)
+{
+    const auto& version = get(row, "snapshot_id");
+    for (const char* table : {"snapshots", "offers", "order_confirmations"})
+        if (const auto document = db.find(table, {{"snapshot_id", version}}); !document.is_null())
+            return record_of(db, table, document);
+    return db.find("incoming_documents", {{"id", version}}).is_null()
+        ? std::nullopt
+        : std::optional(Record{RECEIPT, as_text(version)});
+}
+
+// Looking at a received e-invoice checks it anew each time. And a link ends with the document at its other
+// end.
+bool adds_nothing(const RecordRow& part)
+{
+    return (part.table == "incoming_document_events" && text_at(part.row, "event_type") == "validated")
+        || get(part.row, "is_active") == 0;
+}
+
+bool has_new_parts(const std::vector<RecordRow>& before, const std::vector<RecordRow>& now)
+{
+    const Json core = main_row(now);
+    return std::ranges::any_of(now, [&](const RecordRow& part) {
+        return part.row != core && !adds_nothing(part)
+            && std::ranges::none_of(before, [&](const RecordRow& known) {
+                   return known.table == part.table && !says_other(part.table, known.row, part.row);
+               });
+    });
+}
+
+std::string main_table(const std::vector<RecordRow>& rows)
+{
+    const Json core = main_row(rows);
+    for (const auto& [table, row] : rows)
+        if (row == core)
+            return table;
+    return {};
+}
+
+}
+
+std::span<const Place> places()
+{
+    return PLACES;
+}
+
+std::optional<Record> record_at(const Place& place, const Json& row)
+{
+    const auto id = text_at(row, place.id_column);
+    const auto kind
+        = place.kind.empty() ? kind_named(text_at(row, place.kind_column)) : std::string(place.kind);
+    return id.empty() || kind.empty() ? std::nullopt : std::optional(Record{kind, id});
+}
+
+std::string kind_named(std::string_view name)
+{
+    for (const auto& [other, known] : OTHER_NAMES)
+        if (name == other)
+            return std::string(known);
+    return std::string(name);
+}
+
+std::optional<Record> record_of(TableRows& db, std::string_view table, const Json& row)
+{
+    if (table == "artifacts")
+        return owner_of_artifact(db, row);
+    const auto* place = std::ranges::find(PLACES, table, &Place::table);
+    return place == std::end(PLACES) || place->role == mention ? std::nullopt : record_at(*place, row);
+}
+
+std::optional<Record> source_of(std::string_view table, const Json& row)
+{
+    const auto* place = std::ranges::find(PLACES, "source_doc_id", &Place::id_column);
+    return table == place->table ? record_at(*place, row) : std::nullopt;
+}
+
+std::vector<RecordRow> rows_of(TableRows& db, const Record& record)
+{
+    std::vector<RecordRow> rows;
+    const auto add = [&](std::string_view table, const Json& key) {
+        for (Json& row : db.find_all(table, key))
+            rows.push_back({std::string(table), std::move(row)});
+    };
+    for (const auto& [table, role, kind, kind_column, id_column] : PLACES) {
+        if (role == mention || (!kind.empty() && kind != record.kind)
+            || !database::table_exists(db.db(), table))
+            continue;
+        if (!kind.empty())
+            add(table, {{id_column, record.id}});
+        else
+            for (const auto name : names_of(record.kind))
+                add(table, {{kind_column, name}, {id_column, record.id}});
+    }
+    const Json core = main_row(rows);
+    if (const auto version = record.kind == RECEIPT ? record.id : text_at(core, "snapshot_id");
+        !version.empty())
+        add("artifacts", {{"snapshot_id", version}});
+    return rows;
+}
+
+Json main_row(const std::vector<RecordRow>& rows)
+{
+    for (const auto& [table, row] : rows)
+        if (std::ranges::any_of(
+                PLACES, [&](const Place& place) { return place.role == main && place.table == table; })
+            && !flag_at(row, "deleted"))
+            return row;
+    return nullptr;
+}
+
+State compare_records(const std::vector<RecordRow>& before, const std::vector<RecordRow>& now)
+{
+    const Json former = main_row(before);
+    const Json core = main_row(now);
+    if (core.is_null())
+        return former.is_null() ? State::same : State::deleted;
+    if (former.is_null() || (is_issued(core) && !is_issued(former)))
+        return State::issued;
+    if (says_other(main_table(now), former, core))
+        return State::changed;
+    return has_new_parts(before, now) ? State::extended : State::same;
+}
+
+bool is_issued(const Json& main_row)
+{
+    const auto status = trimmed_at(main_row, "status");
+    return !document_in(main_row).is_null() && !status.empty()
+        && sales::normalize_status(status) != sales::DocumentStatus::DRAFT;
+}
+
+bool says_other(std::string_view table, const Json& before, const Json& now)
+{
+    return std::ranges::any_of(before.items(), [&](const auto& column) {
+        return now.contains(column.key()) && !is_incidental(table, column.key())
+            && column.value() != now[column.key()];
+    });
+}
+
+Json document_in(const Json& row)
+{
+    for (const char* column : {"payload_json", "snapshot_json"})
+        if (row.contains(column))
+            return parse_json(text_at(row, column)).value_or(Json::object());
+    return nullptr;
+}
+
+bool is_party(const Record& record)
+{
+    return record.kind == CUSTOMER || record.kind == VENDOR;
+}
+
+std::string name_of(std::string_view table, const Json& row)
+{
+    for (const auto& [name, noun, columns] : NOUNS)
+        if (name == table)
+            return (row.contains("doc_type") ? sales::get_doc_type_label(text_at(row, "doc_type")) : noun)
+                + " " + first_text(row, columns);
+    return "Datensatz in " + std::string(table);
+}
+
+std::string name_of(const std::vector<RecordRow>& record)
+{
+    return name_of(main_table(record), main_row(record));
+}
+
+}

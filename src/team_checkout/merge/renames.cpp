@@ -1,0 +1,135 @@
+#include "team_checkout/merge/renames.h"
+
+#include "foundation/json_access.h"
+#include "foundation/numbers.h"
+#include "sales/document/document_identity.h"
+
+#include <algorithm>
+
+namespace orvedo::team_checkout {
+
+namespace {
+
+// Members of documents and of the audit trail's details that name a record.
+struct Member {
+    std::string_view name;
+    std::string_view kind; // empty: told by another member
+    std::string_view kind_member = {};
+};
+constexpr Member MEMBERS[] = {
+    {"customer_number", CUSTOMER},
+    {"customer_id", CUSTOMER},
+    {"customer_no", CUSTOMER},
+    {"vendor_number", VENDOR},
+    {"preceding_number", INVOICE},
+    {"source_invoice_id", INVOICE},
+    {"offer_number", "OFFER"},
+    {"source_offer_id", "OFFER"},
+    {"reference_offer_id", "OFFER"},
+    {"source_offer_doc_id", "OFFER"},
+    {"source_offer_doc_number", "OFFER"},
+    {"source_oc_id", "OC"},
+    {"reference_oc_id", "OC"},
+    {"source_oc_doc_id", "OC"},
+    {"source_doc_id", "", "source_doc_type"},
+    {"source_doc_number", "", "source_doc_type"},
+    {"target_id", "", "target_type"},
+    {"tx_id", "bank_transactions"},
+    {"bank_transaction_id", "bank_transactions"},
+    {"link_id", "bank_tx_links"},
+    {"run_id", "series_runs"},
+};
+
+// "Upload: scan.pdf (Bank-TX 5)"
+constexpr std::string_view PAYMENT_IN_NOTE = "Bank-TX ";
+
+}
+
+void Renames::add(const Record& record, const std::string& new_id)
+{
+    if (record.id != new_id)
+        new_ids_[record] = new_id;
+}
+
+std::string Renames::of(const Record& record) const
+{
+    const auto found = new_ids_.find(record);
+    return found == new_ids_.end() ? record.id : found->second;
+}
+
+bool Renames::follow(Json& value, std::string_view kind) const
+{
+    const auto found = new_ids_.find({std::string(kind), as_text(value)});
+    if (found == new_ids_.end())
+        return false;
+    const auto number = value.is_number_integer() ? parse_integer(found->second) : std::nullopt;
+    value = number ? Json(*number) : Json(found->second);
+    return true;
+}
+
+bool Renames::follow_in_json(Json& record) const
+{
+    bool changed = false;
+    if (record.is_object())
+        for (const auto& [name, kind, kind_member] : MEMBERS)
+            if (const auto member = record.find(name); member != record.end())
+                changed |= follow(
+                    *member, kind.empty() ? kind_named(text_at(record, kind_member)) : std::string(kind));
+    if (record.is_structured())
+        for (Json& part : record)
+            changed |= part.is_structured() && follow_in_json(part);
+    return changed;
+}
+
+// A document has its number in many places.
+bool Renames::follow_in_document(Json& document, std::string_view table, const Json& row) const
+{
+    bool changed = follow_in_json(document);
+    const auto own = record_at(*std::ranges::find(places(), table, &Place::table), row);
+    if (own && of(*own) != own->id) {
+        document["doc_id"] = of(*own);
+        ensure_object(document, "doc")["document_number"] = of(*own);
+        sales::write_identity(document, own->kind);
+        changed = true;
+    }
+    return changed;
+}
+
+std::string Renames::followed_in_note(const std::string& note) const
+{
+    const auto start = note.find(PAYMENT_IN_NOTE);
+    if (start == note.npos)
+        return note;
+    const auto begin = start + PAYMENT_IN_NOTE.size();
+    const auto end = std::min(note.find_first_not_of("0123456789", begin), note.size());
+    return note.substr(0, begin) + of({"bank_transactions", note.substr(begin, end - begin)})
+        + note.substr(end);
+}
+
+Json Renames::applied_to(const TableInfo& info, std::string_view table, Json row) const
+{
+    if (new_ids_.empty())
+        return row;
+    const Json former = row;
+    if (row.contains(info.id_column))
+        follow(row[info.id_column], table);
+    for (const auto& [column, parent] : info.parents)
+        if (row.contains(column))
+            follow(row[column], parent);
+    for (const auto& place : places())
+        if (place.table == table && row.contains(place.id_column))
+            if (const auto record = record_at(place, former))
+                follow(row[std::string(place.id_column)], record->kind);
+    for (const std::string column : {"payload_json", "snapshot_json"})
+        if (auto document = parse_json(text_at(row, column));
+            document && document->is_object() && follow_in_document(*document, table, former))
+            row[column] = to_compact_json(*document);
+    for (const std::string column : {"details_json", "meta_json"})
+        if (auto details = parse_json(text_at(row, column)); details && follow_in_json(*details))
+            row[column] = to_compact_json(*details);
+    if (table == "incoming_documents" && row.contains("note") && row["note"].is_string())
+        row["note"] = followed_in_note(row["note"]);
+    return row;
+}
+
+}

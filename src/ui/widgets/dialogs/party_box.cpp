@@ -1,0 +1,75 @@
+#include "ui/widgets/dialogs/party_box.h"
+
+#include "ui/widgets/look/qt_text.h"
+
+#include <QComboBox>
+#include <QLineEdit>
+
+Q_DECLARE_METATYPE(orvedo::parties::PartyKey)
+
+namespace orvedo::ui {
+
+using parties::PartyKey;
+
+namespace {
+
+constexpr int KEY = Qt::UserRole + 1; // a form that is bound to the list takes the text
+
+PartyKey key_at(const QComboBox* list, int index)
+{
+    return list->itemData(index, KEY).value<PartyKey>();
+}
+
+void add_entry(QComboBox* list, const QString& label, const PartyKey& key)
+{
+    list->addItem(label);
+    list->setItemData(list->count() - 1, QVariant::fromValue(key), KEY);
+}
+
+}
+
+void fill_parties(
+    QComboBox* list, const std::vector<parties::PartyEntry>& entries, const std::optional<QString>& none)
+{
+    const auto chosen = chosen_party(list);
+    list->clear();
+    if (none)
+        list->addItem(*none);
+    for (const auto& entry : entries)
+        add_entry(list, to_qt(entry.label), entry.key);
+    show_party(list, chosen);
+}
+
+void show_party(QComboBox* list, const PartyKey& party, const QString& label)
+{
+    int found = -1;
+    for (int i = 0; i < list->count() && found < 0; ++i) {
+        const auto key = key_at(list, i);
+        if (party.empty() ? key.empty() : !key.empty() && means_the_same(key, party))
+            found = i;
+    }
+    if (found < 0 && !label.isEmpty()) {
+        add_entry(list, label, party);
+        found = list->count() - 1;
+    }
+    list->setCurrentIndex(found);
+    if (!list->isEditable())
+        return;
+    if (found < 0)
+        list->clearEditText();
+    if (list->lineEdit()->hasFocus())
+        list->lineEdit()->selectAll(); // to be typed over
+    else
+        list->lineEdit()->setCursorPosition(0); // a long name shows its beginning
+}
+
+PartyKey chosen_party(const QComboBox* list)
+{
+    const auto text = list->currentText().trimmed();
+    int index = list->currentIndex();
+    if (index < 0 || list->itemText(index) != list->currentText())
+        index = list->findText(text, Qt::MatchFixedString);
+    return index < 0 ? PartyKey{.name = from_qt(text)} : key_at(list, index);
+}
+
+}

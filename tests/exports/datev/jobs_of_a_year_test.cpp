@@ -1,0 +1,159 @@
+#include "exports/datev/booking_batch_reader.h"
+#include "exports/datev/run.h"
+#include "exports/lists/period_lists.h"
+#include "finance/bank/bank_imports.h"
+#include "finance/bank/bank_links.h"
+#include "finance/bank/bank_transactions.h"
+#include "finance/open_items/open_items.h"
+#include "support/export_fixture.h"
+
+#include <fmt/format.h>
+
+namespace orvedo::exports {
+
+// Each job has a customer of its own, several invoices over the year, and one sum that the customer pays for
+// it in the end, however it was invoiced.
+class JobsOfAYear : public ExportTest {
+protected:
+    struct Paper {
+        int month;
+        const char* number;
+        std::vector<Rate> rates;
+        const char* variant = "STANDARD";
+        const char* names = "";
+        // Gross, by the invoice that asked for it.
+        std::vector<std::pair<const char*, double>> deducted = {};
+    };
+
+    void issue(const std::string& customer, const Paper& paper)
+    {
+        auto document = with(invoice(paper.number, paper.rates, customer),
+            {{"doc.document_date", fmt::format("2026-{:02}-15", paper.month)},
+                {"invoice.invoice_variant", paper.variant}, {"invoice.preceding_number", paper.names}});
+        for (const auto& [number, gross] : paper.deducted)
+            document["prepayments"].push_back(
+                {{"invoice_reference", number}, {"amount_gross", gross}, {"tax_rate", 19}});
+        documents_->save_document_snapshot(document, {.based_on = ""});
+    }
+
+    // Money received; below zero money given back.
+    void pay(const std::string& invoice, double amount)
+    {
+        static int booked = 0;
+        finance::BankTransactions(store_).upsert_bank_transaction({{"bank_profile_id", profile_},
+            {"tx_fingerprint", std::to_string(++booked)}, {"booking_date", "2026-12-20"}, {"amount", amount},
+            {"direction", amount < 0 ? "DEBIT" : "CREDIT"}});
+        finance::BankLinks(store_).create_bank_tx_link(
+            select("SELECT max(id) AS id FROM bank_transactions").at(0)["id"], invoice, std::abs(amount));
+    }
+
+    // What each customer owes, less what he gets back.
+    std::map<std::string, Decimal> balances() const
+    {
+        const auto invoices = documents_->list_invoices_for_archive_strict();
+        const auto payments = finance::read_invoice_payments(store_, invoices);
+        std::map<std::string, Decimal> balances;
+        for (const auto& invoice : invoices) {
+            const auto& payment = payments.at(invoice.id);
+            balances[invoice.customer_number] += payment.is_refund ? -payment.open() : payment.open();
+        }
+        return balances;
+    }
+
+    // Twelve hand-overs, each of what is new: by customer what the books ask of him.
+    std::map<std::string, Decimal> hand_over_each_month()
+    {
+        std::map<std::string, Decimal> accounts;
+        for (unsigned month = 1; month <= 12; ++month) {
+            const Date first = std::chrono::year(2026) / std::chrono::month(month) / 1;
+            auto work = job(to_iso(first),
+                to_iso(std::chrono::year(2026) / std::chrono::month(month) / std::chrono::last));
+            work.target = data_.scratch() / fmt::format("{}.csv", month);
+            const auto result = export_datev_extf700(work, {.only_new = true});
+            EXPECT_THAT(codes(result.blockers), testing::IsEmpty()) << month;
+            for (const auto& [account, balance] : BookingBatchReader(result.csv_path).balances())
+                accounts[account] += *Decimal::parse(balance);
+        }
+        std::map<std::string, Decimal> customers;
+        for (const auto& customer : parties::Customers(store_).list_customers())
+            customers[customer.customer_number] = accounts[customer.datev_debtor_number];
+        return customers;
+    }
+
+    long long profile_
+        = finance::BankImports(store_).upsert_bank_profile({{"profile_name", "Giro"}, {"is_default", true}});
+};
+
+TEST_F(JobsOfAYear, CountOnceInOpenItemsRevenueAndBooks)
+{
+    const struct {
+        const char* customer;
+        double whole;
+        std::vector<Paper> papers;
+        std::vector<std::pair<const char*, double>> payments = {};
+    } jobs[] = {
+        {"plain", 119, {{1, "RE-1", {{19, 100}}}}, {{"RE-1", 100}}},
+        {"cancelled", 0,
+            {{2, "RE-2", {{19, 100}}}, {3, "ST-2", {{19, 100}}, "CANCELLATION_INVOICE", "re 2"}}},
+        {"cancelled once paid", 0,
+            {{2, "RE-3", {{19, 100}}}, {3, "ST-3", {{19, 100}}, "CANCELLATION_INVOICE", "RE-3"}},
+            {{"RE-3", 119}, {"ST-3", -119}}},
+        {"below zero, cancelled", 0,
+            {{4, "RE-4", {{19, -40}}}, {5, "ST-4", {{19, -40}}, "CANCELLATION_INVOICE", "RE-4"}}},
+        {"credit note, cancelled", 119,
+            {{1, "RE-5", {{19, 100}}}, {2, "GS-5", {{19, 30}}, "CREDIT_NOTE", "RE-5"},
+                {6, "ST-5", {{19, 30}}, "CANCELLATION_INVOICE", "GS-5"}}},
+        {"corrected", 142.8,
+            {{1, "RE-6", {{19, 100}}}, {2, "KR-6", {{19, 110}}, "CORRECTION_INVOICE", "RE-6"},
+                {7, "KR-7", {{19, 120}}, "CORRECTION_INVOICE", "RE-6"}},
+            {{"RE-6", 119}}},
+        {"corrected by the difference", 107.1,
+            {{1, "RE-8", {{19, 100}}}, {2, "KR-8", {{19, -10}}, "CORRECTION_INVOICE", "RE-8"}}},
+        {"down payments", 1190,
+            {{1, "AZ-10", {{19, 300}}, "DOWN_PAYMENT"}, {2, "AZ-11", {{19, 200}}, "DOWN_PAYMENT"},
+                {8, "SR-10", {{19, 1000}}, "FINAL_INVOICE", "", {{"AZ-10", 357}, {"AZ-11", 238}}}},
+            {{"AZ-10", 357}}},
+        {"final invoice cancelled and written anew", 1309,
+            {{1, "AZ-12", {{19, 300}}, "DOWN_PAYMENT"},
+                {8, "SR-12", {{19, 1000}}, "FINAL_INVOICE", "", {{"AZ-12", 357}}},
+                {9, "ST-12", {{19, 1000}}, "CANCELLATION_INVOICE", "SR-12", {{"AZ-12", 357}}},
+                {10, "SR-13", {{19, 1100}}, "FINAL_INVOICE", "", {{"AZ-12", 357}}}},
+            {{"AZ-12", 357}}},
+        {"final invoice corrected", 1309,
+            {{1, "AZ-14", {{19, 300}}, "DOWN_PAYMENT"},
+                {8, "SR-14", {{19, 1000}}, "FINAL_INVOICE", "", {{"AZ-14", 357}}},
+                {9, "KR-14", {{19, 1100}}, "CORRECTION_INVOICE", "SR-14", {{"AZ-14", 357}}}},
+            {{"AZ-14", 357}, {"SR-14", 833}}},
+        {"one down payment in two final invoices", 20230,
+            {{1, "AZ-15", {{19, 10000}}, "DOWN_PAYMENT"},
+                {8, "SR-15", {{19, 8000}}, "FINAL_INVOICE", "", {{"AZ-15", 4760}}},
+                {11, "SR-16", {{19, 9000}}, "FINAL_INVOICE", "", {{"AZ-15", 7140}}}},
+            {{"AZ-15", 11900}}},
+        {"two rates", 2260,
+            {{3, "AZ-17", {{19, 500}, {7, 500}}, "DOWN_PAYMENT"},
+                {12, "SR-17", {{19, 1000}, {7, 1000}}, "FINAL_INVOICE", "",
+                    {{"AZ-17", 595}, {"AZ-17", 535}}}}},
+    };
+    Decimal revenue;
+    std::map<std::string, Decimal> wholes;
+    std::map<std::string, Decimal> open;
+    for (const auto& each : jobs) {
+        for (const auto& paper : each.papers)
+            issue(each.customer, paper);
+        wholes[each.customer] = open[each.customer] = Decimal::from_double(each.whole);
+        revenue += wholes[each.customer];
+        for (const auto& [invoice, amount] : each.payments) {
+            pay(invoice, amount);
+            open[each.customer] -= Decimal::from_double(amount);
+        }
+    }
+    EXPECT_EQ(balances(), open);
+    EXPECT_EQ(hand_over_each_month(), wholes);
+    auto year = job("2026-01-01", "2026-12-31");
+    year.target = data_.scratch();
+    const auto overview = export_period_overview(year, false);
+    EXPECT_THAT(test::read_text(overview.path / "periodenuebersicht.csv"),
+        testing::HasSubstr(fmt::format(";{};", revenue.to_double())));
+}
+
+}

@@ -1,0 +1,171 @@
+#include "sales/form/present_parties.h"
+
+#include "foundation/json_access.h"
+#include "foundation/legacy/core_files.h"
+#include "parties/companies.h"
+#include "parties/customers.h"
+#include "sales/form/form_export.h"
+#include "sales/form/party_records.h"
+#include "sales/form/snapshot_builder.h"
+#include "support/app_data.h"
+#include "support/store_fixture.h"
+
+namespace orvedo::sales {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+// Every text of a party begins with its mark, so that a document shows whose data it holds.
+template <class Form, size_t COUNT>
+Form marked(const std::string& mark, const std::array<PartyField<Form>, COUNT>& fields)
+{
+    Form form;
+    for (const auto& field : fields)
+        form.*field.member = mark + field.key;
+    form.country_code = "DE";
+    return form;
+}
+
+BuyerForm customer(const std::string& mark, const std::string& number)
+{
+    auto form = marked(mark, BUYER_FIELDS);
+    form.customer_number = number;
+    form.name = "Müller GmbH";
+    return form;
+}
+
+CompanyForm company(const std::string& mark, const std::string& name)
+{
+    auto form = marked(mark, COMPANY_FIELDS);
+    form.name = name;
+    form.logo_path = mark + "logo";
+    return form;
+}
+
+class PresentParties : public database::StoreTest {
+protected:
+    PresentParties()
+    {
+        parties::Customers customers(store_);
+        customers.upsert_customer(customer_from_form(customer("kiel:", "K1")));
+        customers.upsert_customer(customer_from_form(customer("ulm:", "K2")));
+        parties::Companies companies(store_);
+        companies.upsert_company(company_from_form(company("nord:", "Nord GmbH")));
+        companies.upsert_company(company_from_form(company("süd:", "Süd GmbH")));
+
+        fill_buyer(parties_, customer("former:", "K1"));
+        fill_company(parties_, company("former:", "Nord GmbH"));
+        form_.buyer_ref = "former:global_id";
+        form_.payment_mandate_id = form_.payment_debit_iban = form_.del_street = form_.po_ref = "of Kiel";
+        form_.iban = "former:iban";
+        form_.bic = "former:bic";
+        form_.payment_account_holder = "former:bank_account_holder";
+        form_.payment_creditor_id = "of Nord";
+        form_.logo_path = "former:logo";
+        form_.positions.front().description = "Anstrich";
+    }
+
+    std::string document() const
+    {
+        const FormSource source(form_, parties_, [] { return Json::object(); });
+        const auto build = SnapshotService(source).build_snapshot_from_ui("INVOICE");
+        EXPECT_EQ(build.error, "");
+        return build.snapshot.dump();
+    }
+    void choose_customer(const char* number)
+    {
+        const auto before = parties_;
+        fill_customer(parties_, present_customer(&store_, {.number = number}).value());
+        change_customer(form_, before, parties_);
+    }
+    void choose_company(const char* name)
+    {
+        const auto before = parties_;
+        fill_company(parties_, present_company(&store_, parties::PartyKey{.name = name}).value());
+        change_company(form_, before, parties_);
+    }
+
+    EditorForm form_; // of a document that was written for K1 by Nord some time ago
+    PartyForms parties_;
+};
+
+}
+
+TEST_F(PresentParties, NoDocumentShowsPartsOfTwo)
+{
+    take_present_parties(&store_, form_, parties_); // a copy, a follow-up, a series
+    EXPECT_THAT(document(), Not(HasSubstr("former:")));
+    EXPECT_EQ(form_.iban, "nord:iban");
+    EXPECT_EQ(form_.buyer_ref, "kiel:global_id") << "the Leitweg-ID has changed";
+    EXPECT_EQ(form_.payment_mandate_id, "of Kiel");
+
+    choose_customer("K2");
+    EXPECT_THAT(
+        document(), AllOf(Not(HasSubstr("kiel:")), Not(HasSubstr("of Kiel")), HasSubstr("ulm:street")));
+    choose_company("Süd GmbH");
+    EXPECT_THAT(document(), AllOf(Not(HasSubstr("nord:")), Not(HasSubstr("of Nord")), HasSubstr("süd:iban")));
+
+    for (const char* seller : {"Nord GmbH", "Aufgelöst GmbH"}) {
+        form_.iban = "preset:iban"; // as load_preset_data leaves it
+        form_.logo_path = "preset:logo";
+        take_parties_of_preset(&store_,
+            {{"seller_profile", seller}, {"seller", {{"small_business", true}}},
+                {"buyer", {{"customer_number", "K1"}, {"name", "Müller GmbH"}, {"street", "preset:street"}}}},
+            form_, parties_);
+        EXPECT_THAT(document(),
+            AllOf(Not(HasSubstr("preset:")), Not(HasSubstr("ulm:")), Not(HasSubstr("süd:")),
+                HasSubstr("nord:iban")))
+            << seller;
+        EXPECT_FALSE(parties_.company.small_business);
+    }
+}
+
+TEST_F(PresentParties, WhoIsGoneStaysAsTheDocumentHasHim)
+{
+    parties::Customers(store_).delete_customer("K1");
+    parties::Companies(store_).delete_company({.name = "Nord GmbH"});
+    const auto form = form_;
+    const auto parties = parties_;
+    take_present_parties(&store_, form_, parties_);
+    EXPECT_EQ(parties_, parties);
+    EXPECT_EQ(form_.iban, form.iban);
+    EXPECT_EQ(form_.logo_path, form.logo_path);
+    EXPECT_EQ(form_.buyer_ref, form.buyer_ref);
+}
+
+TEST_F(PresentParties, AnAccountThatSomebodyTypedStays)
+{
+    form_.iban = "second account";
+    take_present_parties(&store_, form_, parties_);
+    EXPECT_EQ(form_.iban, "second account");
+    EXPECT_EQ(form_.bic, "former:bic");
+    choose_company("Süd GmbH");
+    EXPECT_EQ(form_.iban, "süd:iban") << "another company has no account of the first";
+}
+
+TEST_F(PresentParties, APresetComesBeforeTheDatabase)
+{
+    write_suppliers({{{"profile_name", "Standard"}, {"name", "Nord GmbH"}, {"iban", "preset:iban"}}});
+    parties_.seller_profile = "Standard";
+    const auto found = present_company(&store_, parties_);
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->form.iban, "preset:iban");
+    EXPECT_EQ(found->id, parties::Companies(store_).get_company_profile("Nord GmbH")->company_profile_id);
+    parties_.company.name = "Süd GmbH"; // the profile was another company's then
+    EXPECT_EQ(present_company(&store_, parties_)->form.iban, "süd:iban");
+}
+
+TEST_F(PresentParties, ASmallBusinessLeavesNoUntaxedPositionBehind)
+{
+    parties_.company.small_business = true;
+    form_.positions.front().tax_rate = 0.0;
+    form_.positions.front().vat_category = "E";
+    form_.allowances = Json::array({{{"amount", 5.0}, {"tax_rate", 0.0}, {"tax_category_code", "E"}}});
+    choose_company("Süd GmbH");
+    EXPECT_EQ(form_.positions.front().tax_rate, std::nullopt);
+    EXPECT_EQ(form_.positions.front().vat_category, "S");
+    EXPECT_TRUE(is_missing(form_.allowances[0], "tax_rate"));
+}
+
+}

@@ -1,0 +1,136 @@
+#include "team.h"
+
+#include "foundation/hash.h"
+
+// Both sides have touched the same, or files that no row tells of.
+namespace orvedo::team_checkout {
+
+namespace {
+
+using testing::HasSubstr;
+
+struct Conflicts : testing::Test {
+    Team team;
+    TeamCheckoutRuntimeService checkout{team};
+    const std::filesystem::path share = team.db_path.parent_path();
+
+    void acquire()
+    {
+        const auto result = checkout.acquire_checkout();
+        ASSERT_TRUE(result.ok) << result.error;
+    }
+    std::filesystem::path local() const { return team.working_db().parent_path(); }
+};
+
+}
+
+TEST_F(Conflicts, WaitForTheUserWhileEverythingElseGoesHome)
+{
+    team.there(SAVE_DOCUMENT, {"v1", "RE-1", "DRAFT", "{}"});
+    team.there("INSERT INTO settings VALUES ('due_days', '10')");
+    acquire();
+    team.there(SAVE_DOCUMENT, {"dort", "RE-1", "DRAFT", R"({"texts": "dort"})"});
+    team.there(ADD_CUSTOMER, {"K-1", "von dort"});
+    team.there("UPDATE settings SET value = '14'");
+    team.here(SAVE_DOCUMENT, {"hier", "RE-1", "DRAFT", R"({"texts": "hier"})"});
+    team.here(ADD_CUSTOMER, {"K-2", "von hier"});
+    team.here("UPDATE settings SET value = '30'");
+
+    const auto partly = checkout.commit_pending();
+    EXPECT_EQ(partly.code, "commit_conflict");
+    EXPECT_THAT(partly.error, AllOf(HasSubstr("Rechnung RE-1: "), HasSubstr("Einstellung due_days: ")));
+    EXPECT_EQ(team.value_there("SELECT group_concat(name) FROM customers"), "von dort,von hier");
+    EXPECT_EQ(team.value_there("SELECT snapshot_id FROM snapshots"), "dort");
+    EXPECT_EQ(team.value_here("SELECT group_concat(name) FROM customers"), "von dort,von hier");
+    EXPECT_EQ(team.value_here("SELECT snapshot_id FROM snapshots"), "hier") << "his version goes on";
+    EXPECT_TRUE(flag_at(partly.capabilities, "can_retry_last_commit"));
+
+    // The program is killed before the next working copy stands.
+    std::filesystem::remove(team.working_db());
+    EXPECT_TRUE(checkout.resume_checkout().ok);
+    EXPECT_EQ(team.value_here("SELECT snapshot_id FROM snapshots"), "hier");
+
+    // He has been told of those two. What the office changes afterwards is asked for anew.
+    team.there("UPDATE settings SET value = '21'");
+    EXPECT_THAT(checkout.commit_pending().error, Not(HasSubstr("RE-1")));
+    EXPECT_EQ(team.value_there("SELECT snapshot_id FROM snapshots"), "hier");
+    EXPECT_THAT(
+        as_text(team.value_there("SELECT group_concat(details_json) FROM audit_events")), HasSubstr("dort"));
+    EXPECT_EQ(team.value_there("SELECT value FROM settings"), "21");
+    const auto retried = checkout.retry_last_commit();
+    EXPECT_TRUE(retried.ok) << retried.error;
+    EXPECT_EQ(team.value_there("SELECT value FROM settings"), "30");
+}
+
+TEST_F(Conflicts, ASecondInvoiceOfOneNumberComesHomeBesideTheFirst)
+{
+    acquire();
+    team.there(SAVE_DOCUMENT, {"a", "RE-7", "FINAL", R"({"texts": "dort"})"});
+    team.there(ADD_CUSTOMER, {"K-50", "von dort"});
+    team.here(ADD_CUSTOMER, {"K-50", "von hier"});
+    team.here(SAVE_DOCUMENT,
+        {"b", "RE-7", "FINAL", R"({"meta": {"doc_type": "INVOICE"}, "buyer": {"customer_number": "K-50"}})"});
+    team.here(
+        "INSERT INTO bank_transactions (tx_fingerprint, booking_date, amount) VALUES ('f', '2026-01-02', 9)");
+    team.here("INSERT INTO bank_tx_links (bank_transaction_id, target_type, target_id, mapped_amount)"
+              " VALUES (1, 'OUTGOING_INVOICE', 'RE-7', 9)");
+    team.here("INSERT INTO artifacts (id, snapshot_id, kind, rel_path, created_at) VALUES ('p', 'b', 'PDF', "
+              "'b.pdf', '')");
+    test::write_text(local() / "artifacts" / "b.pdf", "RE-7 von hier");
+
+    const auto committed = checkout.commit_pending();
+    ASSERT_TRUE(committed.ok) << committed.error;
+    EXPECT_THAT(committed.result["notes"].dump(), AllOf(HasSubstr("stornieren"), HasSubstr("K-50-2")));
+    EXPECT_EQ(
+        team.value_there("SELECT payload_json ->> '$.texts' FROM snapshots WHERE doc_id = 'RE-7'"), "dort");
+    EXPECT_EQ(team.value_there("SELECT (payload_json ->> '$.doc.document_number') || (payload_json ->> "
+                               "'$.buyer.customer_number') FROM snapshots WHERE snapshot_id = 'b'"),
+        "RE-7-2K-50-2");
+    EXPECT_EQ(team.value_there("SELECT target_id FROM bank_tx_links"), "RE-7-2");
+    EXPECT_EQ(test::read_text(share / "artifacts" / "b.pdf"), "RE-7 von hier");
+}
+
+TEST_F(Conflicts, FilesAreKnownByTheirContent)
+{
+    team.there(SAVE_DOCUMENT, {"v1", "RE-1", "FINAL", "{}"});
+    team.there("INSERT INTO suppliers (name, logo_path) VALUES ('Nord', 'assets/logos/Nord.png')");
+    test::write_text(share / "assets/logos/Nord.png", "altes Logo");
+    acquire();
+    constexpr const char* ADD_PDF
+        = "INSERT INTO artifacts (id, snapshot_id, kind, rel_path, created_at, sha256)"
+          " VALUES (?1, 'v1', 'PDF', 'v1.pdf', '', ?2)";
+    test::write_text(share / "artifacts/v1.pdf", "verschickt");
+    team.there(ADD_PDF, {"dort", sha256_hex("verschickt")});
+    test::write_text(local() / "artifacts/v1.pdf", "noch einmal");
+    team.here(ADD_PDF, {"hier", sha256_hex("noch einmal")});
+    test::write_text(local() / "assets/logos/Nord.png", "neues Logo");
+    team.here("UPDATE suppliers SET updated_at = 'jetzt'");
+    // A received document that was added and deleted again
+    const auto context = team.context();
+    ASSERT_TRUE(context.journal()
+                    .journal_files(text_at(context.state, "checkout_id"),
+                        {{.domain = "artifacts",
+                            .kind = "artifact",
+                            .logical_id = "in-1",
+                            .local_rel_path = "in-1.pdf"}})
+                    .ok());
+
+    const auto committed = checkout.commit_pending();
+    EXPECT_TRUE(committed.ok) << committed.error;
+    EXPECT_EQ(test::read_text(share / "artifacts/v1.pdf"), "verschickt");
+    EXPECT_EQ(test::read_text(local() / "artifacts/v1.pdf"), "verschickt");
+    EXPECT_EQ(test::read_text(share / "assets/logos/Nord.png"), "neues Logo");
+    EXPECT_EQ(phase_of(committed), phase::CHECKOUT_ACTIVE_CLEAN);
+}
+
+TEST_F(Conflicts, ADiscardedCopyIsKeptWithItsIssuedDocuments)
+{
+    acquire();
+    team.here(SAVE_DOCUMENT, {"b", "RE-7", "FINAL", "{}"});
+    const auto aborted = checkout.abort_checkout("User abort via toolbar");
+    ASSERT_TRUE(aborted.ok) << aborted.error;
+    ASSERT_THAT(aborted.result["notes"].dump(), HasSubstr("kept_"));
+    EXPECT_FALSE(std::filesystem::exists(team.working_db()));
+}
+
+}

@@ -1,0 +1,305 @@
+#include "team_checkout/merge/merge.h"
+
+#include "database/connection.h"
+#include "database/schema_gate.h"
+#include "database/write_permit.h"
+#include "einvoice/incoming/incoming_documents.h"
+#include "finance/bank/bank_imports.h"
+#include "finance/bank/bank_links.h"
+#include "finance/bank/bank_transactions.h"
+#include "finance/dunning/dunning_events.h"
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "parties/companies.h"
+#include "parties/customers.h"
+#include "parties/vendors.h"
+#include "sales/files/artifact_store.h"
+#include "sales/related/series.h"
+#include "sales/store/sales_repository.h"
+#include "support/app_data.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+// What people do in a week at the office and on the way, each with each.
+namespace orvedo::team_checkout {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// One of the two places, with the program's own classes on its database.
+struct Desk {
+    explicit Desk(const fs::path& path, const std::string& name)
+        : name(name), store(path), sales({.db_path = path, .shared_mode = true, .auth = boss()})
+    {
+    }
+
+    static database::AuthContext boss()
+    {
+        database::AuthContext auth;
+        auth.user_id = "1";
+        auth.role = "admin";
+        return auth;
+    }
+
+    void save(const char* type, const char* number, const char* status, const std::string& text)
+    {
+        auto document = sales.load_document(type, number).value_or(Json::object());
+        set_path(document, "meta.doc_type", type);
+        set_path(document, "meta.status", status);
+        set_path(document, "meta.snapshot_id", "");
+        set_path(document, "doc.document_number", number);
+        set_path(document, "texts.intro", text);
+        sales.save_document_snapshot(document, {.changes_status = true});
+    }
+    void set_status(const char* type, const char* number, const char* status)
+    {
+        auto document = sales.load_document(type, number).value();
+        set_path(document, "meta.status", status);
+        sales.save_document_snapshot(document, {.changes_status = true});
+    }
+    void run(const char* sql, const database::Values& values = {}) const
+    {
+        auto db = store.conn();
+        database::execute(db, sql, values);
+    }
+
+    std::string name; // "dort" or "hier"
+    database::SQLiteStore store;
+    sales::SalesRepository sales;
+};
+
+void fill(Desk& desk)
+{
+    parties::Customers(desk.store).upsert_customer({.customer_number = "K-1", .name = "Anna", .phone = "1"});
+    parties::Vendors(desk.store).upsert_vendor({.vendor_number = "L-1", .name = "Papier"});
+    parties::Companies(desk.store).upsert_company({.name = "Muster GmbH", .city = "Ulm"});
+    desk.store.set_setting("due_days", "10");
+    desk.save("OFFER", "AN-1", "FINAL", "Angebot");
+    desk.save("OFFER", "AN-2", "DRAFT", "Angebot");
+    desk.save("INVOICE", "RE-1", "FINAL", "Rechnung");
+    desk.save("INVOICE", "RE-2", "DRAFT", "Entwurf");
+    desk.save("INVOICE", "RE-3", "FINAL", "Rechnung");
+    desk.sales.create_document_link({.source_doc_type = "OFFER",
+        .source_doc_id = "AN-1",
+        .target_doc_type = "INVOICE",
+        .target_doc_id = "RE-2"});
+    einvoice::IncomingDocuments(desk.store)
+        .upsert_incoming_document({{"id", "in-1"}, {"invoice_number", "4711"}});
+    einvoice::IncomingDocuments(desk.store).append_incoming_document_event("in-1", "validated", {});
+    const auto account = finance::BankImports(desk.store).upsert_bank_profile({{"profile_name", "Giro"}});
+    finance::BankTransactions(desk.store)
+        .upsert_bank_transaction({{"bank_profile_id", account}, {"tx_fingerprint", "alt"},
+            {"booking_date", "2026-03-20"}, {"amount", 100.0}});
+    sales::Series(desk.store)
+        .upsert_series_template(
+            {{"source_doc_type", "INVOICE"}, {"source_doc_id", "RE-3"}, {"start_date", "2026-04-01"}});
+}
+
+struct Change {
+    const char* name;
+    void (*make)(Desk& desk);
+};
+
+const Change CHANGES[] = {
+    {"ändert den Entwurf", [](Desk& at) { at.save("INVOICE", "RE-2", "DRAFT", "Text von " + at.name); }},
+    {"stellt den Entwurf aus", [](Desk& at) { at.save("INVOICE", "RE-2", "FINAL", "Text von " + at.name); }},
+    {"stellt ihn unverändert aus", [](Desk& at) { at.set_status("INVOICE", "RE-2", "FINAL"); }},
+    {"löscht den Entwurf", [](Desk& at) { at.sales.delete_document("INVOICE", "RE-2"); }},
+    {"hängt eine Datei an",
+        [](Desk& at) {
+            const auto file = at.store.db_path().parent_path() / "plan.txt";
+            test::write_text(file, at.name);
+            at.sales.add_document_attachment("INVOICE", "RE-2", file);
+        }},
+    {"archiviert die Rechnung", [](Desk& at) { at.set_status("INVOICE", "RE-1", "ARCHIVED"); }},
+    {"nimmt das Angebot an", [](Desk& at) { at.set_status("OFFER", "AN-1", "ACCEPTED"); }},
+    {"schreibt einen Entwurf", [](Desk& at) { at.save("INVOICE", "RE-9", "DRAFT", "Neu von " + at.name); }},
+    {"stellt eine Rechnung aus", [](Desk& at) { at.save("INVOICE", "RE-9", "FINAL", "Neu von " + at.name); }},
+    {"ändert das Angebot", [](Desk& at) { at.save("OFFER", "AN-2", "DRAFT", "Text von " + at.name); }},
+    {"gibt das Angebot ab", [](Desk& at) { at.set_status("OFFER", "AN-2", "FINAL"); }},
+    {"löscht das Angebot", [](Desk& at) { at.sales.delete_document("OFFER", "AN-2"); }},
+    {"löscht das alte Angebot", [](Desk& at) { at.sales.delete_document("OFFER", "AN-1"); }},
+    {"macht ein PDF",
+        [](Desk& at) {
+            at.run("INSERT INTO artifacts (id, snapshot_id, kind, rel_path, created_at, sha256) SELECT ?1, "
+                   "snapshot_id,"
+                   " 'PDF', 'x.pdf', '', ?1 FROM snapshots WHERE doc_id = 'RE-1'",
+                {at.name});
+        }},
+    {"ändert das Telefon",
+        [](Desk& at) {
+            at.run("UPDATE customers SET phone = ? WHERE customer_number = 'K-1'", {"Tel. " + at.name});
+        }},
+    {"ändert den Namen",
+        [](Desk& at) { at.run("UPDATE customers SET name = 'Anna B.' WHERE customer_number = 'K-1'"); }},
+    {"löscht den Kunden", [](Desk& at) { parties::Customers(at.store).delete_customer("K-1"); }},
+    {"legt einen Kunden an",
+        [](Desk& at) {
+            parties::Customers(at.store).upsert_customer(
+                {.customer_number = "K-50", .name = "Neu " + at.name});
+        }},
+    {"ändert die Firma", [](Desk& at) { at.run("UPDATE suppliers SET city = ?", {at.name}); }},
+    {"löscht die Firma", [](Desk& at) { parties::Companies(at.store).delete_company("Muster GmbH"); }},
+    {"öffnet den Beleg",
+        [](Desk& at) {
+            einvoice::IncomingDocuments(at.store).append_incoming_document_event(
+                "in-1", "validated", {{"von", at.name}});
+        }},
+    {"beschriftet den Beleg",
+        [](Desk& at) {
+            einvoice::IncomingDocuments(at.store).change_incoming_document(
+                "in-1", {{"note", "Notiz " + at.name}});
+        }},
+    {"löscht den Beleg",
+        [](Desk& at) { einvoice::IncomingDocuments(at.store).delete_incoming_document("in-1"); }},
+    {"bezahlt den Beleg",
+        [](Desk& at) { finance::BankLinks(at.store).create_bank_tx_link(1, "in-1", 60, "INCOMING_DOC"); }},
+    {"liest einen Auszug ein",
+        [](Desk& at) {
+            finance::BankTransactions(at.store).upsert_bank_transaction({{"bank_profile_id", 1},
+                {"tx_fingerprint", at.name}, {"booking_date", "2026-03-21"}, {"amount", 7.0}});
+            finance::BankLinks(at.store).create_bank_tx_link(2, "RE-1", 7);
+        }},
+    {"mahnt",
+        [](Desk& at) {
+            finance::DunningEvents(at.store).log_letter({.invoice_id = "RE-3", .deadline = today()}, {});
+        }},
+    {"überspringt die Serie", [](Desk& at) { sales::Series(at.store).skip_series_template_due(1); }},
+    {"ändert die Frist", [](Desk& at) { at.store.set_setting("due_days", at.name == "dort" ? "14" : "30"); }},
+};
+
+// What a person sees, without running numbers and times.
+constexpr const char* BOOKS[] = {
+    "SELECT doc_type || ' ' || doc_id || ' ' || status || ' ' || (payload_json ->> '$.texts.intro') FROM "
+    "snapshots",
+    "SELECT offer_id || ' ' || status || ' ' || (snapshot_json ->> '$.texts.intro') FROM offers WHERE "
+    "deleted = 0",
+    "SELECT source_doc_id || ' → ' || target_doc_id FROM document_links WHERE is_active = 1",
+    "SELECT 'Anhang ' || owner_doc_id || ' ' || size_bytes FROM document_attachments WHERE is_active = 1",
+    "SELECT doc_id || ' PDF ' || a.sha256 FROM artifacts a JOIN snapshots USING (snapshot_id)",
+    "SELECT customer_number || ' ' || name || ' ' || phone || ' ' || is_deleted FROM customers",
+    "SELECT 'Firma ' || name || ' ' || city FROM suppliers",
+    "SELECT 'Beleg ' || id || ' ' || coalesce(note, '') FROM incoming_documents",
+    "SELECT tx_fingerprint || ' → ' || target_id || ' ' || mapped_amount FROM bank_tx_links l"
+    " JOIN bank_transactions t ON t.id = l.bank_transaction_id",
+    "SELECT 'Buchung ' || tx_fingerprint FROM bank_transactions",
+    "SELECT 'Mahnung ' || invoice_id || ' ' || stage FROM dunning_cases",
+    "SELECT 'Serie ' || next_due_date || ' ' || runs_done FROM series_templates",
+    "SELECT key || ' ' || value FROM settings",
+};
+
+using Books = std::multiset<std::string>;
+
+Books read_books(SQLite::Database& db)
+{
+    Books lines;
+    for (const char* sql : BOOKS)
+        for (const Json& row : database::query(db, sql))
+            lines.insert(as_text(row.begin().value()));
+    return lines;
+}
+
+// Nobody may lose these.
+Books issued(SQLite::Database& db)
+{
+    Books invoices;
+    for (const Json& row : database::query(db,
+             "SELECT doc_id || ' ' || (payload_json ->> '$.texts.intro') AS invoice FROM snapshots WHERE "
+             "status <> 'DRAFT'"))
+        invoices.insert(text_at(row, "invoice"));
+    return invoices;
+}
+
+// Both changes together, where they have nothing to do with each other.
+Books sum(Books there, const Books& before, const Books& here)
+{
+    std::ranges::set_difference(here, before, std::inserter(there, there.end()));
+    Books gone;
+    std::ranges::set_difference(before, here, std::inserter(gone, gone.end()));
+    for (const auto& line : gone)
+        if (const auto stored = there.find(line); stored != there.end())
+            there.erase(stored);
+    return there;
+}
+
+struct UsualChanges : testing::Test {
+    test::TemporaryAppData data;
+    const fs::path basis = data.scratch() / "basis.db";
+
+    UsualChanges()
+    {
+        database::set_write_permit([](const fs::path&) { return true; });
+        database::create_shared_database(basis);
+        Desk desk(basis, "früher");
+        fill(desk);
+    }
+    ~UsualChanges() override { database::set_write_permit({}); }
+
+    // A copy of the database with the change made; nothing when the program refuses it.
+    std::optional<fs::path> after(
+        const fs::path& from, const Change& change, const char* place, const std::string& file)
+    {
+        const auto path = data.scratch() / (file + ".db");
+        database::copy_database(from, path);
+        Desk desk(path, place);
+        try {
+            change.make(desk);
+        } catch (const std::exception&) {
+            return std::nullopt;
+        }
+        return path;
+    }
+    Books books_after(const fs::path& from, const Change& change, const char* place)
+    {
+        const auto path = after(from, change, place, "turn");
+        auto db = database::open_connection(path.value_or(from), database::Access::read);
+        auto books = read_books(db);
+        books.insert("witness comes home whatever happens");
+        return books;
+    }
+};
+
+}
+
+TEST_F(UsualChanges, EndAsIfDoneInTurnOrAreNamed)
+{
+    std::vector<fs::path> there;
+    std::vector<fs::path> here;
+    std::vector<std::vector<RowChange>> changes;
+    for (size_t i = 0; i < std::size(CHANGES); ++i) {
+        there.push_back(after(basis, CHANGES[i], "dort", fmt::format("there{}", i)).value());
+        here.push_back(after(basis, CHANGES[i], "hier", fmt::format("here{}", i)).value());
+        Desk(here.back(), "hier").store.set_setting("witness", "comes home whatever happens");
+        changes.push_back(find_changes(here.back(), basis));
+    }
+    auto former = database::open_connection(basis, database::Access::read);
+    const auto books_before = read_books(former);
+    for (size_t i = 0; i < there.size(); ++i)
+        for (size_t j = 0; j < here.size(); ++j) {
+            SCOPED_TRACE(fmt::format("dort: {}, hier: {}", CHANGES[i].name, CHANGES[j].name));
+            auto team = database::open_connection(there[i], database::Access::write);
+            auto copy = database::open_connection(here[j], database::Access::write);
+            const auto books_there = read_books(team);
+            const auto issued_there = issued(team);
+            SQLite::Transaction transaction(team, SQLite::TransactionBehavior::IMMEDIATE);
+            add_missing_definitions(team, here[j]);
+            const auto result = merge_changes(team, changes[j], copy, former);
+            const auto books = read_books(team);
+            EXPECT_EQ(books.count("witness comes home whatever happens"), 1u);
+            EXPECT_TRUE(database::query(team, "PRAGMA foreign_key_check").empty());
+            for (const auto& invoice : issued_there)
+                EXPECT_EQ(issued(team).count(invoice), 1u) << invoice;
+            if (!result.conflicts.empty() || !result.notes.empty()
+                || books == sum(books_there, books_before, read_books(copy)))
+                continue;
+            if (books != books_after(there[i], CHANGES[j], "hier")) {
+                EXPECT_EQ(books, books_after(here[j], CHANGES[i], "dort"));
+            }
+        }
+}
+
+}

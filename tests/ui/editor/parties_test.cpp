@@ -1,0 +1,152 @@
+#include "answers.h"
+#include "ui/shell/fake_app.h"
+#include "ui/widgets/application.h"
+
+#include "foundation/json_access.h"
+#include "foundation/legacy/core_files.h"
+#include "parties/companies.h"
+#include "parties/customers.h"
+#include "sales/form/form_presets.h"
+#include "sales/form/preset_files.h"
+#include "sales/rules/draft.h"
+#include "sales/store/sales_repository.h"
+#include "ui/contacts/contact_commands.h"
+#include "ui/editor/document_editor.h"
+#include "ui/editor/party_sync.h"
+#include "ui/editor/presets.h"
+#include "ui/masterdata/master_data_tab.h"
+#include "ui/widgets/dialogs/contact_picker.h"
+#include "ui/widgets/look/qt_text.h"
+
+#include <QAbstractButton>
+#include <QComboBox>
+#include <QLineEdit>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+using orvedo::ui::test::child;
+
+namespace {
+
+// The editor beside the real tab "Stammdaten", with two customers and two companies.
+class EditorParties : public ui::test::WidgetTest {
+protected:
+    EditorParties() : app_(data_.root() / "test.db"), repository_(std::make_shared<sales::SalesRepository>())
+    {
+        parties::Companies companies(*app_.store);
+        companies.upsert_company({.name = "Nord GmbH", .city = "Kiel", .iban = "DE1"});
+        companies.upsert_company({.name = "Süd GmbH", .city = "Ulm", .iban = "DE2"});
+        app_.repositories().rebind(app_.store, repository_);
+        master_data_ = std::make_unique<MasterDataTab>(app_);
+        app_.tabs["Stammdaten"] = master_data_.get();
+        editor_ = std::make_unique<DocumentEditor>(app_);
+        app_.tabs["Dokumenteditor"] = editor_.get();
+    }
+    ~EditorParties() override { app_.tabs.clear(); }
+
+    void add_customers(const std::string& number)
+    {
+        for (const char* city : {"Kiel", "Ulm"})
+            parties::Customers(*app_.store)
+                .upsert_customer({.customer_number = number.empty() ? number : number + city,
+                    .name = "Müller GmbH",
+                    .city = city,
+                    .endpoint_id = std::string("post@") + city});
+        editor_->refresh_lists();
+    }
+    std::string buyer_city() const { return editor_->parties().buyer.city; }
+    void choose(const char* list, const QString& entry)
+    {
+        auto* box = child<QComboBox>(*editor_, list);
+        box->setCurrentIndex(box->findText(entry));
+        ASSERT_GE(box->currentIndex(), 0) << from_qt(entry);
+        emit box->activated(box->currentIndex());
+    }
+
+    ui::test::FakeApp app_;
+    std::shared_ptr<sales::SalesRepository> repository_;
+    std::unique_ptr<MasterDataTab> master_data_;
+    std::unique_ptr<DocumentEditor> editor_;
+};
+
+}
+
+TEST_F(EditorParties, OfTwoCustomersWithOneNameTheChosenOneIsTaken)
+{
+    for (const char* number : {"", "K"}) { // with numbers and without
+        add_customers(number);
+        editor_->new_document("INVOICE");
+        auto* list = child<QComboBox>(*editor_, "customer");
+        for (const char* city : {"Ulm", "Kiel"}) {
+            const auto label = QString("Müller GmbH · ") + city;
+            choose("customer", label);
+            EXPECT_EQ(buyer_city(), city);
+            EXPECT_EQ(editor_->form().buyer_ref, std::string("post@") + city);
+            editor_->refresh_lists();
+            EXPECT_EQ(list->currentText(), label);
+            EXPECT_EQ(editor_->parties().selected_customer, "Müller GmbH") << "documents keep the plain name";
+
+            select_customer(*editor_, {});
+            for (const auto& contact : load_contacts(app_.store.get(), ContactTypes::customers))
+                if (text_at(contact.raw, "city") == city)
+                    select_customer(*editor_, contact.key); // as the picker does
+            EXPECT_EQ(buyer_city(), city);
+
+            editor_->new_document("INVOICE");
+            for (const auto& customer : parties::Customers(*app_.store).list_customers())
+                if (customer.city == city) {
+                    ContactCommands commands(app_, editor_.get(), [] { return NavigationPayload(); });
+                    commands.on_status = [](const QString&) {};
+                    commands.select(Contact{customer, {}});
+                    commands.start_invoice();
+                }
+            EXPECT_EQ(buyer_city(), city);
+
+            editor_->change_form(
+                [&](sales::EditorForm& form) { form.doc_number = std::string("RE-") + city; });
+            auto copy = editor_->build_document().snapshot;
+            sales::begin_draft(copy);
+            select_customer(*editor_, {});
+            ASSERT_TRUE(editor_->open_draft(copy));
+            EXPECT_EQ(buyer_city(), city);
+            EXPECT_EQ(list->currentText(), label);
+        }
+        app_.store->conn().exec("DELETE FROM customers");
+    }
+}
+
+TEST_F(EditorParties, EachNewDocumentShowsBothAsTheyAreToday)
+{
+    add_customers("K");
+    editor_->new_document("INVOICE");
+    choose("company", "Nord GmbH");
+    choose("customer", "Müller GmbH · Kiel");
+    editor_->change_form([](sales::EditorForm& form) { form.positions.front().description = "Anstrich"; });
+    const sales::PresetFolder presets(get_preset_dir(PresetKind::invoice));
+    const auto document = editor_->build_document().snapshot;
+    ASSERT_EQ(text_at(document, "payment.bank.iban"), "DE1");
+    presets.write("Werkstatt", sales::collect_preset_data(editor_->form(), editor_->parties()));
+
+    parties::Customers(*app_.store)
+        .upsert_customer(
+            {.customer_number = "KKiel", .name = "Müller GmbH", .city = "Lübeck", .endpoint_id = "neu@"});
+    parties::Companies(*app_.store).upsert_company({.name = "Nord GmbH", .city = "Flensburg", .iban = "DE9"});
+    const auto expect_today = [&](const char* road) {
+        const auto parties = editor_->parties();
+        EXPECT_EQ(parties.buyer.city + parties.company.city, "LübeckFlensburg") << road;
+        EXPECT_EQ(editor_->form().buyer_ref, "neu@") << road;
+        EXPECT_EQ(editor_->form().iban, "DE9") << road;
+        EXPECT_EQ(editor_->form().payment_account_holder, "Nord GmbH") << road;
+    };
+    editor_->open_snapshot(document);
+    EXPECT_EQ(editor_->parties().buyer.city, "Kiel") << "a stored document keeps what it says";
+    EXPECT_EQ(editor_->form().iban, "DE1");
+
+    editor_->open_draft(document);
+    expect_today("copy");
+    editor_->new_document("INVOICE");
+    EXPECT_EQ(editor_->parties().company.city, "Flensburg");
+    choose("company", "Süd GmbH");
+    load_preset(*editor_, "Werkstatt");
+    expect_today("preset");
+}
