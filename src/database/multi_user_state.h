@@ -33,8 +33,8 @@ struct MultiUserState {
     AuthContext auth;
     std::string app_instance_id;
 
-    Json team_checkout_summary = Json::object();
-    Json team_checkout_capabilities = Json::object();
+    CheckoutSummary team_checkout_summary;
+    CheckoutCapabilities team_checkout_capabilities;
     bool local_session_transition_active = false;
     std::string local_session_transition_scope;
     std::string local_session_transition_reason;

@@ -36,12 +36,6 @@ fs::path path_of(std::string_view text)
     return name.empty() ? fs::path() : expand_path(name);
 }
 
-const Json& record_or(const Json& record, const char* key, const char* nested_path)
-{
-    const Json& value = get(record, key);
-    return value.is_object() ? value : object_at(record, nested_path);
-}
-
 // Local and shared databases
 
 BindingContext general_context(const MultiUserState& state, const std::string& mode)
@@ -70,7 +64,7 @@ BindingContext general_context(const MultiUserState& state, const std::string& m
 class TeamBindingResolver {
 public:
     TeamBindingResolver(
-        BindingHost& host, const MultiUserState& state, const Json& summary, std::string callback)
+        BindingHost& host, const MultiUserState& state, const CheckoutSummary& summary, std::string callback)
         : host_(host), state_(state), summary_(summary), callback_(std::move(callback))
     {
     }
@@ -79,13 +73,14 @@ public:
     {
         if (state_.local_session_transition_active)
             return transition_binding();
-        const auto working_copy = working_copy_path();
-        if (!working_copy.empty() && is_in_use() && flag_at(summary_, "workspace_ready")
-            && working_copy_exists(working_copy)) {
+        // A copy that was given back shows yesterday's documents; one with open changes is still the user's
+        // work.
+        const bool is_in_use = summary_.lock_owned || summary_.is_dirty();
+        if (!summary_.working_db_path.empty() && is_in_use && summary_.has_working_copy()) {
             log({.stage = "binding_refresh",
                 .details = "working_db_local_session",
                 .once_key = FIRST_REFRESH});
-            return {working_copy, true, "working_db_local_session", ""};
+            return {summary_.working_db_path, true, "working_db_local_session", ""};
         }
         auto binding = team_basis("team_basis", "local_session_unavailable");
         if (binding.valid())
@@ -96,13 +91,6 @@ public:
     }
 
 private:
-    // A copy that was given back shows yesterday's documents; one with open changes is still the user's work.
-    bool is_in_use() const
-    {
-        return flag_at(summary_, "lock_owned") || flag_at(summary_, "dirty_state")
-            || as_int(get(summary_, "dirty_count")) > 0;
-    }
-
     TeamBinding transition_binding() const
     {
         const auto& scope = state_.local_session_transition_scope;
@@ -135,18 +123,6 @@ private:
         return {.reason = reason};
     }
 
-    fs::path working_copy_path() const
-    {
-        return path_of(first_text(
-            summary_, {"working_db_path", "state.working_db_path", "context.state.working_db_path"}));
-    }
-
-    bool working_copy_exists(const fs::path& path) const
-    {
-        return is_missing(summary_, "working_db_exists") ? fs::is_regular_file(path)
-                                                         : flag_at(summary_, "working_db_exists");
-    }
-
     void log(BindingDiagnostic diagnostic) const
     {
         diagnostic.callback = callback_;
@@ -155,11 +131,12 @@ private:
 
     BindingHost& host_;
     const MultiUserState& state_;
-    const Json& summary_;
+    const CheckoutSummary& summary_;
     std::string callback_;
 };
 
-BindingContext team_context(const MultiUserState& state, const Json& summary, const TeamBinding& binding)
+BindingContext team_context(
+    const MultiUserState& state, const CheckoutSummary& summary, const TeamBinding& binding)
 {
     const bool in_transition = state.local_session_transition_active;
     BindingContext context;
@@ -169,7 +146,7 @@ BindingContext team_context(const MultiUserState& state, const Json& summary, co
     context.binding_origin = binding.origin;
     context.binding_reason = binding.reason;
     context.context_valid = binding.valid();
-    context.write_allowed = binding.using_working_db && is_checkout_write_ready(summary);
+    context.write_allowed = binding.using_working_db && summary.is_write_ready();
     context.read_only = !context.write_allowed;
     context.shared_mode = state.shared_db_enabled && !binding.using_working_db;
 
@@ -182,20 +159,18 @@ BindingContext team_context(const MultiUserState& state, const Json& summary, co
         : context.local_session_available    ? "local_session"
                                              : "team_basis";
 
-    context.working_db_path = path_of(text_at(summary, "working_db_path"));
-    context.state_path = path_of(text_at(summary, "state_path"));
+    context.working_db_path = summary.working_db_path;
+    context.state_path = summary.state_path;
     if (binding.valid()) {
         context.artifacts_root = binding.db_path.parent_path() / "artifacts";
         context.attachments_root = binding.db_path.parent_path() / "attachments";
     }
 
     context.summary = summary;
-    context.lock_info = record_or(summary, "lock", "context.lock_info");
-    context.state = record_or(summary, "state", "context.state");
-    context.write_blocked = flag_at(summary, "write_blocked");
-    context.workspace_ready = flag_at(summary, "workspace_ready");
-    context.lock_owned = flag_at(summary, "lock_owned");
-    context.db_id = trimmed_at(summary, "db_id");
+    context.write_blocked = summary.write_blocked;
+    context.workspace_ready = summary.workspace_ready;
+    context.lock_owned = summary.lock_owned;
+    context.db_id = summary.db_id;
 
     context.local_session_transition_active = in_transition;
     context.local_session_transition_scope = state.local_session_transition_scope;
@@ -212,12 +187,11 @@ BindingContext team_checkout_context(
     const auto callback
         = callback_name.empty() ? std::string("resolve_team_checkout_effective_binding") : callback_name;
     try {
-        if (is_unset(state->team_checkout_summary)) {
+        if (!state->team_checkout_summary.is_known) {
             host.refresh_team_checkout_summary();
             state = state_of(host);
         }
-        const Json summary
-            = state->team_checkout_summary.is_object() ? state->team_checkout_summary : Json::object();
+        const auto& summary = state->team_checkout_summary;
         return team_context(*state, summary, TeamBindingResolver(host, *state, summary, callback).resolve());
     } catch (const std::exception& error) {
         host.log_binding({.stage = "binding_exception",
@@ -226,8 +200,7 @@ BindingContext team_checkout_context(
             .force = true,
             .min_interval_sec = 1.0,
             .error = error.what()});
-        return team_context(
-            *state, Json::object(), {.reason = std::string("binding_resolve_exception:") + error.what()});
+        return team_context(*state, {}, {.reason = std::string("binding_resolve_exception:") + error.what()});
     }
 }
 
@@ -238,11 +211,6 @@ Json path_value(const fs::path& path)
     return path.empty() ? Json() : Json(from_path(path));
 }
 
-Json path_or_text(const fs::path& path, const Json& summary, const char* key)
-{
-    return path_value(path.empty() ? path_of(text_at(summary, key)) : path);
-}
-
 Json binding_record(const BindingContext& context)
 {
     return {{"active", false}, {"mode", context.operating_mode}, {"ok", true}, {"error", ""},
@@ -250,7 +218,7 @@ Json binding_record(const BindingContext& context)
         {"state_path", path_value(context.state_path)},
         {"working_db_path", path_value(context.working_db_path)},
         {"workspace_ready", context.workspace_ready}, {"lock_owned", context.lock_owned},
-        {"lock_info", context.lock_info}, {"state", context.state}, {"read_only", context.read_only},
+        {"lock_info", context.summary.lock}, {"read_only", context.read_only},
         {"write_allowed", context.write_allowed}, {"write_blocked", context.write_blocked},
         {"shared_mode", context.shared_mode}, {"binding_origin", context.binding_origin},
         {"binding_reason", context.binding_reason}, {"artifacts_root", path_value(context.artifacts_root)},
@@ -270,26 +238,19 @@ Json binding_record(const BindingContext& context)
 
 void add_checkout_state(Json& record, const BindingContext& context)
 {
-    const Json& summary = context.summary;
+    const auto& summary = context.summary;
     record["active"] = true;
     record["ok"] = context.context_valid;
-    const auto error = text_at(summary, "context_error");
-    record["error"] = error.empty() ? context.binding_reason : error;
-    record["state_path"] = path_or_text(context.state_path, summary, "state_path");
-    record["working_db_path"] = path_or_text(context.working_db_path, summary, "working_db_path");
-    if (context.lock_info.empty())
-        record["lock_info"] = record_or(summary, "lock", "context.lock_info");
-    if (context.state.empty())
-        record["state"] = record_or(summary, "state", "context.state");
-
-    record["base_fingerprint"] = text_at(summary, "workspace_base_fingerprint");
-    const auto status = to_lower(trimmed_at(summary, "dirty_status"));
-    record["dirty_status"] = status.empty() ? "clean" : status;
-    record["dirty_count"] = as_int(get(summary, "dirty_count"));
-    for (const char* flag : {"dirty_state", "recovery_required", "journal_write_failed"})
-        record[flag] = flag_at(summary, flag);
-    for (const char* text : {"last_inconsistent_at", "last_error", "last_journal_error"})
-        record[text] = text_at(summary, text);
+    record["error"] = text_or(summary.context_error, context.binding_reason);
+    record["base_fingerprint"] = summary.workspace_base_fingerprint;
+    record["dirty_status"] = name_of(summary.dirty_status);
+    record["dirty_state"] = summary.is_dirty();
+    record["dirty_count"] = summary.dirty_count;
+    record["recovery_required"] = summary.recovery_required;
+    record["journal_write_failed"] = summary.journal_write_failed;
+    record["last_inconsistent_at"] = summary.last_inconsistent_at;
+    record["last_error"] = summary.last_error;
+    record["last_journal_error"] = summary.last_journal_error;
 }
 
 std::string reason_against_writing(const BindingContext& context, const Json& record)
@@ -338,14 +299,6 @@ BindingContext RepositoryProvider::get_context() const
 {
     const std::lock_guard lock(mutex_);
     return context_;
-}
-
-bool is_checkout_write_ready(const Json& summary)
-{
-    const auto phase = to_lower(trimmed_at(summary, "checkout_phase"));
-    return (phase == "checkout_active_clean" || phase == "checkout_active_dirty")
-        && flag_at(summary, "lock_owned") && flag_at(summary, "workspace_ready")
-        && flag_at(summary, "working_db_exists") && !flag_at(summary, "write_blocked");
 }
 
 Json get_active_runtime_context(Readiness required)

@@ -44,9 +44,6 @@ private:
     BindingContext context_;
 };
 
-// True when the summary of a team checkout allows writing to the working copy.
-bool is_checkout_write_ready(const Json& summary);
-
 enum class Readiness { any, writable };
 
 // The binding in force as the record that saving and storing artifacts look at. With `writable`, a team

@@ -141,7 +141,7 @@ Company changes_on(const Company& stored, const Company& loaded, const Company& 
 
 PartyKey key_of(const Company& company)
 {
-    return {{}, trimmed(company.company_profile_id), trimmed(company.name)};
+    return {{}, trimmed(company.company_profile_id), trimmed(company.name), trimmed(company.city)};
 }
 
 void Companies::upsert_company(const Company& company)

@@ -98,11 +98,10 @@ TeamCheckoutCommitService::TeamCheckoutCommitService(const TeamCheckoutContext& 
 {
 }
 
-Json TeamCheckoutCommitService::commit_data_delta(MissingFiles missing_files)
+Outcome TeamCheckoutCommitService::commit_data_delta(MissingFiles missing_files)
 {
     if (context_.lock_manager().held() != shared_db::Held::yes)
-        return {{"ok", false}, {"code", "lock_not_owned"},
-            {"error", "Checkout-Lock gehört nicht dem aktuellen Prozess."}};
+        return failed(CheckoutCode::lock_not_owned, "Checkout-Lock gehört nicht dem aktuellen Prozess.");
     Report report;
     try {
         settle_interrupted_commit();
@@ -111,19 +110,21 @@ Json TeamCheckoutCommitService::commit_data_delta(MissingFiles missing_files)
         return finish(report, error.code(), reason_of(error, context_));
     } catch (const std::exception& error) {
         clear_doubt(report);
-        return finish(report, "commit_failed",
+        return finish(report, CheckoutCode::commit_failed,
             "Änderungen konnten nicht zurückgeschrieben werden: " + reason_of(error, context_));
     }
     carry_files(report, missing_files);
     if (!report.conflicts.empty())
-        return finish(report, "commit_conflict", conflict_text(report.conflicts));
+        return finish(report, CheckoutCode::commit_conflict, conflict_text(report.conflicts));
     if (!report.file_error.empty())
-        return finish(report, report.rows_carried ? "data_committed_files_pending" : "file_commit_failed",
+        return finish(report,
+            report.rows_carried ? CheckoutCode::data_committed_files_pending
+                                : CheckoutCode::file_commit_failed,
             report.file_error);
     return finish(report,
-        report.rows_carried             ? "success"
-            : report.files_carried != 0 ? "files_committed"
-                                        : "nothing_to_commit",
+        report.rows_carried             ? CheckoutCode::success
+            : report.files_carried != 0 ? CheckoutCode::files_committed
+                                        : CheckoutCode::nothing_to_commit,
         "");
 }
 
@@ -165,7 +166,8 @@ void TeamCheckoutCommitService::merge_into_team(const std::vector<RowChange>& ch
     write_mark(team, std::string(MARK) + ":" + checkout_id_, commit_id);
     report.revision_after = database::change_journal_revision(team);
     if (context_.lock_manager().held() != shared_db::Held::yes)
-        throw CheckoutError("lock_not_owned", "Checkout-Lock gehört nicht mehr dem aktuellen Prozess.");
+        throw CheckoutError(
+            CheckoutCode::lock_not_owned, "Checkout-Lock gehört nicht mehr dem aktuellen Prozess.");
     report.is_in_doubt = true;
     transaction.commit();
     report.rows_carried = true;
@@ -200,7 +202,7 @@ void TeamCheckoutCommitService::settle()
         const bool is_as_committed = left_open.changes.empty() && list_at(outcome, "notes").empty()
             && is_file(paths_.working_db) && is_file(paths_.committing_db);
         if (!is_as_committed)
-            throw CheckoutError("data_committed_state_sync_failed",
+            throw CheckoutError(CheckoutCode::data_committed_state_sync_failed,
                 std::string(
                     "Die Änderungen sind zurückgeschrieben, aber die Arbeitskopie konnte nicht erneuert "
                     "werden: ")
@@ -284,15 +286,15 @@ void TeamCheckoutCommitService::carry_file(
 
 // The outcome
 
-Json TeamCheckoutCommitService::finish(Report& report, std::string status, const std::string& error)
+Outcome TeamCheckoutCommitService::finish(Report& report, CheckoutCode code, const std::string& error)
 {
     const bool success = error.empty() || !report.file_error.empty();
     const auto open = context_.journal().get_open_status(checkout_id_).value_or(DirtyJournalStatus());
     const auto now = utc_now_iso();
-    const bool unchanged = status == "commit_failed" || status == "journal_write_failed";
+    const bool unchanged = code == CheckoutCode::commit_failed || code == CheckoutCode::journal_write_failed;
     Json result{
         {"success", success},
-        {"status", status},
+        {"status", name_of(code)},
         {"last_commit_at", now},
         {"last_commit_error", error},
         {"last_error", error},
@@ -308,12 +310,19 @@ Json TeamCheckoutCommitService::finish(Report& report, std::string status, const
         result["last_commit_revision_before"] = report.revision_before;
         result["last_commit_revision_after"] = report.revision_after;
     }
-    const bool noted = status == "lock_not_owned" || context_.state_service().mark_commit_result(result);
-    if (success && !noted)
-        status = "data_committed_state_sync_failed";
-    return {{"ok", success}, {"status", status}, {"code", status}, {"error", error},
-        {"rows_committed", report.rows_carried}, {"files_committed", report.files_carried},
-        {"conflicts", report.conflicts}, {"notes", report.notes}};
+    const bool noted
+        = code == CheckoutCode::lock_not_owned || context_.state_service().mark_commit_result(result);
+    return {.ok = success,
+        .code = success && !noted ? CheckoutCode::data_committed_state_sync_failed : code,
+        .error = error,
+        .conflicts = report.conflicts,
+        .notes = report.notes};
+}
+
+bool is_retryable(CheckoutCode last_commit)
+{
+    return last_commit == CheckoutCode::commit_failed || last_commit == CheckoutCode::commit_conflict
+        || is_incomplete_commit(last_commit);
 }
 
 }

@@ -2,12 +2,12 @@
 
 #include "team_checkout/context.h"
 #include "team_checkout/merge/merge.h"
+#include "team_checkout/outcome.h"
 
 namespace orvedo::team_checkout {
 
 // After these the user may try again.
-inline constexpr std::string_view RETRYABLE_STATUSES[] = {"commit_failed", "commit_conflict", "files_pending",
-    "file_commit_failed", "data_committed_files_pending", "data_committed_state_sync_failed"};
+bool is_retryable(CheckoutCode last_commit);
 
 enum class MissingFiles {
     report,
@@ -21,9 +21,8 @@ class TeamCheckoutCommitService {
 public:
     explicit TeamCheckoutCommitService(const TeamCheckoutContext& context);
 
-    // Answers `ok`, `status`, `error`, and in `notes` what came home otherwise than it was here; the
-    // checkout's state knows it too.
-    Json commit_data_delta(MissingFiles missing_files = MissingFiles::report);
+    // The outcome is noted in the checkout's state too.
+    Outcome commit_data_delta(MissingFiles missing_files = MissingFiles::report);
 
     // After a crash: finishes a commit that has reached the team database and forgets one that has not.
     void settle_interrupted_commit();
@@ -37,7 +36,7 @@ private:
     void clear_doubt(Report& report);
     void carry_files(Report& report, MissingFiles missing_files);
     void carry_file(const DirtyFileEntry& file, bool is_needed, MissingFiles missing_files) const;
-    Json finish(Report& report, std::string status, const std::string& error);
+    Outcome finish(Report& report, CheckoutCode code, const std::string& error);
 
     const TeamCheckoutContext& context_;
     std::string checkout_id_;

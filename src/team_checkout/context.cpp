@@ -17,7 +17,7 @@ namespace fs = std::filesystem;
 
 const Logger LOG("team_checkout");
 
-void fail(TeamCheckoutContext& context, const char* code, const std::string& error)
+void fail(TeamCheckoutContext& context, CheckoutCode code, const std::string& error)
 {
     context.ok = false;
     context.error_code = code;
@@ -40,17 +40,17 @@ void look_up(TeamCheckoutContext& context, const database::MultiUserState& state
     if (db_path.empty())
         db_path = trimmed_at(read_shared_db_settings_raw(), "db_path");
     if (db_path.empty())
-        return fail(context, "path_missing",
+        return fail(context, CheckoutCode::path_missing,
             "TEAM_CHECKOUT_MODE ist aktiv, aber kein Team-Datenbankpfad ist konfiguriert.");
     context.configured_path = db_path;
     context.db_path = expand_path(db_path);
     if (!fs::is_regular_file(context.db_path))
-        return fail(context, "path_unreachable",
+        return fail(context, CheckoutCode::path_unreachable,
             "Team-Datenbankpfad ist ungültig oder nicht erreichbar: " + from_path(context.db_path));
     context.db_id = trimmed(database::get_db_instance_id(context.db_path));
     if (context.db_id.empty())
-        return fail(
-            context, "db_id_missing", "Die Team-Datenbank enthält keine DB-ID oder ist nicht lesbar.");
+        return fail(context, CheckoutCode::db_id_missing,
+            "Die Team-Datenbank enthält keine DB-ID oder ist nicht lesbar.");
 
     context.state_path = find_workspace(context.db_id, context.db_path).state;
     read_state(context);
@@ -82,20 +82,6 @@ void recall_checkout(TeamCheckoutContext& context)
     context.lock_owned = context.lock_manager().is_lock_owned_by_self(context.lock_info);
 }
 
-Json path_or_null(const fs::path& path)
-{
-    return path.empty() ? Json() : Json(from_path(path));
-}
-
-}
-
-Json TeamCheckoutContext::to_json() const
-{
-    return {{"active", active}, {"mode", mode}, {"ok", ok}, {"error", error}, {"error_code", error_code},
-        {"db_path", path_or_null(db_path)}, {"db_id", db_id}, {"state", state},
-        {"state_path", path_or_null(state_path)}, {"working_db_path", path_or_null(working_db_path)},
-        {"workspace_ready", workspace_ready}, {"lock_owned", lock_owned}, {"lock_info", lock_info},
-        {"write_blocked", TeamCheckoutStateService::is_write_blocked(state)}};
 }
 
 TeamCheckoutLockManager TeamCheckoutContext::lock_manager() const
@@ -121,7 +107,7 @@ TeamCheckoutContext resolve_runtime_context(const database::MultiUserState& stat
     try {
         look_up(context, state);
     } catch (const std::exception& error) {
-        fail(context, "context_exception",
+        fail(context, CheckoutCode::context_exception,
             std::string("TEAM_CHECKOUT_MODE konnte nicht geprüft werden: ") + error.what());
     }
     if (!context.ok && !context.db_path.empty() && context.state_path.empty())

@@ -15,7 +15,7 @@ struct TeamCheckoutContext {
     std::string mode = LOCAL_SINGLE;
     bool ok = true;
     std::string error;
-    std::string error_code;
+    CheckoutCode error_code = CheckoutCode::none;
     std::filesystem::path db_path; // of the team
     std::string configured_path; // the same as the settings name it
     std::string db_id;
@@ -25,8 +25,6 @@ struct TeamCheckoutContext {
     bool workspace_ready = false;
     bool lock_owned = false;
     Json lock_info = Json::object();
-
-    Json to_json() const;
 
     // These serve a context that has found its database.
     TeamCheckoutStateService state_service() const { return TeamCheckoutStateService(state_path); }

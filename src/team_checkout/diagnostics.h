@@ -1,7 +1,7 @@
 #pragma once
 
 #include "database/repository_provider.h"
-#include "foundation/json.h"
+#include "foundation/settings/checkout_summary.h"
 
 #include <chrono>
 #include <map>
@@ -14,10 +14,10 @@ namespace orvedo::team_checkout {
 // Writes a line when its details have changed, and otherwise once in that time.
 class MarkerLog {
 public:
-    void log(const std::string& marker, const Json& summary, const std::string& extra,
+    void log(const std::string& marker, const CheckoutSummary& summary, const std::string& extra,
         std::chrono::milliseconds interval = std::chrono::milliseconds(250));
     // What the capabilities of a dirty or a clean checkout have come to.
-    void log_capabilities(const Json& summary, const Json& capabilities);
+    void log_capabilities(const CheckoutSummary& summary, const CheckoutCapabilities& capabilities);
 
 private:
     std::mutex mutex_;
@@ -26,6 +26,6 @@ private:
 
 // A stage in the life of the working copy, for the log of the binding.
 database::BindingDiagnostic describe_stage(
-    const char* stage, const char* scope, const Json& summary, const std::string& error = {});
+    const char* stage, const char* scope, const CheckoutSummary& summary, const std::string& error = {});
 
 }

@@ -159,7 +159,7 @@ Json dirty_fields(const DirtyJournalStatus& open)
 }
 
 // Nothing stands in the way of working any more.
-Json note_workspace(const TeamCheckoutContext& context, Json fields, const DirtyJournalStatus& open)
+void note_workspace(const TeamCheckoutContext& context, Json fields, const DirtyJournalStatus& open)
 {
     const auto paths = context.workspace().paths();
     fields.update(dirty_fields(open));
@@ -177,9 +177,8 @@ Json note_workspace(const TeamCheckoutContext& context, Json fields, const Dirty
              "last_file_transfer_error", "last_commit_status", "last_commit_error", "last_inconsistent_at"})
         fields[settled] = "";
     if (!context.state_service().change([&](Json& state) { state.update(fields); }))
-        throw CheckoutError(
-            "state_update_failed", "Workspace-Status konnte nach Checkout-Aufbau nicht gespeichert werden.");
-    return fields;
+        throw CheckoutError(CheckoutCode::state_update_failed,
+            "Workspace-Status konnte nach Checkout-Aufbau nicht gespeichert werden.");
 }
 
 }
@@ -187,7 +186,8 @@ Json note_workspace(const TeamCheckoutContext& context, Json fields, const Dirty
 std::string reason_of(const std::exception& error, const TeamCheckoutContext& context)
 {
     const auto* own = dynamic_cast<const CheckoutError*>(&error);
-    if (own && own->code() != "state_update_failed" && own->code() != "journal_write_failed")
+    if (own && own->code() != CheckoutCode::state_update_failed
+        && own->code() != CheckoutCode::journal_write_failed)
         return error.what();
     // What has failed for want of space may have given some back.
     const auto here = free_space(context.state_path.parent_path());
@@ -220,8 +220,8 @@ void activate_checkout(const TeamCheckoutContext& context, const Json& lock)
         .last_heartbeat = text_at(lock, "last_heartbeat"),
     });
     if (!written)
-        throw CheckoutError(
-            "state_update_failed", "Checkout-Status konnte nach Lock-Erwerb nicht aktiviert werden.");
+        throw CheckoutError(CheckoutCode::state_update_failed,
+            "Checkout-Status konnte nach Lock-Erwerb nicht aktiviert werden.");
 }
 
 void journal_changes(const TeamCheckoutContext& context, const std::vector<RowChange>& changes)
@@ -233,7 +233,7 @@ void journal_changes(const TeamCheckoutContext& context, const std::vector<RowCh
     if (const auto files = files_for(changes, context.workspace()); result.ok() && !files.empty())
         result = journal.journal_files(checkout_id, files, actor);
     if (!result.ok())
-        throw CheckoutError("journal_write_failed", result.error);
+        throw CheckoutError(CheckoutCode::journal_write_failed, result.error);
 }
 
 DirtyJournalStatus find_open_changes(const TeamCheckoutContext& context)
@@ -251,12 +251,12 @@ DirtyJournalStatus find_open_changes(const TeamCheckoutContext& context)
     }
     const auto prepared = journal.prepare_write(checkout_id);
     if (!prepared.ok())
-        throw CheckoutError("journal_write_failed", prepared.error);
+        throw CheckoutError(CheckoutCode::journal_write_failed, prepared.error);
     context.state_service().set_dirty_status(dirty_fields(prepared.open));
     return prepared.open;
 }
 
-Json open_workspace(const TeamCheckoutContext& context)
+WorkingCopy open_workspace(const TeamCheckoutContext& context)
 {
     const auto workspace = context.workspace();
     const auto paths = workspace.paths();
@@ -266,9 +266,8 @@ Json open_workspace(const TeamCheckoutContext& context)
         const auto open = find_open_changes(context);
         if (!open.dirty_state())
             return take_fresh_copy(context);
-        auto fields = note_workspace(context, Json::object(), open);
-        fields["kept"] = true;
-        return fields;
+        note_workspace(context, Json::object(), open);
+        return {paths.working_db};
     }
     // Without its original nobody can tell what a copy holds.
     if (std::filesystem::exists(paths.working_db, ignored))
@@ -276,18 +275,17 @@ Json open_workspace(const TeamCheckoutContext& context)
     return take_fresh_copy(context);
 }
 
-Json take_fresh_copy(const TeamCheckoutContext& context, const LeftOpen& left_open)
+WorkingCopy take_fresh_copy(const TeamCheckoutContext& context, const LeftOpen& left_open)
 {
     const auto [time, basis, missing_files] = context.workspace().prepare_workspace(left_open);
     const auto open = context.journal().get_open_status(checkout_id_of(context));
-    auto fields = note_workspace(context,
+    note_workspace(context,
         {{"workspace_last_sync_at", time}, {"workspace_base_db_mtime", basis.workspace_base_db_mtime},
             {"workspace_base_db_size", basis.workspace_base_db_size}, {"base_db_hash", basis.base_db_hash},
             {"workspace_base_fingerprint", basis.workspace_base_fingerprint},
-            {"base_revision", basis.base_revision}, {"missing_files", missing_files}},
+            {"base_revision", basis.base_revision}},
         open.value_or(DirtyJournalStatus()));
-    fields["kept"] = false;
-    return fields;
+    return {context.workspace().paths().working_db, missing_files};
 }
 
 }

@@ -1,24 +1,10 @@
 #pragma once
 
 #include "team_checkout/context.h"
-
-#include <stdexcept>
+#include "team_checkout/outcome.h"
 
 // What acquiring, syncing, committing and recovering a checkout have in common.
 namespace orvedo::team_checkout {
-
-// Why an action ends. The code is for programs, the German text for the user.
-class CheckoutError : public std::runtime_error {
-public:
-    CheckoutError(std::string code, const std::string& text)
-        : std::runtime_error(text), code_(std::move(code))
-    {
-    }
-    const std::string& code() const { return code_; }
-
-private:
-    std::string code_;
-};
 
 // What the user reads of a failure. A full disk is the one that he can mend himself, if he knows which disk.
 std::string reason_of(const std::exception& error, const TeamCheckoutContext& context);
@@ -37,10 +23,13 @@ void journal_changes(const TeamCheckoutContext& context, const std::vector<RowCh
 // and state. Reads both databases whole. Throws.
 DirtyJournalStatus find_open_changes(const TeamCheckoutContext& context);
 
-// Makes the checkout ready to work on, with a fresh copy or with the former one and its open changes. Answers
-// what the state knows of the workspace now, with `kept` telling the two apart. Throws.
-Json open_workspace(const TeamCheckoutContext& context);
+struct WorkingCopy {
+    std::filesystem::path path;
+    int missing_files = 0; // that documents need and that did not come along
+};
+// Makes the checkout ready to work on, with a fresh copy or with the former one and its open changes. Throws.
+WorkingCopy open_workspace(const TeamCheckoutContext& context);
 // Throws away the former copy, but for what a commit has left open.
-Json take_fresh_copy(const TeamCheckoutContext& context, const LeftOpen& left_open = {});
+WorkingCopy take_fresh_copy(const TeamCheckoutContext& context, const LeftOpen& left_open = {});
 
 }

@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
+#include "foundation/text.h"
 #include "platform/identity.h"
 #include "team_checkout/commit.h"
 #include "team_checkout/merge/records.h"
@@ -34,8 +35,8 @@ Json take_lock(const TeamCheckoutLockManager& lock)
     if (taken)
         return record;
     const auto reason = text_at(record, "error");
-    throw CheckoutError(
-        "lock_not_owned", reason.empty() ? "Checkout-Lock gehört nicht dem aktuellen Prozess." : reason);
+    throw CheckoutError(CheckoutCode::lock_not_owned,
+        reason.empty() ? "Checkout-Lock gehört nicht dem aktuellen Prozess." : reason);
 }
 
 // Somebody may have got them already. A copy that cannot be read may hold some.
@@ -60,30 +61,32 @@ bool TeamCheckoutRecoveryService::may_take_lock(const Json& lock_diagnostics)
         || (flag_at(lock_diagnostics, "process_missing") && is_this_user(get(lock_diagnostics, "actor")));
 }
 
-Json TeamCheckoutRecoveryService::resume_checkout() const
+Outcome TeamCheckoutRecoveryService::resume_checkout() const
 {
     const auto record = take_lock(context_.lock_manager());
     activate_checkout(context_, record);
-    auto payload = succeeded("resumed");
-    payload["workspace"] = open_workspace(context_);
+    auto outcome = succeeded(CheckoutCode::resumed);
+    outcome.missing_files = open_workspace(context_).missing_files;
     if (!context_.state_service().mark_resume(
             actor_display(get(record, "actor")), "", TeamCheckoutStateService::Recovery::clear))
-        throw CheckoutError("state_update_failed", "Checkout-Status konnte nicht gespeichert werden.");
-    return payload;
+        throw CheckoutError(
+            CheckoutCode::state_update_failed, "Checkout-Status konnte nicht gespeichert werden.");
+    return outcome;
 }
 
-Json TeamCheckoutRecoveryService::abort_checkout(const std::string& reason, Workspace workspace) const
+Outcome TeamCheckoutRecoveryService::abort_checkout(const std::string& reason, Workspace workspace) const
 {
     if (!context_.state_service().mark_abort(reason, current_actor()))
-        throw CheckoutError("state_update_failed", "Checkout-Status konnte nicht gespeichert werden.");
-    auto payload = succeeded("aborted");
+        throw CheckoutError(
+            CheckoutCode::state_update_failed, "Checkout-Status konnte nicht gespeichert werden.");
+    auto outcome = succeeded(CheckoutCode::aborted);
     if (workspace == Workspace::remove && !holds_issued_documents(context_.workspace())) {
         remove_changed_files();
         context_.journal().reset_uncommitted(checkout_id_of(context_));
         context_.workspace().remove_databases();
     } else {
         const auto kept = context_.workspace().set_aside();
-        payload["notes"]
+        outcome.notes
             = {"Ihre Arbeitskopie enthält ausgestellte Dokumente. Sie ist nicht gelöscht, sondern liegt in "
                 + from_path(kept)};
     }
@@ -94,8 +97,8 @@ Json TeamCheckoutRecoveryService::abort_checkout(const std::string& reason, Work
     if (!info.empty() && ours && !lock.is_lock_owned_by_self(info))
         take_lock(lock);
     if (ours && !lock.release())
-        throw CheckoutError("release_failed", "Checkout-Lock konnte nicht freigegeben werden.");
-    return payload;
+        throw CheckoutError(CheckoutCode::release_failed, "Checkout-Lock konnte nicht freigegeben werden.");
+    return outcome;
 }
 
 // The next checkout would take them for the team's.
@@ -110,36 +113,37 @@ void TeamCheckoutRecoveryService::remove_changed_files() const
         }
 }
 
-Json TeamCheckoutRecoveryService::force_takeover_checkout(const std::string& reason) const
+Outcome TeamCheckoutRecoveryService::force_takeover_checkout(const std::string& reason) const
 {
     const auto lock = context_.lock_manager();
     const auto taken = lock.force_takeover(reason);
     if (!taken.acquired) {
         const auto error = text_at(taken.record, "error");
-        return {{"ok", false}, {"code", "takeover_failed"}, {"lock_info", taken.record},
-            {"error",
-                error.empty() ? "Ein anderer Arbeitsplatz hat den Checkout soeben übernommen." : error}};
+        return failed(CheckoutCode::takeover_failed,
+            text_or(error, "Ein anderer Arbeitsplatz hat den Checkout soeben übernommen."));
     }
     const Json& previous = get(taken.previous, "actor");
-    auto payload = succeeded("taken_over");
+    auto outcome = succeeded(CheckoutCode::taken_over);
     try {
         activate_checkout(context_, taken.record);
-        payload["workspace"] = open_workspace(context_);
+        outcome.missing_files = open_workspace(context_).missing_files;
     } catch (...) {
         context_.state_service().mark_lock_released();
         lock.release();
         throw;
     }
     if (!context_.state_service().mark_force_takeover(reason, current_actor(), actor_display(previous)))
-        throw CheckoutError("state_update_failed", "Checkout-Status konnte nicht gespeichert werden.");
-    return payload;
+        throw CheckoutError(
+            CheckoutCode::state_update_failed, "Checkout-Status konnte nicht gespeichert werden.");
+    return outcome;
 }
 
-Json TeamCheckoutRecoveryService::retry_last_commit() const
+Outcome TeamCheckoutRecoveryService::retry_last_commit() const
 {
     // What both sides had changed waits with the team's version as its basis: of that the user has been told.
-    const auto status = text_at(context_.state, "last_commit_status");
-    const bool told = status == "file_commit_failed" || status == "data_committed_files_pending";
+    const auto status = checkout_code_from(text_at(context_.state, "last_commit_status"));
+    const bool told
+        = status == CheckoutCode::file_commit_failed || status == CheckoutCode::data_committed_files_pending;
     return TeamCheckoutCommitService(context_).commit_data_delta(
         told ? MissingFiles::let_go : MissingFiles::report);
 }

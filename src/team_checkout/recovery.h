@@ -1,13 +1,13 @@
 #pragma once
 
 #include "team_checkout/context.h"
+#include "team_checkout/outcome.h"
 
 namespace orvedo::team_checkout {
 
 enum class Workspace { keep, remove };
 
-// The ways out of an interrupted checkout. Each answers `ok`, `status` and `error`; what it cannot foresee is
-// thrown.
+// The ways out of an interrupted checkout. What they cannot foresee is thrown.
 class TeamCheckoutRecoveryService {
 public:
     explicit TeamCheckoutRecoveryService(TeamCheckoutContext context) : context_(std::move(context)) { }
@@ -17,13 +17,13 @@ public:
     static bool may_take_lock(const Json& lock_diagnostics);
 
     // Goes on with the working copy and its open changes.
-    Json resume_checkout() const;
+    Outcome resume_checkout() const;
     // Gives up the open changes and the lock.
-    Json abort_checkout(const std::string& reason, Workspace workspace) const;
+    Outcome abort_checkout(const std::string& reason, Workspace workspace) const;
     // Takes the lock from whoever holds it. Changes that are still open here are kept.
-    Json force_takeover_checkout(const std::string& reason) const;
+    Outcome force_takeover_checkout(const std::string& reason) const;
     // Also settles conflicts that the first attempt has reported.
-    Json retry_last_commit() const;
+    Outcome retry_last_commit() const;
 
 private:
     void remove_changed_files() const;

@@ -18,35 +18,28 @@ namespace {
 
 const Logger LOG("team_checkout");
 
-Json failed(const std::string& code, const std::string& error)
-{
-    return {{"ok", false}, {"code", code}, {"error", error}};
-}
-
 bool is_access_denied(const std::exception& error)
 {
     const auto* system = dynamic_cast<const std::system_error*>(&error);
-    const auto text = to_lower(error.what());
-    return (system && system->code() == std::errc::permission_denied)
-        || text.find("access is denied") != text.npos || text.find("zugriff verweigert") != text.npos;
+    return system && system->code() == std::errc::permission_denied;
 }
 
 // Buttons may be disabled; what counts is who asks.
-Json refused(const database::AuthContext& auth, OperationState operation)
+std::optional<Outcome> refused(const database::AuthContext& auth, OperationState operation)
 {
     if (!auth.logged_in())
-        return failed("not_logged_in", "Bitte zuerst anmelden.");
+        return failed(CheckoutCode::not_logged_in, "Bitte zuerst anmelden.");
     const char* needed = operation == OperationState::takeover_in_progress ? "admin" : "editor";
     if (!shared_db::meets_role(auth.role, needed))
-        return failed("role_not_allowed", "Ihre Rolle erlaubt diese Aktion nicht.");
-    return nullptr;
+        return failed(CheckoutCode::role_not_allowed, "Ihre Rolle erlaubt diese Aktion nicht.");
+    return std::nullopt;
 }
 
-Json unusable(const TeamCheckoutContext& context)
+std::optional<Outcome> unusable(const TeamCheckoutContext& context)
 {
     if (!context.active)
-        return failed("mode_inactive", "TEAM_CHECKOUT_MODE ist nicht aktiv.");
-    return context.ok ? Json() : failed(context.error_code, context.error);
+        return failed(CheckoutCode::mode_inactive, "TEAM_CHECKOUT_MODE ist nicht aktiv.");
+    return context.ok ? std::nullopt : std::optional(failed(context.error_code, context.error));
 }
 
 }
@@ -59,7 +52,7 @@ TeamCheckoutRuntimeSnapshot TeamCheckoutRuntimeService::get_runtime_snapshot(
     const auto now = std::chrono::steady_clock::now();
     {
         const std::lock_guard lock(mutex_);
-        if (!cached_.summary.empty() && now - cached_at_ < max_age) {
+        if (cached_.summary.is_known && now - cached_at_ < max_age) {
             auto snapshot = cached_;
             snapshot.cache_hit = true;
             return snapshot;
@@ -69,7 +62,6 @@ TeamCheckoutRuntimeSnapshot TeamCheckoutRuntimeService::get_runtime_snapshot(
     snapshot.summary = build_summary();
     const auto role = host_.multi_user_state()->auth.role;
     snapshot.capabilities = build_capabilities(snapshot.summary, role == "admin");
-    snapshot.timestamp_utc = utc_now_iso();
     markers_.log_capabilities(snapshot.summary, snapshot.capabilities);
     const std::lock_guard lock(mutex_);
     cached_ = snapshot;
@@ -84,41 +76,31 @@ TeamCheckoutActionResult TeamCheckoutRuntimeService::run(
 {
     const auto state = host_.multi_user_state();
     const auto context = resolve_runtime_context(*state);
-    auto payload = unusable(context);
-    if (payload.is_null())
-        payload = refused(state->auth, operation);
-    if (payload.is_null()) {
+    auto outcome = unusable(context);
+    if (!outcome)
+        outcome = refused(state->auth, operation);
+    if (!outcome) {
         const std::lock_guard one_at_a_time(work_mutex_);
         set_operation_state(context, operation);
         try {
-            payload = work(context);
+            outcome = work(context);
         } catch (const CheckoutError& error) {
-            payload = failed(error.code(), reason_of(error, context));
+            outcome = failed(error.code(), reason_of(error, context));
         } catch (const std::exception& error) {
-            payload = failed(std::string(action) + "_failed", reason_of(error, context));
+            outcome = failed(CheckoutCode::action_failed, reason_of(error, context));
         }
         set_operation_state(context, OperationState::idle);
     }
-    record_event(context, action, payload);
-    LOG.info("{}: ok={} code={}", action, flag_at(payload, "ok"), first_text(payload, {"code", "status"}));
-    return result_of(action, std::move(payload));
+    record_event(context, action, *outcome);
+    LOG.info("{}: ok={} code={}", action, outcome->ok, name_of(outcome->code));
+    return result_of(std::move(*outcome));
 }
 
-TeamCheckoutActionResult TeamCheckoutRuntimeService::result_of(const char* action, Json payload)
+TeamCheckoutActionResult TeamCheckoutRuntimeService::result_of(Outcome outcome)
 {
     auto snapshot = get_runtime_snapshot(std::chrono::milliseconds(0));
-    TeamCheckoutActionResult result;
-    result.ok = flag_at(payload, "ok");
-    result.action = action;
-    result.code = first_text(payload, {"code", "status"});
-    result.status = text_at(payload, "status", result.ok ? "ok" : "error");
-    result.error = first_text(payload, {"error", "message", "reason"});
-    result.last_event_status = text_at(payload, "last_event_status");
-    result.last_transition_reason = text_at(payload, "last_transition_reason");
-    result.result = std::move(payload);
-    result.summary = std::move(snapshot.summary);
-    result.capabilities = std::move(snapshot.capabilities);
-    return result;
+    const bool is_partial = is_incomplete_commit(outcome.code);
+    return {std::move(outcome), is_partial, std::move(snapshot.summary), std::move(snapshot.capabilities)};
 }
 
 // The stored state tells the next start that this one has ended in the middle.
@@ -141,19 +123,19 @@ void TeamCheckoutRuntimeService::set_operation_state(
 }
 
 void TeamCheckoutRuntimeService::record_event(
-    const TeamCheckoutContext& context, const char* action, Json& payload) const
+    const TeamCheckoutContext& context, const char* action, const Outcome& outcome) const
 {
-    const Json event{
-        {"last_event", action},
-        {"last_event_status", classify_event_status(payload)},
-        {"last_transition_reason", compose_transition_reason(payload)},
-        {"last_transition_at", utc_now_iso()},
-        {"last_transition_code", first_text(payload, {"code", "status"})},
-    };
-    if (!context.state_path.empty())
-        context.state_service().change([&](Json& state) { state.update(event); });
-    for (const auto& [name, value] : event.items())
-        set_if_missing(payload, name, value);
+    if (context.state_path.empty())
+        return;
+    context.state_service().change([&](Json& state) {
+        state["last_event"] = action;
+        state["last_event_status"] = is_incomplete_commit(outcome.code) ? "partial"
+            : outcome.ok                                                ? "success"
+                                                                        : "failed";
+        state["last_transition_reason"] = text_or(outcome.error, name_of(outcome.code));
+        state["last_transition_at"] = utc_now_iso();
+        state["last_transition_code"] = name_of(outcome.code);
+    });
 }
 
 TeamCheckoutActionResult TeamCheckoutRuntimeService::acquire_checkout()
@@ -168,7 +150,7 @@ TeamCheckoutActionResult TeamCheckoutRuntimeService::release_checkout()
         [&](const TeamCheckoutContext& context) { return release(context); });
     if (result.ok)
         markers_.log("release_success_state_transition", result.summary, "result=released");
-    else if (result.code == "dirty_open")
+    else if (result.code == CheckoutCode::dirty_open)
         markers_.log("release_blocked_due_to_dirty_state", result.summary, "error=dirty_open");
     return result;
 }
@@ -186,7 +168,8 @@ TeamCheckoutActionResult TeamCheckoutRuntimeService::commit_pending()
               return TeamCheckoutCommitService(context).commit_data_delta();
           });
     if (result.ok)
-        markers_.log("commit_success_state_transition", result.summary, "code=" + result.code);
+        markers_.log(
+            "commit_success_state_transition", result.summary, std::string("code=") + name_of(result.code));
     return result;
 }
 
@@ -238,12 +221,12 @@ TeamCheckoutActionResult TeamCheckoutRuntimeService::continue_offline()
 {
     const auto context = resolve_runtime_context(*host_.multi_user_state());
     if (!find_open_checkout())
-        return result_of("continue_offline", failed("no_checkout", "Auf diesem PC ist kein Checkout offen."));
+        return result_of(failed(CheckoutCode::no_checkout, "Auf diesem PC ist kein Checkout offen."));
     try {
         activate_checkout(context, {{"actor", shared_db::LockActor::self().to_json()}});
-        return result_of("continue_offline", succeeded("continued_offline"));
+        return result_of(succeeded(CheckoutCode::continued_offline));
     } catch (const CheckoutError& error) {
-        return result_of("continue_offline", failed(error.code(), error.what()));
+        return result_of(failed(error.code(), error.what()));
     }
 }
 
@@ -251,116 +234,111 @@ TeamCheckoutActionResult TeamCheckoutRuntimeService::continue_offline()
 TeamCheckoutActionResult TeamCheckoutRuntimeService::refresh_checkout_lock()
 {
     const auto context = resolve_runtime_context(*host_.multi_user_state());
-    auto payload = unusable(context);
-    return result_of("refresh_checkout_lock", payload.is_null() ? refresh_lock(context) : std::move(payload));
+    auto outcome = unusable(context);
+    return result_of(outcome ? std::move(*outcome) : refresh_lock(context));
 }
 
 // What they do
 
-Json TeamCheckoutRuntimeService::acquire(const TeamCheckoutContext& context)
+Outcome TeamCheckoutRuntimeService::acquire(const TeamCheckoutContext& context)
 {
     if (context.lock_owned)
-        return succeeded("already_owned");
+        return succeeded(CheckoutCode::already_owned);
     const auto lock = context.lock_manager();
     const auto attempt = lock.acquire();
-    if (!attempt.acquired) {
-        const auto diagnostics = lock.get_lock_diagnostics(attempt.record);
-        auto payload = flag_at(diagnostics, "stale")
-            ? failed("stale_lock_detected",
+    if (!attempt.acquired)
+        return flag_at(lock.get_lock_diagnostics(attempt.record), "stale")
+            ? failed(CheckoutCode::stale_lock_detected,
                 "Checkout-Lock ist verwaist und muss übernommen oder bereinigt werden.")
-            : failed("lock_exists",
+            : failed(CheckoutCode::lock_exists,
                 trimmed("Checkout-Lock konnte nicht erworben werden. " + text_at(attempt.record, "error")));
-        payload["lock_info"] = attempt.record;
-        payload["lock"] = diagnostics;
-        return payload;
-    }
 
     const auto state = context.state_service();
-    const auto roll_back = [&](const std::string& code, const std::string& error) {
+    const auto roll_back = [&](CheckoutCode code, const std::string& error) {
         state.set_workspace_state({{"workspace_ready", false}, {"last_error", error}});
         state.mark_lock_released();
-        auto payload = failed(code, error);
-        payload["rollback_lock_released"] = lock.release();
-        return payload;
+        lock.release();
+        return failed(code, error);
     };
     try {
         activate_checkout(context, attempt.record);
-        auto payload = succeeded("acquired");
-        payload["checkout_id"] = checkout_id_of(context);
-        payload["workspace"]
-            = replacing_workspace(context, "reacquire_prepare", [&] { return open_workspace(context); });
-        return payload;
+        auto outcome = succeeded(CheckoutCode::acquired);
+        outcome.missing_files = replacing_workspace(context, "reacquire_prepare", [&] {
+            return open_workspace(context);
+        }).missing_files;
+        return outcome;
     } catch (const CheckoutError& error) {
         return roll_back(error.code(), reason_of(error, context));
     } catch (const std::exception& error) {
-        return roll_back("workspace_prepare_failed",
+        return roll_back(CheckoutCode::workspace_prepare_failed,
             "Arbeitskopie konnte nicht aufgebaut werden: " + reason_of(error, context));
     }
 }
 
-Json TeamCheckoutRuntimeService::release(const TeamCheckoutContext& context)
+Outcome TeamCheckoutRuntimeService::release(const TeamCheckoutContext& context)
 {
     if (!context.lock_owned)
-        return failed("lock_not_owned", "Checkout-Lock gehört nicht dem aktuellen Prozess.");
+        return failed(CheckoutCode::lock_not_owned, "Checkout-Lock gehört nicht dem aktuellen Prozess.");
     if (find_open_changes(context).dirty_state())
-        return failed("dirty_open", "Lokale Änderungen zuerst zurückschreiben.");
+        return failed(CheckoutCode::dirty_open, "Lokale Änderungen zuerst zurückschreiben.");
     if (!context.lock_manager().release())
-        return failed("release_failed", "Checkout-Lock konnte nicht freigegeben werden.");
+        return failed(CheckoutCode::release_failed, "Checkout-Lock konnte nicht freigegeben werden.");
     context.state_service().mark_lock_released();
-    return succeeded("released");
+    return succeeded(CheckoutCode::released);
 }
 
-Json TeamCheckoutRuntimeService::sync(const TeamCheckoutContext& context)
+Outcome TeamCheckoutRuntimeService::sync(const TeamCheckoutContext& context)
 {
     if (!context.lock_owned)
-        return failed(
-            "lock_not_owned", "Arbeitskopie darf nur mit eigenem Checkout-Lock synchronisiert werden.");
+        return failed(CheckoutCode::lock_not_owned,
+            "Arbeitskopie darf nur mit eigenem Checkout-Lock synchronisiert werden.");
     if (TeamCheckoutStateService::is_write_blocked(context.state))
-        return failed(
-            "write_blocked", "Checkout ist inkonsistent/blockiert und kann nicht synchronisiert werden.");
+        return failed(CheckoutCode::write_blocked,
+            "Checkout ist inkonsistent/blockiert und kann nicht synchronisiert werden.");
     if (find_open_changes(context).dirty_state())
-        return failed("dirty_open",
+        return failed(CheckoutCode::dirty_open,
             "Lokale Änderungen sind offen; Arbeitskopie-Sync ist nur im sauberen Zustand erlaubt.");
     try {
-        auto payload = succeeded("workspace_synced");
-        payload["workspace"] = replacing_workspace(
-            context, "workspace_sync_prepare", [&] { return take_fresh_copy(context); });
-        return payload;
+        auto outcome = succeeded(CheckoutCode::workspace_synced);
+        outcome.missing_files = replacing_workspace(context, "workspace_sync_prepare", [&] {
+            return take_fresh_copy(context);
+        }).missing_files;
+        return outcome;
     } catch (const CheckoutError&) {
         throw;
     } catch (const std::exception& error) {
-        return failed("workspace_sync_failed", reason_of(error, context));
+        return failed(CheckoutCode::workspace_sync_failed, reason_of(error, context));
     }
 }
 
-Json TeamCheckoutRuntimeService::refresh_lock(const TeamCheckoutContext& context)
+Outcome TeamCheckoutRuntimeService::refresh_lock(const TeamCheckoutContext& context)
 {
     if (context.lock_info.empty())
-        return succeeded("no_lock");
+        return succeeded(CheckoutCode::no_lock);
     if (!context.lock_owned)
-        return failed("lock_not_owned", "Checkout-Lock gehört nicht dem aktuellen Prozess.");
+        return failed(CheckoutCode::lock_not_owned, "Checkout-Lock gehört nicht dem aktuellen Prozess.");
     const auto lock = context.lock_manager();
     const bool refreshed = lock.refresh();
     const auto diagnostics = lock.get_lock_diagnostics();
-    auto payload = refreshed              ? succeeded("lock_refreshed")
-        : !flag_at(diagnostics, "exists") ? failed("lock_missing", "Checkout-Lock ist nicht mehr vorhanden.")
+    auto outcome = refreshed ? succeeded(CheckoutCode::lock_refreshed)
+        : !flag_at(diagnostics, "exists")
+        ? failed(CheckoutCode::lock_missing, "Checkout-Lock ist nicht mehr vorhanden.")
         : !flag_at(diagnostics, "owned_by_self")
-        ? failed("lock_not_owned", "Checkout-Lock gehört nicht mehr dem aktuellen Prozess.")
+        ? failed(CheckoutCode::lock_not_owned, "Checkout-Lock gehört nicht mehr dem aktuellen Prozess.")
         : flag_at(diagnostics, "stale")
-        ? failed("stale_lock_detected", "Checkout-Lock ist verwaist.")
-        : failed("lock_refresh_failed", "Checkout-Lock konnte nicht aktualisiert werden.");
-    payload["lock"] = diagnostics;
+        ? failed(CheckoutCode::stale_lock_detected, "Checkout-Lock ist verwaist.")
+        : failed(CheckoutCode::lock_refresh_failed, "Checkout-Lock konnte nicht aktualisiert werden.");
     const bool noted = context.state_service().change([&](Json& state) {
-        state["last_error"] = text_at(payload, "error");
+        state["last_error"] = outcome.error;
         if (refreshed)
             state["last_heartbeat"] = diagnostics["last_heartbeat"];
     });
     if (refreshed && !noted)
-        return failed(
-            "state_update_failed", "Lock wurde aktualisiert, aber State konnte nicht geschrieben werden.");
+        return failed(CheckoutCode::state_update_failed,
+            "Lock wurde aktualisiert, aber State konnte nicht geschrieben werden.");
     if (refreshed)
         notice_changes(context);
-    return payload;
+    return outcome;
 }
 
 // Customers, payments and the like enter no journal: the first of them is found here, so that the window soon
@@ -379,18 +357,20 @@ void TeamCheckoutRuntimeService::notice_changes(const TeamCheckoutContext& conte
     }
 }
 
-Json TeamCheckoutRuntimeService::replacing_workspace(
-    const TeamCheckoutContext& context, const char* scope, const std::function<Json()>& replace)
+WorkingCopy TeamCheckoutRuntimeService::replacing_workspace(
+    const TeamCheckoutContext& context, const char* scope, const std::function<WorkingCopy()>& replace)
 {
-    Json summary{{"db_id", context.db_id}, {"db_path", from_path(context.db_path)},
-        {"working_db_path", from_path(context.working_db_path)}};
+    CheckoutSummary summary;
+    summary.db_id = context.db_id;
+    summary.db_path = context.db_path;
+    summary.working_db_path = context.working_db_path;
     const auto log = [&](const char* stage, const std::string& error = {}) {
         host_.log_binding(describe_stage(stage, scope, summary, error));
     };
     log("workspace_rebuild_replace_start");
     try {
         auto workspace = replace();
-        summary["working_db_path"] = text_at(workspace, "working_db_path");
+        summary.working_db_path = workspace.path;
         log("workspace_rebuild_replace_done");
         return workspace;
     } catch (const std::exception& error) {

@@ -3,6 +3,7 @@
 #include "database/repository_provider.h"
 #include "team_checkout/context.h"
 #include "team_checkout/diagnostics.h"
+#include "team_checkout/open_changes.h"
 #include "team_checkout/phases.h"
 #include "team_checkout/recovery.h"
 
@@ -12,27 +13,17 @@
 
 namespace orvedo::team_checkout {
 
-// Where a checkout stands and what may be done about it, as the window shows it. Both are records, because
-// the binding reads them by key: `checkout_phase`, `status_label`, `state_reason`, `blocking_reason`,
-// `lock_owned`, `workspace_ready`, `dirty_count` … and `can_acquire_checkout`, `can_commit` …
 struct TeamCheckoutRuntimeSnapshot {
-    Json summary = Json::object();
-    Json capabilities = Json::object();
-    std::string timestamp_utc;
+    CheckoutSummary summary;
+    CheckoutCapabilities capabilities;
     bool cache_hit = false;
 };
 
-struct TeamCheckoutActionResult {
-    bool ok = false;
-    std::string action;
-    std::string code;
-    std::string status; // "ok" or "error" when the action has no word of its own
-    std::string error; // German
-    std::string last_event_status; // "success", "partial" or "failed"
-    std::string last_transition_reason;
-    Json result = Json::object(); // all that the action has answered
-    Json summary = Json::object(); // after the action
-    Json capabilities = Json::object();
+struct TeamCheckoutActionResult : Outcome {
+    bool is_partial = false;
+    // After the action
+    CheckoutSummary summary;
+    CheckoutCapabilities capabilities;
 };
 
 struct OpenCheckout {
@@ -76,26 +67,26 @@ public:
     TeamCheckoutActionResult refresh_checkout_lock();
 
 private:
-    using Work = std::function<Json(const TeamCheckoutContext& context)>;
+    using Work = std::function<Outcome(const TeamCheckoutContext& context)>;
 
     TeamCheckoutActionResult run(const char* action, OperationState operation, const Work& work);
-    TeamCheckoutActionResult result_of(const char* action, Json payload);
+    TeamCheckoutActionResult result_of(Outcome outcome);
     void set_operation_state(const TeamCheckoutContext& context, OperationState operation);
-    void record_event(const TeamCheckoutContext& context, const char* action, Json& payload) const;
+    void record_event(const TeamCheckoutContext& context, const char* action, const Outcome& outcome) const;
 
-    Json build_summary();
-    void add_operation_state(
-        Json& summary, const TeamCheckoutContext& context, const std::string& app_instance_id);
-    void apply_transient_context_policy(Json& summary);
+    CheckoutSummary build_summary();
+    void add_operation_state(CheckoutSummary& summary, const TeamCheckoutContext& context, const Json& state,
+        const std::string& app_instance_id);
+    void apply_transient_context_policy(CheckoutSummary& summary);
 
-    Json acquire(const TeamCheckoutContext& context);
-    Json release(const TeamCheckoutContext& context);
-    Json sync(const TeamCheckoutContext& context);
-    Json refresh_lock(const TeamCheckoutContext& context);
+    Outcome acquire(const TeamCheckoutContext& context);
+    Outcome release(const TeamCheckoutContext& context);
+    Outcome sync(const TeamCheckoutContext& context);
+    Outcome refresh_lock(const TeamCheckoutContext& context);
     void notice_changes(const TeamCheckoutContext& context);
     // Reports that the working copy is replaced, and when a program still holds the former one.
-    Json replacing_workspace(
-        const TeamCheckoutContext& context, const char* scope, const std::function<Json()>& replace);
+    WorkingCopy replacing_workspace(
+        const TeamCheckoutContext& context, const char* scope, const std::function<WorkingCopy()>& replace);
 
     struct ContextFailures {
         int count = 0;
@@ -113,6 +104,6 @@ private:
 };
 
 // What the summary allows. Tested without a checkout.
-Json build_capabilities(const Json& summary, bool is_admin);
+CheckoutCapabilities build_capabilities(const CheckoutSummary& summary, bool is_admin);
 
 }

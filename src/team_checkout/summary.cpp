@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/identity.h"
+#include "team_checkout/phases.h"
 #include "team_checkout/runtime.h"
 
 #include <fmt/format.h>
@@ -17,154 +18,146 @@ const Logger LOG("team_checkout");
 constexpr std::chrono::seconds FAILURE_WINDOW{15};
 constexpr int FAILURES_UNTIL_ERROR = 3;
 
-// Taken over from the state as they stand there.
-constexpr const char* STATE_FIELDS[] = {"checkout_id", "checkout_active", "checkout_status",
-    "workspace_ready", "dirty_journal_path", "dirty_state", "dirty_status", "data_dirty_count",
-    "dirty_files_count", "dirty_count", "recovery_required", "recovery_code", "last_commit_status",
-    "last_commit_error", "last_commit_at", "journal_write_failed", "last_error", "last_journal_error",
-    "last_file_transfer_error", "last_inconsistent_at", "last_recovery_action", "last_recovery_action_at",
-    "last_recovery_note", "base_revision", "workspace_base_fingerprint"};
-constexpr const char* EVENT_FIELDS[] = {"last_event", "last_event_status", "last_transition_reason",
-    "last_transition_at", "last_transition_code"};
-
-Json summary_of_context(const TeamCheckoutContext& context)
+CheckoutSummary summary_of_context(const TeamCheckoutContext& context)
 {
-    Json summary{
-        {"operating_mode", context.mode},
-        {"active", context.active},
-        {"context_pending", false},
-        {"pending_reason", ""},
-        {"context_ok", context.ok},
-        {"context_error", context.error},
-        {"context_error_code", context.error_code},
-        {"db_path", from_path(context.db_path)},
-        {"db_id", context.db_id},
-        {"state_path", from_path(context.state_path)},
-    };
-    const auto state = context.state_path.empty() ? TeamCheckoutStateService::normalize_checkout_state()
-                                                  : context.state_service().read_runtime_state();
-    for (const char* field : STATE_FIELDS)
-        summary[field] = state[field];
-    for (const char* field : EVENT_FIELDS)
-        summary[field] = text_at(state, field);
-    summary["write_blocked"] = TeamCheckoutStateService::is_write_blocked(state);
-    summary["state"] = state;
-    summary["context"] = context.to_json();
+    CheckoutSummary summary;
+    summary.is_known = true;
+    summary.active = context.active;
+    summary.context_pending = false;
+    summary.context_ok = context.ok;
+    summary.context_error = context.error;
+    summary.context_error_code = context.error_code;
+    summary.db_path = context.db_path;
+    summary.db_id = context.db_id;
+    summary.state_path = context.state_path;
     return summary;
 }
 
-void add_lock(Json& summary, const TeamCheckoutContext& context)
+// The one place where the stored record is read for the window.
+void add_state(CheckoutSummary& summary, const Json& state)
 {
-    const Json lock = context.db_path.empty()
-        ? Json::object()
-        : context.lock_manager().get_lock_diagnostics(context.lock_info);
-    const auto owner = actor_display(get(lock, "actor"));
-    summary["lock_owned"] = flag_at(lock, "owned_by_self");
-    summary["lock_owner"] = owner.empty() ? text_at(summary, "state.lock_owner") : owner;
-    summary["lock_exists"] = flag_at(lock, "exists");
-    summary["lock_stale"] = flag_at(lock, "stale");
-    summary["lock_stale_reason"] = text_at(lock, "stale_reason");
-    summary["lock"] = lock;
+    summary.checkout_id = text_at(state, "checkout_id");
+    summary.checkout_active = flag_at(state, "checkout_active");
+    summary.workspace_ready = flag_at(state, "workspace_ready");
+    summary.workspace_base_fingerprint = text_at(state, "workspace_base_fingerprint");
+    const auto dirty = to_lower(trimmed_at(state, "dirty_status"));
+    summary.dirty_status = dirty == "unknown"               ? DirtyStatus::unknown
+        : dirty == "dirty" || flag_at(state, "dirty_state") ? DirtyStatus::dirty
+                                                            : DirtyStatus::clean;
+    summary.dirty_count = as_int(get(state, "dirty_count"));
+    summary.recovery_required = flag_at(state, "recovery_required");
+    summary.journal_write_failed = flag_at(state, "journal_write_failed");
+    summary.write_blocked = TeamCheckoutStateService::is_write_blocked(state);
+    summary.last_commit_status = checkout_code_from(text_at(state, "last_commit_status"));
+    const std::pair<std::string CheckoutSummary::*, const char*> texts[]
+        = {{&CheckoutSummary::last_commit_at, "last_commit_at"},
+            {&CheckoutSummary::last_commit_error, "last_commit_error"},
+            {&CheckoutSummary::last_error, "last_error"},
+            {&CheckoutSummary::last_journal_error, "last_journal_error"},
+            {&CheckoutSummary::last_file_transfer_error, "last_file_transfer_error"},
+            {&CheckoutSummary::last_inconsistent_at, "last_inconsistent_at"},
+            {&CheckoutSummary::last_event, "last_event"},
+            {&CheckoutSummary::last_event_status, "last_event_status"},
+            {&CheckoutSummary::last_transition_reason, "last_transition_reason"},
+            {&CheckoutSummary::last_transition_at, "last_transition_at"},
+            {&CheckoutSummary::last_transition_code, "last_transition_code"}};
+    for (const auto& [member, field] : texts)
+        summary.*member = text_at(state, field);
 }
 
-void add_workspace(Json& summary, const TeamCheckoutContext& context)
+void add_lock(CheckoutSummary& summary, const TeamCheckoutContext& context, const Json& state)
 {
-    const Json workspace = context.db_id.empty() ? Json::object() : context.workspace().inspect_workspace();
-    for (const char* field : {"workspace_root", "working_db_path", "artifacts_root", "attachments_root"})
-        summary[field] = text_at(workspace, field);
-    for (const char* field :
-        {"working_db_exists", "artifacts_root_exists", "attachments_root_exists", "dirty_journal_exists"})
-        summary[field] = flag_at(workspace, field);
-    summary["workspace"] = workspace;
+    if (!context.db_path.empty())
+        summary.lock = context.lock_manager().get_lock_diagnostics(context.lock_info);
+    summary.lock_owned = flag_at(summary.lock, "owned_by_self");
+    summary.lock_owner = text_or(actor_display(get(summary.lock, "actor")), text_at(state, "lock_owner"));
+    summary.lock_exists = flag_at(summary.lock, "exists");
+    summary.lock_stale = flag_at(summary.lock, "stale");
+}
+
+void add_workspace(CheckoutSummary& summary, const TeamCheckoutContext& context)
+{
+    if (context.db_id.empty())
+        return;
+    const auto paths = context.workspace().paths();
+    summary.workspace_root = paths.root;
+    summary.working_db_path = paths.working_db;
+    summary.working_db_exists = is_file(paths.working_db);
 }
 
 // The journal knows better than the state how much is open, unless it has missed a change.
-void add_journal(Json& summary, const TeamCheckoutContext& context)
+void add_journal(CheckoutSummary& summary, const TeamCheckoutContext& context)
 {
-    summary["dirty_source"] = "state";
-    const auto checkout_id = trimmed_at(summary, "checkout_id");
-    if (checkout_id.empty() || !flag_at(summary, "dirty_journal_exists"))
+    if (summary.checkout_id.empty() || context.db_id.empty() || !is_file(context.journal().path()))
         return;
-    const auto open = context.journal().get_open_status(checkout_id);
+    const auto open = context.journal().get_open_status(summary.checkout_id);
     if (!open)
         return;
-    summary["dirty_source"] = "journal";
-    summary["dirty_journal_path"] = from_path(context.journal().path());
-    summary["dirty_state"] = open->dirty_state();
-    summary["data_dirty_count"] = open->data_dirty_count;
-    summary["dirty_files_count"] = open->dirty_files_count;
-    summary["dirty_count"] = open->dirty_count();
-    if (flag_at(summary, "journal_write_failed"))
+    summary.dirty_count = open->dirty_count();
+    if (summary.journal_write_failed)
         return;
-    summary["dirty_status"] = open->dirty_state() ? "dirty" : "clean";
-    summary["write_blocked"] = flag_at(summary, "recovery_required");
+    summary.dirty_status = open->dirty_state() ? DirtyStatus::dirty : DirtyStatus::clean;
+    summary.write_blocked = summary.recovery_required;
 }
 
-void add_local_session(Json& summary, const database::MultiUserState& state)
+void add_local_session(CheckoutSummary& summary, const database::MultiUserState& state)
 {
     const bool in_transition = state.local_session_transition_active;
-    const bool available
-        = !in_transition && flag_at(summary, "workspace_ready") && flag_at(summary, "working_db_exists");
-    const bool writable = available && flag_at(summary, "lock_owned") && !flag_at(summary, "write_blocked");
-    summary["local_session_available"] = available;
-    summary["local_session_writable"] = writable;
-    summary["local_session_read_only"] = available && !writable;
-    summary["team_basis_explicit_only"] = available;
-    summary["local_session_transition_active"] = in_transition;
-    summary["local_session_transition_scope"] = state.local_session_transition_scope;
-    summary["local_session_transition_reason"] = state.local_session_transition_reason;
+    summary.local_session_available = !in_transition && summary.has_working_copy();
+    summary.local_session_writable
+        = summary.local_session_available && summary.lock_owned && !summary.write_blocked;
     if (!in_transition)
         return;
-    summary["context_pending"] = true;
-    summary["pending_reason"] = state.local_session_transition_reason.empty()
-        ? "Lokale Session wird für Rebuild/Reacquire kontrolliert neu aufgebaut."
-        : state.local_session_transition_reason;
+    summary.context_pending = true;
+    summary.pending_reason = text_or(state.local_session_transition_reason,
+        "Lokale Session wird für Rebuild/Reacquire kontrolliert neu aufgebaut.");
 }
 
-void add_phase(Json& summary)
+void add_phase(CheckoutSummary& summary)
 {
     const auto derived = enforce_forbidden_phase_combinations(summary, derive_checkout_phase(summary));
-    summary["checkout_phase"] = derived.phase;
-    summary["state_reason"] = derived.state_reason;
-    summary["blocking_reason"] = derived.blocking_reason;
-    summary["status_label"] = status_label_for_phase(derived.phase);
-    if (text_at(summary, "error_hint").empty())
-        summary["error_hint"] = first_text(summary, {"blocking_reason", "state_reason"});
-    if (!text_at(summary, "last_event").empty())
+    summary.checkout_phase = derived.phase;
+    summary.state_reason = derived.state_reason;
+    summary.blocking_reason = derived.blocking_reason;
+    summary.status_label = status_label_for_phase(derived.phase);
+    if (summary.error_hint.empty())
+        summary.error_hint = text_or(summary.blocking_reason, summary.state_reason);
+    if (!summary.last_event.empty())
         return;
-    const bool ok = flag_at(summary, "context_ok");
-    summary["last_event"] = ok ? "SNAPSHOT_REFRESH_COMPLETED" : "SNAPSHOT_REFRESH_FAILED";
-    summary["last_event_status"] = ok ? "success" : "failed";
-    summary["last_transition_reason"] = first_text(summary, {"state_reason", "error_hint"});
-    summary["last_transition_at"] = summary["timestamp_utc"];
-    summary["last_transition_code"] = derived.phase;
+    summary.last_event = summary.context_ok ? "SNAPSHOT_REFRESH_COMPLETED" : "SNAPSHOT_REFRESH_FAILED";
+    summary.last_event_status = summary.context_ok ? "success" : "failed";
+    summary.last_transition_reason = text_or(summary.state_reason, summary.error_hint);
+    summary.last_transition_at = utc_now_iso();
+    summary.last_transition_code = name_of(derived.phase);
 }
 
 }
 
-Json TeamCheckoutRuntimeService::build_summary()
+CheckoutSummary TeamCheckoutRuntimeService::build_summary()
 {
-    const auto state = host_.multi_user_state();
-    const auto context = resolve_runtime_context(*state);
+    const auto multi_user = host_.multi_user_state();
+    const auto context = resolve_runtime_context(*multi_user);
+    const Json state = context.state_path.empty() ? TeamCheckoutStateService::normalize_checkout_state()
+                                                  : context.state_service().read_runtime_state();
     auto summary = summary_of_context(context);
-    summary["timestamp_utc"] = utc_now_iso();
-    add_lock(summary, context);
+    add_state(summary, state);
+    add_lock(summary, context, state);
     add_workspace(summary, context);
     add_journal(summary, context);
-    add_local_session(summary, *state);
-    add_operation_state(summary, context, state->app_instance_id);
-    summary["error_hint"]
-        = first_text(summary, {"context_error", "last_error", "last_journal_error", "last_commit_error"});
+    add_local_session(summary, *multi_user);
+    add_operation_state(summary, context, state, multi_user->app_instance_id);
+    for (const auto& reason :
+        {summary.context_error, summary.last_error, summary.last_journal_error, summary.last_commit_error})
+        summary.error_hint = text_or(summary.error_hint, reason);
     apply_transient_context_policy(summary);
     add_phase(summary);
     return summary;
 }
 
 // An operation that a crash has left behind is put right here, so that the user is not locked out.
-void TeamCheckoutRuntimeService::add_operation_state(
-    Json& summary, const TeamCheckoutContext& context, const std::string& app_instance_id)
+void TeamCheckoutRuntimeService::add_operation_state(CheckoutSummary& summary,
+    const TeamCheckoutContext& context, const Json& state, const std::string& app_instance_id)
 {
-    const Json& state = summary["state"];
     OperationState running;
     {
         const std::lock_guard lock(mutex_);
@@ -174,17 +167,17 @@ void TeamCheckoutRuntimeService::add_operation_state(
     const bool ours = as_int(get(state, "operation_actor_pid")) == platform::process_id()
         && text_at(state, "operation_actor_app") == app_instance_id;
     const auto stored = ours ? running : operation_state_from(text_at(state, "operation_state"));
-    const bool stuck = !ours && running == OperationState::idle && is_operation_stuck(state, app_instance_id);
-    auto effective = stored == OperationState::idle ? running : stored;
-    summary["stuck_operation_detected"] = stuck;
-    summary["stuck_operation_reason"] = "";
-    if (stuck) {
+    summary.operation_state = stored == OperationState::idle ? running : stored;
+    summary.stuck_operation_detected
+        = !ours && running == OperationState::idle && is_operation_stuck(state, app_instance_id);
+    const auto effective = summary.operation_state;
+    if (summary.stuck_operation_detected) {
         const auto reason
             = fmt::format("Vorherige Operation wurde nicht sauber beendet ({}).", title_of(effective));
         LOG.warning("stuck_operation_detected: operation_state={} actor_pid={} actor_app={}",
             name_of(effective), as_int(get(state, "operation_actor_pid")),
             text_at(state, "operation_actor_app"));
-        summary["stuck_operation_reason"] = reason;
+        summary.stuck_operation_reason = reason;
         const bool repaired = context.state_service().change([&](Json& changed) {
             changed["stuck_operation_last_state"] = name_of(effective);
             changed["stuck_operation_detected_at"] = utc_now_iso();
@@ -195,21 +188,19 @@ void TeamCheckoutRuntimeService::add_operation_state(
             changed["operation_actor_app"] = "";
         });
         if (repaired)
-            effective = OperationState::idle;
-    } else if (flag_at(summary, "active") && effective != OperationState::idle) {
-        summary["context_pending"] = true;
-        summary["pending_reason"] = fmt::format("Team-Checkout-Operation läuft ({}).", title_of(effective));
+            summary.operation_state = OperationState::idle;
+    } else if (summary.active && effective != OperationState::idle) {
+        summary.context_pending = true;
+        summary.pending_reason = fmt::format("Team-Checkout-Operation läuft ({}).", title_of(effective));
     }
-    summary["operation_state"] = name_of(effective);
 }
 
 // A share that does not answer for a moment is no error yet.
-void TeamCheckoutRuntimeService::apply_transient_context_policy(Json& summary)
+void TeamCheckoutRuntimeService::apply_transient_context_policy(CheckoutSummary& summary)
 {
-    const auto code = text_at(summary, "context_error_code");
-    const bool transient = flag_at(summary, "active") && !flag_at(summary, "context_ok")
-        && !flag_at(summary, "local_session_writable")
-        && (code == "path_unreachable" || code == "context_exception");
+    const auto code = summary.context_error_code;
+    const bool transient = summary.active && !summary.context_ok && !summary.local_session_writable
+        && (code == CheckoutCode::path_unreachable || code == CheckoutCode::context_exception);
     int count = 0;
     {
         const std::lock_guard lock(mutex_);
@@ -223,10 +214,9 @@ void TeamCheckoutRuntimeService::apply_transient_context_policy(Json& summary)
     }
     if (count >= FAILURES_UNTIL_ERROR)
         return;
-    const auto text = fmt::format("Team-Basis reagiert verzögert. Erneuter Versuch ({}/3).", count);
-    summary["context_pending"] = true;
-    for (const char* field : {"pending_reason", "error_hint", "state_reason", "blocking_reason"})
-        summary[field] = text;
+    summary.context_pending = true;
+    summary.pending_reason = summary.error_hint
+        = fmt::format("Team-Basis reagiert verzögert. Erneuter Versuch ({}/3).", count);
 }
 
 }

@@ -196,22 +196,6 @@ TeamCheckoutWorkspaceService::TeamCheckoutWorkspaceService(fs::path team_db_path
 {
 }
 
-Json TeamCheckoutWorkspaceService::inspect_workspace() const
-{
-    return {
-        {"workspace_root", from_path(paths_.root)},
-        {"working_db_path", from_path(paths_.working_db)},
-        {"dirty_journal_path", from_path(paths_.dirty_journal)},
-        {"artifacts_root", from_path(paths_.artifacts)},
-        {"attachments_root", from_path(paths_.attachments)},
-        {"workspace_root_exists", is_there(paths_.root)},
-        {"working_db_exists", is_there(paths_.working_db)},
-        {"dirty_journal_exists", is_there(paths_.dirty_journal)},
-        {"artifacts_root_exists", is_there(paths_.artifacts)},
-        {"attachments_root_exists", is_there(paths_.attachments)},
-    };
-}
-
 bool TeamCheckoutWorkspaceService::has_working_copy() const
 {
     return is_there(paths_.working_db) && is_there(paths_.pristine_db);
@@ -240,7 +224,7 @@ WorkspacePreparation TeamCheckoutWorkspaceService::prepare_workspace(const LeftO
     // The former copy goes before the second new one comes.
     const auto needed = (has_working_copy() ? 1 : 2) * fs::file_size(team_db_path_) + SPARE_SPACE;
     if (free_space(paths_.root) < needed)
-        throw CheckoutError("disk_full",
+        throw CheckoutError(CheckoutCode::disk_full,
             fmt::format("Auf diesem PC ist zu wenig Platz für eine Arbeitskopie: Sie braucht {} MB. Bitte "
                         "schaffen Sie Platz und versuchen Sie es erneut.",
                 (needed >> 20) + 1));

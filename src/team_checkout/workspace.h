@@ -60,9 +60,6 @@ public:
     TeamCheckoutWorkspaceService(std::filesystem::path team_db_path, std::string db_id);
 
     WorkspacePaths paths() const { return paths_; }
-    // The paths and whether they exist.
-    Json inspect_workspace() const;
-
     bool has_working_copy() const;
     std::vector<RowChange> find_local_changes() const;
     // Cheap, and right about nearly every change: rows were added since, be it to the audit trail.

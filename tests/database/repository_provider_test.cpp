@@ -19,7 +19,7 @@ public:
     void log_binding(const BindingDiagnostic& diagnostic) override { stages.push_back(diagnostic.details); }
 
     MultiUserState state;
-    Json fresh_summary = Json::object();
+    CheckoutSummary fresh_summary;
     std::vector<std::string> stages;
 };
 
@@ -33,13 +33,18 @@ protected:
     }
     ~Binding() override { publish_active_context({}); }
 
-    void start_checkout(const char* phase = "checkout_active_dirty")
+    void start_checkout()
     {
         host_.state.operating_mode = TEAM_CHECKOUT_MODE;
         host_.state.shared_db_enabled = true;
-        host_.fresh_summary = {{"checkout_phase", phase}, {"lock_owned", true}, {"workspace_ready", true},
-            {"working_db_exists", true}, {"working_db_path", from_path(working_copy_)}, {"db_id", "id-1"},
-            {"dirty_status", " Dirty "}, {"dirty_count", 2}};
+        auto& summary = host_.fresh_summary;
+        summary.is_known = summary.active = summary.lock_owned = true;
+        summary.checkout_phase = CheckoutPhase::checkout_active_dirty;
+        summary.workspace_ready = summary.working_db_exists = true;
+        summary.working_db_path = working_copy_;
+        summary.write_blocked = false;
+        summary.dirty_status = DirtyStatus::dirty;
+        summary.dirty_count = 2;
     }
 
     test::TemporaryAppData data_;
@@ -97,7 +102,7 @@ TEST_F(Binding, WorksOnTheCheckedOutCopy)
     EXPECT_TRUE(flag_at(record, "ok")) << text_at(record, "error");
     EXPECT_EQ(text_at(record, "dirty_status"), "dirty");
 
-    host_.state.team_checkout_summary["write_blocked"] = true;
+    host_.state.team_checkout_summary.write_blocked = true;
     context = provider.rebind();
     EXPECT_EQ(context.db_path, working_copy_);
     EXPECT_TRUE(context.local_session_read_only);
@@ -108,15 +113,14 @@ TEST_F(Binding, WorksOnTheCheckedOutCopy)
 TEST_F(Binding, ReadsTheTeamDatabaseWhileThereIsNoLocalCopy)
 {
     start_checkout();
-    host_.fresh_summary["workspace_ready"] = false;
-    host_.fresh_summary["artifacts_root"] = from_path(working_copy_.parent_path() / "artifacts");
+    host_.fresh_summary.workspace_ready = false;
     RepositoryProvider provider(host_);
     EXPECT_EQ(provider.get_context().db_path, team_db_);
     EXPECT_EQ(provider.get_context().artifacts_root, team_db_.parent_path() / "artifacts");
     EXPECT_EQ(provider.get_context().binding_reason, "local_session_unavailable");
     EXPECT_TRUE(provider.get_context().read_only);
 
-    host_.state.team_checkout_summary["workspace_ready"] = true;
+    host_.state.team_checkout_summary.workspace_ready = true;
     host_.state.local_session_transition_active = true;
     host_.state.local_session_transition_scope = "sync";
     const auto context = provider.rebind();
@@ -129,7 +133,7 @@ TEST_F(Binding, ReadsTheTeamDatabaseWhileThereIsNoLocalCopy)
 TEST_F(Binding, BindsNothingWithoutAUsableTeamDatabase)
 {
     start_checkout();
-    host_.fresh_summary = Json::object();
+    host_.fresh_summary = {};
     const auto missing = from_path(team_db_.parent_path() / "missing.db");
     struct {
         std::string path, reason;

@@ -7,7 +7,9 @@ namespace orvedo::team_checkout {
 
 namespace {
 
+using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::UnorderedElementsAre;
 
 struct Conflicts : testing::Test {
     Team team;
@@ -37,13 +39,13 @@ TEST_F(Conflicts, WaitForTheUserWhileEverythingElseGoesHome)
     team.here("UPDATE settings SET value = '30'");
 
     const auto partly = checkout.commit_pending();
-    EXPECT_EQ(partly.code, "commit_conflict");
+    EXPECT_EQ(partly.code, CheckoutCode::commit_conflict);
     EXPECT_THAT(partly.error, AllOf(HasSubstr("Rechnung RE-1: "), HasSubstr("Einstellung due_days: ")));
     EXPECT_EQ(team.value_there("SELECT group_concat(name) FROM customers"), "von dort,von hier");
     EXPECT_EQ(team.value_there("SELECT snapshot_id FROM snapshots"), "dort");
     EXPECT_EQ(team.value_here("SELECT group_concat(name) FROM customers"), "von dort,von hier");
     EXPECT_EQ(team.value_here("SELECT snapshot_id FROM snapshots"), "hier") << "his version goes on";
-    EXPECT_TRUE(flag_at(partly.capabilities, "can_retry_last_commit"));
+    EXPECT_TRUE(partly.capabilities.can_retry_last_commit);
 
     // The program is killed before the next working copy stands.
     std::filesystem::remove(team.working_db());
@@ -80,7 +82,7 @@ TEST_F(Conflicts, ASecondInvoiceOfOneNumberComesHomeBesideTheFirst)
 
     const auto committed = checkout.commit_pending();
     ASSERT_TRUE(committed.ok) << committed.error;
-    EXPECT_THAT(committed.result["notes"].dump(), AllOf(HasSubstr("stornieren"), HasSubstr("K-50-2")));
+    EXPECT_THAT(committed.notes, UnorderedElementsAre(HasSubstr("stornieren"), HasSubstr("K-50-2")));
     EXPECT_EQ(
         team.value_there("SELECT payload_json ->> '$.texts' FROM snapshots WHERE doc_id = 'RE-7'"), "dort");
     EXPECT_EQ(team.value_there("SELECT (payload_json ->> '$.doc.document_number') || (payload_json ->> "
@@ -120,7 +122,7 @@ TEST_F(Conflicts, FilesAreKnownByTheirContent)
     EXPECT_EQ(test::read_text(share / "artifacts/v1.pdf"), "verschickt");
     EXPECT_EQ(test::read_text(local() / "artifacts/v1.pdf"), "verschickt");
     EXPECT_EQ(test::read_text(share / "assets/logos/Nord.png"), "neues Logo");
-    EXPECT_EQ(phase_of(committed), phase::CHECKOUT_ACTIVE_CLEAN);
+    EXPECT_EQ(phase_of(committed), CheckoutPhase::checkout_active_clean);
 }
 
 TEST_F(Conflicts, ADiscardedCopyIsKeptWithItsIssuedDocuments)
@@ -129,7 +131,7 @@ TEST_F(Conflicts, ADiscardedCopyIsKeptWithItsIssuedDocuments)
     team.here(SAVE_DOCUMENT, {"b", "RE-7", "FINAL", "{}"});
     const auto aborted = checkout.abort_checkout("User abort via toolbar");
     ASSERT_TRUE(aborted.ok) << aborted.error;
-    ASSERT_THAT(aborted.result["notes"].dump(), HasSubstr("kept_"));
+    EXPECT_THAT(aborted.notes, ElementsAre(HasSubstr("kept_")));
     EXPECT_FALSE(std::filesystem::exists(team.working_db()));
 }
 

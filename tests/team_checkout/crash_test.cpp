@@ -54,8 +54,8 @@ TEST(CheckoutCrash, LosesAndDoublesNothing)
     const auto work = [&] {
         TeamCheckoutRuntimeService checkout(team);
         const auto snapshot = checkout.get_runtime_snapshot();
-        const auto started = flag_at(snapshot.capabilities, "can_resume") ? checkout.resume_checkout()
-                                                                          : checkout.acquire_checkout();
+        const auto started
+            = snapshot.capabilities.can_resume ? checkout.resume_checkout() : checkout.acquire_checkout();
         if (!started.ok)
             _exit(1);
         auto db = database::open_connection(team.working_db(), database::Access::write);
@@ -86,8 +86,8 @@ TEST(CheckoutCrash, LosesAndDoublesNothing)
 
     TeamCheckoutRuntimeService checkout(team);
     const auto snapshot = checkout.get_runtime_snapshot();
-    const auto resumed = flag_at(snapshot.capabilities, "can_resume") ? checkout.resume_checkout()
-                                                                      : checkout.acquire_checkout();
+    const auto resumed
+        = snapshot.capabilities.can_resume ? checkout.resume_checkout() : checkout.acquire_checkout();
     ASSERT_TRUE(resumed.ok) << resumed.error;
     const auto committed = checkout.commit_pending();
     ASSERT_TRUE(committed.ok) << committed.error;

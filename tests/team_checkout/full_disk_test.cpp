@@ -21,7 +21,8 @@ TEST(FullDisk, ACheckoutNeedsRoomOnThisPc)
         EXPECT_FALSE(std::filesystem::exists(team.db_path.string() + ".checkout_lock"));
 
         std::filesystem::resize_file(filler, 35 << 20);
-        EXPECT_EQ(checkout.acquire_checkout().code, "disk_full") << "a copy would leave no room for work";
+        EXPECT_EQ(checkout.acquire_checkout().code, CheckoutCode::disk_full)
+            << "a copy would leave no room for work";
 
         std::filesystem::remove(filler);
         const auto taken = checkout.acquire_checkout();
@@ -44,7 +45,7 @@ TEST(FullDisk, ACommitNeedsRoomOnTheShare)
         const auto refused = checkout.commit_pending();
         EXPECT_FALSE(refused.ok);
         EXPECT_THAT(refused.error, HasSubstr("Auf dem Laufwerk der Team-Datenbank ist kein Platz mehr"));
-        EXPECT_EQ(phase_of(refused), phase::CHECKOUT_ACTIVE_DIRTY) << "work goes on";
+        EXPECT_EQ(phase_of(refused), CheckoutPhase::checkout_active_dirty) << "work goes on";
         team.here(ADD_CUSTOMER, {"K-2", "Neu"});
 
         std::filesystem::remove(filler);
@@ -72,7 +73,7 @@ TEST(FullDisk, ACommitNeedsRoomOnThisPc)
         const auto committed = checkout.commit_pending();
         EXPECT_TRUE(committed.ok) << committed.error;
         EXPECT_EQ(team.value_there("SELECT count(*) FROM customers"), 1);
-        EXPECT_EQ(phase_of(committed), phase::CHECKOUT_ACTIVE_CLEAN);
+        EXPECT_EQ(phase_of(committed), CheckoutPhase::checkout_active_clean);
     });
 }
 

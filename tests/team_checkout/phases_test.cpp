@@ -1,75 +1,119 @@
 #include "team.h"
+#include "team_checkout/phases.h"
 
 #include "foundation/time.h"
 #include "platform/identity.h"
 
 namespace orvedo::team_checkout {
 
-TEST(CheckoutPhase, FollowsFromTheSummary)
+namespace {
+
+using Summary = CheckoutSummary;
+
+Summary idle()
 {
-    const Json ready{{"workspace_ready", true}, {"working_db_exists", true}};
-    const auto with = [](Json summary, const Json& more) {
-        summary.update(more);
-        return summary;
-    };
-    const Json own = with(ready, {{"lock_exists", true}, {"lock_owned", true}});
+    Summary summary;
+    summary.active = summary.context_ok = true;
+    summary.context_pending = summary.write_blocked = false;
+    return summary;
+}
+
+void take_copy(Summary& now)
+{
+    now.workspace_ready = now.working_db_exists = true;
+}
+
+void take_checkout(Summary& now)
+{
+    take_copy(now);
+    now.lock_exists = now.lock_owned = true;
+}
+
+}
+
+TEST(Phases, FollowFromTheSummary)
+{
+    using enum CheckoutPhase;
     const struct {
-        Json summary;
-        const char* phase;
+        void (*set)(Summary& now);
+        CheckoutPhase phase;
         const char* reason;
     } cases[] = {
-        {{{"operating_mode", "LOCAL_SINGLE"}}, phase::RELEASED_OR_INACTIVE,
+        {[](Summary& now) { now.active = false; }, released_or_inactive,
             "TEAM_CHECKOUT_MODE ist nicht aktiv."},
-        {{{"context_pending", true}, {"context_ok", false}}, phase::CONTEXT_PENDING,
+        {[](Summary& now) { now.context_pending = true; }, context_pending,
             "Team-Checkout-Kontext wird aktualisiert."},
-        {{{"context_ok", false}, {"context_error_code", "db_id_missing"}, {"context_error", "Keine DB-ID."}},
-            phase::CONTEXT_ERROR, "Keine DB-ID."},
-        {{{"operation_state", "sync_in_progress"}}, phase::CONTEXT_PENDING,
+        {[](Summary& now) {
+             now.context_ok = false;
+             now.context_error = "Keine DB-ID.";
+         },
+            context_error, "Keine DB-ID."},
+        {[](Summary& now) { now.operation_state = OperationState::sync_in_progress; }, context_pending,
             "Team-Checkout-Operation läuft (Arbeitskopie synchronisieren)."},
-        {{{"operation_state", "commit_in_progress"}, {"stuck_operation_detected", true}},
-            phase::RECOVERY_REQUIRED,
+        {[](Summary& now) {
+             now.operation_state = OperationState::commit_in_progress;
+             now.stuck_operation_detected = true;
+         },
+            recovery_required,
             "Vorherige Team-Checkout-Operation wurde unterbrochen (Änderungen zurückschreiben)."},
-        {{{"write_blocked", true}, {"recovery_code", "files_pending"},
-             {"last_commit_status", "files_pending"}, {"last_error", "Eine Datei fehlt."}},
-            phase::RECOVERY_REQUIRED, "Eine Datei fehlt."},
-        {{{"last_commit_status", "data_committed_files_pending"}, {"last_commit_error", "x"}},
-            phase::COMMIT_PARTIAL_PENDING, "x"},
-        {{{"lock_exists", true}, {"lock_owned", true}}, phase::RECOVERY_REQUIRED,
+        {[](Summary& now) {
+             now.write_blocked = true;
+             now.last_commit_status = CheckoutCode::files_pending;
+             now.last_error = "Eine Datei fehlt.";
+         },
+            recovery_required, "Eine Datei fehlt."},
+        {[](Summary& now) {
+             now.last_commit_status = CheckoutCode::data_committed_files_pending;
+             now.last_commit_error = "x";
+         },
+            commit_partial_pending, "x"},
+        {[](Summary& now) { now.lock_exists = now.lock_owned = true; }, recovery_required,
             "Checkout-Lock ist aktiv, aber die Arbeitskopie ist nicht bereit."},
-        {with(own, {{"dirty_status", "dirty"}}), phase::CHECKOUT_ACTIVE_DIRTY,
-            "Lokale Änderungen sind offen."},
-        {own, phase::CHECKOUT_ACTIVE_CLEAN, "Checkout aktiv und sauber."},
-        {{{"lock_exists", true}, {"lock_stale", true}, {"lock_stale_reason", "process_missing"}},
-            phase::STALE_LOCK_DETECTED, "Das Programm, das den Checkout hatte, läuft nicht mehr."},
-        {with(ready, {{"lock_exists", true}, {"lock_owner", "bernd@buero-2"}}), phase::LOCKED_BY_OTHER,
+        {[](Summary& now) {
+             take_checkout(now);
+             now.dirty_status = DirtyStatus::dirty;
+         },
+            checkout_active_dirty, "Lokale Änderungen sind offen."},
+        {take_checkout, checkout_active_clean, "Checkout aktiv und sauber."},
+        {[](Summary& now) {
+             now.lock_exists = now.lock_stale = true;
+             now.lock = {{"stale_reason", "process_missing"}};
+         },
+            stale_lock_detected, "Das Programm, das den Checkout hatte, läuft nicht mehr."},
+        {[](Summary& now) {
+             take_copy(now);
+             now.lock_exists = true;
+             now.lock_owner = "bernd@buero-2";
+         },
+            locked_by_other,
             "Checkout-Lock gehört bernd@buero-2. Lokale Session bleibt nur lesend verfügbar."},
-        {{{"checkout_active", true}}, phase::RECOVERY_REQUIRED,
+        {[](Summary& now) { now.checkout_active = true; }, recovery_required,
             "Lokaler Checkout-Status aktiv, aber kein gültiger Lock vorhanden."},
-        {Json::object(), phase::READY_FOR_CHECKOUT, "Kein aktiver Checkout-Lock vorhanden."},
+        {[](Summary&) {}, ready_for_checkout, "Kein aktiver Checkout-Lock vorhanden."},
     };
-    for (const auto& [given, phase, reason] : cases) {
-        const auto summary = with({{"operating_mode", "TEAM_CHECKOUT_MODE"}, {"active", true}}, given);
+    for (const auto& [set, phase, reason] : cases) {
+        auto summary = idle();
+        set(summary);
         const auto derived = derive_checkout_phase(summary);
-        EXPECT_EQ(derived.phase, phase) << given;
-        EXPECT_EQ(derived.state_reason, reason) << given;
-        EXPECT_EQ(enforce_forbidden_phase_combinations(summary, derived).phase, phase) << given;
+        EXPECT_EQ(derived.phase, phase) << reason;
+        EXPECT_EQ(derived.state_reason, reason);
+        EXPECT_EQ(enforce_forbidden_phase_combinations(summary, derived).phase, phase) << reason;
     }
 }
 
-TEST(CheckoutPhase, ContradictionsAreContextErrors)
+TEST(Phases, ThatContradictTheSummaryAreContextErrors)
 {
-    const Json summary{{"operating_mode", "TEAM_CHECKOUT_MODE"}, {"lock_owned", true}};
-    const std::pair<const char*, const char*> cases[] = {
-        {"Foo", "Unbekannte Checkout-Phase erkannt: foo."},
-        {"", "Unbekannte Checkout-Phase erkannt: leer."},
-        {phase::LOCKED_BY_OTHER,
+    auto summary = idle();
+    summary.lock_owned = true;
+    const std::pair<CheckoutPhase, const char*> cases[] = {
+        {CheckoutPhase::locked_by_other,
             "Eigener Lock darf nicht als fremder oder verwaister Lock klassifiziert werden."},
-        {phase::CHECKOUT_ACTIVE_CLEAN,
+        {CheckoutPhase::checkout_active_clean,
             "Checkout ist als aktiv markiert, aber die Arbeitskopie ist nicht bereit."},
     };
     for (const auto& [phase, reason] : cases) {
         const auto result = enforce_forbidden_phase_combinations(summary, {phase, "", ""});
-        EXPECT_EQ(result.phase, phase::CONTEXT_ERROR);
+        EXPECT_EQ(result.phase, CheckoutPhase::context_error);
         EXPECT_EQ(result.blocking_reason, reason);
     }
 }
@@ -98,16 +142,16 @@ TEST(CheckoutContext, AShareMayPauseForAMoment)
     Team team;
     TeamCheckoutRuntimeService checkout(team);
     std::filesystem::remove(team.db_path);
-    for (const char* expected : {phase::CONTEXT_PENDING, phase::CONTEXT_PENDING, phase::CONTEXT_ERROR})
-        EXPECT_EQ(text_at(checkout.get_runtime_snapshot({}).summary, "checkout_phase"), expected);
+    for (const auto expected :
+        {CheckoutPhase::context_pending, CheckoutPhase::context_pending, CheckoutPhase::context_error})
+        EXPECT_EQ(checkout.get_runtime_snapshot({}).summary.checkout_phase, expected);
     EXPECT_TRUE(checkout.get_runtime_snapshot().cache_hit);
-    EXPECT_EQ(checkout.acquire_checkout().code, "path_unreachable");
+    EXPECT_EQ(checkout.acquire_checkout().code, CheckoutCode::path_unreachable);
 
     team.state().operating_mode = LOCAL_SINGLE;
     const auto local = checkout.acquire_checkout();
-    EXPECT_EQ(local.code, "mode_inactive");
-    EXPECT_EQ(text_at(local.capabilities, "capability_block_reason"),
-        "no_capability_path:phase=released_or_inactive");
+    EXPECT_EQ(local.code, CheckoutCode::mode_inactive);
+    EXPECT_EQ(local.capabilities.capability_block_reason, "no_capability_path:phase=released_or_inactive");
 }
 
 }

@@ -41,12 +41,12 @@ TEST_F(Recovery, GoesOnAfterTheProgramWasClosed)
     start_with_a_change();
     hand_lock_to(platform::user_name(), platform::host_name(), NO_PROCESS);
     const auto snapshot = checkout.get_runtime_snapshot({});
-    EXPECT_EQ(text_at(snapshot.summary, "checkout_phase"), phase::STALE_LOCK_DETECTED);
-    EXPECT_FALSE(flag_at(snapshot.capabilities, "can_force_takeover")) << "no administrator";
-    ASSERT_TRUE(flag_at(snapshot.capabilities, "can_resume"));
+    EXPECT_EQ(snapshot.summary.checkout_phase, CheckoutPhase::stale_lock_detected);
+    EXPECT_FALSE(snapshot.capabilities.can_force_takeover) << "no administrator";
+    ASSERT_TRUE(snapshot.capabilities.can_resume);
 
     const auto resumed = checkout.resume_checkout();
-    EXPECT_EQ(phase_of(resumed), phase::CHECKOUT_ACTIVE_DIRTY) << resumed.error;
+    EXPECT_EQ(phase_of(resumed), CheckoutPhase::checkout_active_dirty) << resumed.error;
     EXPECT_TRUE(checkout.commit_pending().ok);
     EXPECT_EQ(team.value_there("SELECT name FROM customers"), "von hier");
 }
@@ -55,18 +55,18 @@ TEST_F(Recovery, TakesTheLockFromAnotherOnlyByForce)
 {
     start_with_a_change();
     hand_lock_to("bernd", "buero-2", 1);
-    EXPECT_EQ(checkout.acquire_checkout().code, "lock_exists");
-    EXPECT_EQ(checkout.resume_checkout().code, "lock_not_owned");
-    EXPECT_EQ(checkout.commit_pending().code, "lock_not_owned");
-    EXPECT_EQ(checkout.refresh_checkout_lock().code, "lock_not_owned");
+    EXPECT_EQ(checkout.acquire_checkout().code, CheckoutCode::lock_exists);
+    EXPECT_EQ(checkout.resume_checkout().code, CheckoutCode::lock_not_owned);
+    EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::lock_not_owned);
+    EXPECT_EQ(checkout.refresh_checkout_lock().code, CheckoutCode::lock_not_owned);
     team.state().auth.role = "admin";
     const auto before = checkout.get_runtime_snapshot({});
-    EXPECT_EQ(text_at(before.summary, "checkout_phase"), phase::LOCKED_BY_OTHER);
-    EXPECT_TRUE(flag_at(before.capabilities, "can_force_takeover"));
+    EXPECT_EQ(before.summary.checkout_phase, CheckoutPhase::locked_by_other);
+    EXPECT_TRUE(before.capabilities.can_force_takeover);
 
     EXPECT_FALSE(checkout.force_takeover_checkout("  ").ok);
     const auto taken = checkout.force_takeover_checkout("Bernd ist krank");
-    EXPECT_EQ(phase_of(taken), phase::CHECKOUT_ACTIVE_DIRTY) << taken.error;
+    EXPECT_EQ(phase_of(taken), CheckoutPhase::checkout_active_dirty) << taken.error;
     EXPECT_EQ(text_at(read_json_file(lock_path).value, "takeover.previous_actor.os_user"), "bernd");
     // What was changed here under an earlier lock joins what others have done since.
     EXPECT_TRUE(checkout.commit_pending().ok);
@@ -77,10 +77,10 @@ TEST_F(Recovery, AbortGivesUpTheChanges)
 {
     start_with_a_change();
     const auto aborted = checkout.abort_checkout("User abort via toolbar");
-    EXPECT_EQ(phase_of(aborted), phase::READY_FOR_CHECKOUT) << aborted.error;
+    EXPECT_EQ(phase_of(aborted), CheckoutPhase::ready_for_checkout) << aborted.error;
     EXPECT_FALSE(std::filesystem::exists(lock_path));
     EXPECT_FALSE(std::filesystem::exists(team.working_db()));
-    EXPECT_EQ(phase_of(checkout.acquire_checkout()), phase::CHECKOUT_ACTIVE_CLEAN);
+    EXPECT_EQ(phase_of(checkout.acquire_checkout()), CheckoutPhase::checkout_active_clean);
     EXPECT_EQ(team.value_here("SELECT count(*) FROM customers"), 0);
 }
 
@@ -89,9 +89,9 @@ TEST_F(Recovery, ADamagedStateLosesNoChange)
     start_with_a_change();
     test::write_text(team.context().state_path, "{\"checkout_id\": \"che");
     const auto snapshot = checkout.get_runtime_snapshot({});
-    EXPECT_EQ(text_at(snapshot.summary, "checkout_phase"), phase::RECOVERY_REQUIRED);
-    ASSERT_TRUE(flag_at(snapshot.capabilities, "can_resume"));
-    EXPECT_EQ(phase_of(checkout.resume_checkout()), phase::CHECKOUT_ACTIVE_DIRTY);
+    EXPECT_EQ(snapshot.summary.checkout_phase, CheckoutPhase::recovery_required);
+    ASSERT_TRUE(snapshot.capabilities.can_resume);
+    EXPECT_EQ(phase_of(checkout.resume_checkout()), CheckoutPhase::checkout_active_dirty);
     EXPECT_TRUE(checkout.commit_pending().ok);
     EXPECT_EQ(team.value_there("SELECT count(*) FROM customers"), 1);
 }
@@ -105,7 +105,7 @@ TEST_F(Recovery, ADamagedJournalIsRebuilt)
     std::ofstream(paths.dirty_journal) << std::string(8192, 'x');
 
     const auto released = checkout.release_checkout();
-    EXPECT_EQ(released.code, "dirty_open") << released.error;
+    EXPECT_EQ(released.code, CheckoutCode::dirty_open) << released.error;
     const auto committed = checkout.commit_pending();
     EXPECT_TRUE(committed.ok) << committed.error;
     EXPECT_EQ(team.value_there("SELECT name FROM customers"), "von hier");
@@ -117,9 +117,9 @@ TEST_F(Recovery, ACommitThatChangedNothingIsTriedAgain)
     start_with_a_change();
     team.there("CREATE TRIGGER full BEFORE INSERT ON customers BEGIN SELECT RAISE(ABORT, 'voll'); END");
     const auto failed = checkout.commit_pending();
-    EXPECT_EQ(failed.code, "commit_failed");
-    EXPECT_EQ(phase_of(failed), phase::CHECKOUT_ACTIVE_DIRTY);
-    EXPECT_TRUE(flag_at(failed.capabilities, "can_commit"));
+    EXPECT_EQ(failed.code, CheckoutCode::commit_failed);
+    EXPECT_EQ(phase_of(failed), CheckoutPhase::checkout_active_dirty);
+    EXPECT_TRUE(failed.capabilities.can_commit);
 
     team.there("DROP TRIGGER full");
     EXPECT_TRUE(checkout.commit_pending().ok);
@@ -129,13 +129,12 @@ TEST_F(Recovery, ACommitThatChangedNothingIsTriedAgain)
 TEST_F(Recovery, AFailedAcquireLeavesNoLock)
 {
     team.there("DELETE FROM app_meta");
-    EXPECT_EQ(checkout.acquire_checkout().code, "db_id_missing");
+    EXPECT_EQ(checkout.acquire_checkout().code, CheckoutCode::db_id_missing);
     team.there("INSERT INTO app_meta VALUES ('db_instance_id', 'id-1')");
     // A folder stands where the fresh copy belongs.
     std::filesystem::create_directories(team.working_db().parent_path() / "incoming.db" / "x");
     const auto failed = checkout.acquire_checkout();
-    EXPECT_EQ(failed.code, "workspace_prepare_failed");
-    EXPECT_TRUE(flag_at(failed.result, "rollback_lock_released"));
+    EXPECT_EQ(failed.code, CheckoutCode::workspace_prepare_failed);
     EXPECT_FALSE(std::filesystem::exists(lock_path));
 }
 
@@ -147,18 +146,18 @@ TEST_F(Recovery, GoesOnWithoutTheShareAlsoAfterANewStart)
     std::filesystem::create_directory_symlink(share, link);
     team.state().shared_db_path = (link / "team.db").string();
     start_with_a_change();
-    EXPECT_EQ(phase_of(checkout.refresh_checkout_lock()), phase::CHECKOUT_ACTIVE_DIRTY);
+    EXPECT_EQ(phase_of(checkout.refresh_checkout_lock()), CheckoutPhase::checkout_active_dirty);
     std::filesystem::rename(share, share.string() + "-away");
-    EXPECT_TRUE(flag_at(checkout.get_runtime_snapshot({}).summary, "local_session_writable"));
+    EXPECT_TRUE(checkout.get_runtime_snapshot({}).summary.local_session_writable);
 
     team.context().state_service().change([](Json& state) { state["pid"] = NO_PROCESS; });
-    EXPECT_FALSE(flag_at(checkout.get_runtime_snapshot({}).summary, "local_session_writable"));
+    EXPECT_FALSE(checkout.get_runtime_snapshot({}).summary.local_session_writable);
     const auto open = checkout.find_open_checkout();
     ASSERT_TRUE(open);
     EXPECT_GT(open->waiting_changes, 0);
     EXPECT_TRUE(std::filesystem::exists(open->accounts_db));
     EXPECT_TRUE(checkout.continue_offline().ok);
-    EXPECT_TRUE(flag_at(checkout.get_runtime_snapshot({}).summary, "local_session_writable"));
+    EXPECT_TRUE(checkout.get_runtime_snapshot({}).summary.local_session_writable);
     team.here(ADD_CUSTOMER, {"K-2", "unterwegs"});
 
     std::filesystem::rename(share.string() + "-away", share);
@@ -177,18 +176,18 @@ TEST_F(Recovery, CopiesOfOneDatabaseHaveWorkspacesOfTheirOwn)
     database::copy_database(team.db_path, copy);
     team.state().shared_db_path = copy.string();
     EXPECT_NE(team.working_db(), first);
-    EXPECT_EQ(phase_of(checkout.acquire_checkout()), phase::CHECKOUT_ACTIVE_CLEAN);
+    EXPECT_EQ(phase_of(checkout.acquire_checkout()), CheckoutPhase::checkout_active_clean);
     team.state().shared_db_path = team.db_path.string();
     EXPECT_EQ(team.working_db(), first);
-    EXPECT_EQ(checkout.release_checkout().code, "dirty_open");
+    EXPECT_EQ(checkout.release_checkout().code, CheckoutCode::dirty_open);
 }
 
 TEST_F(Recovery, TheHeartbeatNoticesChangesAndLeavesARunningOperationAlone)
 {
     ASSERT_TRUE(checkout.acquire_checkout().ok);
-    EXPECT_EQ(checkout.refresh_checkout_lock().code, "lock_refreshed");
+    EXPECT_EQ(checkout.refresh_checkout_lock().code, CheckoutCode::lock_refreshed);
     team.here(ADD_CUSTOMER, {"K-1", "von hier"});
-    EXPECT_EQ(phase_of(checkout.refresh_checkout_lock()), phase::CHECKOUT_ACTIVE_DIRTY);
+    EXPECT_EQ(phase_of(checkout.refresh_checkout_lock()), CheckoutPhase::checkout_active_dirty);
     const auto state = team.context().state_service();
     ASSERT_TRUE(state.change([](Json& changed) {
         changed["operation_state"] = "commit_in_progress";
@@ -196,20 +195,18 @@ TEST_F(Recovery, TheHeartbeatNoticesChangesAndLeavesARunningOperationAlone)
         changed["operation_actor_pid"] = platform::process_id();
         changed["operation_actor_app"] = "app-1";
     }));
-    EXPECT_EQ(text_at(checkout.get_runtime_snapshot({}).summary, "operation_state"), "idle")
+    EXPECT_EQ(checkout.get_runtime_snapshot({}).summary.operation_state, OperationState::idle)
         << "this process knows that it has ended, although a full disk kept it from writing that down";
     state.change([](Json& changed) { changed["operation_actor_pid"] = ::getppid(); });
     const auto result = checkout.refresh_checkout_lock();
-    EXPECT_EQ(text_at(result.summary, "operation_state"), "commit_in_progress");
-    EXPECT_EQ(
-        text_at(result.capabilities, "capability_block_reason"), "operation_in_progress:commit_in_progress");
+    EXPECT_EQ(result.summary.operation_state, OperationState::commit_in_progress);
+    EXPECT_EQ(result.capabilities.capability_block_reason, "operation_in_progress:commit_in_progress");
 
     state.change([](Json& changed) { changed["operation_actor_pid"] = NO_PROCESS; });
     const auto repaired = checkout.get_runtime_snapshot({});
-    EXPECT_EQ(text_at(repaired.summary, "operation_state"), "idle");
-    EXPECT_EQ(text_at(repaired.capabilities, "capability_block_reason"), "stuck_operation_normalized");
-    EXPECT_EQ(
-        text_at(checkout.get_runtime_snapshot({}).summary, "checkout_phase"), phase::CHECKOUT_ACTIVE_DIRTY);
+    EXPECT_EQ(repaired.summary.operation_state, OperationState::idle);
+    EXPECT_EQ(repaired.capabilities.capability_block_reason, "stuck_operation_normalized");
+    EXPECT_EQ(checkout.get_runtime_snapshot({}).summary.checkout_phase, CheckoutPhase::checkout_active_dirty);
 }
 
 }

@@ -21,14 +21,14 @@ struct RoundTrip : testing::Test {
     {
         const auto result = checkout.acquire_checkout();
         ASSERT_TRUE(result.ok) << result.error;
-        ASSERT_EQ(phase_of(result), phase::CHECKOUT_ACTIVE_CLEAN) << text_at(result.summary, "state_reason");
+        ASSERT_EQ(phase_of(result), CheckoutPhase::checkout_active_clean) << result.summary.state_reason;
     }
     void commit()
     {
         const auto result = checkout.commit_pending();
         ASSERT_TRUE(result.ok) << result.error;
-        ASSERT_EQ(result.code, "success");
-        ASSERT_EQ(phase_of(result), phase::CHECKOUT_ACTIVE_CLEAN) << result.summary.dump(2);
+        ASSERT_EQ(result.code, CheckoutCode::success);
+        ASSERT_EQ(phase_of(result), CheckoutPhase::checkout_active_clean) << result.summary.state_reason;
     }
 };
 
@@ -65,9 +65,9 @@ TEST_F(RoundTrip, CarriesEveryKindOfChangeHome)
                "'1', '', '')");
 
     const auto refused = checkout.release_checkout();
-    EXPECT_EQ(refused.code, "dirty_open");
-    EXPECT_EQ(phase_of(refused), phase::CHECKOUT_ACTIVE_DIRTY);
-    EXPECT_TRUE(flag_at(refused.capabilities, "can_commit"));
+    EXPECT_EQ(refused.code, CheckoutCode::dirty_open);
+    EXPECT_EQ(phase_of(refused), CheckoutPhase::checkout_active_dirty);
+    EXPECT_TRUE(refused.capabilities.can_commit);
     commit();
 
     const std::pair<const char*, Json> expected[] = {
@@ -85,11 +85,11 @@ TEST_F(RoundTrip, CarriesEveryKindOfChangeHome)
     for (const auto& [sql, value] : expected)
         EXPECT_EQ(team.value_there(sql), value) << sql;
 
-    EXPECT_EQ(checkout.commit_pending().code, "nothing_to_commit");
+    EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::nothing_to_commit);
     EXPECT_EQ(team.value_there("SELECT count(*) FROM audit_events"), 2);
     const auto released = checkout.release_checkout();
     EXPECT_TRUE(released.ok) << released.error;
-    EXPECT_EQ(phase_of(released), phase::READY_FOR_CHECKOUT);
+    EXPECT_EQ(phase_of(released), CheckoutPhase::ready_for_checkout);
     EXPECT_FALSE(std::filesystem::exists(team.db_path.string() + ".checkout_lock"));
 }
 
@@ -123,15 +123,15 @@ TEST_F(RoundTrip, CarriesFilesBothWays)
 
     // One file is missing: the rest arrives, and the second attempt lets it go.
     const auto partial = checkout.commit_pending();
-    EXPECT_EQ(partial.status, "data_committed_files_pending");
-    EXPECT_EQ(partial.last_event_status, "partial");
-    EXPECT_EQ(phase_of(partial), phase::COMMIT_PARTIAL_PENDING);
+    EXPECT_EQ(partial.code, CheckoutCode::data_committed_files_pending);
+    EXPECT_TRUE(partial.is_partial);
+    EXPECT_EQ(phase_of(partial), CheckoutPhase::commit_partial_pending);
     EXPECT_EQ(test::read_text(share / "artifacts/v1/pdf/INVOICE.pdf"), "neu");
     EXPECT_EQ(test::read_text(share / "document_attachments/invoice/RE-1/plan.pdf"), "Plan");
     test::write_text(root / "attachments/INVOICE/RE-1/scan.pdf", "Scan");
     const auto retried = checkout.retry_last_commit();
-    EXPECT_EQ(retried.status, "files_committed") << retried.error;
-    EXPECT_EQ(phase_of(retried), phase::CHECKOUT_ACTIVE_CLEAN);
+    EXPECT_EQ(retried.code, CheckoutCode::files_committed) << retried.error;
+    EXPECT_EQ(phase_of(retried), CheckoutPhase::checkout_active_clean);
     EXPECT_EQ(test::read_text(share / "attachments/INVOICE/RE-1/scan.pdf"), "Scan");
 }
 
@@ -197,7 +197,7 @@ TEST_F(RoundTrip, CarriesRowsOfATableThatHasGrown)
     team.there("INSERT INTO suppliers (id, name, city) VALUES (7, 'Muster GmbH', 'Ulm')");
     acquire();
     const database::SQLiteStore store(team.working_db());
-    parties::Companies(store).delete_company("Muster GmbH");
+    parties::Companies(store).delete_company({.name = "Muster GmbH"});
     commit();
     EXPECT_EQ(team.value_there("SELECT city FROM deleted_suppliers WHERE id = 7"), "Ulm");
     EXPECT_EQ(team.value_there("SELECT count(*) FROM deleted_suppliers"), 2);

@@ -65,9 +65,9 @@ private:
     std::shared_ptr<database::MultiUserState> state_ = std::make_shared<database::MultiUserState>();
 };
 
-inline std::string phase_of(const TeamCheckoutActionResult& result)
+inline CheckoutPhase phase_of(const TeamCheckoutActionResult& result)
 {
-    return text_at(result.summary, "checkout_phase");
+    return result.summary.checkout_phase;
 }
 
 constexpr const char* ADD_CUSTOMER = "INSERT INTO customers (customer_number, name) VALUES (?, ?)";

@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
@@ -94,9 +95,9 @@ std::optional<fs::path> StoredFiles::artifact(const std::string& owner, std::str
 
 std::optional<fs::path> StoredFiles::checked(const fs::path& path) const
 {
-    const bool own = is_file(path)
-        && std::ranges::any_of(own_folders_, [&](const fs::path& folder) { return is_inside(path, folder); });
-    return own && begins_as_named(path) ? std::optional(path) : std::nullopt;
+    const bool own
+        = std::ranges::any_of(own_folders_, [&](const fs::path& folder) { return leads_into(path, folder); });
+    return own && is_file(path) && begins_as_named(path) ? std::optional(path) : std::nullopt;
 }
 
 }

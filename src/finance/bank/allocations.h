@@ -38,25 +38,22 @@ public:
     static LinkedPayments read(
         SQLite::Database& db, const std::string& target_type, const std::string& target_id);
 
-    LinkedMoney of(const std::string& target_id, std::string_view currency) const;
-    bool has(const std::string& target_id) const { return sums_.contains(target_id); }
+    // With a day such as 2026-01-31, what was booked until then.
+    LinkedMoney of(
+        const std::string& target_id, std::string_view currency, std::string_view last_day = {}) const;
+    bool has(const std::string& target_id) const { return payments_.contains(target_id); }
 
 private:
-    struct Sum {
+    struct Payment {
         std::string currency;
-        long long cents = 0;
-        long long whole_payments = 0; // less those that came back
+        std::string day;
+        long long cents = 0; // of it, below zero for money paid
+        bool is_whole = false;
     };
     void add(SQLite::Statement& rows);
 
-    std::unordered_map<std::string, std::vector<Sum>> sums_; // by document id, one for each currency
+    std::unordered_map<std::string, std::vector<Payment>> payments_; // by document id
 };
-
-// Money received less money paid, in cents, by the id of the linked document. A returned direct debit takes
-// back what the payment brought.
-using MoneyFlow = std::unordered_map<std::string, long long>;
-MoneyFlow money_flow_of_invoices(const database::SQLiteStore& store);
-MoneyFlow money_flow_of_incoming_documents(const database::SQLiteStore& store);
 
 // Payments made that no document covers yet.
 struct UnmatchedPayments {

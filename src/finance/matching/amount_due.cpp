@@ -4,7 +4,6 @@
 #include "finance/bank/bank_terms.h"
 #include "finance/open_items/open_items.h"
 #include "foundation/json_access.h"
-#include "sales/document/document_list.h"
 
 #include <cmath>
 
@@ -28,11 +27,11 @@ AmountsDue AmountsDue::read(const database::SQLiteStore& store, const sales::Sal
     const auto linked = LinkedPayments::read(store, TARGET_TYPE_OUTGOING_INVOICE);
     for (const auto& invoice : invoices) {
         const auto& id = invoice.id.empty() ? invoice.number : invoice.id;
-        const auto open = payments.at(id).open().to_cents();
+        const auto& payment = payments.at(id);
+        const auto open = payment.open().to_cents();
         // Other documents may have settled a part of it: what is open counts, not what it asked for.
-        dues.invoices_[id]
-            = {linked.of(id, invoice.currency).cents + (sales::is_refund(invoice) ? -open : open),
-                currency_or_euro(invoice.currency)};
+        dues.invoices_[id] = {linked.of(id, invoice.currency).cents + (payment.is_refund ? -open : open),
+            currency_or_euro(invoice.currency)};
     }
     for (const Json& document : einvoice::IncomingDocuments(store).list_incoming_documents())
         if (const auto due = receipt_due(document); due.cents != 0)

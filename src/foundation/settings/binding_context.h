@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/json.h"
+#include "foundation/settings/checkout_summary.h"
 
 #include <filesystem>
 
@@ -31,9 +31,7 @@ struct BindingContext {
     std::filesystem::path working_db_path;
     bool using_working_db = false;
     bool context_valid = true;
-    Json summary = Json::object();
-    Json lock_info = Json::object();
-    Json state = Json::object();
+    CheckoutSummary summary;
     bool write_blocked = false;
     bool local_session_available = false;
     bool local_session_writable = false;

@@ -6,6 +6,9 @@
 #include "foundation/safe_path.h"
 #include "foundation/settings/binding_context.h"
 #include "foundation/text.h"
+#include "platform/file.h"
+
+#include <algorithm>
 
 namespace orvedo {
 
@@ -46,6 +49,12 @@ bool try_create(const fs::path& folder)
     std::error_code error;
     fs::create_directories(folder, error);
     return !error;
+}
+
+bool is_named_below(const fs::path& path, const fs::path& folder)
+{
+    const auto [rest, unused] = std::mismatch(folder.begin(), folder.end(), path.begin(), path.end());
+    return rest == folder.end();
 }
 
 fs::path team_checkout_base()
@@ -160,12 +169,39 @@ std::vector<fs::path> get_asset_roots()
     return bound.empty() || bound == own ? std::vector{own} : std::vector{bound, own};
 }
 
+bool leads_into(const fs::path& path, const fs::path& folder)
+{
+    if (path.empty() || folder.empty())
+        return false;
+    const auto named = platform::absolute_path(path);
+    return (is_named_below(named, platform::absolute_path(folder)) || is_named_below(named, resolved(folder)))
+        && is_inside(path, folder);
+}
+
+bool is_own_path(const fs::path& path)
+{
+    const auto context = get_active_context();
+    std::vector<fs::path> folders{get_appdata_root(), context.artifacts_root, context.attachments_root};
+    for (const auto& database :
+        {context.db_path, context.working_db_path, to_path(text_at(context.summary, "db_path"))})
+        if (const auto folder = database.parent_path(); !folder.empty())
+            folders.insert(folders.end(),
+                {folder / "artifacts", folder / "document_attachments", folder / "assets",
+                    folder.parent_path() / "pdf"});
+    return std::ranges::any_of(folders, [&](const fs::path& folder) { return leads_into(path, folder); });
+}
+
+bool is_strange_server(const fs::path& path)
+{
+    return replace_all(from_path(path), "\\", "/").starts_with("//") && !is_own_path(path);
+}
+
 std::optional<fs::path> find_checkout_file(std::string_view folder, std::string_view rel_path)
 {
     const auto context = get_active_context();
     if (context.operating_mode != TEAM_CHECKOUT_MODE)
         return std::nullopt;
-    for (const auto& database : {context.working_db_path, to_path(text_at(context.summary, "db_path"))}) {
+    for (const auto& database : {context.working_db_path, context.summary.db_path}) {
         const auto file = resolve_inside(database.parent_path() / to_path(folder), rel_path);
         if (!database.empty() && file && is_file(*file))
             return file;

@@ -38,6 +38,15 @@ std::filesystem::path get_document_attachments_root();
 // The folders with `assets/logos` and `doc_assets`: in a team first the one beside its database, which all
 // colleagues share, then this PC's own.
 std::vector<std::filesystem::path> get_asset_roots();
+
+// For a path that a row of a database names, which may lead to any server: whether it leads into the folder.
+// The names are compared before a disk is asked.
+bool leads_into(const std::filesystem::path& path, const std::filesystem::path& folder);
+// Into the folders that the program fills on this PC and beside the bound database.
+bool is_own_path(const std::filesystem::path& path);
+// To a server, and there not into those folders.
+bool is_strange_server(const std::filesystem::path& path);
+
 // A team checkout has files beside its working copy and beside the team's database: one that is missing where
 // it should be may lie at the other place. The folder is "artifacts" or "document_attachments".
 std::optional<std::filesystem::path> find_checkout_file(std::string_view folder, std::string_view rel_path);

@@ -31,7 +31,7 @@ std::optional<std::filesystem::path> existing_logo(const std::filesystem::path& 
     if (!sales::is_logo_asset(from_path(candidate)))
         return std::nullopt;
     std::vector<std::filesystem::path> places;
-    if (platform::is_absolute_path(candidate))
+    if (platform::is_absolute_path(candidate) && !is_strange_server(candidate))
         places.push_back(candidate);
     // A colleague's document names the folder on his own PC.
     const auto text = replace_all(from_path(candidate), "\\", "/");

@@ -126,14 +126,20 @@ ArtifactRecord record_from(const Json& row)
     return record;
 }
 
-// Absolute paths come from older versions and stay readable; a path that climbs out of the store does not.
+// Absolute paths come from older versions.
+bool lies_elsewhere(const std::string& rel_path)
+{
+    const auto path = to_path(rel_path);
+    return platform::is_absolute_path(path) && !is_own_path(path);
+}
+
+// Nothing for a path that leads out of the store.
 std::optional<std::filesystem::path> path_in(const std::filesystem::path& root, const std::string& rel_path)
 {
     const auto path = to_path(rel_path);
-    const bool climbs = std::ranges::find(path, std::filesystem::path("..")) != path.end();
-    if (rel_path.empty() || climbs)
-        return std::nullopt;
-    return platform::is_absolute_path(path) ? std::optional(path) : resolve_inside(root, rel_path);
+    if (platform::is_absolute_path(path))
+        return is_own_path(path) ? std::optional(path) : std::nullopt;
+    return resolve_inside(root, rel_path);
 }
 
 // The document's status, wherever its type is stored.
@@ -258,7 +264,8 @@ ArtifactRegisterResult store(
     // When this cannot be read, no file may be touched: it may be that of a final invoice.
     if (const auto known = read_artifact(record.snapshot_id, record.kind)) {
         const auto path = path_in(root, known->rel_path);
-        if (path && is_file(*path)) {
+        // Whether a file elsewhere exists is not asked: that of a final invoice stays registered in any case.
+        if (lies_elsewhere(known->rel_path) || (path && is_file(*path))) {
             replace = former == Former::replaced || may_replace(find_kind(record.kind), record.snapshot_id);
             if (!replace) {
                 record = *known;
@@ -439,6 +446,14 @@ std::optional<std::filesystem::path> resolve_artifact_path(
         return usual;
     const auto other = find_checkout_file("artifacts", record->rel_path);
     return other ? other : usual;
+}
+
+std::optional<std::filesystem::path> find_artifact_elsewhere(
+    const std::string& snapshot_id, std::string_view kind)
+{
+    const auto record = get_artifact(snapshot_id, kind);
+    return record && lies_elsewhere(record->rel_path) ? std::optional(to_path(record->rel_path))
+                                                      : std::nullopt;
 }
 
 std::optional<std::filesystem::path> resolve_first_existing_artifact_path(

@@ -80,8 +80,13 @@ ArtifactFlags get_artifact_flags(const std::string& snapshot_id);
 // For lists: one query, whatever their length. Every given id has an entry.
 std::map<std::string, ArtifactFlags> get_artifact_flags(const std::vector<std::string>& snapshot_ids);
 
-// Where the registered file should lie; it need not exist.
+// Where the registered file should lie; it need not exist. Nothing for a row that names a place outside the
+// program's folders: see below.
 std::optional<std::filesystem::path> resolve_artifact_path(
+    const std::string& snapshot_id, std::string_view kind);
+// Such a place: older versions stored it, and so may anybody who writes to a shared database. It is opened
+// only when the user has seen where it leads, and no disk is asked before.
+std::optional<std::filesystem::path> find_artifact_elsewhere(
     const std::string& snapshot_id, std::string_view kind);
 std::optional<std::filesystem::path> resolve_first_existing_artifact_path(
     const std::vector<std::string>& snapshot_ids, std::string_view kind);

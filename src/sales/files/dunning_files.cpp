@@ -3,6 +3,7 @@
 #include "foundation/hash.h"
 #include "foundation/safe_path.h"
 #include "foundation/settings/mode_paths.h"
+#include "platform/file.h"
 #include "sales/files/artifact_journal.h"
 
 namespace orvedo::sales {
@@ -28,7 +29,9 @@ std::filesystem::path find_dunning_letter(const std::string& stored_path)
         return kept;
     if (const auto other = find_checkout_file("artifacts", std::string(FOLDER) + "/" + name))
         return *other;
-    return is_file(to_path(stored_path)) ? to_path(stored_path) : std::filesystem::path();
+    const auto stored = to_path(stored_path);
+    const bool is_lost = !platform::is_absolute_path(stored) || (is_own_path(stored) && !is_file(stored));
+    return is_lost ? std::filesystem::path() : stored;
 }
 
 std::string journal_dunning_letter(const std::filesystem::path& letter, const std::string& invoice_id)

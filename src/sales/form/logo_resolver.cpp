@@ -105,7 +105,7 @@ fs::path find_logo(const Json& snapshot, const Json& ui_data)
         if (chosen.empty())
             return {};
         const auto path = to_path(chosen);
-        if (is_file(path)) {
+        if (!is_strange_server(path) && is_file(path)) {
             if (platform::is_absolute_path(path) && is_logo_asset(chosen))
                 return path;
             if (const auto copy = copy_to_logo_folder(expand_path(chosen), owner); !copy.empty())

@@ -48,7 +48,7 @@ std::optional<PresentCompany> company_in_presets(const database::SQLiteStore* st
     for (const auto& record : read_suppliers()) {
         PresentCompany company{text_or(trimmed_at(record, "profile_name"), trimmed_at(record, "name")), {},
             company_from_preset(record)};
-        if (!fits(company))
+        if (company.profile.empty() || !fits(company))
             continue;
         if (const auto stored = company_in_database(store, {.name = trimmed(company.form.name)}))
             company.id = stored->id;
@@ -78,6 +78,8 @@ void forget_missing_taxes(EditorForm& form)
 
 std::optional<PresentCustomer> present_customer(const database::SQLiteStore* store, const PartyKey& customer)
 {
+    if (customer.empty())
+        return std::nullopt;
     if (const auto stored = store ? parties::Customers(*store).find_active_customer(customer) : std::nullopt)
         return PresentCustomer{stored->id, form_from_customer(*stored)};
     if (auto preset = customer_in_presets(customer))

@@ -217,7 +217,7 @@ void mark_team_checkout(Json& snapshot)
             meta[key] = value;
     };
     mark("team_checkout_db_id", context.db_id);
-    mark("team_checkout_base_fingerprint", text_at(context.summary, "workspace_base_fingerprint"));
+    mark("team_checkout_base_fingerprint", context.summary.workspace_base_fingerprint);
     mark("team_checkout_working_db_path", from_path(context.working_db_path));
 }
 

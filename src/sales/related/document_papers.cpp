@@ -12,9 +12,10 @@ namespace orvedo::sales {
 
 namespace {
 
-std::filesystem::path existing(const std::optional<std::filesystem::path>& path)
+std::filesystem::path stored_file(const std::string& version, const char* kind)
 {
-    return path && is_file(*path) ? *path : std::filesystem::path();
+    const auto path = resolve_artifact_path(version, kind);
+    return path && is_file(*path) ? *path : find_artifact_elsewhere(version, kind).value_or("");
 }
 
 std::string stored_version(
@@ -42,9 +43,9 @@ DocumentPapers find_papers(const SalesRepository& repository, const std::string&
     DocumentPapers papers;
     if (!version.empty())
         for (const auto& [paper, kind] : KINDS)
-            papers[paper] = existing(resolve_artifact_path(version, kind));
+            papers[paper] = stored_file(version, kind);
     if (doc_type == DocumentType::INVOICE)
-        papers[Paper::dunning] = existing(repository.get_latest_dunning_pdf_path(doc_id));
+        papers[Paper::dunning] = repository.get_latest_dunning_pdf_path(doc_id).value_or("");
     return papers;
 }
 

@@ -1,6 +1,7 @@
 #include "team_checkout/merge/merge.h"
 
 #include "database/audit.h"
+#include "finance/bank/payment_link.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
@@ -114,6 +115,7 @@ public:
                 if (change.kind == kind)
                     write(change);
         add_traces();
+        add_traces_of_refused_links();
         for (auto& change : result_.held_back)
             change.after = renamed(change.table, change.after);
         return std::move(result_);
@@ -125,7 +127,8 @@ private:
     void note_deleted()
     {
         for (const auto& change : changes_)
-            if (change.kind == Kind::remove || flag_at(change.after, "deleted"))
+            if (is_main_table(change.table)
+                && (change.kind == Kind::remove || flag_at(change.after, "deleted")))
                 if (const auto record = record_of(basis_, change.table, change.row))
                     deleted_.insert(*record);
     }
@@ -134,7 +137,7 @@ private:
     {
         if (const auto source = source_of(change.table, change.row); source && deleted_.contains(*source))
             return source;
-        auto record = record_of(copy_, change.table, change.row);
+        auto record = record_of(change.kind == Kind::remove ? basis_ : copy_, change.table, change.row);
         // Companies have running numbers: two new ones of one number are two.
         if (record && record->kind == COMPANY && rows_of(basis_, *record).empty())
             record.reset();
@@ -245,7 +248,7 @@ private:
         if (!clash)
             return;
         writes_.resize(writes);
-        result_.conflicts.push_back(name + ": dort und hier geändert");
+        result_.conflicts.push_back(name + ": in der Firma und hier geändert");
         result_.held_back.insert(result_.held_back.end(), changes.begin(), changes.end());
     }
 
@@ -322,7 +325,8 @@ private:
             return add_party(*record, change);
         if (!info.id_column.empty())
             renames_.add({table, text_at(change.after, info.id_column)}, text_at(match.row, info.id_column));
-        if (contains(IMPORTED, table) || !says_other_than_number(table, row, match.row))
+        if (contains(IMPORTED, table) || table == "bank_tx_links"
+            || !says_other_than_number(table, row, match.row))
             return true;
         if (table == "artifacts" && is_issued_version(text_at(row, "snapshot_id")))
             return true; // the first file stays: it may have been sent
@@ -343,7 +347,7 @@ private:
         if (!is_done(run) || has_null(period) || std::ranges::none_of(runs, is_done))
             return false;
         const auto draft = text_at(run, "created_doc_id");
-        result_.notes.push_back(fmt::format("{}: {} ist dort schon erledigt.{}",
+        result_.notes.push_back(fmt::format("{}: {} ist in der Firma schon erledigt.{}",
             name_of("series_templates", team_.find("series_templates", {{"id", run["series_id"]}})),
             text_at(run, "period_key"),
             draft.empty() ? "" : " Bitte prüfen Sie Ihren Entwurf " + draft + "."));
@@ -413,8 +417,40 @@ private:
             team_.remove(change.table, change.key);
         else if (change.kind == Kind::update)
             team_.write(change.table, change.key, renamed(change.table, change.after));
-        else
-            team_.insert(change.table, renamed(change.table, change.after));
+        else if (const auto row = renamed(change.table, change.after); may_insert(change.table, row))
+            team_.insert(change.table, row);
+    }
+
+    // A payment covers no more than it brought. Others may have linked it meanwhile.
+    bool may_insert(const std::string& table, const Json& row)
+    {
+        if (table != "bank_tx_links")
+            return true;
+        const finance::PaymentLink link{get(row, "bank_transaction_id").get<long long>(),
+            text_at(row, "target_type"), text_at(row, "target_id"), number_at(row, "mapped_amount")};
+        const auto problem = finance::find_link_problem(team_.db(), link);
+        if (problem.empty())
+            return true;
+        result_.notes.push_back(fmt::format("{}: Die Zuordnung zu {} ist nicht übernommen. {}",
+            name_of("bank_transactions", team_.find("bank_transactions", {{"id", link.transaction_id}})),
+            link.target_id, problem));
+        refused_links_.push_back(row);
+        return false;
+    }
+
+    // The trail says that they were made here.
+    void add_traces_of_refused_links()
+    {
+        for (const Json& link : refused_links_) {
+            database::AuditEvent event;
+            event.action = "payment_link_removed";
+            event.entity = "payment_link";
+            event.entity_id = text_at(link, "bank_transaction_id");
+            event.os_user = platform::user_name();
+            event.details = {{"target_type", get(link, "target_type")}, {"target_id", get(link, "target_id")},
+                {"amount", number_at(link, "mapped_amount")}, {"link_id", get(link, "id")}};
+            database::append_audit_event(team_.db(), event);
+        }
     }
 
     void add_traces()
@@ -444,6 +480,7 @@ private:
     std::vector<RowChange> writes_;
     Renames renames_;
     std::map<std::string, long long> last_numbers_;
+    std::vector<Json> refused_links_;
     MergeResult result_;
 };
 

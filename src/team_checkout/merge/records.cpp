@@ -142,6 +142,12 @@ std::span<const Place> places()
     return PLACES;
 }
 
+bool is_main_table(std::string_view table)
+{
+    return std::ranges::any_of(
+        PLACES, [&](const Place& place) { return place.role == main && place.table == table; });
+}
+
 std::optional<Record> record_at(const Place& place, const Json& row)
 {
     const auto id = text_at(row, place.id_column);
@@ -199,9 +205,7 @@ std::vector<RecordRow> rows_of(TableRows& db, const Record& record)
 Json main_row(const std::vector<RecordRow>& rows)
 {
     for (const auto& [table, row] : rows)
-        if (std::ranges::any_of(
-                PLACES, [&](const Place& place) { return place.role == main && place.table == table; })
-            && !flag_at(row, "deleted"))
+        if (is_main_table(table) && !flag_at(row, "deleted"))
             return row;
     return nullptr;
 }

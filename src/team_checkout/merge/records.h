@@ -32,6 +32,7 @@ struct Place {
     std::string_view id_column;
 };
 std::span<const Place> places();
+bool is_main_table(std::string_view table);
 // The record that the row names there.
 std::optional<Record> record_at(const Place& place, const Json& row);
 // As records are called here: payments and the audit trail have names of their own for some.

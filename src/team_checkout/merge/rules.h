@@ -20,8 +20,10 @@ struct Rule {
     const char* note; // German, after the record's name; `{}` is the other number
 };
 
-inline constexpr const char* CHANGED_HERE = " wurde dort gelöscht, hier aber geändert und bleibt erhalten.";
-inline constexpr const char* CHANGED_THERE = " wurde hier gelöscht, dort aber geändert und bleibt erhalten.";
+inline constexpr const char* CHANGED_HERE
+    = " wurde in der Firma gelöscht, hier aber geändert und bleibt erhalten.";
+inline constexpr const char* CHANGED_THERE
+    = " wurde hier gelöscht, in der Firma aber geändert und bleibt erhalten.";
 
 // Every other pair is joined.
 inline constexpr Rule RULES[] = {
@@ -29,23 +31,24 @@ inline constexpr Rule RULES[] = {
     {State::deleted, State::extended, Fate::ours, CHANGED_HERE},
     {State::deleted, State::changed, Fate::ours, CHANGED_HERE},
     {State::deleted, State::issued, Fate::ours,
-        " wurde dort gelöscht, hier aber ausgestellt und bleibt erhalten."},
+        " wurde in der Firma gelöscht, hier aber ausgestellt und bleibt erhalten."},
     {State::extended, State::deleted, Fate::theirs, CHANGED_THERE},
     {State::changed, State::deleted, Fate::theirs, CHANGED_THERE},
     {State::issued, State::deleted, Fate::theirs,
-        " wurde hier gelöscht, dort aber ausgestellt und bleibt erhalten."},
+        " wurde hier gelöscht, in der Firma aber ausgestellt und bleibt erhalten."},
     {State::changed, State::issued, Fate::ours,
-        " wurde hier ausgestellt. Was dort am Entwurf geändert wurde, steht im Protokoll."},
+        " wurde hier ausgestellt. Was in der Firma am Entwurf geändert wurde, steht im Protokoll."},
     {State::issued, State::changed, Fate::beside,
-        " wurde dort inzwischen ausgestellt. Ihre Fassung liegt als Entwurf {} daneben."},
+        " wurde in der Firma inzwischen ausgestellt. Ihre Fassung liegt als Entwurf {} daneben."},
     {State::issued, State::issued, Fate::beside,
-        ": Die Nummer ist dort inzwischen vergeben. Ihr Entwurf heißt jetzt {}."},
+        ": Die Nummer ist in der Firma inzwischen vergeben. Ihr Entwurf heißt jetzt {}."},
 };
 
-inline constexpr const char* SECOND_ISSUED = ": Die Nummer ist dort inzwischen vergeben. Ihr Dokument ist "
-                                             "als {} gespeichert, das PDF trägt noch die "
-                                             "alte Nummer. Bitte stornieren Sie es und schreiben Sie es neu.";
+inline constexpr const char* SECOND_ISSUED
+    = ": Die Nummer ist in der Firma inzwischen vergeben. Ihr Dokument ist "
+      "als {} gespeichert, das PDF trägt noch die "
+      "alte Nummer. Bitte stornieren Sie es und schreiben Sie es neu.";
 inline constexpr const char* SECOND_PARTY
-    = ": Die Nummer ist dort inzwischen vergeben. Ihr Eintrag heißt jetzt {}.";
+    = ": Die Nummer ist in der Firma inzwischen vergeben. Ihr Eintrag heißt jetzt {}.";
 
 }

@@ -2,6 +2,7 @@
 
 #include "finance/open_items/open_items.h"
 #include "foundation/json_access.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "platform/file.h"
 #include "sales/document/lifecycle.h"
@@ -69,7 +70,7 @@ void ArchivePreview::show_invoice(const Json& row)
 void ArchivePreview::load_visible()
 {
     if (tabs_->currentWidget() == pdf_)
-        pdf_->load_pdf(to_qt(papers_[Paper::pdf]));
+        pdf_->load_stored_pdf(to_qt(papers_[Paper::pdf]));
     if (tabs_->currentWidget() == xml_
         && !show_xml(papers_.has(Paper::xrechnung) ? papers_[Paper::xrechnung] : papers_[Paper::zugferd_xml]))
         xml_->setPlainText("Kein XML-Artefakt vorhanden.");
@@ -77,7 +78,7 @@ void ArchivePreview::load_visible()
 
 bool ArchivePreview::show_xml(const std::filesystem::path& file)
 {
-    auto content = platform::read_file(file);
+    auto content = is_own_path(file) ? platform::read_file(file) : platform::FileContent();
     if (!content.ok())
         return false;
     xml_->setPlainText(to_qt(readable_xml(std::move(content.text))));
@@ -92,7 +93,7 @@ bool ArchivePreview::show_file(const std::filesystem::path& file)
     tabs_->setCurrentWidget(type == ".pdf" ? static_cast<QWidget*>(pdf_) : xml_);
     if (type == ".xml")
         return show_xml(file);
-    pdf_->load_pdf(to_qt(file));
+    pdf_->load_stored_pdf(to_qt(file));
     return pdf_->page_count() > 0;
 }
 

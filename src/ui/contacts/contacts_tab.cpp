@@ -75,7 +75,6 @@ ContactsTab::ContactsTab(AppContext& app, QWidget* parent)
 {
     setObjectName("contacts_tab");
     commands_.on_status = [this](const QString& text) { say(text); };
-    status_->setTextFormat(Qt::PlainText);
     status_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
     status_->setAlignment(Qt::AlignRight);
     auto* foot = new QHBoxLayout;

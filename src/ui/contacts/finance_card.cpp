@@ -42,7 +42,6 @@ FinanceCard::FinanceCard(ContactCommands& commands, QWidget* parent)
     setObjectName("finance_card");
     body()->parentWidget()->setFixedHeight(BODY_HEIGHT);
     delete head()->takeAt(1); // the name takes the spare width
-    name_->setTextFormat(Qt::PlainText);
     name_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
     head()->addWidget(name_, 1);
     using parties::ContactType;
@@ -120,7 +119,7 @@ void FinanceCard::show_contact(const Contact* contact, FiguresState state, const
     name_->setText(to_qt(fmt::format("{} {} ({})",
         is_customer ? text("card.customer", "Customer") : text("card.vendor", "Vendor"), contact->name(),
         trimmed(contact->number()))));
-    name_->setToolTip(name_->text().toHtmlEscaped());
+    name_->setToolTip(name_->text());
     message_->setText(
         state == FiguresState::failed ? "Finanzwerte sind nicht verfügbar." : "Finanzwerte werden geladen …");
     if (!figures)

@@ -168,6 +168,7 @@ public:
           status_(named(make_label({}), "import_status"))
     {
         setObjectName("import_contacts");
+        status_->setTextFormat(Qt::RichText);
         setWindowTitle("Kontakte importieren");
         resize(1180, 760);
         setMinimumSize(800, 480);
@@ -209,9 +210,8 @@ private:
         head->setColumnMinimumWidth(0, 110);
         head->setColumnStretch(1, 1);
         auto* path = make_label(to_qt(preview_.file_path));
-        path->setTextFormat(Qt::PlainText);
         path->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
-        path->setToolTip(path->text().toHtmlEscaped());
+        path->setToolTip(path->text());
         head->addWidget(make_label("Importdatei:", TextRole::muted), 0, 0);
         head->addWidget(path, 0, 1, 1, 3);
         head->addWidget(make_label("Menüauswahl:", TextRole::muted), 1, 0);

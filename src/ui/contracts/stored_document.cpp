@@ -1,5 +1,6 @@
 #include "ui/contracts/stored_document.h"
 
+#include "foundation/settings/mode_paths.h"
 #include "platform/open_document.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"
@@ -34,6 +35,13 @@ bool open_as_template(AppContext& app, const std::string& doc_type, const std::s
 
 bool open_stored_file(const std::filesystem::path& file, QWidget* window, const MissingFileText& missing)
 {
+    // It may lie on any server, and asking there would already tell who asks.
+    if (!file.empty() && !is_own_path(file)
+        && !notify_confirm("Datei außerhalb von Orvedo",
+            "Die Datei liegt außerhalb der Ordner von Orvedo:\n\n" + to_qt(file)
+                + "\n\nSoll sie trotzdem geöffnet werden?",
+            window, {NoticeKind::warning, "Öffnen", "Abbrechen"}))
+        return false;
     std::error_code error;
     if (!std::filesystem::is_regular_file(file, error)) {
         notify_info(missing.title, missing.text, window);

@@ -39,13 +39,17 @@ bool is_in_month(const ArchiveRow& row, Date today)
     return date && date->year() == today.year() && date->month() == today.month();
 }
 
+std::span<const ArchiveRow> invoices_of(std::span<const ArchiveRow> documents)
+{
+    return documents.first(static_cast<size_t>(std::ranges::find_if(documents, [](const ArchiveRow& row) {
+        return row.doc_type != DocumentType::INVOICE;
+    }) - documents.begin()));
+}
+
 Decimal revenue_of_month(
     std::span<const ArchiveRow> documents, const sales::MoneyReceived& received, Date today)
 {
-    const auto invoices
-        = documents.first(static_cast<size_t>(std::ranges::find_if(documents, [](const ArchiveRow& row) {
-              return row.doc_type != DocumentType::INVOICE;
-          }) - documents.begin()));
+    const auto invoices = invoices_of(documents);
     const auto worths = sales::read_invoice_worths(invoices, received).invoices;
     long long revenue = 0;
     for (size_t place = 0; place < invoices.size(); ++place)
@@ -148,8 +152,9 @@ DashboardFigures read_dashboard_figures(const sales::SalesRepository* repository
     if (repository)
         documents = try_read("Dokumente", [&] { return read_documents(*repository); });
     if (documents)
-        figures.documents = count_documents(
-            *documents, store ? finance::money_flow_of_invoices(*store) : finance::MoneyFlow(), today);
+        figures.documents = count_documents(*documents,
+            store ? finance::read_money_received(*store, invoices_of(*documents)) : sales::MoneyReceived(),
+            today);
     if (!store)
         return figures;
     figures.customers = try_read(

@@ -126,13 +126,13 @@ std::vector<std::string> build_datev_csv_preview(const std::filesystem::path& cs
 
 std::vector<CompanyChoice> company_choices(const database::SQLiteStore& store)
 {
+    std::vector<parties::PartyEntry> companies;
+    for (const auto& company : parties::Companies(store).list_companies())
+        if (!trimmed(company.name).empty())
+            companies.push_back({.key = key_of(company), .street = company.street});
     std::vector<CompanyChoice> choices;
-    for (const auto& company : parties::Companies(store).list_companies()) {
-        const CompanyChoice choice{
-            trimmed(company.company_profile_id), trimmed(text_or(company.name, company.profile_name))};
-        if (!choice.label.empty() && std::ranges::find(choices, choice) == choices.end())
-            choices.push_back(choice);
-    }
+    for (const auto& company : labelled(std::move(companies)))
+        choices.push_back({company.key.id, company.label});
     if (choices.size() == 1)
         choices.front().id.clear();
     if (choices.size() != 1)

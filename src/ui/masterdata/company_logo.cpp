@@ -90,8 +90,8 @@ std::optional<fs::path> find_logo_file(const std::string& logo_path)
     folders.push_back(get_appdata_root());
     for (const auto& folder : folders) {
         const auto file = folder / path; // an absolute path stays as it is
-        const auto is_in = [&](const fs::path& root) { return is_inside(file, root / LOGO_FOLDER); };
-        if (fs::is_regular_file(file, error) && std::ranges::any_of(roots, is_in))
+        const auto is_in = [&](const fs::path& root) { return leads_into(file, root / LOGO_FOLDER); };
+        if (std::ranges::any_of(roots, is_in) && fs::is_regular_file(file, error))
             return file;
     }
     return std::nullopt;

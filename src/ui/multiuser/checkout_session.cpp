@@ -1,6 +1,5 @@
 #include "ui/multiuser/checkout_session.h"
 
-#include "foundation/json_access.h"
 #include "foundation/text.h"
 
 #include <fmt/format.h>
@@ -19,9 +18,8 @@ bool replaces_working_copy(CheckoutAction action)
     return action != CheckoutAction::release;
 }
 
-std::string about_missing_files(const Json& result)
+std::string about_missing_files(int count)
 {
-    const int count = as_int(get_path(result, "workspace.missing_files"));
     return count == 0
         ? std::string()
         : fmt::format(
@@ -31,12 +29,10 @@ std::string about_missing_files(const Json& result)
 }
 
 // Times and the like change with every look; the window shows them nowhere.
-std::vector<std::string> shown(const Json& summary)
+auto shown(const CheckoutSummary& summary)
 {
-    std::vector<std::string> texts;
-    for (const char* field : {"checkout_phase", "context_ok", "dirty_count", "lock_exists", "lock_owner"})
-        texts.push_back(text_at(summary, field));
-    return texts;
+    return std::tie(summary.checkout_phase, summary.context_ok, summary.dirty_count, summary.lock_exists,
+        summary.lock_owner);
 }
 
 }
@@ -49,19 +45,13 @@ TeamSession::Answer CheckoutSession::run(CheckoutAction action, const std::strin
     const auto result = carry_out(action, reason);
     if (replaces_working_copy(action))
         set_transition(false);
-    const auto now = runtime_.get_runtime_snapshot(std::chrono::milliseconds(0));
-    publish(now.summary, now.capabilities);
+    publish(runtime_.get_runtime_snapshot(std::chrono::milliseconds(0)));
     backends_.reconnect();
-    const bool partial = result.last_event_status == "partial";
-    TeamSession::Answer answer{result.ok && !partial};
-    answer.message = answer.ok ? DONE[static_cast<int>(action)] + about_missing_files(result.result)
-                               : text_or(result.error,
-                                   text_or(result.last_transition_reason,
-                                       partial ? "Aktion ist nur teilweise abgeschlossen."
-                                               : "Aktion konnte nicht ausgeführt werden."));
-    for (const Json& note : list_at(result.result, "notes"))
-        answer.notes.push_back(as_text(note));
-    answer.asks = !list_at(result.result, "conflicts").empty();
+    TeamSession::Answer answer{result.ok && !result.is_partial};
+    answer.message = answer.ok ? DONE[static_cast<int>(action)] + about_missing_files(result.missing_files)
+                               : text_or(result.error, "Aktion konnte nicht ausgeführt werden.");
+    answer.notes = result.notes;
+    answer.asks = !result.conflicts.empty();
     return answer;
 }
 
@@ -100,11 +90,11 @@ void CheckoutSession::set_transition(bool active)
         backends_.reconnect();
 }
 
-void CheckoutSession::publish(const Json& summary, const Json& capabilities)
+void CheckoutSession::publish(const team_checkout::TeamCheckoutRuntimeSnapshot& now)
 {
     backends_.change([&](RuntimeMode& mode) {
-        mode.team_checkout_summary = summary;
-        mode.team_checkout_capabilities = capabilities;
+        mode.team_checkout_summary = now.summary;
+        mode.team_checkout_capabilities = now.capabilities;
     });
 }
 
@@ -114,13 +104,13 @@ CheckoutSession::Look CheckoutSession::look()
     const auto before = backends_.mode();
     if (!idle || !before->auth.logged_in() || current_operating_mode(*before) != TEAM_CHECKOUT_MODE)
         return Look::same;
-    if (flag_at(before->team_checkout_summary, "lock_owned"))
+    if (before->team_checkout_summary.lock_owned)
         runtime_.refresh_checkout_lock();
     const auto now = runtime_.get_runtime_snapshot(std::chrono::milliseconds(0));
-    publish(now.summary, now.capabilities);
-    const Json& former = before->team_checkout_summary;
-    if (flag_at(now.summary, "lock_owned") != flag_at(former, "lock_owned")
-        || database::is_checkout_write_ready(now.summary) != database::is_checkout_write_ready(former)) {
+    publish(now);
+    const auto& former = before->team_checkout_summary;
+    if (now.summary.lock_owned != former.lock_owned
+        || now.summary.is_write_ready() != former.is_write_ready()) {
         backends_.reconnect();
         return Look::rebound;
     }
@@ -140,8 +130,7 @@ void CheckoutSession::continue_offline()
 void CheckoutSession::refresh()
 {
     const std::lock_guard one_at_a_time(mutex_);
-    const auto now = runtime_.get_runtime_snapshot(std::chrono::milliseconds(0));
-    publish(now.summary, now.capabilities);
+    publish(runtime_.get_runtime_snapshot(std::chrono::milliseconds(0)));
     backends_.reconnect();
 }
 

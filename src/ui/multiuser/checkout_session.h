@@ -35,7 +35,7 @@ public:
 private:
     team_checkout::TeamCheckoutActionResult carry_out(CheckoutAction action, const std::string& reason);
     void set_transition(bool active);
-    void publish(const Json& summary, const Json& capabilities);
+    void publish(const team_checkout::TeamCheckoutRuntimeSnapshot& now);
 
     RuntimeBackends& backends_;
     std::mutex mutex_; // an action is running

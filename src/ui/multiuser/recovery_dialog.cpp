@@ -1,6 +1,5 @@
 #include "ui/multiuser/recovery_dialog.h"
 
-#include "foundation/json_access.h"
 #include "ui/shell/team_sentence.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
@@ -21,37 +20,51 @@ namespace {
 constexpr int WIDTH = 560;
 constexpr int GREATEST_HEIGHT = 620;
 constexpr int LONG_TEXT = 20;
-constexpr std::pair<const char*, const char*> LINES[]
-    = {{"Status:", "status_label"}, {"Phase:", "checkout_phase"}, {"Operation:", "operation_state"},
-        {"Zustandsgrund:", "state_reason"}, {"Blockierungsgrund:", "blocking_reason"},
-        {"Lock-Inhaber:", "lock_owner"}, {"Letzter Commit-Status:", "last_commit_status"},
-        {"Offene Änderungen:", "dirty_count"}, {"Letztes Ereignis:", "last_event"},
-        {"Ereignisstatus:", "last_event_status"}, {"Übergangsgrund:", "last_transition_reason"},
-        {"Übergangszeit:", "last_transition_at"}, {"Hinweis:", "error_hint"}};
+struct Line {
+    const char* caption;
+    std::string (*value)(const CheckoutSummary& summary);
+};
+constexpr Line LINES[] = {
+    {"Status:", [](const auto& now) { return now.status_label; }},
+    {"Phase:", [](const auto& now) { return std::string(name_of(now.checkout_phase)); }},
+    {"Operation:", [](const auto& now) { return std::string(name_of(now.operation_state)); }},
+    {"Zustandsgrund:", [](const auto& now) { return now.state_reason; }},
+    {"Blockierungsgrund:", [](const auto& now) { return now.blocking_reason; }},
+    {"Lock-Inhaber:", [](const auto& now) { return now.lock_owner; }},
+    {"Letzter Commit-Status:", [](const auto& now) { return std::string(name_of(now.last_commit_status)); }},
+    {"Offene Änderungen:", [](const auto& now) { return std::to_string(now.dirty_count); }},
+    {"Letztes Ereignis:", [](const auto& now) { return now.last_event; }},
+    {"Ereignisstatus:", [](const auto& now) { return now.last_event_status; }},
+    {"Übergangsgrund:", [](const auto& now) { return now.last_transition_reason; }},
+    {"Übergangszeit:", [](const auto& now) { return now.last_transition_at; }},
+    {"Hinweis:", [](const auto& now) { return now.error_hint; }},
+};
 
 struct Choice {
     const char* name;
     const char* text;
-    const char* capability;
+    bool CheckoutCapabilities::*capability;
     CheckoutAction action;
     Tone tone;
     Emphasis emphasis;
 };
 constexpr Choice CHOICES[] = {
-    {"resume", "Fortsetzen", "can_resume", CheckoutAction::resume, Tone::normal, Emphasis::soft},
-    {"retry_commit", "Commit erneut versuchen", "can_retry_last_commit", CheckoutAction::retry_commit,
-        Tone::normal, Emphasis::filled},
-    {"abort", "Checkout verwerfen", "can_abort", CheckoutAction::abort, Tone::danger, Emphasis::soft},
-    {"force_takeover", "Übernehmen (Admin)", "can_force_takeover", CheckoutAction::force_takeover,
-        Tone::quiet, Emphasis::soft},
+    {"resume", "Fortsetzen", &CheckoutCapabilities::can_resume, CheckoutAction::resume, Tone::normal,
+        Emphasis::soft},
+    {"retry_commit", "Commit erneut versuchen", &CheckoutCapabilities::can_retry_last_commit,
+        CheckoutAction::retry_commit, Tone::normal, Emphasis::filled},
+    {"abort", "Checkout verwerfen", &CheckoutCapabilities::can_abort_checkout, CheckoutAction::abort,
+        Tone::danger, Emphasis::soft},
+    {"force_takeover", "Übernehmen (Admin)", &CheckoutCapabilities::can_force_takeover,
+        CheckoutAction::force_takeover, Tone::quiet, Emphasis::soft},
 };
 
 }
 
 bool has_way_out(const RuntimeMode& mode)
 {
-    return std::ranges::any_of(CHOICES,
-        [&](const Choice& choice) { return flag_at(mode.team_checkout_capabilities, choice.capability); });
+    return std::ranges::any_of(
+        CHOICES, [&](const Choice& choice) { return mode.team_checkout_capabilities.*choice.capability; });
 }
 
 std::optional<CheckoutAction> ask_recovery(QWidget* parent, const RuntimeMode& mode)
@@ -69,8 +82,8 @@ std::optional<CheckoutAction> ask_recovery(QWidget* parent, const RuntimeMode& m
     column->addWidget(sentence);
     auto* lines = new FormColumn;
     std::set<QString> told; // one reason stands in several places
-    for (const auto& [caption, key] : LINES) {
-        const auto value = shown_time(as_text(get(mode.team_checkout_summary, key)));
+    for (const auto& [caption, value_of] : LINES) {
+        const auto value = shown_time(value_of(mode.team_checkout_summary));
         if (value.size() > LONG_TEXT && !told.insert(value).second)
             continue;
         auto* text = make_label(value);
@@ -88,7 +101,7 @@ std::optional<CheckoutAction> ask_recovery(QWidget* parent, const RuntimeMode& m
     int index = 0;
     for (const auto& choice : CHOICES) {
         auto* button = make_button(choice.name, choice.text, choice.tone, choice.emphasis, Place::dialog);
-        button->setEnabled(flag_at(mode.team_checkout_capabilities, choice.capability));
+        button->setEnabled(mode.team_checkout_capabilities.*choice.capability);
         QObject::connect(button, &QPushButton::clicked, &dialog, [&, action = choice.action] {
             chosen = action;
             dialog.accept();

@@ -1,11 +1,9 @@
 #include "ui/multiuser/team_desk.h"
 
 #include "database/failure_text.h"
-#include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "shared_db/roles.h"
-#include "team_checkout/phases.h"
 #include "ui/multiuser/account_dialogs.h"
 #include "ui/multiuser/recovery_dialog.h"
 #include "ui/multiuser/setup_assistant.h"
@@ -55,8 +53,7 @@ constexpr struct {
 
 bool has_open_changes(const RuntimeMode& mode)
 {
-    return current_operating_mode(mode) == TEAM_CHECKOUT_MODE
-        && team_checkout::is_dirty(mode.team_checkout_summary);
+    return current_operating_mode(mode) == TEAM_CHECKOUT_MODE && mode.team_checkout_summary.is_dirty();
 }
 
 }
@@ -81,8 +78,7 @@ bool TeamDesk::is_enabled(MultiUserAction action) const
     const auto& auth = now->auth;
     if (!auth.logged_in())
         return false;
-    const auto offered
-        = [&](const char* capability) { return flag_at(now->team_checkout_capabilities, capability); };
+    const auto& offered = now->team_checkout_capabilities;
     const bool reader = now->shared_db_read_only;
     switch (action) {
     case MultiUserAction::request_write_access:
@@ -92,17 +88,17 @@ bool TeamDesk::is_enabled(MultiUserAction action) const
     case MultiUserAction::force_write_access:
         return reader && shared_db::meets_role(auth.role, "admin");
     case MultiUserAction::request_checkout:
-        return offered("can_acquire_checkout") || may_resume_checkout(*now);
+        return offered.can_acquire_checkout || may_resume_checkout(*now);
     case MultiUserAction::release_checkout:
-        return offered("can_release_checkout");
+        return offered.can_release_checkout;
     case MultiUserAction::sync_workspace:
-        return offered("can_sync_workspace");
+        return offered.can_sync_workspace;
     case MultiUserAction::commit_changes:
-        return offered("can_commit");
+        return offered.can_commit;
     case MultiUserAction::open_recovery:
-        return offered("can_open_recovery");
+        return offered.can_open_recovery;
     case MultiUserAction::force_takeover:
-        return offered("can_force_takeover");
+        return offered.can_force_takeover;
     case MultiUserAction::logout:
         return true;
     }
@@ -190,10 +186,10 @@ void TeamDesk::open_recovery()
     look_at_checkout();
     const auto now = mode();
     if (!has_way_out(*now)) {
-        const auto reason = first_text(now->team_checkout_summary, {"blocking_reason", "state_reason"});
+        const auto& summary = now->team_checkout_summary;
         return notify_warning(CHECKOUT_TITLE,
-            reason.empty() ? QString("Recovery ist im aktuellen Checkout-Zustand nicht verfügbar.")
-                           : to_qt(reason),
+            to_qt(text_or(text_or(summary.blocking_reason, summary.state_reason),
+                "Recovery ist im aktuellen Checkout-Zustand nicht verfügbar.")),
             &app_);
     }
     const auto wanted = ask_recovery(&app_, *now);
@@ -213,7 +209,7 @@ bool TeamDesk::leave_checkout(const QString& stay)
     if (current_operating_mode(*mode()) != TEAM_CHECKOUT_MODE || !mode()->auth.logged_in())
         return true;
     look_at_checkout();
-    if (!flag_at(mode()->team_checkout_summary, "lock_owned"))
+    if (!mode()->team_checkout_summary.lock_owned)
         return true;
     if (has_open_changes(*mode()) && !mode()->shared_db_answers)
         return notify_confirm(CHECKOUT_TITLE,
@@ -238,8 +234,8 @@ bool TeamDesk::leave_checkout(const QString& stay)
 void TeamDesk::give_back_checkout()
 {
     const auto now = mode();
-    if (current_operating_mode(*now) != TEAM_CHECKOUT_MODE
-        || !flag_at(now->team_checkout_summary, "lock_owned") || has_open_changes(*now))
+    if (current_operating_mode(*now) != TEAM_CHECKOUT_MODE || !now->team_checkout_summary.lock_owned
+        || has_open_changes(*now))
         return;
     try {
         ask_share_with_progress(&app_, "Checkout wird freigegeben …",
@@ -557,8 +553,8 @@ void TeamDesk::look()
             const auto look = session->share_hangs() ? Look::same : checkout->look();
             return changed && look == Look::same ? Look::changed : look;
         },
-        [this, answered = mode()->shared_db_answers,
-            owned = flag_at(mode()->team_checkout_summary, "lock_owned")](Look look) {
+        [this, answered = mode()->shared_db_answers, owned = mode()->team_checkout_summary.lock_owned](
+            Look look) {
             if (session_->is_offline() && mode()->shared_db_answers) {
                 notify_info(CHECKOUT_TITLE,
                     "Die Verbindung zur Firma steht wieder. Bitte melden Sie sich an; Ihre Eingaben sind "
@@ -570,7 +566,7 @@ void TeamDesk::look()
                 tell_all();
             else if (look == Look::changed)
                 control_.update_context();
-            if (look == Look::rebound && owned && !flag_at(mode()->team_checkout_summary, "lock_owned"))
+            if (look == Look::rebound && owned && !mode()->team_checkout_summary.lock_owned)
                 notify_warning(CHECKOUT_TITLE, to_qt(team_sentence(*mode())), &app_);
         });
 }

@@ -1,6 +1,6 @@
 #include "ui/settings/checkout_panel.h"
 
-#include "foundation/json_access.h"
+#include "foundation/safe_path.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/shown_time.h"
@@ -11,33 +11,40 @@ namespace orvedo::ui {
 
 namespace {
 
-enum class Shown { text, yes_or_no, time };
+QString shown(bool flag)
+{
+    return flag ? "Ja" : "Nein";
+}
 
-constexpr struct {
+QString shown(const std::string& text)
+{
+    return text.empty() ? "-" : to_qt(text);
+}
+
+struct Line {
     const char* caption;
-    const char* field;
-    Shown as = Shown::text;
-} LINES[] = {
-    {"Lokale Arbeitskopie:", "working_db_path"},
-    {"Checkout-Root:", "workspace_root"},
-    {"Checkout aktiv:", "lock_owned", Shown::yes_or_no},
-    {"Lock-Inhaber:", "lock_owner"},
-    {"Lokale Änderungen offen:", "dirty_state", Shown::yes_or_no},
-    {"Anzahl Änderungen:", "dirty_count"},
-    {"Recovery erforderlich:", "recovery_required", Shown::yes_or_no},
-    {"Journalisierung fehlgeschlagen:", "journal_write_failed", Shown::yes_or_no},
-    {"Letzte Inkonsistenz:", "last_inconsistent_at", Shown::time},
-    {"Letzter Commit:", "last_commit_at", Shown::time},
-    {"Hinweis:", "last_error"},
+    const char* name;
+    QString (*value)(const CheckoutSummary& summary);
 };
 
-QString shown_value(const Json& summary, const char* field, Shown as)
-{
-    if (as == Shown::yes_or_no)
-        return flag_at(summary, field) ? "Ja" : "Nein";
-    const auto text = as_text(get(summary, field));
-    return as == Shown::time ? shown_time(text) : text.empty() ? "-" : to_qt(text);
-}
+constexpr Line LINES[] = {
+    {"Lokale Arbeitskopie:", "working_db_path",
+        [](const auto& now) { return shown(from_path(now.working_db_path)); }},
+    {"Checkout-Root:", "workspace_root",
+        [](const auto& now) { return shown(from_path(now.workspace_root)); }},
+    {"Checkout aktiv:", "lock_owned", [](const auto& now) { return shown(now.lock_owned); }},
+    {"Lock-Inhaber:", "lock_owner", [](const auto& now) { return shown(now.lock_owner); }},
+    {"Lokale Änderungen offen:", "dirty_state", [](const auto& now) { return shown(now.is_dirty()); }},
+    {"Anzahl Änderungen:", "dirty_count", [](const auto& now) { return QString::number(now.dirty_count); }},
+    {"Recovery erforderlich:", "recovery_required",
+        [](const auto& now) { return shown(now.recovery_required); }},
+    {"Journalisierung fehlgeschlagen:", "journal_write_failed",
+        [](const auto& now) { return shown(now.journal_write_failed); }},
+    {"Letzte Inkonsistenz:", "last_inconsistent_at",
+        [](const auto& now) { return shown_time(now.last_inconsistent_at); }},
+    {"Letzter Commit:", "last_commit_at", [](const auto& now) { return shown_time(now.last_commit_at); }},
+    {"Hinweis:", "last_error", [](const auto& now) { return shown(now.last_error); }},
+};
 
 }
 
@@ -51,7 +58,7 @@ CheckoutPanel::CheckoutPanel(QWidget* parent) : QFrame(parent)
     column->addWidget(make_label("Team Checkout Status", TextRole::section_title));
     auto* form = new FormColumn;
     for (const auto& line : LINES) {
-        auto* value = named(make_label({}), line.field);
+        auto* value = named(make_label({}), line.name);
         value->setWordWrap(true);
         value->setTextInteractionFlags(Qt::TextSelectableByMouse);
         form->add(line.caption, value);
@@ -64,10 +71,10 @@ CheckoutPanel::CheckoutPanel(QWidget* parent) : QFrame(parent)
     column->addWidget(hint);
 }
 
-void CheckoutPanel::show_summary(const Json& summary)
+void CheckoutPanel::show_summary(const CheckoutSummary& summary)
 {
     for (size_t i = 0; i < values_.size(); ++i)
-        values_[i]->setText(shown_value(summary, LINES[i].field, LINES[i].as));
+        values_[i]->setText(LINES[i].value(summary));
 }
 
 }

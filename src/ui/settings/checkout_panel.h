@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/json.h"
+#include "foundation/settings/checkout_summary.h"
 
 #include <QFrame>
 #include <vector>
@@ -16,7 +16,7 @@ public:
     explicit CheckoutPanel(QWidget* parent = nullptr);
 
     // What the last look at the checkout has found.
-    void show_summary(const Json& summary);
+    void show_summary(const CheckoutSummary& summary);
 
 private:
     std::vector<QLabel*> values_;

@@ -87,7 +87,6 @@ Section* make_figures(const char* title, std::initializer_list<std::pair<const c
     for (const auto& [caption, value] : rows) {
         auto* row = new QHBoxLayout;
         auto* label = make_label(value, TextRole::heading);
-        label->setTextFormat(Qt::PlainText);
         row->addWidget(make_label(caption, TextRole::muted));
         row->addStretch();
         row->addWidget(label);

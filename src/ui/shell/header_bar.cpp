@@ -140,6 +140,7 @@ QWidget* HeaderBar::make_utilities()
 {
     document_ = named(make_label({}, TextRole::muted), "toolbar_doc_status_label");
     document_state_ = named(make_label({}, TextRole::muted), "toolbar_doc_state_label");
+    document_state_->setTextFormat(Qt::RichText);
     close_document_ = make_chip("toolbar_doc_close_x", "✕", "Dokument schließen", Ground::none);
     database_chip_ = make_chip("shared_db_status_label", "DB", "Datenbank");
     user_chip_ = make_chip("db_user_chip", "[--]", "Angemeldeter Benutzer", Ground::none);

@@ -178,7 +178,7 @@ void RuntimeBackends::open_to_read(RuntimeDatabase database, const std::string& 
 
 RuntimeDatabase RuntimeBackends::open_fail_closed(const RuntimeMode& mode, const std::string& reason)
 {
-    const auto path = get_failclosed_db_path(text_at(mode.team_checkout_summary, "db_id"));
+    const auto path = get_failclosed_db_path(mode.team_checkout_summary.db_id);
     database::ensure_schema(path);
     LOG.warning("blocked_runtime_entry path={} reason={}", from_path(path), reason);
     return {.db_path = path, .fail_closed = true, .reason = reason};

@@ -5,7 +5,6 @@
 #include "foundation/time.h"
 #include "shared_db/lock_file.h"
 #include "shared_db/roles.h"
-#include "team_checkout/phases.h"
 
 #include <fmt/chrono.h>
 
@@ -33,16 +32,16 @@ Holder holder_of(const Json& lock)
     return holder;
 }
 
-std::string waiting_changes(const Json& summary, const char* whose = "")
+std::string waiting_changes(const CheckoutSummary& summary, const char* whose = "")
 {
-    const int count = as_int(get(summary, "dirty_count"));
+    const int count = summary.dirty_count;
     return count == 1 ? fmt::format("1 Änderung{} wartet", whose)
                       : fmt::format("{} Änderungen{} warten", count, whose);
 }
 
-std::string own_checkout_sentence(const Json& summary, bool answers)
+std::string own_checkout_sentence(const CheckoutSummary& summary, bool answers)
 {
-    const bool is_clean = !team_checkout::is_dirty(summary);
+    const bool is_clean = !summary.is_dirty();
     if (!answers)
         return "Die Team-Datenbank ist nicht erreichbar. Sie arbeiten auf Ihrer Arbeitskopie weiter"
             + (is_clean ? "." : "; " + waiting_changes(summary) + ".");
@@ -52,38 +51,40 @@ std::string own_checkout_sentence(const Json& summary, bool answers)
             + " auf „Änderungen zurückschreiben“.";
 }
 
-std::string foreign_checkout_sentence(const Json& summary, bool is_admin)
+std::string foreign_checkout_sentence(const CheckoutSummary& summary, bool is_admin)
 {
-    auto text = holder_of(get(summary, "lock")).name;
-    if (flag_at(summary, "lock_stale"))
+    auto text = holder_of(summary.lock).name;
+    if (summary.lock_stale)
         return text + " hat den Checkout, meldet sich aber nicht mehr. "
             + (is_admin ? "Mit „Übernehmen (Admin)“ können Sie ihn übernehmen."
                         : "Ein Administrator kann ihn übernehmen.");
     text += " hat den Checkout. ";
-    return flag_at(summary, "dirty_state") ? text + waiting_changes(summary, " von Ihnen") + " auf diesem PC."
-                                           : text + "Sie können lesen.";
+    return summary.is_dirty() ? text + waiting_changes(summary, " von Ihnen") + " auf diesem PC."
+                              : text + "Sie können lesen.";
 }
 
 std::string checkout_sentence(const RuntimeMode& mode)
 {
-    const Json& summary = mode.team_checkout_summary;
-    const auto phase = text_at(summary, "checkout_phase", "context_pending");
-    if (phase == "context_pending")
+    using enum CheckoutPhase;
+    const auto& summary = mode.team_checkout_summary;
+    const auto phase = summary.checkout_phase;
+    if (phase == context_pending)
         return "Der Checkout wird gerade vorbereitet. Bitte warten Sie einen Moment.";
     if (may_resume_checkout(mode))
-        return (team_checkout::is_dirty(summary) ? waiting_changes(summary, " von Ihnen") + " auf diesem PC."
-                                                 : "Ihr Checkout ist noch da.")
+        return (summary.is_dirty() ? waiting_changes(summary, " von Ihnen") + " auf diesem PC."
+                                   : "Ihr Checkout ist noch da.")
             + " Mit „Schreibrecht anfordern“ arbeiten Sie weiter.";
-    if (phase == "recovery_required" && text_at(summary, "last_commit_status") == "commit_conflict")
-        return "Dort und hier wurde dasselbe geändert. Mit „Recovery öffnen“ entscheiden Sie, was gilt.";
-    if (phase == "recovery_required" || phase == "commit_partial_pending")
+    if (phase == recovery_required && summary.last_commit_status == CheckoutCode::commit_conflict)
+        return "In der Firma und hier wurde dasselbe geändert. Mit „Recovery öffnen“ entscheiden Sie, was "
+               "gilt.";
+    if (phase == recovery_required || phase == commit_partial_pending)
         return "Ihre Änderungen sind noch auf diesem PC und nicht in der Team-Datenbank. "
                "Mit „Recovery öffnen“ geht es weiter.";
-    if (flag_at(summary, "lock_owned"))
+    if (summary.lock_owned)
         return own_checkout_sentence(summary, mode.shared_db_answers);
     if (!mode.shared_db_answers)
         return "Die Team-Datenbank ist nicht erreichbar. Bitte prüfen Sie die Verbindung.";
-    if (flag_at(summary, "lock_exists"))
+    if (summary.lock_exists)
         return foreign_checkout_sentence(summary, shared_db::meets_role(mode.auth.role, "admin"));
     return shared_db::meets_role(mode.auth.role, "editor")
         ? "Niemand hat den Checkout. Mit „Schreibrecht anfordern“ holen Sie sich eine Arbeitskopie."
@@ -116,8 +117,7 @@ std::string reader_sentence(const RuntimeMode& mode)
 
 bool may_resume_checkout(const RuntimeMode& mode)
 {
-    const Json& summary = mode.team_checkout_summary;
-    return flag_at(mode.team_checkout_capabilities, "can_resume") && !flag_at(summary, "lock_owned");
+    return mode.team_checkout_capabilities.can_resume && !mode.team_checkout_summary.lock_owned;
 }
 
 std::string team_sentence(const RuntimeMode& mode)

@@ -29,7 +29,7 @@ std::optional<WriteRefusal> refuse_write(const RuntimeMode& state, const std::st
     const auto refused = [&](const char* title) {
         return WriteRefusal{title, paragraphs({label + " ist gerade nicht möglich.", team_sentence(state)})};
     };
-    if (checkout && !database::is_checkout_write_ready(state.team_checkout_summary))
+    if (checkout && !state.team_checkout_summary.is_write_ready())
         return refused("Team Checkout");
     if (is_startup_blocked(state))
         return refused(UNREACHABLE);

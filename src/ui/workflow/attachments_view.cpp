@@ -111,7 +111,6 @@ QWidget* AttachmentsView::build_toolbar()
     for (auto* button : {add_, open_, remove_})
         row->addWidget(button);
     summary_ = named(new CutLabel("muted"), "attachment_summary");
-    summary_->setTextFormat(Qt::PlainText);
     summary_->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
     row->addWidget(summary_, 1);
     return bar;
@@ -122,10 +121,8 @@ QWidget* AttachmentsView::build_preview()
     auto* box = new QWidget;
     details_ = named(make_label({}, TextRole::muted), "attachment_details");
     note_ = named(make_label({}, TextRole::muted), "attachment_note");
-    for (auto* label : {details_, note_}) {
-        label->setTextFormat(Qt::PlainText);
+    for (auto* label : {details_, note_})
         label->setWordWrap(true);
-    }
     pdf_ = new PdfPreviewCanvas("Kein PDF verfügbar");
     image_ = new ImagePreviewCanvas("Kein Bild verfügbar");
     preview_ = new QStackedWidget;

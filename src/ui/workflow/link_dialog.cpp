@@ -50,7 +50,6 @@ LinkDialog::LinkDialog(AppContext& app, Json source, std::vector<Json> targets, 
 
     auto* source_name = make_label(
         to_qt("Quelle: " + text_at(source_, "type") + " " + number_of(source_)), TextRole::card_title);
-    source_name->setTextFormat(Qt::PlainText);
     auto* link_button = make_button("link", "Verknüpfen", Tone::accent, Emphasis::filled, Place::dialog);
     auto* cancel = make_button("cancel", "Abbrechen", Tone::quiet, Emphasis::soft, Place::dialog);
     link_button->setDefault(true);

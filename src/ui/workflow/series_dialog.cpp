@@ -86,7 +86,6 @@ QWidget* SeriesDialog::build_fields()
 {
     auto* fields = new FormColumn;
     auto* title = make_label("Vorlage: " + to_qt(document_number(document_)), TextRole::card_title);
-    title->setTextFormat(Qt::PlainText);
     fields->add_wide(title);
     if (stored_)
         fields->add_wide(make_label("Vorhandene Serienvorlage wird aktualisiert.", TextRole::muted));

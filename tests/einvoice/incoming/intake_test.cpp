@@ -1,5 +1,6 @@
 #include "einvoice/incoming/intake.h"
 
+#include "einvoice/checks/checks.h"
 #include "einvoice/incoming/active_content.h"
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/reader.h"
@@ -91,6 +92,32 @@ TEST_F(IntakeTest, RefusesWhatIsHostileOrNoInvoiceFile)
         EXPECT_NE(taken.message, "");
     }
     EXPECT_THAT(documents_.list_incoming_documents(), testing::IsEmpty());
+}
+
+// A street of 40,000 letters ended the program.
+TEST_F(IntakeTest, TextsOfAnyLengthAreTakenIn)
+{
+    for (const auto* name : {"einvoices/xrechnung-ubl/01.10a-INVOICE_ubl.xml",
+             "einvoices/xrechnung-cii/01.10a-INVOICE_uncefact.xml"})
+        for (const std::string part : {"x", "1", "a 1", "#SKONTO#", "a@"}) {
+            std::string text;
+            while (text.size() < 100'000)
+                text += part;
+            const auto document = parse_foreign_xml_file(sample(name));
+            const auto* root = xmlDocGetRootElement(document.get());
+            for (const auto* node = root; node; node = xml_next(node, root))
+                if (!xmlFirstElementChild(const_cast<xmlNode*>(node)))
+                    xmlNodeSetContent(const_cast<xmlNode*>(node), BAD_CAST text.c_str());
+            const auto file = data_.scratch() / "long.xml";
+            fs::create_directories(file.parent_path());
+            xmlSaveFile(file.c_str(), document.get());
+
+            const auto taken = take_in(store_, file);
+            EXPECT_EQ(taken.message, "") << name << " " << part;
+            const auto invoice = read_invoice_file(file).invoice;
+            EXPECT_FALSE(check_invoice(invoice).empty());
+            EXPECT_NE(vendor_of(invoice).street, "");
+        }
 }
 
 TEST_F(IntakeTest, AmountsOfACreditNoteComeBack)

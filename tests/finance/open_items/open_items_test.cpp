@@ -105,6 +105,43 @@ TEST_F(OpenItemsTest, ACreditNoteLowersTheInvoiceThatItNames)
     EXPECT_EQ(payments.at("GS-3").open(), Decimal(5)) << "to be refunded";
 }
 
+TEST_F(OpenItemsTest, WhoTookTheDiscountInTimeHasPaid)
+{
+    struct {
+        const char* number;
+        double paid;
+        const char* day;
+        const char* status;
+    } const cases[] = {{"A", 98, "2026-03-11", "PAID"}, {"B", 98, "2026-03-12", "PARTIAL"},
+        {"C", 97.98, "2026-03-02", "PARTIAL"}, {"D", 99, "2026-03-02", "PAID"}};
+    for (const auto& [number, paid, day, status] : cases) {
+        auto document = invoice(number, 100); // issued on March 1
+        document["payment"]["terms_text"] = "2 % Skonto in 7 Tagen\n#SKONTO#TAGE=7#PROZENT=2.00#\n";
+        save(document);
+        const auto payment = book(paid, {{"booking_date", day}});
+        BankLinks(store_).create_bank_tx_link(payment, number, paid);
+        const auto item = items_.find(number, TODAY).value();
+        EXPECT_STREQ(payment_code(item.payment.status), status) << number;
+        EXPECT_EQ(item.payment.open().is_zero(), std::string(status) == "PAID") << number;
+    }
+}
+
+TEST_F(OpenItemsTest, APaymentInAnotherCurrencySettlesWholeOrNotAtAll)
+{
+    for (const char* number : {"A", "B"}) {
+        auto document = invoice(number, 688.2);
+        document["doc"]["currency"] = "USD";
+        save(document);
+    }
+    pay("A", 593.28);
+    const auto payment = book(593.28);
+    BankLinks(store_).create_bank_tx_link(payment, "B", 300);
+    EXPECT_EQ(items_.find("A")->payment.open(), Decimal());
+    EXPECT_EQ(items_.find("B")->payment.open(), Decimal::from_cents(688'20));
+    pay("A", -593.28);
+    EXPECT_EQ(items_.find("A")->payment.open(), Decimal::from_cents(688'20)) << "it came back";
+}
+
 TEST_F(OpenItemsTest, FiltersNarrowTheList)
 {
     save(invoice("RE-1", 119, "2026-01-01"));

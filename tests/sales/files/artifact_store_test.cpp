@@ -113,8 +113,24 @@ TEST_F(ArtifactStore, APathOutOfTheStoreIsNotFollowed)
     register_artifact(owner, KIND_PDF, "INVOICE", file("x"));
     execute("UPDATE artifacts SET rel_path = '../../secret.pdf'");
     EXPECT_FALSE(resolve_artifact_path(owner, KIND_PDF));
-    execute("UPDATE artifacts SET rel_path = '/old/place/RE-1.pdf'");
-    EXPECT_EQ(resolve_artifact_path(owner, KIND_PDF), "/old/place/RE-1.pdf");
+}
+
+// Older versions stored absolute paths.
+TEST_F(ArtifactStore, AFileOutsideTheProgramsFoldersIsShownBeforeItIsOpened)
+{
+    const auto owner = save(document("INVOICE", "RE-1", "FINAL"));
+    register_artifact(owner, KIND_PDF, "INVOICE", file("x"));
+    const auto own = *resolve_artifact_path(owner, KIND_PDF);
+    execute(fmt::format("UPDATE artifacts SET rel_path = '{}'", own.string()));
+    EXPECT_EQ(resolve_artifact_path(owner, KIND_PDF), own);
+    EXPECT_FALSE(find_artifact_elsewhere(owner, KIND_PDF));
+
+    const auto elsewhere = file("as sent");
+    execute(fmt::format("UPDATE artifacts SET rel_path = '{}'", elsewhere.string()));
+    EXPECT_FALSE(resolve_artifact_path(owner, KIND_PDF));
+    EXPECT_EQ(find_artifact_elsewhere(owner, KIND_PDF), elsewhere);
+    EXPECT_FALSE(register_artifact(owner, KIND_PDF, "INVOICE", file("new")).stored);
+    EXPECT_EQ(get_artifact(owner, KIND_PDF)->rel_path, elsewhere.string()) << "of an issued invoice";
 }
 
 TEST_F(ArtifactStore, FindsTheFileOfExactlyTheStoredInvoice)

@@ -5,6 +5,7 @@
 #include "parties/companies.h"
 #include "parties/customers.h"
 #include "sales/form/form_export.h"
+#include "sales/form/form_rules.h"
 #include "sales/form/party_records.h"
 #include "sales/form/snapshot_builder.h"
 #include "support/app_data.h"
@@ -166,6 +167,30 @@ TEST_F(PresentParties, ASmallBusinessLeavesNoUntaxedPositionBehind)
     EXPECT_EQ(form_.positions.front().tax_rate, std::nullopt);
     EXPECT_EQ(form_.positions.front().vat_category, "S");
     EXPECT_TRUE(is_missing(form_.allowances[0], "tax_rate"));
+}
+
+TEST(BuyerReference, FollowsTheBuyersDataUnlessItWasTyped)
+{
+    const BuyerForm before{.global_id = "04011-1", .endpoint_id = "a@b.de"};
+    const BuyerForm now{.global_id = "04011-2", .endpoint_id = "c@d.de"};
+    const struct {
+        const char* reference;
+        bool for_authority;
+        const char* updated; // the same buyer, with other data
+        const char* chosen; // another buyer in his place
+    } cases[] = {{"04011-1", false, "04011-2", "c@d.de"}, {"a@b.de", false, "c@d.de", "c@d.de"},
+        {"a@b.de", true, "c@d.de", "04011-2"}, {"Abteilung 7", true, "Abteilung 7", "Abteilung 7"}};
+    for (const auto& [reference, for_authority, updated, chosen] : cases) {
+        EditorForm form;
+        form.for_authority = for_authority;
+        form.buyer_ref = reference;
+        auto other = form;
+        update_buyer_reference(form, before, now);
+        EXPECT_EQ(form.buyer_ref, updated) << reference;
+        drop_buyer_reference(other, before);
+        take_over_buyer_reference(other, now);
+        EXPECT_EQ(other.buyer_ref, chosen) << reference;
+    }
 }
 
 }

@@ -1,5 +1,6 @@
 #include "foundation/hash.h"
 #include "repository_fixture.h"
+#include "sales/document/preceding.h"
 
 namespace orvedo::sales {
 namespace {
@@ -31,7 +32,9 @@ TEST_F(ArchiveViews, AListRowCarriesWhatTheDocumentSays)
     snapshot["invoice"]["due_date"] = "2026-03-15";
     snapshot["invoice"]["invoice_variant"] = "CORRECTION_INVOICE";
     snapshot["invoice"]["preceding_number"] = "RE-0";
-    snapshot["prepayments"] = {{{"amount_gross", 50}}};
+    snapshot["prepayments"] = {{{"amount_gross", 50}, {"invoice_reference", "AZ-1"}}};
+    snapshot["payment"]["terms_text"]
+        = "Netto 30 Tage #SKONTO#TAGE=7#PROZENT=3.00#\n#SKONTO#TAGE=14#PROZENT=2.00#";
     save(snapshot);
     auto offer = document("OFFER", "AN-1");
     offer["prepayments"] = {{{"amount_gross", 50}}};
@@ -48,11 +51,41 @@ TEST_F(ArchiveViews, AListRowCarriesWhatTheDocumentSays)
     EXPECT_EQ(std::tuple(row.net, row.tax, row.amount, row.amount_due), std::tuple(100.0, 19.0, 119.0, 69.0));
     EXPECT_EQ(row.type_code, "384");
     EXPECT_EQ(row.preceding_number, "RE-0");
+    EXPECT_THAT(row.deducted, ElementsAre(DeductedPayment{"AZ-1", "", 0.0, 50.0}));
+    EXPECT_THAT(row.cash_discounts, ElementsAre(CashDiscount{7, 3.0}, CashDiscount{14, 2.0}));
 
     const auto planned = repository_.list_offers_for_archive_strict().at(0);
     EXPECT_EQ(planned.snapshot_id, offer["meta"]["snapshot_id"]);
     EXPECT_EQ(planned.customer_number, "K-7");
     EXPECT_EQ(planned.amount_due, 119.0); // its payment plan is no payment
+}
+
+// What happens later must not change what was sent.
+TEST_F(ArchiveViews, AnInvoiceNotesWhatItDoesToTheOneItNamesUntilItIsIssued)
+{
+    save(invoice("RE-1", "FINAL"));
+    const auto correct = [&](const char* number, const char* variant, const char* names, const char* status) {
+        auto correction = invoice(number, status);
+        correction["invoice"].update({{"invoice_variant", variant}, {"preceding_number", names}});
+        repository_.save_document_snapshot(correction, {.based_on = ""});
+        return number;
+    };
+    const auto effect_of = [&](const std::string& number) {
+        return text_at(*repository_.load_document("INVOICE", number), PrecedingEffect::PATH);
+    };
+    EXPECT_EQ(effect_of(correct("KR-1", "CORRECTION_INVOICE", "re 1", "FINAL")), PrecedingEffect::REPLACES);
+    EXPECT_EQ(effect_of(correct("ST-1", "CANCELLATION_INVOICE", "RE-1", "FINAL")), "");
+    EXPECT_EQ(effect_of(correct("ST-2", "CANCELLATION_INVOICE", "ST-1", "FINAL")), PrecedingEffect::RESTORES);
+    EXPECT_EQ(effect_of(correct("KR-2", "CORRECTION_INVOICE", "RE-2", "DRAFT")), "") << "there is none yet";
+    save(invoice("RE-2", "FINAL"));
+    auto draft = *repository_.load_document("INVOICE", "KR-2");
+    save(draft);
+    EXPECT_EQ(effect_of("KR-2"), PrecedingEffect::REPLACES);
+
+    auto former = *repository_.load_document("INVOICE", "KR-1"); // as versions before wrote it
+    former["meta"].erase("preceding_effect");
+    save(former);
+    EXPECT_EQ(effect_of("KR-1"), "");
 }
 
 TEST_F(ArchiveViews, ReadsAmountsAsOlderVersionsWroteThem)

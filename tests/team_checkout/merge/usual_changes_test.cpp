@@ -90,6 +90,8 @@ void fill(Desk& desk)
     einvoice::IncomingDocuments(desk.store)
         .upsert_incoming_document({{"id", "in-1"}, {"invoice_number", "4711"}});
     einvoice::IncomingDocuments(desk.store).append_incoming_document_event("in-1", "validated", {});
+    desk.run("INSERT INTO artifacts (id, snapshot_id, kind, rel_path, created_at) VALUES ('a', 'in-1', "
+             "'XML', 'x.xml', '')");
     const auto account = finance::BankImports(desk.store).upsert_bank_profile({{"profile_name", "Giro"}});
     finance::BankTransactions(desk.store)
         .upsert_bank_transaction({{"bank_profile_id", account}, {"tx_fingerprint", "alt"},
@@ -143,7 +145,8 @@ const Change CHANGES[] = {
                 {.customer_number = "K-50", .name = "Neu " + at.name});
         }},
     {"ändert die Firma", [](Desk& at) { at.run("UPDATE suppliers SET city = ?", {at.name}); }},
-    {"löscht die Firma", [](Desk& at) { parties::Companies(at.store).delete_company("Muster GmbH"); }},
+    {"löscht die Firma",
+        [](Desk& at) { parties::Companies(at.store).delete_company({.name = "Muster GmbH"}); }},
     {"öffnet den Beleg",
         [](Desk& at) {
             einvoice::IncomingDocuments(at.store).append_incoming_document_event(
@@ -164,6 +167,10 @@ const Change CHANGES[] = {
                 {"tx_fingerprint", at.name}, {"booking_date", "2026-03-21"}, {"amount", 7.0}});
             finance::BankLinks(at.store).create_bank_tx_link(2, "RE-1", 7);
         }},
+    {"ordnet die Zahlung zu",
+        [](Desk& at) {
+            finance::BankLinks(at.store).create_bank_tx_link(1, at.name == "dort" ? "RE-1" : "RE-3", 100);
+        }},
     {"mahnt",
         [](Desk& at) {
             finance::DunningEvents(at.store).log_letter({.invoice_id = "RE-3", .deadline = today()}, {});
@@ -183,6 +190,7 @@ constexpr const char* BOOKS[] = {
     "SELECT doc_id || ' PDF ' || a.sha256 FROM artifacts a JOIN snapshots USING (snapshot_id)",
     "SELECT customer_number || ' ' || name || ' ' || phone || ' ' || is_deleted FROM customers",
     "SELECT 'Firma ' || name || ' ' || city FROM suppliers",
+    "SELECT 'Datei ' || snapshot_id FROM artifacts WHERE snapshot_id = 'in-1'",
     "SELECT 'Beleg ' || id || ' ' || coalesce(note, '') FROM incoming_documents",
     "SELECT tx_fingerprint || ' → ' || target_id || ' ' || mapped_amount FROM bank_tx_links l"
     " JOIN bank_transactions t ON t.id = l.bank_transaction_id",
@@ -291,6 +299,10 @@ TEST_F(UsualChanges, EndAsIfDoneInTurnOrAreNamed)
             const auto books = read_books(team);
             EXPECT_EQ(books.count("witness comes home whatever happens"), 1u);
             EXPECT_TRUE(database::query(team, "PRAGMA foreign_key_check").empty());
+            EXPECT_TRUE(database::query(team,
+                "SELECT 1 FROM bank_tx_links l JOIN bank_transactions t ON t.id = l.bank_transaction_id"
+                " GROUP BY t.id HAVING sum(l.mapped_amount) > t.amount")
+                            .empty());
             for (const auto& invoice : issued_there)
                 EXPECT_EQ(issued(team).count(invoice), 1u) << invoice;
             if (!result.conflicts.empty() || !result.notes.empty()

@@ -86,7 +86,7 @@ TEST_F(ContactFiguresTest, AddsUpWhatACustomerOwes)
     EXPECT_EQ(summary.max_dunning_level, 2);
     EXPECT_TRUE(summary.dunning_blocked);
     EXPECT_EQ(summary.last_dunning_date, "2026-03-01");
-    EXPECT_EQ(finance_marker(summary), "OP:2 | ÜF:1 | M:2");
+    EXPECT_EQ(finance_marker(summary), "OP:3 | ÜF:2 | M:2");
     EXPECT_EQ(finance_marker(all.customer("K-8")), "—");
 }
 

@@ -521,6 +521,23 @@ TEST_F(DocumentEditorTest, DownPaymentsAreSettledInTheTotals)
     EXPECT_EQ(child<QLabel>(editor_, "total_due")->text(), "5.36");
 }
 
+TEST_F(DocumentEditorTest, ACancellationHasTheDownPaymentsOfItsInvoice)
+{
+    Json invoice = {{"doc_id", "SR-1"}, {"meta", {{"doc_type", "INVOICE"}, {"status", "FINAL"}}},
+        {"prepayments", {{{"invoice_reference", "AZ-1"}, {"amount_gross", 11.9}, {"tax_rate", 19}}}}};
+    repository_->save_document_snapshot(invoice);
+    start_invoice("ST-1");
+    auto* variant = child<QComboBox>(editor_, "invoice_variant");
+    variant->setCurrentIndex(variant->findData("CANCELLATION_INVOICE"));
+    emit variant->activated(variant->currentIndex());
+    EXPECT_TRUE(editor_.form().prepay_rows.empty());
+    type("preceding_number", "sr 1");
+    emit child<QLineEdit>(editor_, "preceding_number")->editingFinished();
+    ASSERT_EQ(editor_.form().prepay_rows.size(), 1U);
+    EXPECT_EQ(editor_.form().prepay_rows.front().invoice_reference, "AZ-1");
+    EXPECT_EQ(child<QLabel>(editor_, "total_prepayment_gross")->text(), "11.90");
+}
+
 TEST_F(DocumentEditorTest, DatesFollowTheDocumentDate)
 {
     editor_.new_document("OFFER");

@@ -3,6 +3,8 @@
 #include "foundation/json_access.h"
 #include "pdf/letter/letter.h"
 #include "pdf/letter/render_snapshot.h"
+#include "sales/document/settlement.h"
+#include "sales/form/form_export.h"
 #include "sales/store/sales_repository.h"
 #include "ui/editor/answers.h"
 #include "ui/editor/document_editor.h"
@@ -39,8 +41,10 @@ enum class Act {
     set_discount, // the same for the whole document
     set_discount_in_einvoice_form,
     set_fixed_charge, // in euros, at 19 %
+    add_down_payment, // in euros, 19 % VAT included
     reopen,
 };
+constexpr int MISTYPED = -99; // "95 EUR" in the place of a number
 
 struct Step {
     Act act;
@@ -52,7 +56,7 @@ struct Step {
         constexpr const char* NAMES[] = {"add position", "remove position {0}", "position {0}: quantity {1}",
             "position {0}: price {1} × 0.10", "position {0}: VAT {1} %", "position {0}: discount {1} %",
             "whole invoice: discount {1} %", "e-invoice form: discount {1} %", "charge of {1} € at 19 %",
-            "save and open again"};
+            "down payment of {1} €", "save and open again"};
         return fmt::format(fmt::runtime(NAMES[size_t(act)]), position + 1, value);
     }
 };
@@ -74,11 +78,13 @@ struct Amounts {
     long long charge = 0;
     long long tax = 0;
     long long gross = 0;
+    long long due = 0; // without its sign
 
     bool operator==(const Amounts&) const = default;
     std::string text() const
     {
-        return fmt::format("net {} − {} + {}, VAT {}, gross {} cents", net, discount, charge, tax, gross);
+        return fmt::format(
+            "net {} − {} + {}, VAT {}, gross {}, due {} cents", net, discount, charge, tax, gross, due);
     }
 };
 
@@ -106,7 +112,8 @@ public:
             position.quantity = step.value;
             break;
         case Act::set_price:
-            position.price = step.value * 10;
+            position.is_mistyped = step.value == MISTYPED;
+            position.price = position.is_mistyped ? 0 : step.value * 10;
             break;
         case Act::set_rate:
             position.rate = step.value;
@@ -116,16 +123,26 @@ public:
             break;
         case Act::set_discount:
         case Act::set_discount_in_einvoice_form:
-            discount_ = step.value;
+            is_mistyped_ = step.value == MISTYPED;
+            discount_ = is_mistyped_ ? 0 : step.value;
             break;
         case Act::set_fixed_charge:
-            charge_ = step.value * 100;
+            if (!is_mistyped_) // its dialog shows the discount too, and does not close over it
+                charge_ = step.value * 100;
+            break;
+        case Act::add_down_payment:
+            paid_ += step.value * 100;
             break;
         case Act::reopen: // rows that nobody has filled in are not stored
-            if (!std::ranges::all_of(positions_, &Position::is_blank))
+            if (!is_mistyped() && !std::ranges::all_of(positions_, &Position::is_blank))
                 std::erase_if(positions_, [](const auto& each) { return each.is_blank(); });
             break;
         }
+    }
+
+    bool is_mistyped() const
+    {
+        return is_mistyped_ || std::ranges::any_of(positions_, &Position::is_mistyped);
     }
 
     Amounts amounts() const
@@ -146,6 +163,7 @@ public:
         for (const auto& [rate, net] : taxed)
             sum.tax += percent_of(net, rate);
         sum.gross = sum.net - sum.discount + sum.charge + sum.tax;
+        sum.due = std::abs(sum.gross - paid_);
         return sum;
     }
 
@@ -155,12 +173,15 @@ private:
         long long price = 0;
         int rate = 0; // none is chosen yet
         int discount = 0;
+        bool is_mistyped = false;
 
         bool is_blank() const { return quantity == 1 && price == 0 && discount == 0; }
     };
     std::vector<Position> positions_{1};
     int discount_ = 0;
+    bool is_mistyped_ = false;
     long long charge_ = 0;
+    long long paid_ = 0;
 };
 
 // --- the same in the window
@@ -205,6 +226,11 @@ protected:
         QTest::keyClicks(field, text);
     }
 
+    static QString written(double number)
+    {
+        return number == MISTYPED ? "95 EUR" : QString::number(number, 'f', 2).replace('.', ',');
+    }
+
     static void choose(QComboBox* box, const QString& entry)
     {
         box->setCurrentIndex(box->findText(entry));
@@ -231,6 +257,8 @@ protected:
                 }
             }
             child<QPushButton>(dialog, "ok")->click();
+            if (dialog.isVisible())
+                child<QPushButton>(dialog, "cancel")->click();
         });
         opens->click();
     }
@@ -262,7 +290,7 @@ protected:
         }
         if (value != 0) {
             child<QPushButton>(tab_, "add_allowance")->click();
-            type(tab_.findChildren<QLineEdit*>("percent").last(), QString::number(value));
+            type(tab_.findChildren<QLineEdit*>("percent").last(), written(value));
             type(tab_.findChildren<QLineEdit*>("reason").last(), "Treue");
         }
         window_.select_tab("Dokumenteditor");
@@ -271,7 +299,10 @@ protected:
 
     void save_and_open_again()
     {
-        ui::test::accept_messages([&] { EXPECT_TRUE(editor_.save()); });
+        const bool can_save = sales::unreadable_fields(editor_.form()).empty();
+        ui::test::accept_messages([&] { EXPECT_EQ(editor_.save(), can_save); });
+        if (!can_save)
+            return;
         const auto number = editor_.form().current_doc_id;
         editor_.new_document("INVOICE");
         ASSERT_TRUE(editor_.open_snapshot(*repository().load_document("INVOICE", number)));
@@ -294,7 +325,7 @@ protected:
             break;
         case Act::set_price:
             type(child<QLineEdit>(line, "unit_price"),
-                QString::number(step.value / 10.0, 'f', 2).replace('.', ','));
+                step.value == MISTYPED ? written(MISTYPED) : written(step.value / 10.0));
             break;
         case Act::set_rate:
             choose(child<QComboBox>(line, "tax_rate"), value);
@@ -316,6 +347,11 @@ protected:
             enter_adjustment(
                 child<QPushButton>(editor_, "document_allowances"), "add_charge", "amount", step.value);
             break;
+        case Act::add_down_payment:
+            child<QPushButton>(editor_, "add_prepayment")->click();
+            type(editor_.findChildren<QLineEdit*>("tax_rate").last(), "19");
+            type(editor_.findChildren<QLineEdit*>("gross").last(), value);
+            break;
         case Act::reopen:
             save_and_open_again();
             break;
@@ -330,7 +366,7 @@ protected:
     Amounts on_screen() const
     {
         return {cents("total_net"), cents("total_allowance"), cents("total_charge"), cents("total_tax"),
-            cents("total_gross")};
+            cents("total_gross"), cents("total_due")};
     }
 
     static Amounts in_document(const Json& document)
@@ -339,7 +375,7 @@ protected:
             return std::llround(number_at(document, std::string("amounts.") + key) * 100);
         };
         return {amount("line_net"), amount("allowance_total"), amount("charge_total"), amount("tax_total"),
-            amount("total_gross")};
+            amount("total_gross"), std::abs(sales::settle(document).amount_due().to_cents())};
     }
 
     // What is wrong after these steps, played in a new invoice; empty when all is well.
@@ -353,8 +389,10 @@ protected:
         }
         const auto right = plain.amounts();
         const auto build = editor_.build_document();
+        if (build.ok() == plain.is_mistyped())
+            return build.ok() ? "\na number that cannot be read is stored" : build.error;
         if (!build.ok())
-            return build.error;
+            return {};
         std::string fault;
         for (const auto& [place, found] :
             {std::pair("screen", on_screen()), std::pair("document", in_document(build.snapshot))})
@@ -391,10 +429,13 @@ Steps random_steps(std::mt19937& random)
         = [&](std::initializer_list<int> values) { return values.begin()[random() % values.size()]; };
     Steps steps(3 + random() % 8);
     for (auto& step : steps) {
-        constexpr Act ACTS[]
-            = {Act::add_position, Act::add_position, Act::remove_position, Act::set_quantity, Act::set_price,
-                Act::set_price, Act::set_price, Act::set_rate, Act::set_rate, Act::set_line_discount,
-                Act::set_discount, Act::set_discount_in_einvoice_form, Act::set_fixed_charge, Act::reopen};
+        // The slow ones, which open dialogs and save, are the rarer ones.
+        constexpr Act ACTS[] = {Act::add_position, Act::add_position, Act::add_position, Act::remove_position,
+            Act::remove_position, Act::set_quantity, Act::set_quantity, Act::set_quantity, Act::set_price,
+            Act::set_price, Act::set_price, Act::set_price, Act::set_price, Act::set_rate, Act::set_rate,
+            Act::set_rate, Act::set_rate, Act::set_line_discount, Act::set_line_discount, Act::set_discount,
+            Act::set_discount, Act::set_discount_in_einvoice_form, Act::set_fixed_charge,
+            Act::add_down_payment, Act::reopen};
         step.act = ACTS[random() % std::size(ACTS)];
         step.position = int(random() % 3);
         switch (step.act) {
@@ -402,13 +443,19 @@ Steps random_steps(std::mt19937& random)
             step.value = pick({-1, 2, 3, 10, 1000});
             break;
         case Act::set_price:
-            step.value = pick({1, 5, 333, 1000, 12345, 20000});
+            step.value = pick({1, 5, 333, 1000, 12345, 20000, MISTYPED});
             break;
         case Act::set_rate:
             step.value = pick({0, 7, 19});
             break;
         case Act::set_line_discount:
             step.value = pick({0, 10, 20, 100});
+            break;
+        case Act::set_discount_in_einvoice_form:
+            step.value = pick({0, 3, 33, MISTYPED});
+            break;
+        case Act::add_down_payment:
+            step.value = pick({400, 7, 2000});
             break;
         default:
             step.value = pick({0, 3, 5, 33});

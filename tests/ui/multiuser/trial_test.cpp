@@ -105,7 +105,7 @@ public:
 
     void write_on_the_way()
     {
-        if (!database::is_checkout_write_ready(backends_.mode()->team_checkout_summary))
+        if (!backends_.mode()->team_checkout_summary.is_write_ready())
             return take_checkout();
         save(name_);
         if (random_up_to(9) == 0)
@@ -159,13 +159,12 @@ private:
     {
         checkout_.look();
         const auto mode = backends_.mode();
-        const auto is_offered
-            = [&](const char* capability) { return flag_at(mode->team_checkout_capabilities, capability); };
-        if (is_offered("can_resume"))
+        const auto& is_offered = mode->team_checkout_capabilities;
+        if (is_offered.can_resume)
             checkout_.run(CheckoutAction::resume);
-        else if (is_offered("can_acquire_checkout"))
+        else if (is_offered.can_acquire_checkout)
             checkout_.run(CheckoutAction::acquire);
-        else if (is_offered("can_force_takeover") && random_up_to(50) == 0)
+        else if (is_offered.can_force_takeover && random_up_to(50) == 0)
             checkout_.run(CheckoutAction::force_takeover, "Die Probe verlangt es so");
     }
 

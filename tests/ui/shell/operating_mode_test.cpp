@@ -46,10 +46,20 @@ RuntimeMode log_in(RuntimeMode state, const char* role)
     return state;
 }
 
-Json ready_checkout()
+CheckoutSummary in_phase(CheckoutPhase phase)
 {
-    return {{"checkout_phase", "checkout_active_dirty"}, {"lock_owned", true}, {"workspace_ready", true},
-        {"working_db_exists", true}, {"write_blocked", false}};
+    CheckoutSummary summary;
+    summary.is_known = true;
+    summary.checkout_phase = phase;
+    return summary;
+}
+
+CheckoutSummary ready_checkout()
+{
+    auto summary = in_phase(CheckoutPhase::checkout_active_dirty);
+    summary.lock_owned = summary.workspace_ready = summary.working_db_exists = true;
+    summary.write_blocked = false;
+    return summary;
 }
 
 }
@@ -132,27 +142,27 @@ TEST(ModeContext, SetsWhatIsAskedForBesideWhatIsInForce)
 
 TEST(ModeContext, ReadsTheCheckoutFromItsPhase)
 {
-    struct {
-        Json summary;
+    auto unreachable_path = in_phase(CheckoutPhase::context_error);
+    unreachable_path.context_error_code = CheckoutCode::path_unreachable;
+    auto foreign = in_phase(CheckoutPhase::locked_by_other);
+    foreign.local_session_available = true;
+    const struct {
+        CheckoutSummary summary;
         const char* mode_context_state;
         const char* access_state;
     } cases[] = {
-        {{{"checkout_phase", "READY_FOR_CHECKOUT"}}, "ready", "checkout_available"},
-        {{{"checkout_phase", "context_error"}, {"state_reason", "Der PFAD fehlt"}}, "blocked",
-            "path_unreachable"},
-        {{{"checkout_phase", "context_error"}, {"state_reason", "Kein Zugriff"}}, "blocked",
-            "context_invalid"},
-        {{{"checkout_phase", "locked_by_other"}, {"local_session_available", true}}, "blocked",
-            "local_session_read_only"},
+        {in_phase(CheckoutPhase::ready_for_checkout), "ready", "checkout_available"},
+        {unreachable_path, "blocked", "path_unreachable"},
+        {in_phase(CheckoutPhase::context_error), "blocked", "context_invalid"},
+        {foreign, "blocked", "local_session_read_only"},
         {ready_checkout(), "ready", "checkout_active_dirty"},
-        {{{"checkout_phase", "something_new"}}, "blocked", "blocked"},
     };
     for (const auto& each : cases) {
         auto state = load(TEAM_CHECKOUT_MODE);
         state.team_checkout_summary = each.summary;
         const auto context = build_mode_context(state);
-        EXPECT_EQ(context.mode_context_state, each.mode_context_state) << each.summary;
-        EXPECT_EQ(context.access_state, each.access_state) << each.summary;
+        EXPECT_EQ(context.mode_context_state, each.mode_context_state) << each.access_state;
+        EXPECT_EQ(context.access_state, each.access_state);
     }
 }
 
@@ -181,7 +191,7 @@ TEST(WriteGuard, RefusesWithItsReason)
     auto checkout = log_in(load(TEAM_CHECKOUT_MODE), "editor");
     checkout.team_checkout_summary = ready_checkout();
     auto blocked_checkout = checkout;
-    blocked_checkout.team_checkout_summary["checkout_phase"] = "recovery_required";
+    blocked_checkout.team_checkout_summary.checkout_phase = CheckoutPhase::recovery_required;
     auto gone = writer;
     gone.shared_db_answers = false;
 
@@ -229,21 +239,28 @@ TEST(TeamSentence, SaysWhatIsGoingOnAndWhatToDo)
     viewer.auth.role = "viewer";
     auto checkout = log_in(load(TEAM_CHECKOUT_MODE), "editor");
     checkout.team_checkout_summary = ready_checkout();
-    checkout.team_checkout_summary["dirty_count"] = 3;
+    checkout.team_checkout_summary.dirty_count = 3;
     auto travelling = checkout;
     travelling.shared_db_answers = false;
     auto silent = reader;
     silent.shared_db_lock_holder = LockHolder::silent;
     auto interrupted = reader;
     interrupted.shared_db_lock_holder = LockHolder::interrupted;
-    const auto checkout_with = [&](const Json& summary) {
-        auto state = checkout;
-        state.team_checkout_summary = summary;
-        return state;
+    const auto checkout_with
+        = [&](CheckoutPhase phase, const std::function<void(CheckoutSummary&)>& set = {}) {
+              auto state = checkout;
+              state.team_checkout_summary = in_phase(phase);
+              if (set)
+                  set(state.team_checkout_summary);
+              return state;
+          };
+    auto left_behind = checkout_with(
+        CheckoutPhase::stale_lock_detected, [](CheckoutSummary& summary) { summary.dirty_count = 2; });
+    left_behind.team_checkout_capabilities.can_resume = true;
+    const auto lock = [](CheckoutSummary& summary) {
+        summary.lock_exists = true;
+        summary.lock = {{"actor", {{"os_user", "anna"}, {"host", "PC-2"}}}};
     };
-    auto left_behind = checkout_with({{"checkout_phase", "stale_lock_detected"}, {"dirty_count", 2}});
-    left_behind.team_checkout_capabilities = {{"can_resume", true}};
-    const Json lock{{"actor", {{"os_user", "anna"}, {"host", "PC-2"}}}};
 
     const std::pair<RuntimeMode, const char*> cases[] = {
         {RuntimeMode(), ""},
@@ -259,18 +276,28 @@ TEST(TeamSentence, SaysWhatIsGoingOnAndWhatToDo)
         {silent, "anna an PC-2 hat das Schreibrecht, meldet sich aber nicht mehr. Ein Administrator"},
         {interrupted, "Ihr Programm wurde beim Schreiben unterbrochen. Mit „Schreibrecht anfordern“"},
         {load(TEAM_CHECKOUT_MODE, ""), "Für den Checkout fehlt die Team-Datenbank."},
-        {checkout_with({}), "Der Checkout wird gerade vorbereitet."},
+        {checkout_with(CheckoutPhase::context_pending), "Der Checkout wird gerade vorbereitet."},
         {left_behind, "2 Änderungen von Ihnen warten auf diesem PC. Mit „Schreibrecht anfordern“"},
-        {checkout_with({{"checkout_phase", "ready_for_checkout"}, {"lock", {{"exists", false}}}}),
+        {checkout_with(CheckoutPhase::ready_for_checkout),
             "Niemand hat den Checkout. Mit „Schreibrecht anfordern“"},
-        {checkout_with({{"checkout_phase", "locked_by_other"}, {"lock_exists", true}, {"lock", lock},
-             {"dirty_state", true}, {"dirty_count", 1}}),
+        {checkout_with(CheckoutPhase::locked_by_other,
+             [&](CheckoutSummary& summary) {
+                 lock(summary);
+                 summary.dirty_count = 1;
+             }),
             "anna an PC-2 hat den Checkout. 1 Änderung von Ihnen wartet auf diesem PC."},
-        {checkout_with({{"checkout_phase", "stale_lock_detected"}, {"lock_exists", true}, {"lock", lock},
-             {"lock_stale", true}}),
+        {checkout_with(CheckoutPhase::stale_lock_detected,
+             [&](CheckoutSummary& summary) {
+                 lock(summary);
+                 summary.lock_stale = true;
+             }),
             "anna an PC-2 hat den Checkout, meldet sich aber nicht mehr. Ein Administrator"},
-        {checkout_with({{"checkout_phase", "recovery_required"}, {"lock_owned", true}}),
+        {checkout_with(
+             CheckoutPhase::recovery_required, [](CheckoutSummary& summary) { summary.lock_owned = true; }),
             "Ihre Änderungen sind noch auf diesem PC und nicht in der Team-Datenbank."},
+        {checkout_with(CheckoutPhase::recovery_required,
+             [](CheckoutSummary& summary) { summary.last_commit_status = CheckoutCode::commit_conflict; }),
+            "In der Firma und hier wurde dasselbe geändert. Mit „Recovery öffnen“"},
     };
     for (const auto& [mode, sentence] : cases) {
         const auto text = team_sentence(mode);

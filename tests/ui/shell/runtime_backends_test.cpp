@@ -50,9 +50,12 @@ TEST_F(RuntimeBackendsTest, EnterTheDocumentsAndFilesOfAWorkingCopyInItsJournal)
     backends_.change([&](RuntimeMode& mode) {
         mode.operating_mode = TEAM_CHECKOUT_MODE;
         mode.auth.role = "editor";
-        mode.team_checkout_summary = {{"checkout_phase", "checkout_active_dirty"}, {"lock_owned", true},
-            {"workspace_ready", true}, {"working_db_exists", true},
-            {"working_db_path", from_path(folder / "working.db")}, {"state_path", from_path(state.path())}};
+        auto& summary = mode.team_checkout_summary;
+        summary.checkout_phase = CheckoutPhase::checkout_active_dirty;
+        summary.is_known = summary.lock_owned = summary.workspace_ready = summary.working_db_exists = true;
+        summary.write_blocked = false;
+        summary.working_db_path = folder / "working.db";
+        summary.state_path = state.path();
     });
     backends_.reconnect();
 

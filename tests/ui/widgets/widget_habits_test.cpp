@@ -4,7 +4,11 @@
 
 #include <QAbstractItemView>
 #include <QComboBox>
+#include <QHelpEvent>
+#include <QLabel>
 #include <QSignalSpy>
+#include <QTextDocument>
+#include <QToolTip>
 
 using namespace orvedo::ui;
 
@@ -30,4 +34,20 @@ TEST_F(WidgetHabits, AChoiceWithConsequencesIsNeverMadeInPassing)
     QTest::keyClick(status.view(), Qt::Key_Return);
     EXPECT_EQ(chosen.count(), 1);
     EXPECT_EQ(status.currentText(), "Final");
+}
+
+TEST_F(WidgetHabits, ToolTipsShowTheirTextAsItStands)
+{
+    install_widget_habits();
+    QLabel field;
+    const QString text
+        = "Müller & Sohn <b>GmbH</b>\nLange Straße 12, hinter der alten Druckerei, dritter Hof links, "
+          "bitte am Tor klingeln";
+    field.setToolTip(text);
+    field.show();
+    QHelpEvent event(QEvent::ToolTip, {}, field.mapToGlobal(QPoint()));
+    QApplication::sendEvent(&field, &event);
+    QTextDocument shown;
+    shown.setHtml(QToolTip::text());
+    EXPECT_EQ(shown.toPlainText(), text);
 }

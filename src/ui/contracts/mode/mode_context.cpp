@@ -1,7 +1,5 @@
 #include "ui/contracts/mode/mode_context.h"
 
-#include "database/repository_provider.h"
-#include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 
@@ -15,84 +13,63 @@ namespace {
 constexpr const char* UNREACHABLE_LABEL = "Shared-Live (nicht erreichbar)";
 
 struct PhaseState {
-    std::string_view phase;
     const char* mode_context_state;
     const char* access_state;
 };
 
+// In the order of `CheckoutPhase`.
 constexpr PhaseState PHASES[] = {
-    {"context_pending", "pending", "pending"},
-    {"context_error", "blocked", "context_invalid"},
-    {"ready_for_checkout", "ready", "checkout_available"},
-    {"locked_by_other", "blocked", "read_only"},
-    {"stale_lock_detected", "blocked", "stale_lock"},
-    {"checkout_active_clean", "ready", "checkout_active"},
-    {"checkout_active_dirty", "ready", "checkout_active_dirty"},
-    {"recovery_required", "blocked", "recovery_required"},
-    {"commit_partial_pending", "blocked", "recovery_required"},
-    {"released_or_inactive", "ready", "checkout_inactive"},
+    {"pending", "pending"},
+    {"blocked", "context_invalid"},
+    {"ready", "checkout_available"},
+    {"blocked", "read_only"},
+    {"ready", "checkout_active"},
+    {"ready", "checkout_active_dirty"},
+    {"blocked", "recovery_required"},
+    {"blocked", "recovery_required"},
+    {"blocked", "stale_lock"},
+    {"ready", "checkout_inactive"},
 };
-
-PhaseState state_of_phase(std::string_view phase)
-{
-    for (const auto& each : PHASES)
-        if (each.phase == phase)
-            return each;
-    return {phase, "blocked", "blocked"};
-}
 
 bool is_one_of(std::string_view text, std::initializer_list<std::string_view> values)
 {
     return std::ranges::find(values, text) != values.end();
 }
 
-// The summary's reason is a text for the user; only these words tell that the team database is out of reach.
-bool speaks_of_path(std::string_view reason)
-{
-    const auto text = to_lower(reason);
-    return std::ranges::any_of(
-        std::initializer_list<const char*>{"path", "pfad", "nicht erreichbar", "ungültig"},
-        [&](const char* word) { return text.find(word) != text.npos; });
-}
-
-void read_local_session(RuntimeModeContext& context, const Json& summary)
-{
-    context.local_session_available = flag_at(summary, "local_session_available")
-        || (context.workspace_ready && flag_at(summary, "working_db_exists"));
-    context.local_session_writable = flag_at(summary, "local_session_writable")
-        || (context.local_session_available && database::is_checkout_write_ready(summary));
-    context.local_session_read_only = context.local_session_available && !context.local_session_writable;
-}
-
 void describe_team_checkout(RuntimeModeContext& context, const RuntimeMode& state)
 {
-    const auto& summary
-        = is_unset(state.team_checkout_summary) ? default_checkout_summary() : state.team_checkout_summary;
+    using enum CheckoutPhase;
+    const auto& summary = state.team_checkout_summary;
     const auto& capabilities = state.team_checkout_capabilities;
-    const auto phase = to_lower(trimmed_at(summary, "checkout_phase"));
-    context.checkout_phase = phase.empty() ? "context_pending" : phase;
-    context.operation_state = text_at(summary, "operation_state", "idle");
+    const auto phase = summary.checkout_phase;
+    context.checkout_phase = name_of(phase);
+    context.operation_state = name_of(summary.operation_state);
     context.status_label = "Team Checkout";
-    context.state_reason = first_text(summary, {"state_reason", "error_hint"});
-    context.blocking_reason = text_at(summary, "blocking_reason");
-    context.db_instance_id = text_at(summary, "db_id");
-    context.lock_owner = text_at(summary, "lock_owner");
-    context.workspace_ready = flag_at(summary, "workspace_ready");
-    read_local_session(context, summary);
-    context.recovery_required = flag_at(summary, "recovery_required")
-        || is_one_of(context.checkout_phase, {"recovery_required", "commit_partial_pending"});
-    context.stale_state = context.checkout_phase == "stale_lock_detected";
-    context.read_only_state = context.local_session_read_only
-        || (!flag_at(capabilities, "can_commit") && !flag_at(capabilities, "can_release_checkout"));
+    context.state_reason = text_or(summary.state_reason, summary.error_hint);
+    context.blocking_reason = summary.blocking_reason;
+    context.db_instance_id = summary.db_id;
+    context.lock_owner = summary.lock_owner;
+    context.workspace_ready = summary.workspace_ready;
+    context.local_session_available = summary.local_session_available || summary.has_working_copy();
+    context.local_session_writable
+        = summary.local_session_writable || (context.local_session_available && summary.is_write_ready());
+    context.local_session_read_only = context.local_session_available && !context.local_session_writable;
+    context.recovery_required
+        = summary.recovery_required || phase == recovery_required || phase == commit_partial_pending;
+    context.stale_state = phase == stale_lock_detected;
+    context.read_only_state
+        = context.local_session_read_only || (!capabilities.can_commit && !capabilities.can_release_checkout);
 
-    const auto known = state_of_phase(context.checkout_phase);
+    const auto& known = PHASES[static_cast<size_t>(phase)];
     context.mode_context_state = known.mode_context_state;
     context.access_state = known.access_state;
     if (context.local_session_available
         && is_one_of(context.access_state, {"read_only", "checkout_inactive", "checkout_available"}))
         context.access_state
             = context.local_session_read_only ? "local_session_read_only" : "local_session_write";
-    if (context.checkout_phase == "context_error" && speaks_of_path(context.state_reason))
+    const auto code = summary.context_error_code;
+    if (phase == context_error
+        && (code == CheckoutCode::path_missing || code == CheckoutCode::path_unreachable))
         context.access_state = "path_unreachable";
 }
 
@@ -149,42 +126,25 @@ void describe_missing_multi_user(RuntimeModeContext& context)
 void set_event(RuntimeModeContext& context, const RuntimeMode& state, const ModeEvent& event,
     const RuntimeModeContext& previous)
 {
-    static const Json NOTHING = Json::object();
+    static const CheckoutSummary NOTHING;
     const auto& summary
         = context.resolved_runtime_mode == TEAM_CHECKOUT_MODE ? state.team_checkout_summary : NOTHING;
-    const auto choose = [&](const std::string& given, const char* key, const std::string& former) {
-        return !given.empty() ? given : text_at(summary, key, former);
+    const auto choose = [](const std::string& given, const std::string& read, const std::string& former) {
+        return text_or(given, text_or(read, former));
     };
-    context.last_event = to_upper(choose(event.name, "last_event", previous.last_event));
+    context.last_event = to_upper(choose(event.name, summary.last_event, previous.last_event));
     context.last_event_status
-        = to_lower(choose(event.status, "last_event_status", previous.last_event_status));
+        = to_lower(choose(event.status, summary.last_event_status, previous.last_event_status));
     context.last_transition_reason
-        = choose(event.reason, "last_transition_reason", previous.last_transition_reason);
+        = choose(event.reason, summary.last_transition_reason, previous.last_transition_reason);
     context.last_transition_code
-        = to_lower(choose(event.code, "last_transition_code", previous.last_transition_code));
+        = to_lower(choose(event.code, summary.last_transition_code, previous.last_transition_code));
     if (!event.name.empty())
         context.last_transition_at = utc_now_iso();
     else if (!context.last_event.empty())
-        context.last_transition_at = text_at(summary, "last_transition_at", previous.last_transition_at);
+        context.last_transition_at = text_or(summary.last_transition_at, previous.last_transition_at);
 }
 
-}
-
-const Json& default_checkout_summary()
-{
-    static const Json summary = {
-        {"context_ok", false},
-        {"context_pending", true},
-        {"pending_reason", ""},
-        {"context_error", ""},
-        {"context_error_code", ""},
-        {"error_hint", ""},
-        {"write_blocked", true},
-        {"status_label", "Checkout wird vorbereitet"},
-        {"operation_state", "idle"},
-        {"checkout_phase", "context_pending"},
-    };
-    return summary;
 }
 
 RequestedMode requested_mode(const SharedDbSettings& settings)

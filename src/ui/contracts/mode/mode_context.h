@@ -54,7 +54,4 @@ RuntimeModeContext build_mode_context(
 bool is_worth_logging(const RuntimeModeContext& now, const RuntimeModeContext& before);
 std::string describe(const RuntimeModeContext& context);
 
-// The team-checkout summary in force while none has been read.
-const Json& default_checkout_summary();
-
 }

@@ -302,8 +302,9 @@ void BundlesAndUpdatesWindow::log(const QString& message)
     const auto tone = activity_tone(from_qt(message));
     const auto color
         = tone == Tone::normal ? applied_theme().color("text") : mark_color(applied_theme(), tone);
-    log_->setTextColor(QColor(to_qt(color)));
-    log_->append(QTime::currentTime().toString("[HH:mm:ss] ") + message);
+    log_->append(
+        QString("<span style='color:%1; white-space:pre-wrap'>%2</span>")
+            .arg(to_qt(color), (QTime::currentTime().toString("[HH:mm:ss] ") + message).toHtmlEscaped()));
 }
 
 bool BundlesAndUpdatesWindow::tell(

@@ -2,8 +2,10 @@
 
 #include "finance/dunning/dunning_settings.h"
 #include "foundation/json_access.h"
+#include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "sales/related/invoice_files.h"
+#include "ui/contracts/stored_document.h"
 #include "ui/finance/dunning/dunning_dialog.h"
 #include "ui/finance/dunning/dunning_letter_step.h"
 #include "ui/widgets/dialogs/notifications.h"
@@ -245,10 +247,8 @@ void DunningView::adjust_letter()
 
 void DunningView::open_letter(const std::string& path)
 {
-    if (path.empty())
-        notify_info("Mahn-Historie", "Keine gespeicherte Mahn-PDF für diese Rechnung gefunden.", this);
-    else
-        app_.open_file(to_qt(path));
+    open_stored_file(
+        to_path(path), this, {"Mahn-Historie", "Keine gespeicherte Mahn-PDF für diese Rechnung gefunden."});
 }
 
 void DunningView::open_last_letter()

@@ -38,7 +38,6 @@ NoticeKind kind_of(Tone tone)
 QLabel* make_text(const std::string& text, TextRole role = TextRole::body)
 {
     auto* label = make_label(to_qt(text), role);
-    label->setTextFormat(Qt::PlainText);
     label->setWordWrap(true);
     label->setTextInteractionFlags(Qt::TextSelectableByMouse);
     label->setFocusPolicy(Qt::NoFocus);

@@ -88,7 +88,6 @@ QLabel* make_badge(NoticeKind kind)
 QLabel* make_message_label(const QString& text, TextRole role)
 {
     auto* label = named(make_label(text, role), "message_text");
-    label->setTextFormat(Qt::PlainText);
     if (label->sizeHint().width() > TEXT_WIDTH) {
         label->setWordWrap(true);
         label->setFixedWidth(TEXT_WIDTH);
@@ -151,7 +150,6 @@ void build_dialog(QDialog* dialog, const Message& message)
     outer->addWidget(panel);
 
     auto* title = make_label(message.title, TextRole::card_title);
-    title->setTextFormat(Qt::PlainText);
     auto* texts = new QVBoxLayout;
     texts->setSpacing(GAP);
     texts->addWidget(title);

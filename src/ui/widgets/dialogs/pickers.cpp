@@ -125,7 +125,6 @@ void add_question(QDialog& dialog, const QString& prompt, QWidget* field)
     column->setSpacing(GAP);
     column->setSizeConstraint(QLayout::SetFixedSize);
     auto* label = make_label(prompt);
-    label->setTextFormat(Qt::PlainText);
     label->setBuddy(field);
     field->setAccessibleName(QString(prompt).remove(':').trimmed());
     field->setMinimumWidth(280);
@@ -200,7 +199,6 @@ std::optional<QString> ask_text(QWidget* parent, const TextQuestion& question)
         field->setEchoMode(QLineEdit::Password);
     field->selectAll();
     auto* problem = named(make_label({}, TextRole::caption), "problem");
-    problem->setTextFormat(Qt::PlainText);
     problem->setWordWrap(true);
     problem->hide();
     const auto answer = [&] { return question.is_secret ? field->text() : field->text().trimmed(); };

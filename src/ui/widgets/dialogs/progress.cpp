@@ -79,7 +79,6 @@ public:
         bar_->setRange(0, 0);
         bar_->setTextVisible(false);
         column->addWidget(bar_);
-        text_->setTextFormat(Qt::PlainText);
         if (!can_cancel) {
             text_->hide();
             return;

@@ -4,13 +4,13 @@
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/theme_color.h"
 #include "ui/widgets/look/theme_style.h"
+#include "ui/widgets/look/tool_tip.h"
 
 #include <QHeaderView>
 #include <QHelpEvent>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QScrollBar>
-#include <QToolTip>
 #include <algorithm>
 #include <numeric>
 
@@ -187,12 +187,7 @@ bool ListDelegate::helpEvent(
         return QStyledItemDelegate::helpEvent(event, view, option, index);
     const auto text = index.data().toString();
     const bool is_cut = view->fontMetrics().horizontalAdvance(text) > option.rect.width() - 2 * GAP;
-    constexpr int ONE_LINE = 90;
-    QToolTip::showText(event->globalPos(),
-        is_cut ? QString("<p style='white-space:%1'>%2</p>")
-                     .arg(text.size() > ONE_LINE ? "normal" : "pre", text.toHtmlEscaped())
-               : QString(),
-        view);
+    show_tool_tip(event->globalPos(), is_cut ? text : QString(), view);
     return true;
 }
 

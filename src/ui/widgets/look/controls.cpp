@@ -93,9 +93,11 @@ void set_place(QWidget* control, Place place)
     set_style_property(control, "place", name_of(PLACE_NAMES, place));
 }
 
+// The text as it stands: a label with markup of its own says so with `setTextFormat`.
 QLabel* make_label(const QString& text, TextRole role)
 {
     auto* label = new QLabel(text);
+    label->setTextFormat(Qt::PlainText);
     label->setProperty("role", name_of(ROLE_NAMES, role));
     label->setIndent(0);
     return label;
@@ -103,6 +105,7 @@ QLabel* make_label(const QString& text, TextRole role)
 
 StatusChip::StatusChip(const QString& text, Tone tone, QWidget* parent) : QLabel(parent)
 {
+    setTextFormat(Qt::PlainText);
     setProperty("chip", true);
     setAlignment(Qt::AlignCenter);
     setIndent(0);

@@ -4,6 +4,7 @@ namespace orvedo::ui {
 
 CutLabel::CutLabel(const char* role, const QString& text)
 {
+    setTextFormat(Qt::PlainText);
     setProperty("role", role);
     setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
     show_text(text);

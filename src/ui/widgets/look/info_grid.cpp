@@ -13,7 +13,6 @@ QLabel* make_value(const std::string& text, TextRole role)
 {
     auto* label = make_label(to_qt(text), role);
     label->setWordWrap(true);
-    label->setTextFormat(Qt::PlainText);
     label->setTextInteractionFlags(Qt::TextSelectableByMouse);
     return label;
 }

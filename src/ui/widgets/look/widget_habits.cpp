@@ -3,12 +3,14 @@
 #include "platform/title_bar.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/theme_style.h"
+#include "ui/widgets/look/tool_tip.h"
 
 #include <QAbstractSpinBox>
 #include <QApplication>
 #include <QComboBox>
 #include <QElapsedTimer>
 #include <QEvent>
+#include <QHelpEvent>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QPlainTextEdit>
@@ -76,6 +78,11 @@ protected:
             static_cast<QComboBox*>(watched)->showPopup();
             return true;
         }
+        if (event->type() == QEvent::ToolTip && watched->isWidgetType())
+            if (auto* widget = static_cast<QWidget*>(watched); !widget->toolTip().isEmpty()) {
+                show_tool_tip(static_cast<QHelpEvent*>(event)->globalPos(), widget->toolTip(), widget);
+                return true;
+            }
         if (event->type() == QEvent::Show && has_placeholder(watched))
             set_placeholder_color(static_cast<QWidget*>(watched));
         if (event->type() == QEvent::Show && applied_theme().is_dark())

@@ -6,7 +6,8 @@ class QSplitter;
 namespace orvedo::ui {
 
 // For the whole program, once: the wheel scrolls the page instead of changing a field that nobody is in,
-// Enter presses the button that has the focus, and placeholders keep a colour that reads.
+// Enter presses the button that has the focus, placeholders keep a colour that reads, and tool tips show
+// their text as it stands.
 void install_widget_habits();
 
 // For a list whose choice acts at once, like a status: keys open it first, so that walking past an entry does

@@ -147,7 +147,7 @@ void ArtifactPreviewPanel::load_pdf(const QString& path, const QString& tab_name
 {
     const auto tab = pdfs_.find(tab_name.isEmpty() ? pdf_tab_name_ : tab_name);
     if (tab != pdfs_.end())
-        tab->second->load_pdf(path);
+        tab->second->load_stored_pdf(path);
 }
 
 void ArtifactPreviewPanel::load_artifact(const std::string& entity_id,

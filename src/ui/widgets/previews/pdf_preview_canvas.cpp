@@ -1,5 +1,6 @@
 #include "ui/widgets/previews/pdf_preview_canvas.h"
 
+#include "foundation/settings/mode_paths.h"
 #include "platform/open_document.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
@@ -216,6 +217,18 @@ void PdfPreviewCanvas::load_pdf(const QString& path)
         pages_->show_message(QStringLiteral("Fehler beim Laden des PDFs:\n%1").arg(file.errorString()));
     else
         pages_->load(file.readAll());
+    toolbar_->show_zoom(zoom(), true);
+}
+
+void PdfPreviewCanvas::load_stored_pdf(const QString& path)
+{
+    if (path.isEmpty() || is_own_path(path_from_qt(path)))
+        return load_pdf(path);
+    path_ = path;
+    pages_->show_message(
+        QStringLiteral("Diese Datei liegt außerhalb der Ordner von Orvedo und wird nicht von selbst "
+                       "geöffnet:\n\n%1\n\n„Extern öffnen“ zeigt sie.")
+            .arg(path));
     toolbar_->show_zoom(zoom(), true);
 }
 

@@ -20,6 +20,9 @@ public:
 
     // An empty path and a missing file show the empty text.
     void load_pdf(const QString& path);
+    // For a path out of the database: one outside the program's folders is only shown, until the user opens
+    // it.
+    void load_stored_pdf(const QString& path);
     int page_count() const;
 
     void zoom_in() { set_zoom(zoom() + 0.25); }

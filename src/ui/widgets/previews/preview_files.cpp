@@ -3,6 +3,7 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "platform/file.h"
 #include "sales/files/artifact_store.h"
@@ -101,8 +102,8 @@ fs::path find_report(const std::string& report_path, const std::string& entity_i
     const std::string given = trimmed(report_path);
     if (given.empty())
         return {};
-    if (platform::is_absolute_path(to_path(given)))
-        return is_file(to_path(given)) ? to_path(given) : fs::path();
+    if (const auto path = to_path(given); platform::is_absolute_path(path))
+        return is_own_path(path) && is_file(path) ? path : fs::path();
     const auto below = resolve_inside(get_appdata_root(), given);
     return below && is_file(*below) ? *below : fs::path();
 }
