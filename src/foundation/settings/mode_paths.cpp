@@ -182,8 +182,7 @@ bool is_own_path(const fs::path& path)
 {
     const auto context = get_active_context();
     std::vector<fs::path> folders{get_appdata_root(), context.artifacts_root, context.attachments_root};
-    for (const auto& database :
-        {context.db_path, context.working_db_path, to_path(text_at(context.summary, "db_path"))})
+    for (const auto& database : {context.db_path, context.working_db_path, context.summary.db_path})
         if (const auto folder = database.parent_path(); !folder.empty())
             folders.insert(folders.end(),
                 {folder / "artifacts", folder / "document_attachments", folder / "assets",

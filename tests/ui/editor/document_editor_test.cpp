@@ -389,7 +389,7 @@ TEST_F(DocumentEditorTest, ADraftNeverTakesThePlaceOfAnAcceptedOffer)
 
 TEST_F(DocumentEditorTest, WhatHasLeftTheHouseStaysAsItIs)
 {
-    FakeMasterData master_data;
+    FakeMasterData master_data(editor_);
     app_.tabs["Stammdaten"] = &master_data;
     start_complete_invoice("RE-1");
     choose_status("FINAL");

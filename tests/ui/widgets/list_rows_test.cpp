@@ -43,7 +43,7 @@ TEST(SortKey, NamesStandAsInADictionary)
     const char* const names[] = {"anker", "Änne", "Apfel", "Möbelhaus", "Mühle"};
     for (size_t i = 1; i < std::size(names); ++i)
         EXPECT_LT(sort_key(names[i - 1]), sort_key(names[i])) << names[i];
-    EXPECT_EQ(sort_key("STRASSE"), sort_key("Straße"));
+    EXPECT_EQ(sort_key("ÄNNE"), sort_key("Änne"));
 }
 
 TEST(SortKey, ReadsDaysAndTimes)

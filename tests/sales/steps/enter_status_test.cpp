@@ -12,7 +12,7 @@
 
 namespace orvedo::sales {
 
-class ChangeStatus : public testing::Test {
+class EnterStatus : public testing::Test {
 protected:
     static Json draft()
     {
@@ -33,7 +33,7 @@ protected:
     StatusChange change_{"INVOICE", receipt_.doc_id, "DRAFT", "FINAL", receipt_.snapshot_id};
 };
 
-TEST_F(ChangeStatus, IssuesTheVersionThatTheUserHasSeen)
+TEST_F(EnterStatus, IssuesTheVersionThatTheUserHasSeen)
 {
     auto by_a_colleague = *repository_.load_document("INVOICE", receipt_.doc_id);
     by_a_colleague["meta"]["snapshot_id"] = "";
@@ -46,7 +46,7 @@ TEST_F(ChangeStatus, IssuesTheVersionThatTheUserHasSeen)
     EXPECT_EQ(stored_status(), "FINAL");
 }
 
-TEST_F(ChangeStatus, NamesWhatIsMissing)
+TEST_F(EnterStatus, NamesWhatIsMissing)
 {
     document_["buyer"]["city"] = "";
     try {
