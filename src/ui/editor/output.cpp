@@ -215,9 +215,9 @@ void show_einvoice_form(DocumentEditor& editor, EInvoiceView form)
 
 std::optional<Json> stored_document(const DocumentEditor& editor)
 {
-    const auto identity = editor.identity();
+    const auto& form = editor.form();
     const auto repository = editor.app().repositories().sales_repo();
-    return repository ? repository->load_document(identity.doc_type, identity.doc_id) : std::nullopt;
+    return repository ? repository->load_document(form.current_doc_type, form.current_doc_id) : std::nullopt;
 }
 
 }
