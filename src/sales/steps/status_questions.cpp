@@ -1,14 +1,13 @@
 #include "sales/steps/status_questions.h"
 
-#include "finance/bank/allocations.h"
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "sales/document/document_identity.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/invoice_kind.h"
-#include "sales/document/invoice_worth.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/store/invoice_claims.h"
 #include "sales/store/preceding_invoice.h"
 #include "sales/store/sales_repository.h"
 
@@ -22,10 +21,9 @@ namespace {
 std::string open_claim(const SalesRepository& repository, const std::string& number)
 {
     const auto invoices = repository.list_invoices_for_archive_strict();
-    const auto worths = read_invoice_worths(
-        invoices, finance::money_flow_of_invoices(database::SQLiteStore(repository.db_path())));
+    const auto claims = read_invoice_claims(database::SQLiteStore(repository.db_path()), invoices);
     for (size_t place = 0; place < invoices.size(); ++place)
-        if (const auto open = worths.invoices[place].open(); invoices[place].id == number && open > 0)
+        if (const auto open = claims[place].open(); invoices[place].id == number && open > 0)
             return fmt::format(
                 "{} {}", format_money(static_cast<double>(open) / 100), invoices[place].currency);
     return {};
