@@ -1,8 +1,8 @@
 #include "exports/runs/booked_invoices.h"
 
-#include "finance/open_items/open_items.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/document_reader.h"
+#include "sales/store/invoice_claims.h"
 
 #include <algorithm>
 
@@ -70,7 +70,7 @@ BookedInvoices::BookedInvoices(const ExportJob& job, std::span<const sales::Arch
 {
     if (all.empty())
         return;
-    worths_ = read_invoice_worths(all, finance::read_money_received(*job.source.store, all));
+    worths_ = read_invoice_worths(all, sales::read_money_received(*job.source.store, all));
     for (size_t place = 0; place < all.size(); ++place)
         places_.emplace(all[place].id, place);
     for (size_t entry = 0; entry < worths_.taken.size(); ++entry) {
