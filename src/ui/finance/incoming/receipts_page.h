@@ -13,6 +13,7 @@ namespace orvedo::ui {
 
 class ArtifactPreviewPanel;
 class DocumentListView;
+class FindingsList;
 class InfoGrid;
 class MetadataEditor;
 class MissingReport;
@@ -62,6 +63,7 @@ private:
     void open_report();
 
     struct Details;
+    void show_check(const Details& details);
 
     AppContext& app_;
     ReceiptsMode mode_;
@@ -75,6 +77,7 @@ private:
     DocumentListView* list_;
     QLabel* vendor_filter_;
     ArtifactPreviewPanel* panel_;
+    FindingsList* findings_ = nullptr; // only of the inbox: its documents were checked
     InfoGrid* lines_;
     DocumentListView* payments_;
     QPushButton* more_;
