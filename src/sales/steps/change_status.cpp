@@ -7,9 +7,13 @@
 #include "foundation/time.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_identity.h"
+#include "sales/document/document_ids.h"
+#include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/preceding.h"
 #include "sales/rules/draft.h"
 #include "sales/rules/final_check.h"
+#include "sales/store/preceding_invoice.h"
 #include "sales/store/sales_repository.h"
 
 #include <fmt/format.h>
@@ -25,12 +29,29 @@ std::string name_of(const StatusChange& change)
     return fmt::format("{} {}", get_doc_type_label(change.doc_type), change.doc_id);
 }
 
+// Without them it would take back, or claim, more than the named invoice did. A difference has none.
+void check_down_payments(const Json& document, const Json& named)
+{
+    const auto effect = preceding_effect(document, extract_archive_row(named, DocumentType::INVOICE));
+    const bool is_whole = resolve_invoice_kind(document).variant == "CANCELLATION_INVOICE"
+        || effect == PrecedingEffect::REPLACES;
+    if (is_whole && list_at(document, "prepayments").empty() && !list_at(named, "prepayments").empty())
+        throw InvalidDocument(fmt::format(
+            "Die Rechnung {} verrechnet Abschläge, die hier fehlen. Bitte im Dokumenteditor unter "
+            "„Abschläge“ dieselben eintragen.",
+            snapshot_primary_id(named)));
+}
+
 // An invoice that corrects another one names an invoice, not the order it began with.
 void check_preceding_invoice(const SalesRepository& repository, const Json& document)
 {
     const auto number = trimmed_at(document, "invoice.preceding_number");
-    if (number.empty() || repository.document_exists(DocumentType::INVOICE, number))
+    if (number.empty())
         return;
+    if (const auto named = find_issued_invoice(repository, number)) {
+        check_down_payments(document, *named);
+        return;
+    }
     for (const auto* type : {DocumentType::OC, DocumentType::OFFER})
         if (repository.document_exists(type, number))
             throw InvalidDocument(fmt::format("Als vorherige Rechnung ist „{}“ eingetragen. Das ist keine "
@@ -40,7 +61,10 @@ void check_preceding_invoice(const SalesRepository& repository, const Json& docu
 
 void check_contents(const SalesRepository& repository, const StatusChange& change, const Json& document)
 {
-    if (change.to != DocumentStatus::FINAL)
+    // An archived draft is as final as any other: it counts in revenue and books.
+    const bool issues_invoice = change.doc_type == DocumentType::INVOICE && is_issued(change.to)
+        && !is_issued(normalize_status(document_status(document)));
+    if (change.to != DocumentStatus::FINAL && !issues_invoice)
         return;
     if (const auto missing = missing_for_final(document); !missing.empty())
         throw InvalidDocument(

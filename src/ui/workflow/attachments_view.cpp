@@ -270,8 +270,8 @@ void AttachmentsView::remove()
     if (!file || !app_.ensure_shared_db_write_allowed(QStringLiteral("Dokument-Anhang entfernen"), this))
         return;
     const auto id = file->attachment_id;
-    if (!notify_confirm(
-            "Anhang entfernen", to_qt("Anhang '" + name_of(*file) + "' wirklich entfernen?"), this))
+    if (!notify_confirm("Anhang entfernen", to_qt("Anhang '" + name_of(*file) + "' wirklich entfernen?"),
+            this, {.loses_data = true}))
         return;
     try {
         if (!app_.repositories().sales_repo()->remove_document_attachment(id)) {
