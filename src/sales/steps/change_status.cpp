@@ -61,7 +61,10 @@ void check_preceding_invoice(const SalesRepository& repository, const Json& docu
 
 void check_contents(const SalesRepository& repository, const StatusChange& change, const Json& document)
 {
-    if (change.to != DocumentStatus::FINAL)
+    // An archived draft is as final as any other: it counts in revenue and books.
+    const bool issues_invoice = change.doc_type == DocumentType::INVOICE && is_issued(change.to)
+        && !is_issued(normalize_status(document_status(document)));
+    if (change.to != DocumentStatus::FINAL && !issues_invoice)
         return;
     if (const auto missing = missing_for_final(document); !missing.empty())
         throw InvalidDocument(

@@ -3,10 +3,13 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "sales/document/lifecycle.h"
+#include "sales/steps/status_questions.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
+
+#include <algorithm>
 
 namespace orvedo::ui {
 
@@ -20,6 +23,17 @@ bool fail(const QString& title, const std::string& message, QWidget* window)
 {
     notify_error(title, to_qt(message), window);
     return false;
+}
+
+// What cannot be undone, or costs money, is asked first.
+bool is_wanted(const sales::SalesRepository& repository, const sales::StatusChange& change, QWidget* window)
+{
+    const auto document = repository.load_document(change.doc_type, change.doc_id);
+    const auto questions = document ? sales::questions_before_status(repository, *document, change.to)
+                                    : std::vector<std::string>();
+    return std::ranges::all_of(questions, [&](const std::string& question) {
+        return notify_confirm("Status ändern", to_qt(question), window, {.loses_data = true});
+    });
 }
 
 const char* write_label(const std::string& doc_type)
@@ -53,6 +67,8 @@ bool change_status(AppContext& app, const sales::StatusChange& change, QWidget* 
         return true;
     if (const auto refusal = sales::status_refusal(change.doc_type, change.from, change.to); !refusal.empty())
         return fail("Status nicht möglich", refusal, window);
+    if (!is_wanted(*repository, change, window))
+        return false;
     if (!app.ensure_shared_db_write_allowed(QString(write_label(change.doc_type)), window))
         return false;
     try {

@@ -55,6 +55,16 @@ TEST_F(ChangeStatusTest, ACancellationNeedsTheDownPaymentsOfItsInvoice)
     EXPECT_EQ(issue("ST-2"), "");
 }
 
+TEST_F(ChangeStatusTest, ADraftIsArchivedOnlyWhenItIsComplete)
+{
+    auto draft = save("RE-1", "DRAFT");
+    EXPECT_EQ(issue("RE-1", "ARCHIVED"), "");
+    draft = save("RE-2", "DRAFT");
+    draft["buyer"].erase("street");
+    repository_.save_document_snapshot(draft);
+    EXPECT_THAT(issue("RE-2", "ARCHIVED"), HasSubstr("Anschrift des Kunden"));
+}
+
 TEST_F(ChangeStatusTest, AsksBeforeAClaimIsLostOrNeverFound)
 {
     const auto invoice = save("RE-1", "FINAL");
