@@ -262,6 +262,10 @@ std::string add_receipt(
 {
     const auto extension = to_lower(from_path(file.extension()));
     const bool is_image = extension == ".png" || extension == ".jpg" || extension == ".jpeg";
+    if (!is_image && extension != ".pdf") // typed into the dialog
+        throw StoreError(
+            "Ein Beleg ist hier eine PDF- oder Bilddatei. Eine E-Rechnung als XML nehmen Sie unter "
+            "„E-Rechnung → Eingangsrechnungen“ auf.");
     const auto id = random_uuid();
     const auto kept = sales::register_artifact(
         id, is_image ? sales::KIND_INCOMING_IMAGE_RAW : sales::KIND_INCOMING_PDF_RAW, "INCOMING", file);
@@ -291,9 +295,17 @@ std::string add_receipt(
     return id;
 }
 
-void delete_receipt(const database::SQLiteStore& store, const std::string& document_id)
+std::string delete_receipt(const database::SQLiteStore& store, const std::string& document_id)
 {
+    const auto document = IncomingDocuments(store).get_incoming_document(document_id);
+    if (!document)
+        return {};
+    if (auto refusal
+        = einvoice::refusal_to_delete(*document, einvoice::read_finance_gate(store, document_id));
+        !refusal.empty())
+        return refusal;
     IncomingDocuments(store).delete_incoming_document(document_id);
+    return {};
 }
 
 }

@@ -2,6 +2,7 @@
 
 #include "ui/contracts/finance_page.h"
 #include "ui/contracts/latest_read.h"
+#include "ui/contracts/unsaved_work.h"
 #include "ui/finance/incoming/receipt_commands.h"
 
 #include <QPointer>
@@ -13,6 +14,7 @@ namespace orvedo::ui {
 
 class ArtifactPreviewPanel;
 class DocumentListView;
+class FindingsList;
 class InfoGrid;
 class MetadataEditor;
 class MissingReport;
@@ -21,7 +23,8 @@ class MissingReport;
 class ReceiptsPage final : public FinancePage,
                            public NavigationTarget,
                            public ReceivedDocumentsConsumer,
-                           public RuntimeRepoConsumer {
+                           public RuntimeRepoConsumer,
+                           public UnsavedWork {
     Q_OBJECT
 
 public:
@@ -31,6 +34,7 @@ public:
     void enter_at(const FinanceTarget& target) override;
     void on_received_document_changed(const std::string& id) override;
     void on_runtime_repo_rebind() override;
+    bool confirm_leaving(const QString& action_name) override;
     // For the inbox: `incoming_id` is selected, `action` names what waits.
     void apply_navigation_payload(const NavigationPayload& payload) override;
 
@@ -48,6 +52,7 @@ private:
     void show_receipts(std::vector<finance::Receipt> receipts);
     void follow_target();
 
+    void clear_selection();
     void select(const std::vector<Json>& rows);
     void show_selected();
     void read_details();
@@ -62,6 +67,7 @@ private:
     void open_report();
 
     struct Details;
+    void show_check(const Details& details);
 
     AppContext& app_;
     ReceiptsMode mode_;
@@ -75,6 +81,7 @@ private:
     DocumentListView* list_;
     QLabel* vendor_filter_;
     ArtifactPreviewPanel* panel_;
+    FindingsList* findings_ = nullptr; // only of the inbox: its documents were checked
     InfoGrid* lines_;
     DocumentListView* payments_;
     QPushButton* more_;
