@@ -143,13 +143,13 @@ TEST_F(ReadCache, FollowsTheMasterData)
     EXPECT_EQ(cache.find_cached_customer_by_name(" BÄCKER ").value().id, "K-B");
     EXPECT_FALSE(cache.find_cached_supplier_by_name(""));
 
-    customers.delete_customer("Zimmerei");
-    companies.delete_company("Zimmerei");
+    customers.delete_customer("K-Z");
+    companies.delete_company({.name = "Zimmerei"});
     vendors.archive_vendor("Zimmerei");
     EXPECT_THAT(names(cache.list_cached_customers()), ElementsAre("Bäcker"));
     EXPECT_THAT(names(cache.list_cached_suppliers()), ElementsAre("Bäcker"));
     EXPECT_THAT(names(cache.list_cached_vendors()), ElementsAre("Bäcker"));
-    companies.restore_company("Zimmerei");
+    companies.restore_company(companies.list_deleted_companies().at(0)["deleted_row"].get<long long>());
     EXPECT_THAT(names(cache.list_cached_suppliers()), ElementsAre("Bäcker", "Zimmerei"));
 }
 

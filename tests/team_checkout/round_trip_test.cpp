@@ -178,6 +178,8 @@ TEST_F(RoundTrip, JoinsWithWhatOthersHaveChangedMeanwhile)
               "'2026-01-02', 2)");
     team.here("INSERT INTO bank_tx_links (bank_transaction_id, target_type, target_id, mapped_amount)"
               " VALUES (1, 'INVOICE', 'RE-1', 2)");
+    team.here("INSERT INTO incoming_documents (id, source_type, doc_kind, note, created_at, updated_at)"
+              " VALUES ('in-1', 'PDF', 'OTHER', 'Upload: a.pdf (Bank-TX 1)', '', '')");
     commit();
 
     EXPECT_EQ(team.value_there("SELECT name || phone FROM customers WHERE customer_number = 'K-1'"), "Neu2");
@@ -185,6 +187,7 @@ TEST_F(RoundTrip, JoinsWithWhatOthersHaveChangedMeanwhile)
     EXPECT_EQ(team.value_there("SELECT tx_fingerprint FROM bank_tx_links l JOIN bank_transactions t"
                                " ON t.id = l.bank_transaction_id"),
         "hier");
+    EXPECT_EQ(team.value_there("SELECT note FROM incoming_documents"), "Upload: a.pdf (Bank-TX 2)");
     // The working copy has taken over the numbers of the team database.
     EXPECT_EQ(team.value_here("SELECT group_concat(name) FROM customers WHERE id > 1"), "von dort,von hier");
 }

@@ -572,9 +572,7 @@ private:
     {
         if (uses_category("O") && invoice_.vat_rows.size() > 1)
             error("BR-O-11", "BT-151",
-                "Was außerhalb der Umsatzsteuer liegt (Kategorie O), braucht eine eigene Rechnung ohne "
-                "andere "
-                "Steuerkategorien");
+                "Was außerhalb der Umsatzsteuer liegt (Kategorie O), braucht eine eigene Rechnung");
         const bool is_supply = uses_category("K");
         const auto& buyer = invoice_.buyer;
         if (trimmed(buyer.vat_id).empty()

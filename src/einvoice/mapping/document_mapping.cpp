@@ -529,19 +529,18 @@ void settle(EInvoice& invoice, const Json& document)
 // Outside the scope of VAT the official rules allow neither a rate nor a VAT id.
 void leave_out_vat(EInvoice& invoice)
 {
-    constexpr auto is_outside = [](const auto& item) { return item.vat_category == "O"; };
-    bool names_no_ids = false;
+    bool is_outside = false;
     const auto drop_rates = [&](auto& items) {
         for (auto& item : items)
-            if (is_outside(item)) {
+            if (item.vat_category == "O") {
                 item.vat_rate.reset();
-                names_no_ids = true;
+                is_outside = true;
             }
     };
     drop_rates(invoice.lines);
     drop_rates(invoice.allowances);
     drop_rates(invoice.charges);
-    if (!names_no_ids)
+    if (!is_outside)
         return;
     invoice.seller.vat_id.clear();
     invoice.buyer.vat_id.clear();
@@ -616,7 +615,9 @@ Findings compare_with_letter(const EInvoice& invoice, const Json& document)
         return {};
     return {{.term = "BT-112",
         .field = term_name("BT-112"),
-        .message = fmt::format("Die gedruckte Rechnung lautet auf {}, die E-Rechnung ergäbe {}.",
+        .message
+        = fmt::format("Die gedruckte Rechnung lautet auf {}, die E-Rechnung ergäbe {}. Bitte prüfen, ob "
+                      "Steuerfreies einen Steuersatz hat.",
             without_sign(*printed).to_fixed(2), stated.to_fixed(2))}};
 }
 

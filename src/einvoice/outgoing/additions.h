@@ -5,7 +5,7 @@
 #include "sales/form/party_forms.h"
 
 // A final invoice stays as it is. What only its e-invoice needs can still be entered: the buyer's reference,
-// the electronic addresses and whom to ask. These values are kept beside the document and laid over it for
+// the electronic addresses, whom to ask, and a VAT id where the paper has none. These values are kept beside the document and laid over it for
 // every output.
 namespace orvedo::einvoice {
 
@@ -24,6 +24,7 @@ inline constexpr AdditionField ADDITION_FIELDS[] = {
     {.path = "seller.contact_person", .of_seller = &sales::CompanyForm::contact_person},
     {.path = "seller.phone", .of_seller = &sales::CompanyForm::phone},
     {.path = "seller.email", .of_seller = &sales::CompanyForm::email},
+    {.path = "buyer.vat_id", .of_buyer = &sales::BuyerForm::vat_id},
     {.path = "buyer.endpoint_id", .of_buyer = &sales::BuyerForm::endpoint_id},
     {.path = "buyer.endpoint_scheme", .of_buyer = &sales::BuyerForm::endpoint_scheme},
     {.path = "buyer.contact_name", .of_buyer = &sales::BuyerForm::contact_name},

@@ -17,7 +17,7 @@ struct GeneratedXml {
     bool ok() const { return !xml.empty() && !has_errors(findings); }
 };
 
-// What the rules of only one syntax refuse.
+// What the rules of XRechnung refuse in only one syntax.
 Findings check_syntax(const EInvoice& invoice, Syntax syntax);
 
 // Writes XRechnung files by the rules of an installed bundle. Schema and order of the elements are read once

@@ -3,7 +3,6 @@
 #include "einvoice/bundles/schema_tree.h"
 #include "einvoice/checks/checks.h"
 #include "einvoice/xrechnung/cii_writer.h"
-#include "einvoice/xrechnung/generator.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -74,8 +73,7 @@ public:
             && std::ranges::any_of(invoice_.vat_rows,
                 [](const VatRow& row) { return row.category == "L" || row.category == "M"; }))
             add("BR-FXEXT-AF-08", "BT-118",
-                "Die Steuern der Kanaren, von Ceuta und Melilla lehnen die Regeln dieses Profils ab. Bitte "
-                "das "
+                "Die Regeln dieses Profils lehnen die Steuern der Kanaren, Ceutas und Melillas ab. Bitte das "
                 "Profil EN16931 wählen.");
         if (profile_.is_for_customers()) {
             demand(invoice_.buyer_reference, "BT-10");
@@ -95,7 +93,6 @@ public:
                     finding.severity = Severity::error;
                 findings_.push_back(std::move(finding));
             }
-        std::ranges::move(check_syntax(invoice_, Syntax::CII), std::back_inserter(findings_));
         return std::move(findings_);
     }
 

@@ -104,17 +104,18 @@ std::string find_link_problem(
     const bool is_too_much = is_comparable
         ? exceeds(linked.cents, money, due->cents)
         : (money > 0) == (due->cents > 0) && is_settled(linked, due->cents);
-    return is_too_much
-        ? "Der Beleg ist inzwischen beglichen, oder es ist weniger offen als zugeordnet werden soll."
-        : std::string();
+    return is_too_much ? "Der Beleg ist beglichen, oder es ist weniger offen, als zugeordnet werden soll."
+                       : std::string();
 }
 
 long long link_payment(SQLite::Database& db, const PaymentLink& link, const std::optional<AmountDue>& due)
 {
     if (is_linked(db, link))
         throw DuplicateLink("duplicate logical bank_tx_link");
-    if (const auto problem = find_link_problem(db, link, due); !problem.empty())
+    if (const auto problem = find_link_problem(db, link); !problem.empty())
         throw LinkRefused(problem);
+    if (const auto problem = find_link_problem(db, link, due); !problem.empty())
+        throw ExceedsDocument(problem);
     Json row = {{"bank_transaction_id", link.transaction_id},
         {"target_type", normalize_bank_link_target_type(link.target_type)}, {"target_id", link.target_id},
         {"mapped_amount", link.amount}};

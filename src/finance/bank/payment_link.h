@@ -23,6 +23,10 @@ struct PaymentLink {
 struct LinkRefused : database::StoreError {
     using StoreError::StoreError;
 };
+// The payment has enough left, but the document does not ask for as much any more.
+struct ExceedsDocument : LinkRefused {
+    using LinkRefused::LinkRefused;
+};
 // The bank transaction is already linked to that document.
 struct DuplicateLink : LinkRefused {
     using LinkRefused::LinkRefused;

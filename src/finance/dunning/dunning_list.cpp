@@ -23,6 +23,8 @@ std::vector<DunningItem> with_reminders(const database::SQLiteStore& store, std:
     const auto states = read_dunning_states(store);
     std::vector<DunningItem> items;
     for (auto& open_item : open_items) {
+        if (open_item.is_draft)
+            continue;
         DunningItem item{std::move(open_item)};
         if (const auto state = states.find(item.item.id); state != states.end())
             item.state = state->second;

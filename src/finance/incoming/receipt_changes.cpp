@@ -291,9 +291,17 @@ std::string add_receipt(
     return id;
 }
 
-void delete_receipt(const database::SQLiteStore& store, const std::string& document_id)
+std::string delete_receipt(const database::SQLiteStore& store, const std::string& document_id)
 {
+    const auto document = IncomingDocuments(store).get_incoming_document(document_id);
+    if (!document)
+        return {};
+    if (auto refusal
+        = einvoice::refusal_to_delete(*document, einvoice::read_finance_gate(store, document_id));
+        !refusal.empty())
+        return refusal;
     IncomingDocuments(store).delete_incoming_document(document_id);
+    return {};
 }
 
 }

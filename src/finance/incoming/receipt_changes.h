@@ -70,7 +70,8 @@ bool enter_new_vendor(const database::SQLiteStore& store, const std::string& doc
 std::string add_receipt(
     const database::SQLiteStore& store, const std::filesystem::path& file, const Json& payment = nullptr);
 
-// Its payments are free again, which the audit trail keeps.
-void delete_receipt(const database::SQLiteStore& store, const std::string& document_id);
+// Looks at the stored state again and answers why it may not be deleted, for the user. Otherwise it is gone
+// and its payments are free again, which the audit trail keeps.
+std::string delete_receipt(const database::SQLiteStore& store, const std::string& document_id);
 
 }

@@ -1,7 +1,9 @@
 #include "finance/matching/reconciliation_queue.h"
 
 #include "finance/bank/bank_links.h"
+#include "finance/bank/bank_terms.h"
 #include "finance/matching/amount_due.h"
+#include "finance/matching/number_index.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "parties/vendors.h"
@@ -81,11 +83,20 @@ std::vector<PaymentMatch> find_payments(std::span<const TransactionRow> transact
     return matches;
 }
 
-std::optional<TransactionRow> find_waiting_payment(const database::SQLiteStore& store,
-    const sales::SalesRepository& repository, const std::string& invoice_id)
+std::optional<TransactionRow> find_waiting_payment(
+    const database::SQLiteStore& store, const sales::SalesRepository& repository, const OpenItem& invoice)
 {
+    const auto& invoice_id = invoice.id;
     auto transactions = list_transactions(store);
-    std::erase_if(transactions, [](const TransactionRow& row) { return row.amount <= 0 || row.ignored; });
+    std::erase_if(
+        transactions, [](const TransactionRow& row) { return row.amount <= 0 || !waits_for_document(row); });
+    // Nothing is proposed across currencies, but whoever names the invoice has paid it.
+    NumberIndex number;
+    number.add(invoice.number, 0);
+    for (auto& transaction : transactions)
+        if (currency_or_euro(transaction.currency) != currency_or_euro(invoice.currency)
+            && !number.find(transaction.purpose).empty())
+            return std::move(transaction);
     const auto proposals = BankMatchingService(store, repository).get_proposals(transactions);
     for (auto& transaction : transactions)
         if (const auto own = proposals.find(transaction.id); own != proposals.end())
@@ -101,7 +112,7 @@ std::vector<MatchingProposal> collect_safe_proposals(
 {
     std::vector<MatchingProposal> safe;
     for (const auto& transaction : transactions)
-        if (queue_class(proposals, transaction.id) == QueueClass::auto_safe)
+        if (!transaction.ignored && queue_class(proposals, transaction.id) == QueueClass::auto_safe)
             safe.push_back(proposals.at(transaction.id).front());
     return safe;
 }

@@ -32,9 +32,9 @@ struct PaymentMatch {
 std::vector<PaymentMatch> find_payments(std::span<const TransactionRow> transactions,
     const Proposals& proposals, const std::string& incoming_document);
 
-// Money received that probably settles this invoice and is linked to nothing yet. Meant for a worker.
-std::optional<TransactionRow> find_waiting_payment(const database::SQLiteStore& store,
-    const sales::SalesRepository& repository, const std::string& invoice_id);
+// Money received that probably settles this invoice and is not linked yet. Meant for a worker.
+std::optional<TransactionRow> find_waiting_payment(
+    const database::SQLiteStore& store, const sales::SalesRepository& repository, const OpenItem& invoice);
 
 // The proposals to link without asking for each, in the order of the transactions.
 std::vector<MatchingProposal> collect_safe_proposals(

@@ -1,6 +1,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "pdf/letter/letter_parts.h"
+#include "sales/document/preceding.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -81,7 +82,9 @@ std::string fitting(const std::string& paragraph, const LetterSource& source)
 Json closing(const LetterSource& source)
 {
     auto result = Json::array();
-    if (source.cancels())
+    // Whoever loses a credit may have to pay.
+    if (source.cancels()
+        && text_at(source.document, sales::PrecedingEffect::PATH) != sales::PrecedingEffect::RESTORES)
         result.push_back(source.t("CLOSING_CANCELLATION"));
     const bool payment_block_says_it
         = source.kind == LetterKind::invoice || source.kind == LetterKind::dunning;

@@ -31,15 +31,14 @@ double amount_at(const Json& item, double line_total)
                                : number_or(get(item, "amount"));
 }
 
-Json priced_items(const Json& items, double line_total)
+Json priced_items(Json items, double line_total)
 {
-    auto priced = items;
-    for (auto& item : priced)
+    for (auto& item : items)
         if (is_percentage(item)) {
             item["amount"] = amount_at(item, line_total);
             item["base_amount"] = line_total;
         }
-    return priced;
+    return items;
 }
 
 double sum_of_amounts(const Json& items, double line_total)

@@ -87,7 +87,7 @@ Json line_items(const Json& value, double line_total)
     for (const auto& item : value.is_object() ? Json::array({value}) : value)
         if (item.is_object())
             items.push_back(item);
-    return priced_items(items, line_total);
+    return priced_items(std::move(items), line_total);
 }
 
 }

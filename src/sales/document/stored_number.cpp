@@ -27,6 +27,8 @@ std::optional<Decimal> stored_number(const Json& value)
 
 double number_or(const Json& value, double fallback)
 {
+    if (value.is_number())
+        return value.get<double>();
     if (is_empty(value) || value.is_boolean())
         return fallback;
     if (const auto number = stored_number(value))

@@ -264,9 +264,11 @@ ArtifactRegisterResult store(
     // When this cannot be read, no file may be touched: it may be that of a final invoice.
     if (const auto known = read_artifact(record.snapshot_id, record.kind)) {
         const auto path = path_in(root, known->rel_path);
-        // Whether a file elsewhere exists is not asked: that of a final invoice stays registered in any case.
-        if (lies_elsewhere(known->rel_path) || (path && is_file(*path))) {
-            replace = former == Former::replaced || may_replace(find_kind(record.kind), record.snapshot_id);
+        // A file elsewhere is not looked at: that of an issued document stays registered in any case.
+        const bool elsewhere = lies_elsewhere(known->rel_path);
+        if (elsewhere || (path && is_file(*path))) {
+            replace = (former == Former::replaced && !elsewhere)
+                || may_replace(find_kind(record.kind), record.snapshot_id);
             if (!replace) {
                 record = *known;
                 ArtifactRegisterResult result;

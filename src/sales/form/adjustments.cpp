@@ -84,10 +84,13 @@ Json spread(const Json& entries, const char* type, const std::vector<VatBreakdow
     return items;
 }
 
+bool has_adjustments(const EditorForm& form)
+{
+    return !form.allowances.empty() || !form.charges.empty();
+}
+
 DocumentAdjustments adjustments_of(const EditorForm& form, const Json& lines)
 {
-    if (form.allowances.empty() && form.charges.empty())
-        return {};
     const auto groups = taxed_groups(lines);
     return {spread(form.allowances, "ALLOWANCE", groups), spread(form.charges, "CHARGE", groups)};
 }
@@ -103,12 +106,16 @@ void copy_marks(Json& item, const Json& source)
 
 DocumentAdjustments document_adjustments(const EditorForm& form)
 {
+    if (!has_adjustments(form))
+        return {};
     return adjustments_of(form, document_lines(form.positions));
 }
 
 CalculatorTotals form_totals(const EditorForm& form)
 {
     const auto lines = document_lines(form.positions);
+    if (!has_adjustments(form))
+        return InvoiceCalculator().calculate_totals(lines);
     const auto [allowances, charges] = adjustments_of(form, lines);
     return InvoiceCalculator().calculate_totals(lines, allowances, charges);
 }

@@ -21,8 +21,6 @@ namespace orvedo::sales {
 
 namespace {
 
-constexpr const char* NO_NUMBER = "keine Zahl";
-
 // What the export needs in one spelling: dates as 2026-01-31, countries in capitals, no full card number.
 EditorForm tidied(const EditorForm& given, bool small_business)
 {
@@ -134,6 +132,71 @@ void add_attachments(Json& data, const EditorForm& form)
     data["attachment_refs"] = std::move(references);
 }
 
+// Names each text that stands where a number or a date belongs.
+class InputCheck {
+public:
+    std::vector<FormProblem> run(const EditorForm& form)
+    {
+        for (const auto& field : DATE_FIELDS)
+            expect_date(field.label, field.label, form.*field.member);
+        expect(parse_amount(form.terms_payment_advance_percent), "Anzahlung", "Anzahlung (%)",
+            form.terms_payment_advance_percent);
+        int number = 0;
+        for (const auto& row : form.positions)
+            check_position(row, fmt::format("Position {}, ", ++number));
+        check_adjustments(form.allowances, "Rabatt");
+        check_adjustments(form.charges, "Zuschlag");
+        number = 0;
+        for (const auto& row : form.prepay_rows)
+            check_prepayment(row, fmt::format("Abschlag {}, ", ++number));
+        return std::move(problems_);
+    }
+
+private:
+    void add(const char* field, const std::string& place, const std::string& text, const char* lack)
+    {
+        if (const auto typed = trimmed(text); !typed.empty())
+            problems_.push_back({field, fmt::format("{}: „{}“ ist {}.", place, typed, lack)});
+    }
+    void expect(const std::optional<double>& number, const char* field, const std::string& place,
+        const std::string& text)
+    {
+        if (!number)
+            add(field, place, text, "keine Zahl");
+    }
+    void expect_date(const char* field, const std::string& place, const std::string& text)
+    {
+        if (!typed_date(text))
+            add(field, place, text, "kein gültiges Datum");
+    }
+
+    void check_position(const PositionRow& row, const std::string& place)
+    {
+        expect({}, "Menge", place + "Menge", row.unreadable_quantity);
+        expect({}, "Einzelpreis", place + "Einzelpreis", row.unreadable_price);
+        expect_date("Zeitraum", place + "Zeitraum von", row.period_start);
+        expect_date("Zeitraum", place + "Zeitraum bis", row.period_end);
+    }
+    void check_adjustments(const Json& items, const char* name)
+    {
+        int number = 0;
+        for (const auto& item : items) {
+            const auto place = fmt::format("{} {}, ", name, ++number);
+            expect({}, "Betrag", place + "Betrag", text_at(item, UNREADABLE_AMOUNT));
+            expect({}, "Prozent", place + "Prozent", text_at(item, UNREADABLE_PERCENT));
+        }
+    }
+    void check_prepayment(const PrepaymentRow& row, const std::string& place)
+    {
+        expect(parse_amount(row.tax_rate), "Steuer %", place + "Steuer %", row.tax_rate);
+        for (const auto& [text, label] : {std::pair(&row.amount_net, "Netto"),
+                 std::pair(&row.amount_tax, "MwSt"), std::pair(&row.amount_gross, "Brutto")})
+            expect(parse_money(*text), label, place + label, *text);
+    }
+
+    std::vector<FormProblem> problems_;
+};
+
 }
 
 std::string last_four_digits(const std::string& card_number)
@@ -204,50 +267,7 @@ bool apply_smallbusiness_defaults(EditorForm& form)
 
 std::vector<FormProblem> unreadable_fields(const EditorForm& form)
 {
-    std::vector<FormProblem> problems;
-    const auto expect = [&](bool is_sound, const char* field, const std::string& place,
-                            const std::string& text, const char* kind) {
-        if (!is_sound && !trimmed(text).empty())
-            problems.push_back({field, fmt::format("{}: „{}“ ist {}.", place, trimmed(text), kind)});
-    };
-    const auto expect_date = [&](const char* field, const std::string& place, const std::string& text) {
-        expect(typed_date(text).has_value(), field, place, text, "kein gültiges Datum");
-    };
-    for (const auto& field : DATE_FIELDS)
-        expect_date(field.label, field.label, form.*field.member);
-    expect(parse_amount(form.terms_payment_advance_percent).has_value(), "Anzahlung", "Anzahlung (%)",
-        form.terms_payment_advance_percent, NO_NUMBER);
-
-    int number = 0;
-    for (const auto& row : form.positions) {
-        const auto place = [number = ++number](
-                               const char* field) { return fmt::format("Position {}, {}", number, field); };
-        expect(false, "Menge", place("Menge"), row.unreadable_quantity, NO_NUMBER);
-        expect(false, "Einzelpreis", place("Einzelpreis"), row.unreadable_price, NO_NUMBER);
-        expect_date("Zeitraum", place("Zeitraum von"), row.period_start);
-        expect_date("Zeitraum", place("Zeitraum bis"), row.period_end);
-    }
-    for (const auto& [items, name] :
-        {std::pair(&form.allowances, "Rabatt"), std::pair(&form.charges, "Zuschlag")})
-        for (size_t i = 0; i < items->size(); ++i) {
-            const auto place = fmt::format("{} {}", name, i + 1);
-            const auto& item = (*items)[i];
-            expect(false, "Betrag", place + ", Betrag", text_at(item, UNREADABLE_AMOUNT), NO_NUMBER);
-            expect(false, "Prozent", place + ", Prozent", text_at(item, UNREADABLE_PERCENT), NO_NUMBER);
-        }
-
-    constexpr std::pair<std::string PrepaymentRow::*, const char*> AMOUNTS[]
-        = {{&PrepaymentRow::amount_net, "Netto"}, {&PrepaymentRow::amount_tax, "MwSt"},
-            {&PrepaymentRow::amount_gross, "Brutto"}};
-    number = 0;
-    for (const auto& row : form.prepay_rows) {
-        const auto place = fmt::format("Abschlag {}, ", ++number);
-        expect(
-            parse_amount(row.tax_rate).has_value(), "Steuer %", place + "Steuer %", row.tax_rate, NO_NUMBER);
-        for (const auto& [member, label] : AMOUNTS)
-            expect(parse_money(row.*member).has_value(), label, place + label, row.*member, NO_NUMBER);
-    }
-    return problems;
+    return InputCheck().run(form);
 }
 
 }

@@ -4,7 +4,6 @@
 #include "foundation/money_input.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
-#include "sales/document/settlement.h"
 #include "sales/document/stored_number.h"
 
 #include <algorithm>
@@ -165,6 +164,17 @@ double prepayment_sum(const EditorForm& form)
     for (const auto& row : form.prepay_rows)
         sum += std::abs(parse_money(row.amount_gross).value_or(0.0));
     return sum;
+}
+
+Settlement settlement_of(const EditorForm& form, double total_gross)
+{
+    auto prepayments = Json::array();
+    if (has_any_prepayments(form))
+        for (const auto& row : form.prepay_rows)
+            prepayments.push_back(prepayment_entry(row, form));
+    return settle({{"doc", {{"type", form.current_doc_type}, {"currency", form.currency}}},
+        {"invoice", {{"invoice_variant", form.invoice_variant}, {"storno_mode", form.invoice_storno_mode}}},
+        {"amounts", {{"total_gross", total_gross}}}, {"prepayments", prepayments}});
 }
 
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "sales/document/settlement.h"
 #include "sales/form/editor_form.h"
 
 namespace orvedo::sales {
@@ -17,5 +18,7 @@ std::vector<PrepaymentRow> restore_prepayments(const Json& entries, const std::s
 // A new row's currency is filled in, so that any row counts.
 bool has_any_prepayments(const EditorForm& form);
 double prepayment_sum(const EditorForm& form);
+// What is still to be paid of that total, as the document will state it.
+Settlement settlement_of(const EditorForm& form, double total_gross);
 
 }

@@ -8,10 +8,13 @@
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_identity.h"
 #include "sales/document/document_ids.h"
+#include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/preceding.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/rules/draft.h"
 #include "sales/rules/final_check.h"
+#include "sales/store/preceding_invoice.h"
 #include "sales/store/sales_repository.h"
 
 #include <fmt/format.h>
@@ -27,12 +30,29 @@ std::string name_of(const std::string& doc_type, const std::string& doc_id)
     return fmt::format("{} {}", get_doc_type_label(doc_type), doc_id);
 }
 
+// Without them it would take back, or claim, more than the named invoice did. A difference has none.
+void check_down_payments(const Json& document, const Json& named)
+{
+    const auto effect = preceding_effect(document, extract_archive_row(named, DocumentType::INVOICE));
+    const bool is_whole = resolve_invoice_kind(document).variant == "CANCELLATION_INVOICE"
+        || effect == PrecedingEffect::REPLACES;
+    if (is_whole && list_at(document, "prepayments").empty() && !list_at(named, "prepayments").empty())
+        throw InvalidDocument(fmt::format(
+            "Die Rechnung {} verrechnet Abschläge, die hier fehlen. Bitte im Dokumenteditor unter "
+            "„Abschläge“ dieselben eintragen.",
+            snapshot_primary_id(named)));
+}
+
 // An invoice that corrects another one names an invoice, not the order it began with.
 void check_preceding_invoice(const SalesRepository& repository, const Json& document)
 {
     const auto number = trimmed_at(document, "invoice.preceding_number");
-    if (number.empty() || repository.document_exists(DocumentType::INVOICE, number))
+    if (number.empty())
         return;
+    if (const auto named = find_issued_invoice(repository, number)) {
+        check_down_payments(document, *named);
+        return;
+    }
     for (const auto* type : {DocumentType::OC, DocumentType::OFFER})
         if (repository.document_exists(type, number))
             throw InvalidDocument(fmt::format("Als vorherige Rechnung ist „{}“ eingetragen. Das ist keine "
@@ -67,7 +87,10 @@ void enter_status(const SalesRepository& repository, Json& document, const std::
         return;
     if (const auto refusal = status_refusal(snapshot_doc_type(document), from, to); !refusal.empty())
         throw SalesError(refusal);
-    if (to == DocumentStatus::FINAL)
+    // An archived draft is as final as any other: it counts in revenue and books.
+    const bool issues_invoice = normalize_doc_type(snapshot_doc_type(document)) == DocumentType::INVOICE
+        && is_issued(to) && !is_issued(from);
+    if (to == DocumentStatus::FINAL || issues_invoice)
         check_contents(repository, document);
     set_status(document, to);
     set_path(document, "meta.status_updated_at", local_now_iso());

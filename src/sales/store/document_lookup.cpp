@@ -22,6 +22,9 @@ namespace {
 
 const Logger LOG("sales_repository");
 
+// The office counts on while somebody works on the way: his numbers never meet its own.
+constexpr std::string_view CHECKOUT_MARK = "-M";
+
 std::string random_id(std::string_view prefix)
 {
     return std::string(prefix) + random_uuid().substr(0, 8);
@@ -124,6 +127,8 @@ std::optional<std::string> SalesRepository::first_free_number(
         auto number = next_number();
         if (number.empty())
             break;
+        if (binding_.checkout_journal)
+            number += CHECKOUT_MARK;
         if (db ? find_document_id(*db, type, number).empty() : !files_.exists(type, number))
             return number;
     }
@@ -134,14 +139,18 @@ std::vector<std::string> SalesRepository::ids_with_prefix(
     const std::string& doc_type, const std::string& prefix) const
 {
     const auto type = normalize_doc_type(doc_type);
+    std::vector<std::string> ids;
     if (use_db_) {
         auto db = connect(database::Access::read);
-        return document_ids_with_prefix(db, type, prefix);
+        ids = document_ids_with_prefix(db, type, prefix);
+    } else {
+        for (const Json& document : files_.read_all(type))
+            if (auto id = snapshot_primary_id(document); id.starts_with(prefix))
+                ids.push_back(std::move(id));
     }
-    std::vector<std::string> ids;
-    for (const Json& document : files_.read_all(type))
-        if (auto id = snapshot_primary_id(document); id.starts_with(prefix))
-            ids.push_back(std::move(id));
+    for (auto& id : ids)
+        if (id.ends_with(CHECKOUT_MARK))
+            id.resize(id.size() - CHECKOUT_MARK.size());
     return ids;
 }
 

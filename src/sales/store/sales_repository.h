@@ -134,10 +134,11 @@ public:
     bool delete_document(const std::string& doc_type, const std::string& doc_id);
     // True when the number is taken, however its separators are written. Reads one index entry.
     bool document_exists(const std::string& doc_type, const std::string& doc_id) const;
-    // Asks for one number after the other until it gets one that no document has; at most 50 times.
+    // Asks for one number after the other until it gets one that no document has; at most 50 times. In a team
+    // checkout the number ends with a mark of its own.
     std::optional<std::string> first_free_number(
         const std::string& doc_type, const std::function<std::string()>& next_number) const;
-    // The ids of living documents that begin so, read from the index.
+    // The ids of living documents that begin so, without the mark of a checkout, read from the index.
     std::vector<std::string> ids_with_prefix(const std::string& doc_type, const std::string& prefix) const;
     bool can_edit_document(const std::string& doc_id) const;
     bool can_delete_document(const std::string& doc_id) const;

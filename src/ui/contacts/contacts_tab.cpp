@@ -367,7 +367,8 @@ void ContactsTab::delete_view()
         notify_info("Ansichten", "Standardansichten können nicht gelöscht werden.", this);
         return;
     }
-    if (notify_confirm("Ansicht löschen", to_qt("Ansicht '" + view_name_ + "' wirklich löschen?"), this))
+    if (notify_confirm("Ansicht löschen", to_qt("Ansicht '" + view_name_ + "' wirklich löschen?"), this,
+            {.loses_data = true}))
         change_views([name = view_name_](auto& views) { views.remove(name); }, ACTIVE_CUSTOMERS,
             to_qt("Ansicht gelöscht: " + view_name_));
 }

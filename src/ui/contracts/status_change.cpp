@@ -3,10 +3,13 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "sales/document/lifecycle.h"
+#include "sales/steps/status_questions.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
+
+#include <algorithm>
 
 namespace orvedo::ui {
 
@@ -48,6 +51,15 @@ bool may_take_status(const sales::StatusChange& change, QWidget* window)
     return refusal.empty() || fail("Status nicht möglich", refusal, window);
 }
 
+bool confirm_status(
+    const sales::SalesRepository& repository, const Json& document, const std::string& to, QWidget* window)
+{
+    return std::ranges::all_of(
+        sales::questions_before_status(repository, document, to), [&](const std::string& question) {
+            return notify_confirm("Status ändern", to_qt(question), window, {.loses_data = true});
+        });
+}
+
 bool change_status(AppContext& app, const sales::StatusChange& change, QWidget* window)
 {
     if (change.doc_type.empty() || change.doc_id.empty())
@@ -61,6 +73,9 @@ bool change_status(AppContext& app, const sales::StatusChange& change, QWidget* 
     const auto repository = app.repositories().sales_repo();
     if (!repository)
         return fail("Fehler", "Repository ist nicht verfügbar.", window);
+    const auto document = repository->load_document(change.doc_type, change.doc_id);
+    if (document && !confirm_status(*repository, *document, change.to, window))
+        return false;
     try {
         sales::change_status(*repository, change);
     } catch (const sales::PermissionError& error) {

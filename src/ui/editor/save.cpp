@@ -187,8 +187,11 @@ std::optional<SnapshotSaveReceipt> store(
     auto& snapshot = build.snapshot;
     if (const auto& context = editor.form().workflow_link_context; !context.empty())
         set_path(snapshot, "meta.workflow_link_context", context);
-    if (!new_status.empty())
+    if (!new_status.empty()) {
+        if (!confirm_status(repository, snapshot, new_status, &editor))
+            return {};
         sales::enter_status(repository, snapshot, new_status);
+    }
     const auto receipt = write(
         editor, repository, snapshot, {editor.form().current_doc_type, target.based_on, !new_status.empty()});
     if (receipt)

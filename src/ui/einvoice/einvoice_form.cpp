@@ -402,7 +402,7 @@ void EInvoiceForm::show_editable()
             : has_invoice         ? MarkedFields::Editable::additions
                                   : MarkedFields::Editable::none);
     header_->set_editable(has_invoice);
-    buyer_->set_editable(editable);
+    buyer_->set_editable(editable, trimmed(known_parties_.buyer.vat_id).empty());
     positions_->setEnabled(editable);
     adjustments_->set_editable(editable);
     attachments_->set_editable(editable);

@@ -45,6 +45,14 @@ TEST(RuleTexts, SayInGermanWhatARuleMeans)
         EXPECT_EQ(finding.term, term) << official;
         EXPECT_FALSE(finding.official.empty() || finding.official.starts_with('[')) << official;
     }
+    Finding placed{.rule = "FX-SCH-A-000036",
+        .place
+        = "/*:CrossIndustryInvoice[namespace-uri()='urn:a:b'][1]/*:SupplyChainTradeTransaction[1]"
+          "/*:ApplicableHeaderTradeDelivery[1]/*:ShipToTradeParty[1]/*:PostalTradeAddress[1]/*:CountryID[1]",
+        .message = "Value of 'ram:CountryID' is not allowed."};
+    explain(placed);
+    EXPECT_EQ(placed.term, "BT-80");
+    EXPECT_EQ(placed.message, "Der Wert von „Land der Lieferadresse“ ist nicht erlaubt.");
     Finding unknown{.rule = "X-1", .message = "Something  else"};
     explain(unknown);
     EXPECT_EQ(unknown.message, "Something else");

@@ -3,6 +3,7 @@
 #include "foundation/text.h"
 #include "pdf/letter/letter.h"
 #include "pdf/letter/render_snapshot.h"
+#include "sales/document/preceding.h"
 #include "support/app_data.h"
 #include "support/invoice_kinds.h"
 
@@ -148,6 +149,23 @@ TEST(AmountsOfEInvoices, FitInAnyInvoice)
         if (i % 20 == 0) { // the letter takes longest
             EXPECT_THAT(printed(snapshot), testing::ElementsAreArray(stated(invoice, false)));
         }
+    }
+}
+
+TEST(AmountsOfEInvoices, ClaimAgainWhatACancelledCreditNoteGave)
+{
+    const test::TemporaryAppData data;
+    for (const auto& [mode, sign] : {std::pair("CORRECTION", ""), {"CREDIT_NOTE", "−"}}) {
+        auto form = test::simple_invoice();
+        form.invoice_variant = "CANCELLATION_INVOICE";
+        form.invoice_storno_mode = mode;
+        form.invoice_preceding_number = "GS-1";
+        auto snapshot = test::snapshot_of(form, test::two_parties());
+        set_path(snapshot, sales::PrecedingEffect::PATH, sales::PrecedingEffect::RESTORES);
+        const auto invoice = map_document(snapshot);
+        expect_sums_fit(invoice);
+        EXPECT_EQ(printed(snapshot).back(), "142,80");
+        EXPECT_EQ(stated(invoice, false).back(), sign + std::string("142,80")) << mode;
     }
 }
 

@@ -212,8 +212,13 @@ TEST_F(DatevRunTest, KeepsCompaniesApart)
     save(with(invoice("A-1", {{19, 100}}), {{"doc.mandant_id", "a"}}));
     save(with(invoice("B-1", {{19, 100}}), {{"doc.mandant_id", "b"}, {"seller.name", "B GmbH"}}));
     EXPECT_THAT(codes(DatevExport(job()).result().warnings), ElementsAre("DATEV_SEVERAL_COMPANIES"));
+    for (const char* name : {"A GmbH", "B GmbH"})
+        parties::Companies(store_).upsert_company({.name = name});
     auto work = job();
     work.company_id = "b";
+    const auto warnings = DatevExport(work).result().warnings;
+    EXPECT_THAT(codes(warnings), ElementsAre("DATEV_CLIENT_NUMBER_WRITTEN"));
+    EXPECT_THAT(warnings[0].message, HasSubstr("Mandantennummer 54321"));
     work.target = data_.scratch() / "B.csv";
     const auto result = export_datev_extf700(work);
     EXPECT_EQ(result.invoice_count, 1);

@@ -64,7 +64,7 @@ TEST_F(PaymentLinks, SettleADocumentInAnotherCurrencyOnlyWithTheirWholeAmount)
     pay("RE-1", 593.28);
     EXPECT_TRUE(linked().settles);
     EXPECT_EQ(linked().cents, 0) << "euros are no dollars";
-    EXPECT_THAT(problem(book(5), 5, due), HasSubstr("inzwischen beglichen"));
+    EXPECT_THAT(problem(book(5), 5, due), HasSubstr("Der Beleg ist beglichen"));
     EXPECT_THAT(problem(book(-593.28), 593.28, due), IsEmpty());
     pay("RE-1", -593.28);
     EXPECT_FALSE(linked().settles) << "it came back";

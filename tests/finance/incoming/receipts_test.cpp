@@ -61,6 +61,8 @@ TEST_F(ReceiptsTest, ListsDocumentsWithWhatIsKnownOfThem)
     EXPECT_FALSE(receipts[1].is_in_books());
     EXPECT_EQ(einvoice::accept_for_finance(store_, "xr", "erechnung_inbox"), "");
     EXPECT_TRUE(read_receipts(store_)[1].is_in_books());
+    EXPECT_THAT(delete_receipt(store_, "xr"), HasSubstr("Freigegebene Eingänge"));
+    EXPECT_EQ(read_receipts(store_).size(), 2u);
 }
 
 TEST_F(ReceiptsTest, NothingStaysOfAReceiptThatCannotBeLinked)
@@ -145,7 +147,7 @@ TEST_F(ReceiptsTest, TakesOverWhatThePaymentSays)
         ElementsAre(
             "payment_link_created", "Daten aus Bankbuchung übernommen", "Daten aus Bankbuchung übernommen"));
 
-    delete_receipt(store_, receipt);
+    documents_.delete_incoming_document(receipt);
     EXPECT_FALSE(payment(id).is_null());
     EXPECT_EQ(read_receipt_history(store_, receipt).front().action, "payment_link_removed");
 }
@@ -161,7 +163,9 @@ TEST_F(ReceiptsTest, NamesPaymentsWithoutReceipt)
         ids.push_back(row["id"].get<long long>());
     EXPECT_THAT(ids, ElementsAre(refund, to_vendor));
 
-    add_receipt(store_, file("Rest.pdf"), payment(refund));
+    const auto as_listed = payment(refund);
+    add_receipt(store_, file("Rest.pdf"), as_listed);
+    EXPECT_THROW(add_receipt(store_, file("Zweiter.pdf"), as_listed), database::StoreError);
     EXPECT_EQ(BankLinks(store_).get_links_for_bank_tx(refund).back()["mapped_amount"], 20.0);
 }
 

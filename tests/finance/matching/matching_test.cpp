@@ -95,6 +95,8 @@ TEST_F(Matching, TakesOverOnlyWhatIsBeyondDoubt)
     const auto first = book(50, purpose("Rechnung RE 2026 0010"));
     const auto second = book(50, purpose("noch einmal RE-2026-0010"));
     const auto part = book(20, purpose("Anzahlung RE-2026-0002"));
+    save(invoice("RE-2026-0011", 60));
+    run("UPDATE bank_transactions SET status = 'IGNORED' WHERE id = ?", {book(60, purpose("RE-2026-0011"))});
     const auto found = proposals();
     EXPECT_EQ(queue_class(found, both), QueueClass::review);
     EXPECT_EQ(queue_class(found, first), QueueClass::auto_safe);
@@ -120,13 +122,17 @@ TEST_F(Matching, FindsThePaymentThatNobodyHasLinked)
 {
     save(invoice("RE-2026-0001", 119));
     save(invoice("RE-2026-0002", 119));
-    const auto waiting
-        = [&](const char* id) { return find_waiting_payment(store_, repository_, id).has_value(); };
+    const auto waiting = [&](const char* id) {
+        const auto item = OpenItems(store_, repository_).find(id).value();
+        return find_waiting_payment(store_, repository_, item).has_value();
+    };
     const auto payment = book(119, purpose("RE-2026-0001"));
     EXPECT_TRUE(waiting("RE-2026-0001"));
     EXPECT_FALSE(waiting("RE-2026-0002"));
     BankLinks(store_).create_bank_tx_link(payment, "RE-2026-0002", 119);
     EXPECT_FALSE(waiting("RE-2026-0001"));
+    book(140, {{"purpose", "RE-2026-0001"}, {"currency", "USD"}});
+    EXPECT_TRUE(waiting("RE-2026-0001")) << "in another currency";
 }
 
 TEST_F(Matching, KnowsThePayerByHisAccount)

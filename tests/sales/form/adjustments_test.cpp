@@ -79,4 +79,13 @@ TEST(DocumentAdjustments, AFinalDocumentKeepsItsAmounts)
     EXPECT_EQ(totals.tax_amount, 5.03); // 6.93 − 1.90
 }
 
+TEST(DocumentAdjustments, WhatIsNoNumberSurvivesARescue)
+{
+    auto form = form_with({position(0, 19)}, {{"reason", "Treue"}, {UNREADABLE_AMOUNT, "95,-"}});
+    form.positions[0].unreadable_price = "95 EUR";
+    const auto opened = load_form(document_of(form)).form;
+    EXPECT_EQ(opened.positions[0].unreadable_price, "95 EUR");
+    EXPECT_EQ(unreadable_fields(opened).size(), 2);
+}
+
 }

@@ -128,6 +128,10 @@ TEST(EditorForm, TotalsSayWhichWayTheMoneyGoes)
         EXPECT_EQ(totals.due_caption, caption);
         EXPECT_DOUBLE_EQ(totals.due, due);
     }
+    form.invoice_variant = "CREDIT_NOTE";
+    form.positions[0].unit_price = -100.0;
+    form.prepay_rows = {PrepaymentRow{.amount_gross = "50"}};
+    EXPECT_DOUBLE_EQ(display_totals(form).due, 69.0) << "a part was given back before";
 }
 
 TEST(EditorForm, KnowsWhetherWorkWouldBeLost)

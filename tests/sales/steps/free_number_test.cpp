@@ -1,5 +1,6 @@
 #include "sales/steps/free_number.h"
 
+#include "sales/files/team_checkout_journal.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
 
@@ -26,6 +27,19 @@ TEST_F(FreeNumber, GoesOnFromTheHighestStoredOne)
     store("OFFER", "AN-2025-K7-270"); // by another workstation, whose counters are not ours
     store("OFFER", "AN-2025-K71-900");
     EXPECT_EQ(next_free_number(repository_, context), "AN-2025-K7-271");
+}
+
+// The office counts on meanwhile.
+TEST_F(FreeNumber, EndsWithAMarkInATeamCheckout)
+{
+    NumberingContext context{"invoice", "K7", "", "", "2025-03-07", "", {}};
+    const SalesRepository checkout({.db_path = repository_.db_path(),
+        .checkout_journal = std::make_shared<TeamCheckoutJournal>(data_.scratch() / "checkout_state.json")});
+    store("INVOICE", "RE-2025-K7-01");
+    EXPECT_EQ(next_free_number(checkout, context), "RE-2025-K7-02-M");
+    store("INVOICE", "RE-2025-K7-02-M");
+    EXPECT_EQ(next_free_number(checkout, context), "RE-2025-K7-03-M");
+    EXPECT_EQ(next_free_number(repository_, context), "RE-2025-K7-03") << "back at the office";
 }
 
 TEST_F(FreeNumber, AnInvoiceCountsTheStagesOfItsJob)

@@ -492,6 +492,20 @@ TEST_F(DocumentEditorTest, AnUnreadablePriceComesOnNoDocument)
     EXPECT_FALSE(repository_->document_exists("INVOICE", "RE-1"));
 }
 
+TEST_F(DocumentEditorTest, ASmallBusinessSeesWhatIsStored)
+{
+    start_invoice("RE-1");
+    auto parties = editor_.parties();
+    parties.company.small_business = true;
+    editor_.set_parties(parties);
+    auto* price = editor_.findChildren<QLineEdit*>("unit_price").last();
+    price->setFocus();
+    QApplication::processEvents();
+    EXPECT_EQ(child<QLabel>(editor_, "total_tax")->text(), "0.00");
+    EXPECT_EQ(editor_.form().positions.front().tax_rate, 0.0);
+    EXPECT_EQ(editor_.findChildren<QLineEdit*>("unit_price").last(), price) << "the user can go on typing";
+}
+
 TEST_F(DocumentEditorTest, ADocumentWithoutADateIsOfTodayAndSaysSo)
 {
     start_invoice("RE-1");

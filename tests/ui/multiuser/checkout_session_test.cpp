@@ -94,6 +94,33 @@ TEST_F(CheckoutSessionTest, GoesOnWithoutTheShare)
     EXPECT_TRUE(team_has("RE-1") && team_has("RE-2") && team_has("RE-3"));
 }
 
+// The laptop is switched on at the customer's.
+TEST_F(CheckoutSessionTest, OpensItsCheckoutAfterAStartWithoutTheShare)
+{
+    log_in("petra");
+    ASSERT_TRUE(checkout_.run(CheckoutAction::acquire).ok);
+    save("RE-1");
+    std::filesystem::rename(db_path_.parent_path(), data_.scratch() / "unplugged");
+
+    RuntimeBackends backends;
+    TeamSession team(backends);
+    CheckoutSession checkout(backends);
+    backends.load_mode({.enabled = true, .db_path = from_path(db_path_), .mode = TEAM_CHECKOUT_MODE});
+    backends.reconnect();
+    EXPECT_ANY_THROW(team.open());
+    const auto open = checkout.find_open_checkout();
+    ASSERT_TRUE(open);
+    team.open_offline(open->accounts_db);
+    EXPECT_FALSE(team.log_in("petra", "falsch").ok);
+    ASSERT_TRUE(team.log_in("petra", "geheim-genug").ok);
+    checkout.continue_offline();
+    EXPECT_EQ(team.check_in(), shared_db::SessionState::valid);
+    const auto repository = backends.repositories().sales_repo();
+    EXPECT_TRUE(repository->load_document("INVOICE", "RE-1"));
+    Json invoice = {{"meta", {{"doc_type", "INVOICE"}}}, {"doc", {{"document_number", "RE-2"}}}};
+    EXPECT_EQ(repository->save_document_snapshot(invoice).doc_id, "RE-2");
+}
+
 TEST_F(CheckoutSessionTest, StopsWritingWhenAnotherHasTakenOver)
 {
     log_in("petra");

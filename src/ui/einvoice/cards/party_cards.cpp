@@ -10,6 +10,7 @@
 
 #include <QBoxLayout>
 #include <QComboBox>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QSignalBlocker>
 
@@ -94,8 +95,9 @@ BuyerCard::BuyerCard(const FormSection& section)
 {
     head()->addWidget(picker_);
     head()->addWidget(make_section_help("Käufer",
-        {"Name (BT-44)", "Straße/Hausnummer (BT-50)", "PLZ (BT-53)", "Ort (BT-52)", "E-Mail (BT-58)",
-            "Elektronische Adresse / Leitweg-ID (BT-49)", "Endpoint-Schema (BT-49-1)", "Land (BT-55)"}));
+        {"Name (BT-44)", "Straße/Hausnummer (BT-50)", "PLZ (BT-53)", "Ort (BT-52)", "USt-ID (BT-48)",
+            "E-Mail (BT-58)", "Elektronische Adresse / Leitweg-ID (BT-49)", "Endpoint-Schema (BT-49-1)",
+            "Land (BT-55)"}));
     auto& fields = section_.fields;
     auto& record = section_.record;
     auto& buyer = record.parties.buyer;
@@ -105,6 +107,8 @@ BuyerCard::BuyerCard(const FormSection& section)
     fields.add_text(column, {"customer_street", "Straße/Hausnummer (BT-50) *", "BT-50"}, record.buyer_street);
     fields.add_text(column, {"customer_zip", "PLZ (BT-53) *", "BT-53"}, buyer.postcode);
     fields.add_text(column, {"customer_city", "Ort (BT-52) *", "BT-52"}, buyer.city);
+    vat_id_ = fields.add_text(
+        column, {"customer_vatId", "USt-ID (BT-48)", "BT-48", "DE123456789", true}, buyer.vat_id);
     fields.add_text(column, {"customer_email", "E-Mail (BT-58)", "BT-58", "einkauf@firma.example", true},
         record.buyer_mail);
     fields.add_text(column,
@@ -129,9 +133,11 @@ void BuyerCard::refresh_names()
     fill_names(name_, parties ? parties->customers() : std::vector<parties::PartyEntry>());
 }
 
-void BuyerCard::set_editable(bool editable)
+void BuyerCard::set_editable(bool editable, bool lacks_vat_id)
 {
     picker_->setEnabled(editable);
+    if (!lacks_vat_id)
+        vat_id_->setEnabled(editable);
 }
 
 void BuyerCard::choose(const parties::PartyKey& customer)

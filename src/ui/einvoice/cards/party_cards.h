@@ -21,7 +21,8 @@ class BuyerCard final : public Card {
 public:
     explicit BuyerCard(const FormSection& section);
     void refresh_names();
-    void set_editable(bool editable);
+    // Only the VAT id of a final invoice can be entered, and only while its paper names none.
+    void set_editable(bool editable, bool lacks_vat_id);
 
 private:
     void choose(const parties::PartyKey& customer);
@@ -30,6 +31,7 @@ private:
     FormSection section_;
     QComboBox* name_;
     QPushButton* picker_;
+    QLineEdit* vat_id_;
 };
 
 }

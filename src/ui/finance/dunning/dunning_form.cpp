@@ -45,7 +45,8 @@ DunningTerms read_form(
     auto& terms = result.terms;
     terms.stage = form.stage;
     terms.interest_mode = form.interest_mode;
-    terms.intro_text = trimmed(form.intro_text);
+    if (const auto intro = trimmed(form.intro_text); !intro.empty())
+        terms.intro_text = intro;
     terms.closing_text = trimmed(form.closing_text);
     const auto take = [&](const std::optional<Decimal>& value, Decimal& target, const char* field) {
         if (value)

@@ -21,11 +21,12 @@ const Logger LOG("dunning");
 
 // The bank has the money already, but nobody has said what it is for.
 bool is_wanted_in_spite_of_payment(const std::shared_ptr<database::SQLiteStore>& store,
-    const std::shared_ptr<sales::SalesRepository>& repository, const std::string& invoice_id, QWidget* parent)
+    const std::shared_ptr<sales::SalesRepository>& repository, const finance::OpenItem& invoice,
+    QWidget* parent)
 {
     std::optional<finance::TransactionRow> payment;
     run_with_progress(parent, "Zahlungen werden geprüft …",
-        [&] { payment = finance::find_waiting_payment(*store, *repository, invoice_id); });
+        [&] { payment = finance::find_waiting_payment(*store, *repository, invoice); });
     return !payment
         || notify_confirm("Zahlung vorhanden",
             to_qt(fmt::format("Zu dieser Rechnung passt eine Zahlung, die noch nicht zugeordnet "
@@ -47,6 +48,8 @@ bool produce(
     if (!store || !repository)
         return refuse("Rechnungsdaten konnten nicht geladen werden.");
     const auto item = finance::OpenItems(*store, *repository).find(invoice_id);
+    if (item && item->is_draft)
+        return refuse("Die Rechnung ist noch ein Entwurf. Es wird keine Mahnung erzeugt.");
     if (!item || item->payment.status == finance::PaymentStatus::paid)
         return refuse("Die Rechnung ist inzwischen beglichen. Es wird keine Mahnung erzeugt.");
     const auto snapshot = repository->load_document(sales::DocumentType::INVOICE, invoice_id);
@@ -56,7 +59,7 @@ bool produce(
         !problem.empty())
         return refuse(to_qt(problem));
 
-    if (!is_wanted_in_spite_of_payment(store, repository, invoice_id, parent))
+    if (!is_wanted_in_spite_of_payment(store, repository, *item, parent))
         return false;
 
     finance::DunningEvents events(*store);
@@ -79,7 +82,7 @@ bool produce(
 }
 
 bool send_dunning_letter(
-    AppContext& app, const std::string& invoice_id, const finance::LetterTerms& terms, QWidget* parent)
+    AppContext& app, std::string invoice_id, const finance::LetterTerms& terms, QWidget* parent)
 {
     if (!app.ensure_shared_db_write_allowed(QString("Mahnung erzeugen"), parent))
         return false;

@@ -11,6 +11,6 @@ class AppContext;
 // Produces a dunning letter and records it. The invoice is read anew: nobody is reminded of what he has paid.
 // False when there is no letter; the user knows why.
 bool send_dunning_letter(
-    AppContext& app, const std::string& invoice_id, const finance::LetterTerms& terms, QWidget* parent);
+    AppContext& app, std::string invoice_id, const finance::LetterTerms& terms, QWidget* parent);
 
 }

@@ -56,11 +56,8 @@ std::vector<ColumnDef> dunning_columns()
             .width = 106,
             .min_width = 90,
             .anchor = Anchor::center},
-        sorted_by({.id = "open_amount",
-                      .label = "Offen (€)",
-                      .width = 96,
-                      .min_width = 78,
-                      .anchor = Anchor::right},
+        sorted_by(
+            {.id = "open_amount", .label = "Offen", .width = 96, .min_width = 78, .anchor = Anchor::right},
             "open_raw"),
         {.id = "stage", .label = "Mahnstufe", .width = 80, .min_width = 80, .anchor = Anchor::center},
         sorted_by({.id = "last_dunning_at", .label = "Letzte Mahnung am", .width = 132, .min_width = 120},

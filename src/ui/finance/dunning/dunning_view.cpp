@@ -133,6 +133,10 @@ void DunningView::enter_at(const FinanceTarget& target)
         mode_ = wants_invoice ? finance::DunningMode::all : finance::DunningMode::candidates;
         list_->set_filter("filter_mode", dunning_mode_text(mode_));
     }
+    if (wants_invoice) {
+        list_->clear_selection(); // until the invoice is there, nothing is done with the former one
+        select({});
+    }
     reload();
 }
 
@@ -177,7 +181,11 @@ const finance::DunningItem* DunningView::selected() const
 
 void DunningView::select(const std::vector<Json>& rows)
 {
-    selected_ = rows.empty() ? std::string() : text_at(rows.front(), "id");
+    const auto former = std::exchange(selected_, rows.empty() ? std::string() : text_at(rows.front(), "id"));
+    if (selected_ != former) {
+        tells_of_empty_history_ = false;
+        show_letters({});
+    }
     const auto* item = selected();
     for (auto* command : commands_)
         command->setEnabled(item);
@@ -194,7 +202,6 @@ void DunningView::read_letters()
     const auto repository = app_.repositories().sales_repo();
     if (!selected() || !store || !repository) {
         letters_reader_.forget();
-        show_letters({});
         return;
     }
     letters_reader_.ask(
@@ -228,7 +235,9 @@ void DunningView::send_standard_letter()
         settings, std::max(1, item->suggestion.stage), from_qt(app_.pdf_language()), today());
     form.interest_mode = finance::InterestMode::off;
     const auto read = read_form(form, item->item.payment.open(), item->item.due_date, today());
-    if (send_dunning_letter(app_, item->item.id, read.terms, this))
+    // The list may be read anew while a dialog is open.
+    const auto id = item->item.id;
+    if (send_dunning_letter(app_, id, read.terms, this))
         reload();
 }
 

@@ -155,10 +155,16 @@ bool ReceiptCommands::remove(const Receipt& receipt)
         + ") inklusive zugehöriger Verknüpfungen und Artefakt-Referenzen gelöscht werden?";
     if (!notify_confirm("Eingang löschen", to_qt(question), parent_, {.loses_data = true}))
         return false;
+    std::string refusal;
     if (!write("Eingang löschen", "Eingang konnte nicht gelöscht werden:", [&](auto& store) {
-            finance::delete_receipt(store, receipt.id());
+            refusal = finance::delete_receipt(store, receipt.id());
         }))
         return false;
+    if (!refusal.empty()) {
+        app_.received_document_changed(receipt.id());
+        notify_warning("Löschen nicht möglich", to_qt(refusal), parent_);
+        return false;
+    }
     app_.received_document_changed(receipt.id());
     toast("Der Eingang wurde gelöscht.", NoticeKind::success, parent_);
     return true;
@@ -314,7 +320,10 @@ void ReceiptCommands::unlink(const Receipt& receipt, const Json& payment)
         return;
     }
     if (!may_write("Zuordnung löschen")
-        || !notify_confirm("Zuordnung löschen", "Möchten Sie diese Zuordnung entfernen?", parent_))
+        || !notify_confirm("Zuordnung löschen",
+            to_qt(fmt::format("Möchten Sie diese Zuordnung entfernen?\n\n{} | {} | {}",
+                text_at(payment, "date"), text_at(payment, "amount"), text_at(payment, "purpose"))),
+            parent_, {.loses_data = true}))
         return;
     if (write("Zuordnung löschen", "Konnte Zuordnung nicht löschen:", [&](auto& store) {
             finance::BankLinks(store).delete_bank_tx_link_by_target(

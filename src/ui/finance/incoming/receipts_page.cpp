@@ -88,7 +88,7 @@ ReceiptsPage::ReceiptsPage(AppContext& app, ReceiptsMode mode, QWidget* parent)
     list_->on_select = [this](const std::vector<Json>& rows) { select(rows); };
     list_->on_double_click = [this](const Json&) {
         if (selected_)
-            commands_.open_file(*selected_);
+            commands_.open_file(Receipt(*selected_));
     };
     list_->set_filter_fn([this](const Json& row) {
         return target_.vendor_number.empty()
@@ -191,12 +191,14 @@ QWidget* ReceiptsPage::build_payments()
     buttons->setSpacing(GAP);
     buttons->addStretch();
     unlink_ = add_button(buttons, make_button("unlink_payment", "Verknüpfung lösen", Tone::danger), [this] {
+        // Copies: the list may be read anew while a question is open.
+        const auto receipt = *selected_;
         const auto rows = payments_->get_selected();
-        commands_.unlink(*selected_, rows.empty() ? Json() : rows.front());
+        commands_.unlink(receipt, rows.empty() ? Json() : rows.front());
     });
     link_ = add_button(buttons,
         make_button("link_payment", "Mit Bankbuchung verknüpfen...", Tone::normal, Emphasis::filled),
-        [this] { commands_.find_payment(*selected_); });
+        [this] { commands_.find_payment(Receipt(*selected_)); });
     column->addLayout(buttons);
     // Payments belong to the books, not to the inbox.
     unlink_->setVisible(mode_ == ReceiptsMode::books);
@@ -217,6 +219,8 @@ void ReceiptsPage::enter()
 void ReceiptsPage::enter_at(const FinanceTarget& target)
 {
     target_ = target;
+    if (!target.document_id.empty())
+        clear_selection();
     if (target.filter == FinanceFilter::waiting)
         list_->set_filter(mode_ == ReceiptsMode::inbox ? "review" : "unlinked", true);
     vendor_filter_->setText(
@@ -240,6 +244,12 @@ void ReceiptsPage::on_runtime_repo_rebind()
         reload();
 }
 
+// The editor asks as it does when the user closes it.
+bool ReceiptsPage::confirm_leaving(const QString&)
+{
+    return !editor_ || editor_->close();
+}
+
 void ReceiptsPage::apply_navigation_payload(const NavigationPayload& payload)
 {
     const auto action = text_at(payload, "action");
@@ -250,6 +260,8 @@ void ReceiptsPage::apply_navigation_payload(const NavigationPayload& payload)
         list_->set_filter("review", true);
     }
     target_ = {.document_id = trimmed_at(payload, "incoming_id")};
+    if (!target_.document_id.empty())
+        clear_selection();
     reload();
 }
 
@@ -314,6 +326,15 @@ std::vector<Receipt> ReceiptsPage::selected_receipts() const
     return receipts;
 }
 
+// Until the document of a jump is there, nothing is done with the former one. An open editor keeps its own.
+void ReceiptsPage::clear_selection()
+{
+    if (editor_)
+        return;
+    list_->clear_selection();
+    select({});
+}
+
 void ReceiptsPage::select(const std::vector<Json>& rows)
 {
     const auto id = rows.empty() ? std::string() : text_at(rows.front(), "id");
@@ -327,6 +348,10 @@ void ReceiptsPage::select(const std::vector<Json>& rows)
         }
     }
     const auto* receipt = find(id);
+    if (!selected_ || !receipt || selected_->id() != receipt->id()) {
+        payments_->show_rows({}); // until its own are read
+        panel_->set_report_message({});
+    }
     selected_ = receipt ? std::optional(*receipt) : std::nullopt;
     show_selected();
 }

@@ -2,6 +2,7 @@
 
 #include "ui/contracts/finance_page.h"
 #include "ui/contracts/latest_read.h"
+#include "ui/contracts/unsaved_work.h"
 #include "ui/finance/incoming/receipt_commands.h"
 
 #include <QPointer>
@@ -21,7 +22,8 @@ class MissingReport;
 class ReceiptsPage final : public FinancePage,
                            public NavigationTarget,
                            public ReceivedDocumentsConsumer,
-                           public RuntimeRepoConsumer {
+                           public RuntimeRepoConsumer,
+                           public UnsavedWork {
     Q_OBJECT
 
 public:
@@ -31,6 +33,7 @@ public:
     void enter_at(const FinanceTarget& target) override;
     void on_received_document_changed(const std::string& id) override;
     void on_runtime_repo_rebind() override;
+    bool confirm_leaving(const QString& action_name) override;
     // For the inbox: `incoming_id` is selected, `action` names what waits.
     void apply_navigation_payload(const NavigationPayload& payload) override;
 
@@ -48,6 +51,7 @@ private:
     void show_receipts(std::vector<finance::Receipt> receipts);
     void follow_target();
 
+    void clear_selection();
     void select(const std::vector<Json>& rows);
     void show_selected();
     void read_details();

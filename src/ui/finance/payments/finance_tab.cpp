@@ -12,6 +12,7 @@
 #include <QPushButton>
 #include <QStackedWidget>
 #include <QTabBar>
+#include <algorithm>
 
 namespace orvedo::ui {
 
@@ -110,6 +111,14 @@ void FinanceTab::on_received_document_changed(const std::string& id)
     for (auto* page : findChildren<FinancePage*>())
         if (auto* consumer = dynamic_cast<ReceivedDocumentsConsumer*>(page))
             consumer->on_received_document_changed(id);
+}
+
+bool FinanceTab::confirm_leaving(const QString& action_name)
+{
+    return std::ranges::all_of(findChildren<FinancePage*>(), [&](FinancePage* page) {
+        auto* work = dynamic_cast<UnsavedWork*>(page);
+        return !work || work->confirm_leaving(action_name);
+    });
 }
 
 void FinanceTab::on_runtime_repo_rebind()

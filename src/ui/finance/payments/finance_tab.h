@@ -2,6 +2,7 @@
 
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/finance_page.h"
+#include "ui/contracts/unsaved_work.h"
 
 #include <QWidget>
 #include <optional>
@@ -18,7 +19,8 @@ class FinanceTab final : public QWidget,
                          public FinanceAccess,
                          public ActivationConsumer,
                          public ReceivedDocumentsConsumer,
-                         public RuntimeRepoConsumer {
+                         public RuntimeRepoConsumer,
+                         public UnsavedWork {
 public:
     // The areas that live in folders of their own; one without a factory is not offered.
     struct Areas {
@@ -32,6 +34,7 @@ public:
     void on_tab_activated() override;
     void on_received_document_changed(const std::string& id) override;
     void on_runtime_repo_rebind() override;
+    bool confirm_leaving(const QString& action_name) override;
 
 private:
     QWidget* build_title_row();

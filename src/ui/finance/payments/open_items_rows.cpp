@@ -21,6 +21,9 @@ constexpr Status STATUSES[] = {
     {PaymentStatus::paid, "Bezahlt", Tone::success},
 };
 
+// Nobody owes it yet.
+constexpr const char* DRAFT = "Entwurf";
+
 const Status& find(PaymentStatus status)
 {
     return *std::ranges::find(STATUSES, status, &Status::status);
@@ -63,6 +66,7 @@ std::vector<FilterDef> open_item_filters()
     FilterDef status{.id = "status_display", .label = "Status:", .values = {{"", "Alle"}}};
     for (const auto& entry : STATUSES)
         status.values.push_back({entry.text, entry.text});
+    status.values.push_back({DRAFT, DRAFT});
     return {std::move(status)};
 }
 
@@ -75,7 +79,8 @@ std::vector<Json> open_item_rows(std::span<const finance::OpenItem> items)
         const auto allocated = item.payment.allocated.to_double();
         rows.push_back({{"id", item.id}, {"number", item.number}, {"customer", item.customer},
             {"amount", money_text(amount, item.currency)}, {"amount_raw", amount},
-            {"due_date", item.due_date}, {"status_display", payment_status_text(item.payment.status)},
+            {"due_date", item.due_date},
+            {"status_display", item.is_draft ? DRAFT : payment_status_text(item.payment.status)},
             {"allocated", money_text(allocated, item.currency)}, {"allocated_raw", allocated}});
     }
     return rows;
@@ -88,9 +93,10 @@ std::vector<InfoLine> describe_open_item(const Json& row)
         {"Fällig am:", text_at(row, "due_date")}, {"Status:", text_at(row, "status_display")}};
 }
 
-bool is_paid(const Json& row)
+bool may_remind(const Json& row)
 {
-    return text_at(row, "status_display") == payment_status_text(PaymentStatus::paid);
+    const auto status = text_at(row, "status_display");
+    return status != DRAFT && status != payment_status_text(PaymentStatus::paid);
 }
 
 }

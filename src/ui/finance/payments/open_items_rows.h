@@ -14,6 +14,7 @@ std::vector<FilterDef> open_item_filters();
 std::vector<Json> open_item_rows(std::span<const finance::OpenItem> items);
 // Of the selected row.
 std::vector<InfoLine> describe_open_item(const Json& row);
-bool is_paid(const Json& row);
+// Only for a debt: no draft, and nothing that is paid.
+bool may_remind(const Json& row);
 
 }

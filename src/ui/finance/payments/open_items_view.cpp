@@ -108,6 +108,10 @@ void OpenItemsView::enter_at(const FinanceTarget& target)
     target_ = target;
     filter_->setText(contact_filter_text(target.customer_number, text_or(target.contact_name, "Kunde")));
     warn_of_missing_number("Finanzen / Offene Posten", target, this);
+    if (!target.invoice_id.empty() || !target.invoice_number.empty()) {
+        list_->clear_selection(); // until the invoice is there, nothing is done with the former one
+        select({});
+    }
     reload();
 }
 
@@ -146,7 +150,7 @@ void OpenItemsView::select(const std::vector<Json>& rows)
     const bool has_selection = !selected_.is_null();
     match_->setEnabled(has_selection);
     refresh_->setEnabled(has_selection);
-    remind_->setEnabled(has_selection && !is_paid(selected_));
+    remind_->setEnabled(has_selection && may_remind(selected_));
     if (has_selection)
         lines_->show_lines(describe_open_item(selected_));
     else

@@ -22,6 +22,7 @@
 #include <QTime>
 #include <QTimer>
 #include <algorithm>
+#include <set>
 
 namespace orvedo::ui {
 
@@ -317,11 +318,26 @@ void DocumentListView::refresh()
 
 void DocumentListView::show_rows(std::vector<Json> rows)
 {
-    const auto selected = get_selected();
+    // Documents of two types may have one id: only as many rows are selected as were.
+    std::multiset<Json> selected;
+    for (const auto& row : get_selected())
+        selected.insert(get(row, "id"));
     set_data(std::move(rows));
     refresh();
-    if (!selected.empty())
-        select_where([&](const Json& row) { return get(row, "id") == get(selected.front(), "id"); });
+    std::vector<int> positions;
+    for (int position = 0; !selected.empty() && position < shown_count(); ++position)
+        if (const auto found = selected.find(get(parts_->rows.shown_row(position), "id"));
+            found != selected.end()) {
+            selected.erase(found);
+            positions.push_back(position);
+        }
+    if (positions.empty())
+        return;
+    select_by_index(positions.front());
+    std::vector<size_t> sources;
+    for (const int position : positions)
+        sources.push_back(parts_->rows.source_index(position));
+    select_sources(std::move(sources));
 }
 
 void DocumentListView::refresh_after(const std::function<void()>& change)
@@ -394,10 +410,15 @@ bool DocumentListView::reveal(const std::function<bool(const Json& row)>& fits)
 {
     if (select_where(fits))
         return true;
+    drop_filters();
+    return select_where(fits);
+}
+
+void DocumentListView::drop_filters()
+{
     for (const auto& [id, value] : get_filters())
         set_filter(id, value.is_boolean() ? Json(false) : Json(""));
     set_search_text({});
-    return select_where(fits);
 }
 
 void DocumentListView::clear_selection()

@@ -59,7 +59,7 @@ public:
     // Rows come from there, one page at each refresh. It is called on this thread and must be quick.
     void set_data_provider(FetchPage fetch_page, int page_size = 200);
     void refresh();
-    // Shows other rows at once; the selected one stays selected, found by its member `id`.
+    // Shows other rows at once; the selected ones stay selected, found by their member `id`.
     void show_rows(std::vector<Json> rows);
 
     // As a click on that heading: ascending, descending, unsorted.
@@ -74,7 +74,7 @@ public:
     void select_by_index(int index);
     // The same with the first shown row that fits; false when none does.
     bool select_where(const std::function<bool(const Json& row)>& fits);
-    // The same with a row that the user's search and filters may hide: they are then given up.
+    // The same with a row that the user's search and filters may hide: they are then dropped.
     bool reveal(const std::function<bool(const Json& row)>& fits);
     void clear_selection();
 
@@ -83,6 +83,8 @@ public:
     void set_filter(const std::string& id, const Json& value);
     QString search_text() const;
     void set_search_text(const QString& text);
+    // Both search and filters of the user.
+    void drop_filters();
     void focus_search();
 
     ColumnLayout get_column_layout() const;

@@ -10,8 +10,10 @@
 #include "ui/widgets/application.h"
 #include "ui/widgets/lists/document_list_view.h"
 
+#include <QLabel>
 #include <QPushButton>
 #include <QTabBar>
+#include <QTimer>
 
 using namespace orvedo;
 using namespace orvedo::ui;
@@ -37,7 +39,7 @@ protected:
             {"amounts", {{"total_gross", gross}, {"payable", gross}}}};
         window_.repositories().sales_repo()->save_document_snapshot(document);
     }
-    long long book(double amount)
+    long long book(double amount, const char* currency = "EUR")
     {
         const auto store = window_.repositories().repo();
         finance::BankImports imports(*store);
@@ -45,7 +47,7 @@ protected:
         finance::BankTransactions transactions(*store);
         transactions.upsert_bank_transaction({{"bank_profile_id", get(imports.get_bank_profiles()[0], "id")},
             {"tx_fingerprint", std::to_string(amount)}, {"booking_date", "2026-01-31"}, {"amount", amount},
-            {"direction", amount < 0 ? "DEBIT" : "CREDIT"}, {"currency", "CHF"}});
+            {"direction", amount < 0 ? "DEBIT" : "CREDIT"}, {"currency", currency}});
         return get(transactions.list_bank_transactions().front(), "id").get<long long>();
     }
     DocumentListView& list(const char* name) { return *child<DocumentListView>(tab_, name); }
@@ -58,6 +60,19 @@ protected:
         return QTest::qWaitFor([&] {
             const auto rows = list.get_selected();
             return rows.size() == 1 && text_at(rows[0], "id") == id;
+        });
+    }
+
+    // Clicks that button of the next message.
+    void answer(const char* button, const char* expected)
+    {
+        QTimer::singleShot(10, &window_, [this, button, expected] {
+            auto* dialog = QApplication::activeModalWidget();
+            auto* text = dialog ? dialog->findChild<QLabel*>("message_text") : nullptr;
+            if (!text) // something is still being read
+                return answer(button, expected);
+            EXPECT_TRUE(text->text().contains(expected)) << text->text().toStdString();
+            child<QPushButton>(*dialog, button)->click();
         });
     }
 
@@ -132,9 +147,50 @@ TEST_F(Finance, APaidInvoiceTakesAnotherPaymentWhenTheUserNamesIt)
     EXPECT_TRUE(QTest::qWaitFor([&] { return link_all->isEnabled(); }));
 }
 
+TEST_F(Finance, AsksBeforeAnInvoiceGetsMoreThanItLeavesOpen)
+{
+    const finance::BankLinks links(*window_.repositories().repo());
+    struct {
+        const char* currency;
+        const char* question;
+    } const cases[] = {{"EUR", "weniger offen"}, {"CHF", "Mit ihrem ganzen Betrag begleicht sie den Beleg"}};
+    double amount = 250;
+    for (const auto& [currency, question] : cases) {
+        const auto payment = book(++amount, currency);
+        finance_.open({.view = FinanceView::matching, .invoice_id = "RE-2"});
+        auto* link_all = child<QPushButton>(tab_, "link_all");
+        EXPECT_FALSE(link_all->isEnabled()) << "the former pair is gone";
+        ASSERT_TRUE(selects(list("invoice_candidates"), "RE-2"));
+        ASSERT_TRUE(list("queue").select_where([&](const Json& row) { return get(row, "id") == payment; }));
+        ASSERT_TRUE(QTest::qWaitFor([&] { return link_all->isEnabled(); }));
+        answer("message_cancel", question);
+        link_all->click();
+        EXPECT_TRUE(links.get_links_for_bank_tx(payment).empty());
+        answer("message_ok", question);
+        link_all->click();
+        EXPECT_EQ(links.get_links_for_bank_tx(payment).size(), 1u);
+        links.delete_links_of_bank_tx(payment);
+    }
+}
+
+TEST_F(Finance, AJumpShowsWhatTheDashboardHasCounted)
+{
+    const finance::BankLinks links(*window_.repositories().repo());
+    links.create_bank_tx_link(book(150), "RE-1", 100);
+    links.create_bank_tx_link(book(200), "RE-2", 200);
+    book(-5);
+    finance_.open({.view = FinanceView::matching});
+    ASSERT_TRUE(shows(list("queue"), 3));
+    list("queue").set_filter("status", "Ignoriert");
+    finance_.open({.view = FinanceView::matching, .filter = FinanceFilter::waiting});
+    EXPECT_TRUE(shows(list("queue"), 2));
+    finance_.open({.view = FinanceView::matching});
+    EXPECT_TRUE(shows(list("queue"), 3));
+}
+
 TEST_F(Finance, ListsTheBookingsOfTheFirstAccount)
 {
-    book(-49.9);
+    book(-49.9, "CHF");
     window_.select_tab("Finanzen");
     auto& transactions = list("transactions");
     ASSERT_TRUE(shows(transactions, 1));

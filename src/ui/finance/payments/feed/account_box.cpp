@@ -27,6 +27,14 @@ void AccountBox::show_accounts(const AccountChoice& choice)
     setCurrentIndex(std::max(0, findData(QVariant::fromValue(choice.chosen))));
 }
 
+void AccountBox::choose_all()
+{
+    const QSignalBlocker quiet(this);
+    if (findData(QVariant::fromValue(ALL_ACCOUNTS)) < 0)
+        addItem("Alle Konten", QVariant::fromValue(ALL_ACCOUNTS));
+    setCurrentIndex(findData(QVariant::fromValue(ALL_ACCOUNTS)));
+}
+
 QSize AccountBox::sizeHint() const
 {
     return {200, QComboBox::sizeHint().height()};

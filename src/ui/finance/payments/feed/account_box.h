@@ -13,6 +13,8 @@ public:
 
     void show_accounts(const AccountChoice& choice);
     long long account() const; // 0 while there is none
+    // Until the user chooses one.
+    void choose_all();
 
     QSize sizeHint() const override;
 };

@@ -18,6 +18,8 @@ AccountChoice choose_account(const database::SQLiteStore& store, long long wante
     AccountChoice choice;
     for (const Json& profile : profiles) // the default one comes first
         choice.accounts.push_back({as_int(get(profile, "id")), text_at(profile, "profile_name")});
+    if (wanted == ALL_ACCOUNTS && !choice.accounts.empty())
+        choice.accounts.push_back({ALL_ACCOUNTS, "Alle Konten"});
     if (std::ranges::find(choice.accounts, wanted, &BankAccount::id) != choice.accounts.end())
         choice.chosen = wanted;
     else if (!choice.accounts.empty())

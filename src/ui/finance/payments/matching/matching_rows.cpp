@@ -95,7 +95,8 @@ std::vector<Json> queue_rows(
             {"amount_raw", transaction.amount}, {"purpose", finance::party_and_purpose(transaction)},
             {"status", finance::link_state_text(finance::link_state(transaction))},
             {"queue", finance::queue_label(finance::queue_class(proposals, transaction.id))},
-            {"direction", direction_text(transaction.amount)}});
+            {"direction", direction_text(transaction.amount)},
+            {"waits", finance::waits_for_document(transaction)}});
     return rows;
 }
 
@@ -149,7 +150,7 @@ std::vector<Json> invoice_candidates(
             {"status",
                 is_working ? invoice_status_text(invoice.status) : sales::get_status_label(invoice.status)},
             {"open", is_working && !is_paid ? payment.open().to_cents() : 0},
-            {"paid", is_working ? payment.allocated.to_cents() : 0},
+            {"paid", is_working ? payment.allocated.to_cents() : 0}, {"currency", invoice.currency},
             {"settled_by", payment.is_refund ? -1 : 1}});
     }
     return rows;
@@ -180,7 +181,7 @@ std::vector<Json> receipt_candidates(const database::SQLiteStore& store)
             {"amount", money_text(amount, text_at(document, "currency"))}, {"amount_raw", amount},
             {"metadata", finance::metadata_state_text(finance::metadata_state(document, has_payment))},
             {"status", finance::receipt_status_text(status)}, {"open", is_closed ? 0 : open}, {"paid", paid},
-            {"settled_by", settled_by}});
+            {"currency", due.currency}, {"settled_by", settled_by}});
     }
     return rows;
 }

@@ -40,7 +40,7 @@ MatchingView::Data read_data(const database::SQLiteStore& store, const sales::Sa
     MatchingView::Data data;
     data.accounts = choose_account(store, account, may_write);
     if (data.accounts.chosen)
-        data.transactions = finance::list_transactions(store, data.accounts.chosen);
+        data.transactions = finance::list_transactions(store, data.accounts.in_queries());
     data.proposals = finance::BankMatchingService(store, repository).get_proposals(data.transactions);
     if (!vendor_number.empty()) {
         const auto vendor = finance::vendor_filter(store, vendor_number);
@@ -86,7 +86,8 @@ QString describe_links(const finance::TransactionRow& booking, const Transaction
 {
     std::vector<std::string> lines;
     lines.push_back(booking.allocated > 0
-            ? "Teilzugeordnet: " + money_text(booking.allocated, booking.currency)
+            ? fmt::format("{}: {}", finance::link_state_text(finance::link_state(booking)),
+                money_text(booking.allocated, booking.currency))
             : "Keine bestehenden Zuordnungen.");
     for (const auto& [caption, value] : details.lines)
         if (caption == "Importprofil:")
@@ -119,6 +120,9 @@ MatchingView::MatchingView(AppContext& app, QWidget* parent)
     row->setContentsMargins(0, 0, 0, 0);
     row->addWidget(new ListPanes(lists_, panel_));
 
+    queue_->set_filter_fn([this](const Json& row) {
+        return target_.filter != FinanceFilter::waiting || flag_at(row, "waits");
+    });
     connect(account_, &QComboBox::activated, this, guarded("matching.account", [this] { reload(); }));
     queue_->on_select = [this](const std::vector<Json>& rows) { select_booking(rows); };
     candidates_->on_select = [this](const Json& document) { select_document(document); };
@@ -129,8 +133,7 @@ MatchingView::MatchingView(AppContext& app, QWidget* parent)
 void MatchingView::connect_panel()
 {
     panel_->commands = {
-        .link_all
-        = [this] { link(double(booking()->open_cents()) / 100, "Vollständige Zuordnung gespeichert."); },
+        .link_all = [this] { link_all(); },
         .link_part = [this] { link_part(); },
         .unlink =
             [this] {
@@ -168,14 +171,24 @@ QWidget* MatchingView::make_tools()
 
 void MatchingView::enter_at(const FinanceTarget& target)
 {
-    // What a jump has filtered is shown again at the next entry; the user's own choice stays.
+    // The user's own choice stays, but a jump must not end at an empty list.
     const bool wants_waiting = target.filter == FinanceFilter::waiting;
-    if (wants_waiting || target_.filter == FinanceFilter::waiting)
-        queue_->set_filter("status",
-            wants_waiting ? Json(finance::link_state_text(finance::LinkState::unlinked)) : Json(""));
+    const bool wants_document
+        = !target.document_id.empty() || !target.invoice_id.empty() || !target.invoice_number.empty();
+    if (wants_waiting || wants_document || !target.vendor_number.empty())
+        queue_->drop_filters();
+    if (wants_waiting)
+        account_->choose_all();
     target_ = target;
     named_.clear();
+    if (wants_document) { // until it is there, nothing is done with the former pair
+        queue_->clear_selection();
+        select_booking({});
+        drop_document();
+    }
     QString context;
+    if (wants_waiting)
+        context = "Filter: Buchungen ohne Beleg";
     if (!target.vendor_number.empty())
         context = to_qt("Lieferanten-Kontext: " + text_or(target.contact_name, target.vendor_number));
     else if (!target.document_id.empty())
@@ -237,15 +250,21 @@ void MatchingView::take_safe_proposals()
         || !app_.ensure_shared_db_write_allowed(QString("Sichere Vorschläge übernehmen"), this))
         return;
     const auto safe = finance::collect_safe_proposals(data_.transactions, data_.proposals);
+    std::set<long long> shown;
+    for (const auto& row : queue_->get_all_filtered())
+        shown.insert(get(row, "id").get<long long>());
+    const auto hidden = std::ranges::count_if(
+        safe, [&](const auto& proposal) { return !shown.contains(proposal.transaction_id); });
     if (safe.empty()) {
         notify_info("Keine sicheren Vorschläge",
             "Es sind aktuell keine sicheren Vorschläge zur Übernahme vorhanden.", this);
         return;
     }
     if (!notify_confirm("Sichere Vorschläge übernehmen",
-            to_qt(fmt::format("Es werden {} sichere Vorschläge übernommen.\n\n"
+            to_qt(fmt::format("Es werden {} sichere Vorschläge übernommen.{}\n\n"
                               "Sie können verbleibende Fälle weiterhin manuell prüfen.\n\nFortfahren?",
-                safe.size())),
+                safe.size(),
+                hidden ? fmt::format(" Suche und Filter blenden {} davon gerade aus.", hidden) : "")),
             this, {.kind = NoticeKind::info}))
         return;
     finance::BatchResult result;
@@ -255,8 +274,9 @@ void MatchingView::take_safe_proposals()
     };
     if (write_or_explain(app_, "Sichere Vorschläge übernehmen", "Übernahme abgebrochen: ", link_all, this))
         notify_info("Sichere Vorschläge",
-            to_qt(fmt::format("{} Transaktionen wurden übernommen.\n{}{} Fehler.", result.linked,
-                result.skipped ? fmt::format("{} waren inzwischen beglichen.\n", result.skipped) : "",
+            to_qt(fmt::format("Übernommen: {}\n{}Fehler: {}", result.linked,
+                result.skipped ? fmt::format("Inzwischen beglichen oder zugeordnet: {}\n", result.skipped)
+                               : "",
                 result.errors)),
             this);
     reload();
@@ -295,6 +315,7 @@ void MatchingView::select_booking(const std::vector<Json>& rows)
     const auto open = double(selected->open_cents()) / 100;
     panel_->show_open_amount(
         to_qt("Offen: " + money_text(selected->amount < 0 && open > 0 ? -open : open, selected->currency)));
+    panel_->show_links({}); // until they are read
     panel_->proposals().show_proposals(proposals(), selected->currency);
     booking_reader_.ask(
         [store, repository, id = selected_] {
@@ -412,13 +433,26 @@ void MatchingView::select_best_payment()
             return;
 }
 
-void MatchingView::link(double amount, const QString& success)
+void MatchingView::link(const finance::PaymentLink& pair, const QString& success)
 {
-    if (!booking() || document_.is_null())
-        return;
-    if (link_payment(
-            app_, {selected_, text_at(document_, "type"), text_at(document_, "id"), amount}, success, this))
+    if (link_payment(app_, pair, success, this))
         reload_linked();
+}
+
+// As it is selected now: another one may be when a dialog closes.
+std::optional<finance::PaymentLink> MatchingView::selected_pair() const
+{
+    const auto* selected = booking();
+    if (!selected || document_.is_null())
+        return std::nullopt;
+    return finance::PaymentLink{selected_, text_at(document_, "type"), text_at(document_, "id"),
+        double(selected->open_cents()) / 100};
+}
+
+void MatchingView::link_all()
+{
+    if (const auto pair = selected_pair())
+        link(*pair, "Vollständige Zuordnung gespeichert.");
 }
 
 // Until the new state is shown, a second click finds nothing to link.
@@ -432,24 +466,25 @@ void MatchingView::reload_linked()
 
 void MatchingView::link_part()
 {
-    const auto* selected = booking();
-    if (!selected || document_.is_null()
-        || !app_.ensure_shared_db_write_allowed(QString("Zahlung zuordnen"), this))
+    auto pair = selected_pair();
+    if (!pair || !app_.ensure_shared_db_write_allowed(QString("Zahlung zuordnen"), this))
         return;
-    const auto open = double(selected->open_cents()) / 100;
-    const auto wanted = number_at(document_, "open") / 100;
+    const auto open = pair->amount;
+    const bool is_comparable = finance::currency_or_euro(booking()->currency)
+        == finance::currency_or_euro(text_at(document_, "currency"));
+    const auto wanted = is_comparable ? number_at(document_, "open") / 100 : open;
     const auto part = ask_part_amount(open, wanted > 0.01 ? std::min(open, wanted) : open, this);
-    if (part)
-        link(*part, "Teilzuordnung gespeichert.");
+    if (!part)
+        return;
+    pair->amount = *part;
+    link(*pair, "Teilzuordnung gespeichert.");
 }
 
 void MatchingView::link_proposal(const finance::MatchingProposal& proposal)
 {
-    if (link_payment(app_,
-            {proposal.transaction_id, proposal.target_type, proposal.invoice_id,
-                proposal.suggested_allocation_amount},
-            "Zuordnung erfolgreich gespeichert.", this))
-        reload_linked();
+    link({proposal.transaction_id, proposal.target_type, proposal.invoice_id,
+             proposal.suggested_allocation_amount},
+        "Zuordnung erfolgreich gespeichert.");
 }
 
 void MatchingView::look_at(const finance::MatchingProposal& proposal)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "finance/bank/payment_link.h"
 #include "finance/matching/vendor_suggestion.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/finance_page.h"
@@ -61,7 +62,9 @@ private:
     QString reverse_matches() const;
     void select_best_payment();
 
-    void link(double amount, const QString& success);
+    std::optional<finance::PaymentLink> selected_pair() const; // with all that the payment has left
+    void link(const finance::PaymentLink& pair, const QString& success);
+    void link_all();
     void reload_linked();
     void link_part();
     void link_proposal(const finance::MatchingProposal& proposal);

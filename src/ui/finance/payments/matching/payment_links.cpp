@@ -1,10 +1,16 @@
 #include "ui/finance/payments/matching/payment_links.h"
 
 #include "finance/bank/bank_links.h"
+#include "finance/bank/bank_transactions.h"
+#include "finance/matching/amount_due.h"
 #include "foundation/json_access.h"
 #include "foundation/money_input.h"
+#include "foundation/numbers.h"
+#include "foundation/text.h"
 #include "ui/contracts/app_context.h"
+#include "ui/finance/payments/feed/feed_rows.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -85,6 +91,30 @@ private:
     QLineEdit* field_;
 };
 
+std::string describe_payment(const Json& payment)
+{
+    return fmt::format("{} | {} | {}", text_at(payment, "booking_date"),
+        money_text(number_at(payment, "amount"), text_at(payment, "currency")),
+        text_or(text_at(payment, "counterparty_name"), text_at(payment, "purpose")));
+}
+
+// Amounts of two currencies cannot be set off.
+bool accepts_currency(const database::SQLiteStore& store, const finance::PaymentLink& link,
+    const finance::AmountDue& due, QWidget* parent)
+{
+    const auto payment = finance::BankTransactions(store).get_bank_transaction(link.transaction_id);
+    const auto currency = finance::currency_or_euro(payment ? text_at(*payment, "currency") : "");
+    if (!payment || currency == due.currency)
+        return true;
+    const bool is_whole = std::abs(number_at(*payment, "amount")) < link.amount + 0.015;
+    return notify_confirm("Andere Währung",
+        to_qt(
+            fmt::format("Die Zahlung ist in {}, der Beleg in {}.\n\n{}\n\nZuordnen?", currency, due.currency,
+                is_whole ? "Mit ihrem ganzen Betrag begleicht sie den Beleg."
+                         : "Ein Teil der Zahlung mindert nicht, was am Beleg offen ist.")),
+        parent, {.kind = NoticeKind::info});
+}
+
 }
 
 bool write_or_explain(AppContext& app, const QString& action, const QString& failure,
@@ -113,24 +143,51 @@ bool write_or_explain(AppContext& app, const QString& action, const QString& fai
     return false;
 }
 
-bool link_payment(AppContext& app, const finance::PaymentLink& link, const QString& success, QWidget* parent)
+bool link_payment(AppContext& app, finance::PaymentLink link, const QString& success, QWidget* parent)
 {
     const auto store = app.repositories().repo();
-    const bool linked = store
-        && write_or_explain(
-            app, "Zahlung zuordnen", "Zuordnung konnte nicht gespeichert werden: ",
-            [&] { finance::BankLinks(*store).create_bank_tx_link(link); }, parent);
-    if (linked)
-        toast(success, NoticeKind::success, parent);
-    return linked;
+    const auto repository = app.repositories().sales_repo();
+    if (!store || !repository)
+        return false;
+    const finance::BankLinks links(*store);
+    bool is_wanted = true;
+    const auto write = [&] {
+        std::optional<finance::AmountDue> due;
+        run_with_progress(parent, "Offener Betrag wird geprüft …", [&] {
+            due = finance::AmountsDue::read(*store, *repository).of(link.target_type, link.target_id);
+        });
+        is_wanted = !due || accepts_currency(*store, link, *due, parent);
+        if (!is_wanted)
+            return;
+        try {
+            links.create_bank_tx_link(link, due);
+        } catch (const finance::ExceedsDocument& problem) {
+            is_wanted = notify_confirm("Zahlung zuordnen",
+                QString("%1\n\nTrotzdem %2 zuordnen?").arg(problem.what(), to_qt(format_money(link.amount))),
+                parent, {.loses_data = true});
+            if (is_wanted)
+                links.create_bank_tx_link(link);
+        }
+    };
+    if (!write_or_explain(
+            app, "Zahlung zuordnen", "Zuordnung konnte nicht gespeichert werden: ", write, parent)
+        || !is_wanted)
+        return false;
+    toast(success, NoticeKind::success, parent);
+    return true;
 }
 
 bool unlink_payment(AppContext& app, long long transaction_id, QWidget* parent)
 {
     const auto store = app.repositories().repo();
-    if (!store || !app.ensure_shared_db_write_allowed(QString("Zuordnung lösen"), parent)
-        || !notify_confirm(
-            "Zuordnung löschen", "Möchten Sie alle Zuordnungen für diese Transaktion löschen?", parent))
+    if (!store || !app.ensure_shared_db_write_allowed(QString("Zuordnung lösen"), parent))
+        return false;
+    const auto payment = finance::BankTransactions(*store).get_bank_transaction(transaction_id);
+    if (!payment
+        || !notify_confirm("Zuordnung löschen",
+            "Möchten Sie alle Zuordnungen für diese Transaktion löschen?\n\n"
+                + to_qt(describe_payment(*payment)),
+            parent, {.loses_data = true}))
         return false;
     const bool removed = write_or_explain(
         app, "Zuordnung lösen", "Fehler beim Löschen der Zuordnung: ",

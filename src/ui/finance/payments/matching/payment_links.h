@@ -15,7 +15,8 @@ namespace orvedo::ui {
 
 class AppContext;
 
-bool link_payment(AppContext& app, const finance::PaymentLink& link, const QString& success, QWidget* parent);
+// Asks before a document gets more than it leaves open, and before a payment in another currency is linked.
+bool link_payment(AppContext& app, finance::PaymentLink link, const QString& success, QWidget* parent);
 // Takes away all links of the payment.
 bool unlink_payment(AppContext& app, long long transaction_id, QWidget* parent);
 

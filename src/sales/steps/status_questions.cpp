@@ -1,0 +1,62 @@
+#include "sales/steps/status_questions.h"
+
+#include "finance/open_items/open_items.h"
+#include "foundation/json_access.h"
+#include "foundation/numbers.h"
+#include "sales/document/document_identity.h"
+#include "sales/document/document_ids.h"
+#include "sales/document/invoice_kind.h"
+#include "sales/document/lifecycle.h"
+#include "sales/document/snapshot_model.h"
+#include "sales/store/preceding_invoice.h"
+#include "sales/store/sales_repository.h"
+
+#include <fmt/format.h>
+
+namespace orvedo::sales {
+
+namespace {
+
+// What the customer owes on the stored invoice: "119,00 EUR", or nothing.
+std::string open_claim(const SalesRepository& repository, const std::string& number)
+{
+    const auto item
+        = finance::OpenItems(database::SQLiteStore(repository.db_path()), repository).find(number);
+    if (!item || item->payment.status == finance::PaymentStatus::paid)
+        return {};
+    return fmt::format("{} {}", format_money(item->payment.open().to_double()), item->currency);
+}
+
+// A typing error would leave the cancelled invoice owed, and dunned.
+bool names_unknown_invoice(const SalesRepository& repository, const Json& invoice)
+{
+    const auto variant = resolve_invoice_kind(invoice).variant;
+    return (variant == "CANCELLATION_INVOICE" || variant == "CORRECTION_INVOICE" || variant == "CREDIT_NOTE")
+        && flag_at(invoice, "invoice.preceding_number")
+        && !find_issued_invoice(repository, trimmed_at(invoice, "invoice.preceding_number"));
+}
+
+}
+
+std::vector<std::string> questions_before_status(
+    const SalesRepository& repository, const Json& document, const std::string& to)
+{
+    if (normalize_doc_type(snapshot_doc_type(document)) != DocumentType::INVOICE)
+        return {};
+    std::vector<std::string> questions;
+    if (!is_issued(normalize_status(document_status(document))) && is_issued(to)
+        && names_unknown_invoice(repository, document))
+        questions.push_back(fmt::format("Unter den ausgestellten Rechnungen gibt es keine mit der Nummer "
+                                        "„{}“. Die genannte Rechnung bleibt "
+                                        "deshalb offen und wird weiter angemahnt. Trotzdem fortfahren?",
+            trimmed_at(document, "invoice.preceding_number")));
+    if (to == DocumentStatus::ARCHIVED)
+        if (const auto open = open_claim(repository, snapshot_primary_id(document)); !open.empty())
+            questions.push_back(fmt::format("Auf dieser Rechnung sind noch {} offen. Archiviert verschwindet "
+                                            "sie aus den offenen Posten und "
+                                            "wird nicht mehr angemahnt. Trotzdem archivieren?",
+                open));
+    return questions;
+}
+
+}

@@ -1,0 +1,82 @@
+#include "sales/steps/change_status.h"
+
+#include "foundation/json_access.h"
+#include "sales/document/snapshot_model.h"
+#include "sales/steps/status_questions.h"
+#include "sales/store/sales_repository.h"
+#include "support/app_data.h"
+#include "support/sample_documents.h"
+
+#include <gmock/gmock.h>
+
+namespace orvedo::sales {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+class ChangeStatusTest : public testing::Test {
+protected:
+    Json save(const std::string& number, const std::string& status, const std::string& variant = "STANDARD",
+        const std::string& names = {}, const Json& prepayments = Json::array())
+    {
+        auto invoice = test::sample_invoice();
+        set_document_number(invoice, number);
+        for (const auto* path : {"status", "meta.status", "doc.status"})
+            set_path(invoice, path, status);
+        set_path(invoice, "invoice.invoice_variant", variant);
+        set_path(invoice, "invoice.preceding_number", names);
+        invoice["prepayments"] = prepayments;
+        repository_.save_document_snapshot(invoice, {.based_on = ""});
+        return invoice;
+    }
+    // The refusal, or nothing.
+    std::string issue(const std::string& number, const std::string& to = "FINAL")
+    {
+        try {
+            change_status(repository_, {"INVOICE", number, "DRAFT", to});
+            return {};
+        } catch (const SalesError& refusal) {
+            return refusal.what();
+        }
+    }
+
+    test::TemporaryAppData data_;
+    SalesRepository repository_;
+};
+
+TEST_F(ChangeStatusTest, ACancellationNeedsTheDownPaymentsOfItsInvoice)
+{
+    const Json paid = {{{"invoice_reference", "AZ-1"}, {"amount_gross", 119}, {"tax_rate", 19}}};
+    save("SR-1", "FINAL", "FINAL_INVOICE", {}, paid);
+    save("ST-1", "DRAFT", "CANCELLATION_INVOICE", "SR 1");
+    EXPECT_THAT(issue("ST-1"), HasSubstr("verrechnet Abschläge, die hier fehlen"));
+    save("ST-2", "DRAFT", "CANCELLATION_INVOICE", "SR 1", paid);
+    EXPECT_EQ(issue("ST-2"), "");
+}
+
+TEST_F(ChangeStatusTest, ADraftIsArchivedOnlyWhenItIsComplete)
+{
+    auto draft = save("RE-1", "DRAFT");
+    EXPECT_EQ(issue("RE-1", "ARCHIVED"), "");
+    draft = save("RE-2", "DRAFT");
+    draft["buyer"].erase("street");
+    repository_.save_document_snapshot(draft);
+    EXPECT_THAT(issue("RE-2", "ARCHIVED"), HasSubstr("Anschrift des Kunden"));
+}
+
+TEST_F(ChangeStatusTest, AsksBeforeAClaimIsLostOrNeverFound)
+{
+    const auto invoice = save("RE-1", "FINAL");
+    EXPECT_THAT(questions_before_status(repository_, invoice, "ARCHIVED"),
+        ElementsAre(HasSubstr("Auf dieser Rechnung sind noch")));
+    const auto typing_error = save("ST-1", "DRAFT", "CANCELLATION_INVOICE", "RE-11");
+    EXPECT_THAT(
+        questions_before_status(repository_, typing_error, "FINAL"), ElementsAre(HasSubstr("„RE-11“")));
+    const auto cancellation = save("ST-2", "DRAFT", "CANCELLATION_INVOICE", "re 1");
+    EXPECT_THAT(questions_before_status(repository_, cancellation, "FINAL"), IsEmpty());
+    EXPECT_EQ(issue("ST-2"), "");
+    EXPECT_THAT(questions_before_status(repository_, invoice, "ARCHIVED"), IsEmpty()) << "nothing is owed";
+}
+
+}
