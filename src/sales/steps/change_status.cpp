@@ -60,14 +60,14 @@ void check_preceding_invoice(const SalesRepository& repository, const Json& docu
                 number, get_doc_type_label(type)));
 }
 
-void check_contents(const SalesRepository& repository, const Json& document)
+void check_contents(const SalesRepository& repository, const Json& document, const std::string& to)
 {
     const auto doc_type = normalize_doc_type(snapshot_doc_type(document));
     if (const auto missing = missing_for_final(document); !missing.empty())
         throw InvalidDocument(fmt::format("{} ist noch nicht vollständig:\n\n• {}\n\nBitte im "
                                           "Dokumenteditor ergänzen und dann erneut auf „{}“ setzen.",
             name_of(doc_type, snapshot_primary_id(document)), join(missing, "\n• "),
-            get_status_label(DocumentStatus::FINAL)));
+            get_status_label(to)));
     if (doc_type == DocumentType::INVOICE)
         check_preceding_invoice(repository, document);
 }
@@ -91,7 +91,7 @@ void enter_status(const SalesRepository& repository, Json& document, const std::
     const bool issues_invoice = normalize_doc_type(snapshot_doc_type(document)) == DocumentType::INVOICE
         && is_issued(to) && !is_issued(from);
     if (to == DocumentStatus::FINAL || issues_invoice)
-        check_contents(repository, document);
+        check_contents(repository, document, to);
     set_status(document, to);
     set_path(document, "meta.status_updated_at", local_now_iso());
 }

@@ -51,8 +51,8 @@ bool may_take_status(const sales::StatusChange& change, QWidget* window)
     return refusal.empty() || fail("Status nicht möglich", refusal, window);
 }
 
-bool confirm_status(
-    const sales::SalesRepository& repository, const Json& document, const std::string& to, QWidget* window)
+bool confirms_status(const sales::SalesRepository& repository, const Json& document, const std::string& to,
+    QWidget* window)
 {
     return std::ranges::all_of(
         sales::questions_before_status(repository, document, to), [&](const std::string& question) {
@@ -73,10 +73,10 @@ bool change_status(AppContext& app, const sales::StatusChange& change, QWidget* 
     const auto repository = app.repositories().sales_repo();
     if (!repository)
         return fail("Fehler", "Repository ist nicht verfügbar.", window);
-    const auto document = repository->load_document(change.doc_type, change.doc_id);
-    if (document && !confirm_status(*repository, *document, change.to, window))
-        return false;
     try {
+        const auto document = repository->load_document(change.doc_type, change.doc_id);
+        if (document && !confirms_status(*repository, *document, change.to, window))
+            return false;
         sales::change_status(*repository, change);
     } catch (const sales::PermissionError& error) {
         LOG.warning("{}", error.what());

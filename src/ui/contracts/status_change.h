@@ -11,9 +11,10 @@ class AppContext;
 // Whether the lifecycle allows the step; the user is told why not.
 bool may_take_status(const sales::StatusChange& change, QWidget* window);
 
-// Asks what he should know before a document gets that status: what cannot be undone, or costs money.
-bool confirm_status(
-    const sales::SalesRepository& repository, const Json& document, const std::string& to, QWidget* window);
+// Asks before what cannot be undone or leaves a claim behind. `document` is what would be stored, still with
+// its former status.
+bool confirms_status(const sales::SalesRepository& repository, const Json& document, const std::string& to,
+    QWidget* window);
 
 // Moves a stored document to another status, when its lifecycle, its contents and the user's rights allow it.
 // True when it has that status now; the user is told either way.

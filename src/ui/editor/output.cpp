@@ -125,7 +125,8 @@ bool confirm_missing_rates(DocumentEditor& editor)
     return numbers.isEmpty()
         || notify_confirm("MwSt fehlt",
             "Ohne Steuersatz: Position " + numbers.join(", ")
-                + ".\n\nAuf dem Dokument steht dafür keine Mehrwertsteuer. Trotzdem fortfahren?",
+                + ".\n\nAuf dem Dokument steht dafür keine Mehrwertsteuer. Sind 0 % richtig, fehlt "
+                  "ihr Grund: „VAT-Kategorie“ in den Details der Position.\n\nTrotzdem fortfahren?",
             &editor, {.loses_data = true});
 }
 

@@ -393,6 +393,7 @@ void ReceivedInvoicePage::show_verdict()
 {
     const bool running = running_.contains(document_.id);
     const bool has_file = !document_.file.empty();
+    const bool has_invoice = !document_.xml.empty();
     using LastCheck = VerdictCard::LastCheck;
     verdict_->show_document(document_,
         running                 ? LastCheck::running
@@ -400,7 +401,7 @@ void ReceivedInvoicePage::show_verdict()
                                 : LastCheck::done);
     verdict_->set_notice(
         running ? QString::fromUtf8(WAIT_FOR_CHECK) : to_qt(problem_), running ? Tone::info : Tone::danger);
-    check_->setEnabled(has_file && !running);
+    check_->setEnabled(has_invoice && !running);
     for (auto* button : {view_, open_})
         button->setEnabled(has_file);
     // One filled button: the next step.
