@@ -126,7 +126,7 @@ sales::PartyForms DocumentEditor::parties() const
 
 sales::SnapshotBuild DocumentEditor::build_document() const
 {
-    if (const auto problems = sales::unreadable_fields(form()); !problems.empty())
+    if (const auto problems = fields_to_mend(*this); !problems.empty())
         return {{}, problems.front().message};
     return build_with([this] { return document_settings(parts_->app); });
 }

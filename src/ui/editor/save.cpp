@@ -233,11 +233,17 @@ std::optional<SnapshotSaveReceipt> try_to_store(
 
 }
 
+std::vector<sales::FormProblem> fields_to_mend(const DocumentEditor& editor)
+{
+    const bool is_issued = editor.is_saved() && !editor.can_edit();
+    return is_issued ? std::vector<sales::FormProblem>() : sales::unreadable_fields(editor.form());
+}
+
 bool take_in_fields(DocumentEditor& editor)
 {
     editor.finish_typing();
     QStringList messages;
-    for (const auto& problem : sales::unreadable_fields(editor.form()))
+    for (const auto& problem : fields_to_mend(editor))
         messages << to_qt(problem.message);
     if (messages.isEmpty())
         return true;
