@@ -128,10 +128,10 @@ std::optional<SnapshotSaveReceipt> write(
     }
 }
 
-void show_saved(DocumentEditor& editor, const SnapshotSaveReceipt& receipt)
+void show_saved(DocumentEditor& editor, const SalesRepository& repository, const SnapshotSaveReceipt& receipt)
 {
     remove_recovery_copies(editor.state());
-    editor.set_saved(receipt);
+    editor.set_saved(receipt, repository);
     auto& app = editor.app();
     app.dispatcher().post([&app] { app.documents_changed(); });
     app.notify(QString("Dokument gespeichert: %1 %2 (%3)")
@@ -195,7 +195,7 @@ std::optional<SnapshotSaveReceipt> store(
     const auto receipt = write(
         editor, repository, snapshot, {editor.form().current_doc_type, target.based_on, !new_status.empty()});
     if (receipt)
-        show_saved(editor, *receipt);
+        show_saved(editor, repository, *receipt);
     return receipt;
 }
 
