@@ -145,13 +145,13 @@ bool write_or_explain(AppContext& app, const QString& action, const QString& fai
 
 bool link_payment(AppContext& app, finance::PaymentLink link, const QString& success, QWidget* parent)
 {
-    const auto store = app.repositories().repo();
-    const auto repository = app.repositories().sales_repo();
-    if (!store || !repository)
-        return false;
-    const finance::BankLinks links(*store);
     bool is_wanted = true;
     const auto write = [&] {
+        const auto store = app.repositories().repo();
+        const auto repository = app.repositories().sales_repo();
+        if (!store || !repository)
+            throw finance::LinkRefused("Es ist keine Datenbank geöffnet.");
+        const finance::BankLinks links(*store);
         std::optional<finance::AmountDue> due;
         run_with_progress(parent, "Offener Betrag wird geprüft …", [&] {
             due = finance::AmountsDue::read(*store, *repository).of(link.target_type, link.target_id);
@@ -181,8 +181,10 @@ bool link_payment(AppContext& app, finance::PaymentLink link, const QString& suc
 
 bool unlink_payment(AppContext& app, long long transaction_id, QWidget* parent)
 {
+    if (!app.ensure_shared_db_write_allowed(QString("Zuordnung lösen"), parent))
+        return false;
     const auto store = app.repositories().repo();
-    if (!store || !app.ensure_shared_db_write_allowed(QString("Zuordnung lösen"), parent))
+    if (!store)
         return false;
     const auto payment = finance::BankTransactions(*store).get_bank_transaction(transaction_id);
     if (!payment
