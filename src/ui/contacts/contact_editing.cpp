@@ -164,10 +164,7 @@ std::optional<ContactKey> ContactEditing::edit_until_saved(const Record* before,
 template <class Record>
 ContactEditing::Outcome ContactEditing::save(const Record* before, const Record& input)
 {
-    const auto texts = texts_for(input);
-    if (!app_.ensure_shared_db_write_allowed(QString(texts.action), parent_))
-        return Outcome::refused;
-    const auto repo = store();
+    auto repo = store();
     if (!repo)
         return Outcome::refused;
     if (const auto reasons = duplicate_reasons(*repo, input); !reasons.empty()) {
@@ -176,6 +173,12 @@ ContactEditing::Outcome ContactEditing::save(const Record* before, const Record&
         if (!notify_confirm(TITLE, to_qt(question), parent_))
             return Outcome::given_up;
     }
+    const auto texts = texts_for(input);
+    if (!app_.ensure_shared_db_write_allowed(QString(texts.action), parent_))
+        return Outcome::refused;
+    repo = store(); // another one may be bound since the questions
+    if (!repo)
+        return Outcome::refused;
     try {
         if (const auto refusal = save_contact(*repo, before, input); !refusal.empty()) {
             notify_warning(TITLE, to_qt(refusal), parent_);

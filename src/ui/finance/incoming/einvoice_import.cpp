@@ -148,12 +148,15 @@ void import_einvoices(AppContext& app, QWidget* parent)
         return;
     const auto paths = QFileDialog::getOpenFileNames(parent, "E-Rechnungen importieren", {},
         "E-Rechnungen (*.xml *.pdf *.XML *.PDF);;XML (*.xml *.XML);;PDF (*.pdf *.PDF);;Alle Dateien (*)");
-    const auto store = app.repositories().repo();
+    auto store = app.repositories().repo();
     if (paths.isEmpty() || !store)
         return;
     Outcome outcome;
     auto files = examine(parent, paths);
     leave_out_duplicates(*store, files, outcome, parent);
+    store = app.repositories().repo(); // another one may be bound since the question
+    if (!store)
+        return;
 
     const auto skipped = paths.size() - files.size();
     std::string last_id;

@@ -246,10 +246,6 @@ void MatchingView::take_safe_proposals()
 {
     if (!app_.ensure_shared_db_write_allowed(QString("Sichere Vorschläge übernehmen"), this))
         return;
-    const auto store = app_.repositories().repo();
-    const auto repository = app_.repositories().sales_repo();
-    if (!store || !repository)
-        return;
     const auto safe = finance::collect_safe_proposals(data_.transactions, data_.proposals);
     std::set<long long> shown;
     for (const auto& row : queue_->get_all_filtered())
@@ -270,6 +266,10 @@ void MatchingView::take_safe_proposals()
         return;
     finance::BatchResult result;
     const auto link_all = [&] {
+        const auto store = app_.repositories().repo();
+        const auto repository = app_.repositories().sales_repo();
+        if (!store || !repository)
+            throw finance::LinkRefused("Es ist keine Datenbank geöffnet.");
         run_with_progress(this, "Vorschläge werden übernommen …",
             [&] { result = finance::link_safe_proposals(*store, *repository, safe); });
     };
