@@ -95,11 +95,14 @@ std::string reader_sentence(const RuntimeMode& mode)
 {
     if (!get(mode.shared_db_lock_info, "actor").is_object())
         return shared_db::meets_role(mode.auth.role, "editor")
-            ? "Niemand schreibt gerade. Mit „Schreibrecht anfordern“ können Sie speichern."
+            ? "Niemand schreibt gerade. Klicken Sie oben auf „Shared-Live“, dann auf „Schreibrecht "
+              "anfordern“."
             : ONLY_READING;
     const auto [name, since] = holder_of(mode.shared_db_lock_info);
     switch (mode.shared_db_lock_holder) {
     case LockHolder::interrupted:
+        if (!shared_db::meets_role(mode.auth.role, "editor"))
+            return ONLY_READING;
         return "Ihr Programm wurde beim Schreiben unterbrochen. Mit „Schreibrecht anfordern“ arbeiten Sie "
                "weiter.";
     case LockHolder::silent:

@@ -265,7 +265,9 @@ TEST(TeamSentence, SaysWhatIsGoingOnAndWhatToDo)
     const std::pair<RuntimeMode, const char*> cases[] = {
         {RuntimeMode(), ""},
         {load(SHARED_TEAM), "Sie sind nicht angemeldet."},
-        {free, "Niemand schreibt gerade. Mit „Schreibrecht anfordern“ können Sie speichern."},
+        {free,
+            "Niemand schreibt gerade. Klicken Sie oben auf „Shared-Live“, dann auf „Schreibrecht "
+            "anfordern“."},
         {viewer, "Sie können lesen. Ihre Rolle erlaubt keine Änderungen."},
         {reader, "anna an PC-2 schreibt seit "},
         {writer, "Sie schreiben."},
