@@ -70,6 +70,11 @@ std::string checkout_sentence(const RuntimeMode& mode)
     const auto phase = summary.checkout_phase;
     if (phase == context_pending)
         return "Der Checkout wird gerade vorbereitet. Bitte warten Sie einen Moment.";
+    const bool is_unfinished
+        = may_resume_checkout(mode) || phase == recovery_required || phase == commit_partial_pending;
+    if (is_unfinished && !shared_db::meets_role(mode.auth.role, "editor"))
+        return std::string("Auf diesem PC liegen Änderungen, die noch nicht in der Team-Datenbank sind. ")
+            + ONLY_READING;
     if (may_resume_checkout(mode))
         return (summary.is_dirty() ? waiting_changes(summary, " von Ihnen") + " auf diesem PC."
                                    : "Ihr Checkout ist noch da.")
