@@ -29,6 +29,17 @@ struct Leftover {
     int days;
 };
 
+std::vector<fs::path> export_folders()
+{
+    std::vector<fs::path> folders;
+    std::error_code error;
+    for (auto entry = fs::recursive_directory_iterator(get_exports_root(), error);
+         !error && entry != fs::recursive_directory_iterator(); entry.increment(error))
+        if (entry->is_directory())
+            folders.push_back(entry->path());
+    return folders;
+}
+
 std::vector<Leftover> leftovers()
 {
     const auto databases = get_db_path().parent_path();
@@ -41,6 +52,8 @@ std::vector<Leftover> leftovers()
     for (const auto& folder : {databases, get_db_backup_dir(), get_migrations_dir()})
         for (const char* part : {".db.part", ".db-wal.part"})
             all.push_back({folder, part, DAY});
+    for (const auto& folder : export_folders())
+        all.push_back({folder, ".tmp", DAY});
     return all;
 }
 
@@ -56,15 +69,15 @@ bool is_older(const fs::path& path, int days)
     return !error && written < fs::file_time_type::clock::now() - std::chrono::days(days);
 }
 
-bool remove_quietly(const fs::path& path)
+std::vector<fs::path> find(const Leftover& wanted)
 {
-    try {
-        remove_tree(path);
-        return true;
-    } catch (const fs::filesystem_error& error) {
-        LOG.warning("{}", error.what());
-        return false;
-    }
+    std::vector<fs::path> found;
+    if (fs::exists(wanted.folder))
+        for (const auto& entry : fs::directory_iterator(wanted.folder))
+            if (from_path(entry.path().filename()).find(wanted.part) != std::string::npos
+                && is_older(entry.path(), wanted.days))
+                found.push_back(entry.path());
+    return found;
 }
 
 }
@@ -74,16 +87,16 @@ int clear_leftovers()
     const auto marker = read_json_file(get_migrations_dir() / PENDING_RESTORE_MARKER).value;
     const auto waiting = to_path(text_at(marker, "staged_path"));
     int deleted = 0;
-    for (const auto& [folder, part, days] : leftovers()) {
-        std::error_code error;
-        std::vector<fs::path> found;
-        for (const auto& entry : fs::directory_iterator(folder, error))
-            if (from_path(entry.path().filename()).find(part) != std::string::npos && entry.path() != waiting
-                && is_older(entry.path(), days))
-                found.push_back(entry.path());
-        for (const auto& path : found)
-            deleted += remove_quietly(path);
-    }
+    for (const auto& wanted : leftovers())
+        try {
+            for (const auto& path : find(wanted))
+                if (path != waiting) {
+                    remove_tree(path);
+                    ++deleted;
+                }
+        } catch (const fs::filesystem_error& error) {
+            LOG.warning("{}", error.what());
+        }
     return deleted;
 }
 

@@ -232,7 +232,8 @@ TEST_F(Administration, ClearsWhatAKillHasLeft)
     const auto day = [](int age) { return replace_all(to_iso(add_days(today(), -age)), "-", ""); };
     const std::filesystem::path old[] = {databases / "orvedo.restore-0a1b2c3d",
         databases / ("orvedo.db.bak_schema_version_" + day(31) + "_120000"),
-        get_db_backup_dir() / "orvedo_backup_x.db.part-0a1b2c3d"};
+        get_db_backup_dir() / "orvedo_backup_x.db.part-0a1b2c3d",
+        get_exports_root() / "datev_history" / "EXTF.csv.0a1b2c3d.tmp"};
     const std::filesystem::path kept[] = {databases / "orvedo.restore-new",
         databases / ("orvedo.db.bak_schema_version_" + day(20) + "_120000"),
         get_migrations_dir() / ("pending_restore_" + day(9) + "_120000.db"),
@@ -242,11 +243,11 @@ TEST_F(Administration, ClearsWhatAKillHasLeft)
     for (const auto& file : kept)
         test::write_text(file, "x");
     const auto long_ago = std::filesystem::file_time_type::clock::now() - std::chrono::days(40);
-    for (const auto& file : {old[0], old[2], kept[1], kept[3]})
+    for (const auto& file : {old[0], old[2], old[3], kept[1], kept[3]})
         std::filesystem::last_write_time(file, long_ago);
     test::write_text(
         get_migrations_dir() / PENDING_RESTORE_MARKER, to_json_line({{"staged_path", from_path(kept[2])}}));
-    EXPECT_EQ(clear_leftovers(), 3);
+    EXPECT_EQ(clear_leftovers(), 4);
     for (const auto& file : kept)
         EXPECT_TRUE(std::filesystem::exists(file)) << file;
 }
