@@ -1,3 +1,4 @@
+#include "database/failure_text.h"
 #include "foundation/log.h"
 #include "ui/multiuser/setup_assistant.h"
 #include "ui/multiuser/setup_dialog.h"
@@ -7,7 +8,6 @@
 #include "ui/widgets/look/slots.h"
 #include "upkeep/team_database.h"
 
-#include "database/failure_text.h"
 #include <QBoxLayout>
 #include <QButtonGroup>
 #include <QDesktopServices>

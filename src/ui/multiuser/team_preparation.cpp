@@ -1,3 +1,4 @@
+#include "database/failure_text.h"
 #include "foundation/event_log.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
@@ -13,7 +14,6 @@
 #include "ui/widgets/look/slots.h"
 #include "upkeep/team_database.h"
 
-#include "database/failure_text.h"
 #include <QBoxLayout>
 #include <QButtonGroup>
 #include <QFileDialog>
