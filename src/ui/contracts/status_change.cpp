@@ -34,7 +34,7 @@ const char* write_label(const std::string& doc_type)
 
 bool show_failure(AppContext& app, const std::exception& error, QWidget* window)
 {
-    LOG.error("Status-Aenderung fehlgeschlagen: {}", error.what());
+    LOG.error("Statusänderung fehlgeschlagen: {}", error.what());
     if (notify_confirm("Fehler beim Speichern",
             QString("Status konnte nicht gespeichert werden.\n\n") + error.what()
                 + "\n\nBitte prüfen Sie die Log-Dateien für Details.",
@@ -82,7 +82,7 @@ bool change_status(AppContext& app, const sales::StatusChange& change, QWidget* 
         LOG.warning("{}", error.what());
         return fail("Berechtigung fehlt (GoBD Freigabe)",
             std::string(error.what())
-                + "\n\nBitte prüfen Sie die Rollen/Freigaben Hilfe für mehr Informationen.",
+                + "\n\nWas jede Rolle darf, steht in der Hilfe (F1) unter „Gemeinsam arbeiten“.",
             window);
     } catch (const sales::StatusNotStored& failure) {
         return fail("Status-Update fehlgeschlagen", failure.what(), window);

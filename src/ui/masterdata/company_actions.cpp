@@ -279,7 +279,7 @@ void CompanyActions::load_from_database()
 {
     const auto key = chosen_party(database_list_);
     if (key.empty()) {
-        notify_warning("Hinweis", "Bitte Firma aus DB-Dropdown auswählen.", &tab_);
+        notify_warning("Hinweis", "Bitte eine Firma in der Liste „DB“ auswählen.", &tab_);
         return;
     }
     tab_.attempt("Fehler beim Laden: ", [&] {
