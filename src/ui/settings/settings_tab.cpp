@@ -1,5 +1,6 @@
 #include "ui/settings/settings_tab.h"
 
+#include "database/failure_text.h"
 #include "database/settings_table.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
@@ -249,7 +250,7 @@ void SettingsTab::store()
             if (const auto line = card->store(); !line.isEmpty())
                 lines << line;
         } catch (const std::exception& error) {
-            failures << error.what();
+            failures << to_qt(database::describe_failure(error));
         }
     }
     if (failures.isEmpty())
@@ -273,7 +274,8 @@ void SettingsTab::store_changes(SettingsChanges& changes, QStringList& failures)
             app_.repositories().repo()->set_settings(changes.table);
         } catch (const std::exception& error) {
             LOG.warning("{}", error.what());
-            failures << card_names(changes.table).join(", ") + ": " + error.what();
+            failures << card_names(changes.table).join(", ") + ": "
+                    + to_qt(database::describe_failure(error));
             std::erase_if(
                 changes.file, [&](const auto& change) { return changes.table.contains(change.first); });
             changes.table.clear();
@@ -283,7 +285,7 @@ void SettingsTab::store_changes(SettingsChanges& changes, QStringList& failures)
         try {
             SettingsStore(get_config_path()).set_settings(changes.file);
         } catch (const std::exception& error) {
-            failures << card_names(changes.file).join(", ") + ": " + error.what();
+            failures << card_names(changes.file).join(", ") + ": " + to_qt(database::describe_failure(error));
             changes.file.clear();
         }
     }
@@ -309,7 +311,8 @@ void SettingsTab::reset()
         changes.file.emplace_back(LEGACY_SCENE_KEY, "default");
         SettingsStore(get_config_path()).set_settings(changes.file);
     } catch (const std::exception& error) {
-        notify_error("Fehler", QString("Zurücksetzen fehlgeschlagen:\n") + error.what(), this);
+        notify_error(
+            "Fehler", "Zurücksetzen fehlgeschlagen:\n" + to_qt(database::describe_failure(error)), this);
         return;
     }
     app_.set_pdf_language("DE");
