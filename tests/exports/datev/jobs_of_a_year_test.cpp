@@ -1,6 +1,7 @@
 #include "exports/datev/booking_batch_reader.h"
 #include "exports/datev/run.h"
 #include "exports/lists/period_lists.h"
+#include "exports/lists/period_rows.h"
 #include "finance/bank/bank_imports.h"
 #include "finance/bank/bank_links.h"
 #include "finance/bank/bank_transactions.h"
@@ -60,11 +61,11 @@ protected:
         return balances;
     }
 
-    // Twelve hand-overs, each of what is new: by customer what the books ask of him.
-    std::map<std::string, Decimal> hand_over_each_month()
+    // Monthly hand-overs, each of what is new: by customer what the books ask of him.
+    std::map<std::string, Decimal> hand_over(const std::vector<unsigned>& months)
     {
         std::map<std::string, Decimal> accounts;
-        for (unsigned month = 1; month <= 12; ++month) {
+        for (const auto month : months) {
             const Date first = std::chrono::year(2026) / std::chrono::month(month) / 1;
             auto work = job(to_iso(first),
                 to_iso(std::chrono::year(2026) / std::chrono::month(month) / std::chrono::last));
@@ -148,12 +149,39 @@ TEST_F(JobsOfAYear, CountOnceInOpenItemsRevenueAndBooks)
         }
     }
     EXPECT_EQ(balances(), open);
-    EXPECT_EQ(hand_over_each_month(), wholes);
+    EXPECT_EQ(hand_over({1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}), wholes);
     auto year = job("2026-01-01", "2026-12-31");
     year.target = data_.scratch();
     const auto overview = export_period_overview(year, false);
     EXPECT_THAT(test::read_text(overview.path / "periodenuebersicht.csv"),
         testing::HasSubstr(fmt::format(";{};", revenue.to_double())));
+    Decimal listed;
+    for (const auto& row : invoice_table(year).rows)
+        listed += Decimal::from_double(std::get<double>(row.back()));
+    EXPECT_EQ(listed, revenue);
+}
+
+// A down payment is paid, or its payment taken back, when the first final invoice is in the books already.
+TEST_F(JobsOfAYear, KeepMonthsThatWereHandedOverWhenPaymentsChange)
+{
+    for (const bool paid_before : {false, true}) {
+        const std::string customer = paid_before ? "paid before" : "paid after";
+        const auto* number = paid_before ? "AZ-1" : "AZ-2";
+        issue(customer, {1, number, {{19, 10000}}, "DOWN_PAYMENT"});
+        issue(customer,
+            {8, paid_before ? "SR-1" : "SR-2", {{19, 8000}}, "FINAL_INVOICE", "", {{number, 4760}}});
+        issue(customer,
+            {11, paid_before ? "SR-3" : "SR-4", {{19, 9000}}, "FINAL_INVOICE", "", {{number, 7140}}});
+    }
+    pay("AZ-1", 11900);
+    auto booked = hand_over({1, 8});
+    run("DELETE FROM bank_tx_links");
+    pay("AZ-2", 11900);
+    for (const auto& [customer, rest] : hand_over({11}))
+        booked[customer] += rest;
+    EXPECT_THAT(booked,
+        testing::ElementsAre(
+            testing::Pair("paid after", Decimal(20230)), testing::Pair("paid before", Decimal(20230))));
 }
 
 }
