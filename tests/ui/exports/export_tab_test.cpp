@@ -4,6 +4,8 @@
 #include "foundation/paths.h"
 #include "foundation/settings/settings_store.h"
 #include "sales/store/sales_repository.h"
+#include "support/app_data.h"
+#include "ui/exports/history_files.h"
 #include "ui/exports/package_dialogs.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/window_test.h"
@@ -212,6 +214,21 @@ TEST_F(Exports, AskForThePeriodOfAList)
     menu->close();
 }
 
+}
+
+TEST(HistoryFiles, LeadToWhatWasExported)
+{
+    const orvedo::test::TemporaryAppData data;
+    const auto package = data.scratch() / "April.zip";
+    const auto protocol = data.scratch() / "protokoll/log.txt";
+    for (const auto& file : {package, protocol})
+        orvedo::test::write_text(file, "x");
+    exports::ExportRun run;
+    run.export_log_txt_path = protocol.string();
+    EXPECT_EQ(exported_files(run), "");
+    run.target_path = package.string();
+    EXPECT_EQ(exported_files(run), package);
+    EXPECT_EQ(readable_protocol(run), protocol);
 }
 
 TEST(PeriodPresets, EndToday)
