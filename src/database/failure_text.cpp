@@ -4,6 +4,7 @@
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/settings/binding_context.h"
+#include "foundation/system_error.h"
 
 #include <SQLiteCpp/Exception.h>
 #include <sqlite3.h>
@@ -39,6 +40,8 @@ bool is_full_disk(const std::exception& error)
 
 std::string describe_failure(const std::exception& error)
 {
+    if (const auto* of_system = dynamic_cast<const std::system_error*>(&error))
+        return describe_system_error(*of_system);
     const auto* of_sqlite = dynamic_cast<const SQLite::Exception*>(&error);
     switch (of_sqlite ? of_sqlite->getErrorCode() : SQLITE_OK) {
     case SQLITE_BUSY:

@@ -106,6 +106,7 @@ constexpr std::pair<const char*, const char*> COLUMNS_OF_OLDER_TABLES[] = {
     {"document_allowances", "doc_type doc_id code reason amount currency"},
     {"document_charges", "doc_type doc_id code reason amount currency"},
     {"incoming_documents", ALL},
+    {"datev_export_items", "taken_back"},
     {"series_templates", "output_default"},
     {"series_runs", "period_key"},
 };

@@ -37,8 +37,8 @@ TEST_F(SchemaGate, CreatesEverythingOnceAndThenChangesNothing)
     EXPECT_EQ(created.created_tables.front(), "schema_version");
     EXPECT_EQ(created.created_tables.back(), "einvoice_additions");
     EXPECT_THAT(created.altered_tables,
-        ElementsAre(
-            "schema_version", "app_meta", "snapshots", "offers", "order_confirmations", "series_runs"));
+        ElementsAre("schema_version", "app_meta", "datev_export_items", "snapshots", "offers",
+            "order_confirmations", "series_runs"));
     EXPECT_THAT(created.warnings, IsEmpty());
 
     auto db = open();

@@ -128,6 +128,15 @@ TEST_F(SettingsTabTest, OpeningAnotherPageKeepsWhatIsTyped)
     EXPECT_EQ(child<QTabBar>(tab_, "settings_pages")->currentIndex(), 2);
 }
 
+TEST_F(SettingsTabTest, TestValuesReplaceNoRealNumberUnasked)
+{
+    tab_.show_settings(SettingsPlace::datev);
+    EXPECT_TRUE(child<QLineEdit>(tab_, "datev.extf700.advisor_number")->isVisible()) << "its card was folded";
+    type("datev.extf700.advisor_number", "777777");
+    const auto told = accept_messages([this] { child<QAbstractButton>(tab_, "datev_test_values")->click(); });
+    EXPECT_NE(told.find("777777"), std::string::npos);
+}
+
 TEST_F(SettingsTabTest, TheThemeOfTheLettersIsStoredWhole)
 {
     tab_.show_settings(SettingsPlace::pdf);
