@@ -7,6 +7,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/settings/mode_paths.h"
 #include "foundation/time.h"
+#include "platform/file.h"
 #include "shared_db/writer_lock.h"
 #include "team_checkout/state/checkout_lock.h"
 
@@ -64,7 +65,7 @@ std::vector<KeptFile> keep_aside(const fs::path& path)
         kept += ending;
         kept += side;
         if (fs::exists(file)) {
-            fs::rename(file, kept);
+            platform::rename_path(file, kept);
             files.push_back({file, kept});
         }
     }
@@ -85,7 +86,7 @@ void make_database(const fs::path& path, const std::function<void()>& make)
         std::error_code ignored;
         if (!fs::exists(path, ignored))
             for (const auto& file : former)
-                fs::rename(file.kept, file.place, ignored);
+                platform::rename_path(file.kept, file.place, ignored);
         throw;
     }
 }
