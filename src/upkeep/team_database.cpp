@@ -7,6 +7,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/settings/mode_paths.h"
 #include "foundation/time.h"
+#include "platform/file.h"
 #include "shared_db/writer_lock.h"
 #include "team_checkout/state/checkout_lock.h"
 
@@ -65,7 +66,7 @@ void keep_aside(const fs::path& path, std::vector<KeptFile>& files)
         kept += ending;
         kept += side;
         if (fs::exists(file)) {
-            fs::rename(file, kept);
+            platform::rename_path(file, kept);
             files.push_back({file, kept});
         }
     }
