@@ -99,9 +99,8 @@ bool DebtorAccounts::gives_anew(const Customer& customer)
         gives_anew_ = job_.source.may_write
             && job_.ask("Gespeicherte Debitorenkonten passen nicht zur Sachkontenlänge, zum Beispiel "
                 + customer.datev_debtor_number + " (" + customer.name
-                + "). Sollen solche Konten neu vergeben werden?\n\nDie neuen Konten stehen in den "
-                  "Stammdaten, "
-                  "die zum Buchungsstapel gehören.");
+                + "). Sollen solche Konten neu vergeben werden?\n\n"
+                  "Die neuen Konten stehen in den Stammdaten, die zum Buchungsstapel gehören.");
     return *gives_anew_;
 }
 
@@ -151,9 +150,8 @@ std::string DebtorAccounts::next_account(const DatevInvoiceData& invoice, std::v
     if (!job_.source.may_write) {
         issues.push_back({"DATEV_DEBTOR_PERSIST_FAILED",
             "Debitorenkonto fehlt (" + who
-                + "). Ohne Schreibrecht kann keines vergeben werden: Bitte fordern Sie es an und wiederholen "
-                  "Sie "
-                  "den Export.",
+                + "). Ohne Schreibrecht kann keines vergeben werden: Bitte fordern Sie es an und starten "
+                  "Sie den Export dann noch einmal.",
             FIELD});
         return {};
     }

@@ -186,7 +186,7 @@ void BelegpaketExporter::add_documents()
 void BelegpaketExporter::name_missing(const std::string& document, const std::string& owner, bool has_file)
 {
     for (auto& name : files_->missing(document, owner, has_file)) {
-        if (has_file) // a damaged one beside it
+        if (name != document) // it says which file is damaged
             warnings_.push_back(name);
         missing_.push_back(std::move(name));
     }

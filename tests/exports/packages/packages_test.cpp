@@ -98,6 +98,11 @@ TEST_F(PackagesTest, NameWhatIsMissingAndWhyThereAreNoBookings)
     const auto root = unpacked(outcome.path);
     EXPECT_FALSE(fs::exists(root / "datev"));
     EXPECT_THAT(test::read_text(root / "README.md"), HasSubstr("DATEV_CLIENT_NUMBER_MISSING"));
+
+    save(with(invoice("RE-4", {{19, 100}}), {{"amounts.total_gross", 500}}));
+    const auto refused = export_steuerberater_komplettpaket(into("Mai.zip"));
+    EXPECT_EQ(refused.lines.at(2), "- [DATEV_EXPORT_FAILED] DATEV-Export nicht erfolgreich.");
+    EXPECT_THAT(refused.warnings, ElementsAre(HasSubstr("stimmt nicht mit Rechnungsbetrag überein (RE-4)")));
 }
 
 TEST_F(PackagesTest, NameDamagedFiles)
