@@ -132,19 +132,6 @@ void ZipWriter::add_file(const std::string& name, const fs::path& source)
     add(name, zip_source_file(zip_.get(), from_path(source).c_str(), 0, -1));
 }
 
-void ZipWriter::add_folder(const std::string& name, const fs::path& folder)
-{
-    std::vector<std::string> files;
-    for (const auto& entry : fs::recursive_directory_iterator(folder))
-        if (fs::is_regular_file(entry.symlink_status())) {
-            const auto relative = entry.path().lexically_relative(folder).generic_u8string();
-            files.emplace_back(relative.begin(), relative.end());
-        }
-    std::ranges::sort(files);
-    for (const auto& file : files)
-        add_file(name.empty() ? file : name + "/" + file, folder / to_path(file));
-}
-
 void ZipWriter::add_text(const std::string& name, std::string text)
 {
     add_text(name, [text = std::move(text)] { return text; });

@@ -70,11 +70,6 @@ void ListModel::reset(const std::function<void()>& change)
     endResetModel();
 }
 
-void ListModel::headings_changed()
-{
-    emit headerDataChanged(Qt::Horizontal, 0, std::max(0, columnCount() - 1));
-}
-
 int ListModel::rowCount(const QModelIndex& parent) const
 {
     return parent.isValid() ? 0 : rows_.shown_count();

@@ -21,7 +21,6 @@ public:
 
     // The rows or columns changed: `change` is done between the signals that views need.
     void reset(const std::function<void()>& change);
-    void headings_changed();
 
     int rowCount(const QModelIndex& parent = {}) const override;
     int columnCount(const QModelIndex& parent = {}) const override;
