@@ -5,7 +5,6 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
-#include "platform/file.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/document_copies.h"
@@ -48,7 +47,7 @@ fs::path newest_backup_with_data()
     std::error_code error;
     for (const auto& entry : fs::directory_iterator(get_db_backup_dir(), error))
         if (entry.path().extension() == ".db")
-            backups.emplace_back(platform::write_time(entry.path(), error), entry.path());
+            backups.emplace_back(entry.last_write_time(error), entry.path());
     std::ranges::sort(backups, std::greater());
     const auto found
         = std::ranges::find_if(backups, [](const auto& each) { return holds_data(each.second); });
