@@ -179,11 +179,11 @@ std::string NewTeamDatabase::take_place()
     std::vector<KeptFile> former;
     try {
         keep_aside(place_, former);
-        fs::rename(path_, place_);
+        platform::rename_path(path_, place_);
     } catch (...) {
         std::error_code ignored;
         for (const auto& file : former)
-            fs::rename(file.kept, file.place, ignored);
+            platform::rename_path(file.kept, file.place, ignored);
         throw;
     }
     return database::get_db_instance_id(place_);

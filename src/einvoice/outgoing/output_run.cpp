@@ -24,6 +24,7 @@
 #include "pdf/files/hybrid.h"
 #include "pdf/files/verapdf.h"
 #include "pdf/render/attachment_files.h"
+#include "pdf/render/html_renderer.h"
 #include "platform/file.h"
 #include "platform/identity.h"
 #include "platform/process.h"
@@ -186,8 +187,11 @@ public:
     {
         return guarded([&] {
             require_rules();
-            if (format_.kind == OutputKind::zugferd_pdf)
+            if (format_.kind == OutputKind::zugferd_pdf) {
                 require_verapdf();
+                if (!pdf::html_renderer_available())
+                    throw Stopped{Failure::letter_not_made, pdf::HTML_RENDERER_MISSING};
+            }
         });
     }
 

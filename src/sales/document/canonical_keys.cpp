@@ -7,6 +7,7 @@
 #include "foundation/text.h"
 #include "platform/file.h"
 #include "platform/identity.h"
+#include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
 
 #include <algorithm>
@@ -113,6 +114,30 @@ Json default_for(const Json& row)
     return "";
 }
 
+// Amounts and positions are worked out; a form only has what they are made of.
+bool comes_from_the_form(std::string_view field)
+{
+    constexpr std::string_view BLOCKS[] = {"seller.", "buyer.", "payee.", "doc.", "invoice.", "offer.", "oc.",
+        "delivery.", "payment.", "texts.", "reference.", "tax_representative.", "terms.", "paths.",
+        "settings.", "attachments.", "prepayments"};
+    return std::ranges::any_of(BLOCKS, [&](auto block) { return field.starts_with(block); });
+}
+
+// What kind of invoice it is stands at several places, which must agree.
+void take_kind_of_invoice(const Json& ui_data, Json& snapshot)
+{
+    const std::vector<std::string> places[] = {{"invoice.invoice_variant", "doc.invoice_variant"},
+        {"invoice.storno_mode", "doc.storno_mode"}, {"invoice.display_title", "doc.display_title"},
+        {"invoice.invoice_type_code", "invoice.type_code", "doc.type_code"}};
+    for (const auto& paths : places) {
+        const auto given = std::ranges::find_if(
+            paths, [&](const auto& path) { return !trimmed_at(ui_data, path).empty(); });
+        if (given != paths.end())
+            for (const auto& path : paths)
+                set_path(snapshot, path, trimmed_at(ui_data, *given));
+    }
+}
+
 using Rows = std::map<std::string, const Json*>;
 
 void add_members(Json& record, const Skeleton& skeleton, const Rows& rows, bool with_items)
@@ -169,6 +194,27 @@ std::vector<std::string> CanonicalKeys::enforced_fields(size_t& skipped)
             fields.push_back(std::move(field));
     }
     return fields;
+}
+
+void CanonicalKeys::fill_from(const Json& ui_data, Json& snapshot)
+{
+    try {
+        for (const auto& row : load()) {
+            // Of a list the whole is taken, or nothing.
+            const auto field = text_at(row, "field");
+            const auto path = field.substr(0, field.find(LIST_STEP));
+            if (!comes_from_the_form(field))
+                continue;
+            if (const auto& value = get_path(ui_data, path); !is_empty(value))
+                set_path_if_empty(snapshot, path, value);
+        }
+        if (text_at(snapshot, "meta.doc_type") == DocumentType::INVOICE)
+            take_kind_of_invoice(ui_data, snapshot);
+    } catch (const NoKeyList&) {
+        // `enforce` says so.
+    } catch (const std::exception& error) {
+        LOG.warning("Canonical keys not filled: {}", error.what());
+    }
 }
 
 void CanonicalKeys::enforce(Json& snapshot)

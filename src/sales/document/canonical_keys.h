@@ -14,6 +14,8 @@ public:
     // The rows (`field`, `notes`) of the first file found, read once; throws when there is none or it is
     // damaged.
     const std::vector<Json>& load();
+    // Takes over from the form's data what the listed keys of the snapshot still lack. Never throws.
+    void fill_from(const Json& ui_data, Json& snapshot);
     // Adds the listed keys that are missing. Never throws.
     void enforce(Json& snapshot);
 

@@ -251,6 +251,7 @@ Json SnapshotService::build(const std::string& doc_type, const std::string& docu
     add_defaults(snapshot);
     unify_status(snapshot, doc_type);
     ensure_all_blocks(snapshot, doc_type);
+    keys_.fill_from(ui_data, snapshot);
     resolve_logo(snapshot, ui_data);
     unify_dates(snapshot, doc_type);
     tidy_attachments(snapshot);

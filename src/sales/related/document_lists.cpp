@@ -46,14 +46,16 @@ std::vector<ArchiveRow> read_cache(shared_db::SharedCacheService& cache, const s
 std::vector<ArchiveRow> list_for_view(
     const SalesRepository& repository, shared_db::SharedCacheService* cache, const std::string& doc_type)
 {
-    // The cache lacks whose an invoice is and which other one it settles: there it only stands in for a
-    // database that does not answer.
-    if (cache && doc_type == DocumentType::INVOICE)
-        if (auto rows = repository.list_documents(doc_type); !rows.empty())
-            return rows;
-    if (cache)
-        if (auto rows = read_cache(*cache, doc_type); !rows.empty())
-            return rows;
+    if (cache) {
+        auto stored = repository.list_documents(doc_type);
+        // The cache lacks whose an invoice is and which other one it settles: there it only stands in for a
+        // database that does not answer.
+        if (doc_type == DocumentType::INVOICE && !stored.empty())
+            return stored;
+        // Of the others it may know a part only.
+        if (auto cached = read_cache(*cache, doc_type); !cached.empty())
+            return stored.size() > cached.size() ? stored : cached;
+    }
     if (repository.use_db())
         if (auto rows = repository.list_documents_strict(doc_type); !rows.empty())
             return rows;

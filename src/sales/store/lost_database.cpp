@@ -6,7 +6,6 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
-#include "platform/file.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/document_copies.h"

@@ -33,6 +33,16 @@ struct CheckoutWorkspace {
     std::shared_ptr<SalesRepository> repository;
 };
 
+// What the form of an e-invoice writes; it saves before by itself.
+class EInvoiceOutputs {
+public:
+    virtual ~EInvoiceOutputs() = default;
+
+    virtual void generate_xml() = 0;
+    virtual void generate_zugferd_xml() = 0;
+    virtual void generate_zugferd_pdf() = 0;
+};
+
 // How an open document is saved safely in every operating mode: asks whether writing is allowed, hands the
 // document the repository in which it must land, and reports what came of it.
 class SaveCoordinator {
@@ -48,6 +58,10 @@ public:
     SaveResult user_save(const Save& save);
     // The save that precedes an export.
     SaveResult export_save(const Save& save) { return user_save(save); }
+
+    static void generate_xr_xml(EInvoiceOutputs& form) { form.generate_xml(); }
+    static void generate_cii_xml(EInvoiceOutputs& form) { form.generate_zugferd_xml(); }
+    static void pdfa_pipeline(EInvoiceOutputs& form) { form.generate_zugferd_pdf(); }
 
     // Of the last save; its code is empty when there was no issue.
     const SaveIssue& last_error() const { return last_error_; }

@@ -124,13 +124,12 @@ void EInvoiceForm::build_title_row(QVBoxLayout* column)
         "Alle Felder zurücksetzen (neue leere Rechnung)");
     auto* save_button = add_command(row, "save_form", "Speichern", [this] { save(); });
     add_command(row, "check_form", "Vorprüfung", [this] { show_check(); });
-    write_xml_ = add_command(
-        row, "write_xml", "XML erzeugen", [this] { write_output(einvoice::OutputKind::xrechnung); });
+    write_xml_ = add_command(row, "write_xml", "XML erzeugen", [this] { generate_xml(); });
     write_cii_ = add_command(
-        row, "write_cii", "CII XML", [this] { write_output(einvoice::OutputKind::zugferd_xml); },
+        row, "write_cii", "CII XML", [this] { generate_zugferd_xml(); },
         "Nur CII-XML erzeugen (ohne PDF-Embedding)");
     write_pdf_ = add_command(
-        row, "write_pdf", "PDF-A erzeugen", [this] { write_output(einvoice::OutputKind::zugferd_pdf); },
+        row, "write_pdf", "PDF-A erzeugen", [this] { generate_zugferd_pdf(); },
         "ZUGFeRD Hybrid PDF-A erzeugen (CII + Validierung + PDF)");
     for (auto* next_step : {write_xml_, write_pdf_})
         set_tone(next_step, Tone::normal, Emphasis::filled);

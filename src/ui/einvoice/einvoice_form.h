@@ -1,6 +1,7 @@
 #pragma once
 
 #include "einvoice/outgoing/output_run.h"
+#include "sales/store/save_coordinator.h"
 #include "ui/contracts/open_document.h"
 #include "ui/einvoice/cards/form_choices.h"
 #include "ui/einvoice/cards/form_record.h"
@@ -30,7 +31,7 @@ class TotalsCard;
 
 // The open invoice as an e-invoice needs it: a second view of the editor's document. What is typed here
 // stands in the editor at once, and the other way round.
-class EInvoiceForm final : public QWidget {
+class EInvoiceForm final : public QWidget, public sales::EInvoiceOutputs {
 public:
     EInvoiceForm(AppContext& app, FormChoices& choices);
     ~EInvoiceForm() override;
@@ -43,6 +44,10 @@ public:
     bool confirm_leaving(const QString& action_name);
     // Customers or companies were added or renamed.
     void refresh_names();
+
+    void generate_xml() override { write_output(einvoice::OutputKind::xrechnung); }
+    void generate_zugferd_xml() override { write_output(einvoice::OutputKind::zugferd_xml); }
+    void generate_zugferd_pdf() override { write_output(einvoice::OutputKind::zugferd_pdf); }
 
 protected:
     void showEvent(QShowEvent* event) override;

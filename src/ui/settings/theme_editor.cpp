@@ -120,7 +120,7 @@ private:
         row->addWidget(make_label("Vorlage:", TextRole::heading));
         for (int preset = 0; preset < PRESETS; ++preset) {
             auto* button = make_button("preset", PRESET_NAMES[preset]);
-            connect(button, &QPushButton::clicked, this, [this, preset] { show_preset(preset); });
+            connect(button, &QPushButton::clicked, this, [this, preset] { choose_preset(preset); });
             row->addWidget(button);
         }
         row->addStretch();
@@ -182,13 +182,22 @@ private:
             row->addWidget(button);
             return button;
         };
-        add("reset", Tone::quiet, Emphasis::soft, [this] { show_preset(CLASSIC); });
+        add("reset", Tone::quiet, Emphasis::soft, [this] {
+            choose_preset(CLASSIC);
+            notify_info("Zurückgesetzt", text_of("THEME_MSG_RESET"), this);
+        });
         row->addStretch();
         add("save", Tone::info, Emphasis::filled, guarded("theme.save", [this] {
             save();
         }))->setDefault(true);
         add("cancel", Tone::quiet, Emphasis::soft, [this] { reject(); });
         return row;
+    }
+
+    void choose_preset(int preset)
+    {
+        show_preset(preset);
+        notify_info("Preset geladen", QString("Preset '%1' wurde geladen.").arg(PRESET_NAMES[preset]), this);
     }
 
     void show_preset(int preset)

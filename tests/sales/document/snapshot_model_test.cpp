@@ -100,6 +100,19 @@ TEST_F(CanonicalKeysTest, AddsListedKeysWithDefaultsFromTheirNotes)
     EXPECT_EQ(snapshot["attachments"], Json::array());
 }
 
+TEST_F(CanonicalKeysTest, TakesFromTheFormWhatIsEmpty)
+{
+    use_list("KeysV1.2.json", R"([
+{"field": "seller.gln"}, {"field": "buyer.name"}, {"field": "prepayments[n].amount"}, {"field": "amounts.payable"}])");
+    const Json form = {{"seller", {{"gln", "4012345000009"}, {"other", 1}}}, {"buyer", {{"name", "Neu"}}},
+        {"prepayments", {{{"amount", 5}}}}, {"amounts", {{"payable", 9}}}};
+    Json snapshot = {{"buyer", {{"name", "Alt"}}}, {"prepayments", Json::array()}};
+    CanonicalKeys().fill_from(form, snapshot);
+    EXPECT_EQ(snapshot,
+        Json::parse(
+            R"({"buyer": {"name": "Alt"}, "prepayments": [{"amount": 5}], "seller": {"gln": "4012345000009"}})"));
+}
+
 TEST_F(CanonicalKeysTest, OldestListLeavesAttachmentsAlone)
 {
     use_list("KeysV1.1.json", "[\n{\"field\": \"attachments[n].x\"}, {\"field\": \"doc.document_number\"}]");

@@ -21,6 +21,20 @@ TEST_F(DocumentLists, InvoicesBesideACacheStillSayWhoseTheyAre)
     EXPECT_EQ(rows[0].customer_number, "K-7");
 }
 
+TEST_F(DocumentLists, ACacheThatKnowsAPartHidesNothing)
+{
+    for (const auto* number : {"AN-1", "AN-2"}) {
+        auto offer = document(DocumentType::OFFER, number);
+        repository_.save_document_snapshot(offer);
+    }
+    shared_db::SharedCacheService cache(repository_.db_path());
+    ASSERT_EQ(cache.list_cached_snapshots({DocumentType::OFFER}).size(), 2u);
+    auto file = database::open_connection(cache.get_diagnostics().cache_path, database::Access::write);
+    database::execute(file, "DELETE FROM cache_snapshots WHERE document_number = 'AN-1'");
+    ASSERT_EQ(cache.list_cached_snapshots({DocumentType::OFFER}).size(), 1u);
+    EXPECT_EQ(list_for_view(repository_, &cache, DocumentType::OFFER).size(), 2u);
+}
+
 TEST_F(DocumentLists, APaperIsFoundThoughTheListLacksTheVersion)
 {
     auto document = invoice("RE-1");
