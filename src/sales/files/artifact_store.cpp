@@ -239,6 +239,16 @@ std::optional<ArtifactRecord> read_artifact(const std::string& snapshot_id, std:
     return row.is_null() ? std::nullopt : std::optional(record_from(row));
 }
 
+// Only when that can be told: the row may have been stored before something else failed.
+bool is_unknown(const ArtifactRecord& record)
+{
+    try {
+        return !read_artifact(record.snapshot_id, record.kind);
+    } catch (const std::exception&) {
+        return false;
+    }
+}
+
 // The row follows the file that lies in its place.
 ArtifactRegisterResult enter(
     ArtifactRecord& record, const std::filesystem::path& slot, const FileDigest& digest)
@@ -287,9 +297,9 @@ ArtifactRegisterResult store(
     try {
         result = enter(record, slot, digest);
     } catch (...) {
-        // No row names it: on a share it would lie there for ever.
+        // On a share a file that no row names would lie there for ever.
         std::error_code ignored;
-        if (is_new && std::filesystem::remove(slot, ignored))
+        if (is_new && is_unknown(record) && std::filesystem::remove(slot, ignored))
             unfinished.finished();
         throw;
     }
