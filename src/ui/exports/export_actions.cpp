@@ -4,6 +4,7 @@
 #include "foundation/event_log.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/findings_dialog.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
@@ -120,7 +121,7 @@ bool ExportRunner::work(const QString& name, exports::ExportJob job,
         tell(name + " abgebrochen");
     } catch (const std::exception& error) {
         tell(name + " fehlgeschlagen");
-        notify_error("Fehler", to_qt("Export fehlgeschlagen:\n" + std::string(error.what())), parent);
+        notify_error("Fehler", "Export fehlgeschlagen:\n" + reason_of(error), parent);
     }
     is_running_ = false;
     log("export.done", done);

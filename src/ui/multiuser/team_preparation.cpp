@@ -5,6 +5,7 @@
 #include "ui/contracts/mode/operating_mode.h"
 #include "ui/multiuser/setup_assistant.h"
 #include "ui/multiuser/setup_dialog.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
@@ -115,7 +116,7 @@ private:
             remember(from_qt(path));
         } catch (const std::exception& error) {
             LOG.error("Shared-DB Provisioning fehlgeschlagen: {}", error.what());
-            tell(QString("Fehler bei der Vorbereitung: ") + error.what(), true);
+            tell(QString("Fehler bei der Vorbereitung: ") + reason_of(error), true);
             return notify_error(
                 "Shared-DB", "DB konnte nicht vorbereitet werden. Details stehen im Log.", this);
         }

@@ -7,6 +7,7 @@
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/mode/mode_access.h"
 #include "ui/settings/system_cards.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/newer_copies.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
@@ -296,7 +297,7 @@ void MaintenanceCard::clean_up()
                 report << QString("%1: %2").arg(OPTIONS[option].report).arg(clean(option, retention));
         });
     } catch (const std::exception& error) {
-        notify_error("Fehler", QString("Cleanup fehlgeschlagen:\n") + error.what(), this);
+        notify_error("Fehler", QString("Cleanup fehlgeschlagen:\n") + reason_of(error), this);
         return;
     }
     notify_info("Cleanup abgeschlossen",

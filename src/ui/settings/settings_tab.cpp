@@ -12,6 +12,7 @@
 #include "ui/settings/pdf_cards.h"
 #include "ui/settings/procedure_wizard.h"
 #include "ui/settings/system_cards.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/scroll_page.h"
@@ -309,7 +310,7 @@ void SettingsTab::reset()
         changes.file.emplace_back(LEGACY_SCENE_KEY, "default");
         SettingsStore(get_config_path()).set_settings(changes.file);
     } catch (const std::exception& error) {
-        notify_error("Fehler", QString("Zurücksetzen fehlgeschlagen:\n") + error.what(), this);
+        notify_error("Fehler", QString("Zurücksetzen fehlgeschlagen:\n") + reason_of(error), this);
         return;
     }
     app_.set_pdf_language("DE");

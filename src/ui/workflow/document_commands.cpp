@@ -276,7 +276,7 @@ void DocumentCommands::remove()
         }
     } catch (const std::exception& error) {
         LOG.error("Löschen fehlgeschlagen: {}", error.what());
-        notify_error("Fehler", QString("Löschen fehlgeschlagen: ") + error.what(), window_);
+        notify_error("Fehler", QString("Löschen fehlgeschlagen: ") + reason_of(error), window_);
         return;
     }
     notify_info("Gelöscht", name + " erfolgreich gelöscht!", window_);
