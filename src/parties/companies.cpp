@@ -189,7 +189,7 @@ void Companies::delete_company(const PartyKey& key)
     in_transaction(store_, [&](SQLite::Database& db) {
         const auto company = find_by_key(db, key);
         if (!company)
-            throw StoreError("Supplier not found.");
+            throw StoreError("Diese Firma gibt es nicht mehr. Bitte laden Sie die Liste neu.");
         const Json id = company->company_profile_id;
         execute(db, "CREATE TABLE IF NOT EXISTS deleted_suppliers AS SELECT * FROM suppliers WHERE 0");
         move_profile(db, query_row(db, "SELECT * FROM suppliers WHERE id = ?", {id}), "suppliers",

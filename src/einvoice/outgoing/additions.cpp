@@ -74,7 +74,9 @@ void EInvoiceAdditions::save(const std::string& document_number, const Json& add
 {
     const auto number = trimmed(document_number);
     if (number.empty())
-        throw database::StoreError("document number is missing");
+        throw database::StoreError(
+            "Die Rechnung hat noch keine Nummer. Bitte tragen Sie im Dokumenteditor eine ein "
+            "und speichern Sie die Rechnung.");
     database::in_transaction(store_, [&](SQLite::Database& db) {
         const auto changed = database::diff_mapping_fields(complete(read(db, number)), complete(additions));
         if (changed.empty())

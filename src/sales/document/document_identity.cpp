@@ -2,6 +2,7 @@
 
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
+#include "foundation/text.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/errors.h"
 #include "sales/document/lifecycle.h"
@@ -10,6 +11,12 @@
 #include <fmt/format.h>
 
 namespace orvedo::sales {
+
+namespace {
+
+constexpr size_t LONGEST_NUMBER = 100; // names of files and folders are made of it
+
+}
 
 bool DocumentIdentity::is_invoice() const
 {
@@ -25,6 +32,11 @@ DocumentIdentity write_identity(Json& snapshot, const std::string& doc_type)
     if (sanitize_doc_id(identity.doc_id).empty())
         throw InvalidDocument(
             fmt::format("Snapshot ohne doc_id kann nicht gespeichert werden (doc_type={})", named));
+
+    if (to_code_points(identity.doc_id).size() > LONGEST_NUMBER)
+        throw InvalidDocument(
+            fmt::format("Die Dokumentnummer ist zu lang. Bitte kürzen Sie sie auf höchstens {} Zeichen.",
+                LONGEST_NUMBER));
 
     snapshot["doc_id"] = identity.doc_id;
     Json& doc = ensure_object(snapshot, "doc");

@@ -43,6 +43,7 @@ ArchivePreview::ArchivePreview(AppContext& app, QWidget* parent)
 QPlainTextEdit* ArchivePreview::add_text(const char* name, const QString& title)
 {
     auto* box = make_text_view(name);
+    box->setAccessibleName(title);
     box->setLineWrapMode(QPlainTextEdit::WidgetWidth);
     tabs_->addTab(box, title);
     return box;

@@ -113,34 +113,34 @@ std::vector<ColumnDef> archive_columns()
         column.sort_accessor = [member](const Json& row) { return get(row, member); };
         return column;
     };
-    const auto centred = [](const char* id, const char* label, int width) {
-        return ColumnDef{.id = id, .label = label, .width = width, .min_width = 38, .anchor = Anchor::center};
+    const auto centred = [](const char* id, const char* label) {
+        return ColumnDef{.id = id, .label = label, .anchor = Anchor::center};
     };
-    const auto ticked = [&](const char* id, const char* label, int width) {
-        auto column = centred(id, label, width);
+    const auto ticked = [&](const char* id, const char* label) {
+        auto column = centred(id, label);
         column.sortable = false;
         column.mark
             = [id](const Json& row) { return text_at(row, id) == "✓" ? Tone::success : Tone::normal; };
         return column;
     };
-    auto status = centred("status", "Status", 88);
+    auto status = centred("status", "Status");
     status.is_main = true;
     status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_raw"))); };
-    auto payment = centred("pay", "Zahlung", 62);
+    auto payment = centred("pay", "Zahlung");
     payment.mark = [](const Json& row) { return payment_tone(text_at(row, "pay")); };
     return {
-        {.id = "number", .label = "Nummer", .width = 120, .min_width = 70, .is_main = true},
-        {.id = "date", .label = "Datum", .width = 100},
-        {.id = "customer", .label = "Kunde", .width = 160, .min_width = 80, .stretch = true, .is_main = true},
-        sorted_by({.id = "amount", .label = "Betrag", .width = 106, .anchor = Anchor::right, .is_main = true},
-            "amount_raw"),
+        {.id = "number", .label = "Nummer", .is_main = true},
+        {.id = "date", .label = "Datum"},
+        {.id = "customer", .label = "Kunde", .stretch = true, .is_main = true},
+        sorted_by(
+            {.id = "amount", .label = "Betrag", .anchor = Anchor::right, .is_main = true}, "amount_raw"),
         sorted_by(std::move(status), "status_raw"),
         std::move(payment),
         dunning_column("dun", "dun_sort"),
-        ticked("pdf", "PDF", 42),
-        ticked("xrxml", "XR-XML", 64),
-        ticked("zugpdf", "ZUG-PDF/A", 86),
-        ticked("zugxml", "ZUG-XML", 76),
+        ticked("pdf", "PDF"),
+        ticked("xrxml", "XR-XML"),
+        ticked("zugpdf", "ZUG-PDF/A"),
+        ticked("zugxml", "ZUG-XML"),
     };
 }
 

@@ -79,6 +79,7 @@ QLayout* ArchiveTab::build_search()
     search_ = named(new QLineEdit, "search");
     search_->setPlaceholderText("Suche: Nummer, Kunde...");
     search_->setMinimumWidth(160);
+    search_->setAccessibleName("Suche");
     set_place(search_, Place::bar);
     connect(search_, &QLineEdit::returnPressed, this, [this] { reload_timer_.start(0); });
     auto* row = new QHBoxLayout;
@@ -233,7 +234,7 @@ void ArchiveTab::reload()
         },
         [this](const std::exception& error) {
             LOG.error("Archiv nicht geladen: {}", error.what());
-            notify_error("Fehler", QString("Archiv konnte nicht geladen werden:\n") + error.what(), this);
+            notify_error("Fehler", QString("Archiv konnte nicht geladen werden:\n") + reason_of(error), this);
         });
 }
 
@@ -243,7 +244,9 @@ void ArchiveTab::show_listing(ArchiveListing& listing)
     const auto wanted = wanted_.is_null() ? selected_ : std::exchange(wanted_, nullptr);
     list_->set_data(std::move(listing.rows));
     list_->refresh();
-    if (!select_invoice(text_at(wanted, "id"), text_at(wanted, "number"))) {
+    if (select_invoice(text_at(wanted, "id"), text_at(wanted, "number")))
+        preview_timer_.start(); // payments and files may be new, though the row says the same
+    else {
         list_->clear_selection();
         select(nullptr);
     }

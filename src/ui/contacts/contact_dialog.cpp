@@ -48,7 +48,7 @@ struct ContactForm {
 class ContactDialog final : public QDialog {
 public:
     ContactDialog(const ContactForm& form, QWidget* parent)
-        : QDialog(parent), form_(form), fields_(form.country_code, [] {})
+        : QDialog(parent), form_(form), fields_(form.country_code, [this] { is_changed_ = true; })
     {
         setObjectName("contact_dialog");
         setWindowTitle(form.title);
@@ -145,8 +145,18 @@ private:
         accept();
     }
 
+    // Also Escape and the window's own cross: what was typed goes only when the user says so.
+    void reject() override
+    {
+        if (!is_changed_
+            || notify_confirm("Eingaben verwerfen?", "Die Eingaben sind noch nicht gespeichert.", this,
+                {.ok_text = "Verwerfen", .cancel_text = "Weiter bearbeiten", .loses_data = true}))
+            QDialog::reject();
+    }
+
     ContactForm form_;
     PartyFields fields_;
+    bool is_changed_ = false;
     QComboBox* country_ = nullptr;
 };
 

@@ -9,6 +9,7 @@
 #include "ui/contacts/vendor_enrichment.h"
 #include "ui/contracts/open_document.h"
 #include "ui/contracts/party_access.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -188,7 +189,7 @@ ContactEditing::Outcome ContactEditing::save(const Record* before, const Record&
         LOG.error("KontakteTab: Speichern fehlgeschlagen: {}", error.what());
         // The guard knows why nothing can be written, unless it is not its doing.
         if (!is_read_only(error) || app_.ensure_shared_db_write_allowed(QString(texts.action), parent_))
-            notify_error(TITLE, QString(texts.failure) + error.what(), parent_);
+            notify_error(TITLE, QString(texts.failure) + reason_of(error), parent_);
         return Outcome::refused;
     }
     if constexpr (std::is_same_v<Record, Customer>)
@@ -223,7 +224,7 @@ void ContactEditing::enter_in_document(const std::string& incoming_id, const Con
         LOG.warning("KontakteTab: Lieferant nicht im Beleg eingetragen: {}", error.what());
         notify_warning(TITLE,
             QString("Der Lieferant ist gespeichert, konnte aber nicht im Beleg eingetragen werden:\n")
-                + error.what(),
+                + reason_of(error),
             parent_);
     }
 }

@@ -6,6 +6,7 @@
 #include "ui/contacts/contact_saving.h"
 #include "ui/contacts/finance_card.h"
 #include "ui/contracts/back_button.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/lists/document_list_view.h"
@@ -39,18 +40,18 @@ std::vector<ColumnDef> contact_columns()
     const auto finance = [](const Json& row) {
         return row["finance"] == "—" ? Tone::quiet : row["urgent"] == true ? Tone::danger : Tone::normal;
     };
-    ColumnDef updated{.id = "updated_at", .label = "Aktualisiert", .width = 108};
+    ColumnDef updated{.id = "updated_at", .label = "Aktualisiert"};
     updated.formatter = [](const Json& value) { return first_characters(as_text(value), 10); };
     return {
-        marked({.id = "quality", .label = "Qualität", .width = 128}, quality),
-        marked({.id = "finance", .label = "Finanzstatus", .width = 284}, finance),
-        {.id = "type", .label = "Typ", .width = 86},
-        {.id = "number", .label = "Nummer", .width = 88},
-        {.id = "name", .label = "Name", .width = 200, .min_width = 200, .stretch = true},
-        {.id = "zip", .label = "PLZ", .width = 66},
-        {.id = "city", .label = "Ort", .width = 110},
-        {.id = "country", .label = "Land", .width = 54, .min_width = 54},
-        {.id = "email", .label = "E-Mail", .width = 208},
+        marked({.id = "quality", .label = "Qualität"}, quality),
+        marked({.id = "finance", .label = "Finanzstatus"}, finance),
+        {.id = "type", .label = "Typ"},
+        {.id = "number", .label = "Nummer", .is_main = true},
+        {.id = "name", .label = "Name", .stretch = true, .is_main = true},
+        {.id = "zip", .label = "PLZ"},
+        {.id = "city", .label = "Ort"},
+        {.id = "country", .label = "Land"},
+        {.id = "email", .label = "E-Mail"},
         std::move(updated),
     };
 }
@@ -232,7 +233,7 @@ void ContactsTab::reload()
                 read_figures();
         },
         [this](const std::exception& error) {
-            say(QString("Kontakte konnten nicht geladen werden: ") + error.what());
+            say(QString("Kontakte konnten nicht geladen werden: ") + reason_of(error));
         });
 }
 

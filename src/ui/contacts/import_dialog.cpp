@@ -37,9 +37,9 @@ Tone action_tone(const Json& row)
 }
 
 // What is missing is a dash: red where nothing can be stored without it.
-ColumnDef text_column(const char* id, const char* label, int width, Tone missing = Tone::quiet)
+ColumnDef text_column(const char* id, const char* label, Tone missing = Tone::quiet)
 {
-    ColumnDef column{.id = id, .label = label, .width = width, .sortable = false};
+    ColumnDef column{.id = id, .label = label, .sortable = false};
     column.formatter = [](const Json& value) { return text_or(value.get<std::string>(), "—"); };
     column.mark = [key = std::string(id), missing](const Json& row) {
         return row[key].get<std::string>().empty() ? missing : Tone::normal;
@@ -49,23 +49,19 @@ ColumnDef text_column(const char* id, const char* label, int width, Tone missing
 
 std::vector<ColumnDef> preview_columns()
 {
-    auto name = text_column("name", "Name", 210, Tone::danger);
+    auto name = text_column("name", "Name", Tone::danger);
     name.stretch = true;
-    ColumnDef action{.id = "action",
-        .label = "Geplante Aktion",
-        .width = 128,
-        .anchor = Anchor::center,
-        .sortable = false};
+    ColumnDef action{.id = "action", .label = "Geplante Aktion", .anchor = Anchor::center, .sortable = false};
     action.chip = action_tone;
     return {
-        text_column("type", "Typ", 70),
-        text_column("number", "Nummer", 96, Tone::danger),
+        text_column("type", "Typ"),
+        text_column("number", "Nummer", Tone::danger),
         std::move(name),
-        text_column("email", "E-Mail", 228),
-        text_column("zip", "PLZ", 70),
-        text_column("city", "Ort", 116),
-        text_column("country", "Land", 60),
-        text_column("datev", "DATEV", 110),
+        text_column("email", "E-Mail"),
+        text_column("zip", "PLZ"),
+        text_column("city", "Ort"),
+        text_column("country", "Land"),
+        text_column("datev", "DATEV"),
         std::move(action),
     };
 }
@@ -83,7 +79,7 @@ std::vector<Json> preview_rows(const ContactImportPreview& preview)
 
 std::vector<ColumnDef> issue_columns()
 {
-    ColumnDef level{.id = "level", .label = "Level", .width = 90, .sortable = false};
+    ColumnDef level{.id = "level", .label = "Level", .sortable = false};
     level.mark = [](const Json& row) {
         const auto text = row["level"].get<std::string>();
         return text == to_text(IssueLevel::blocker) ? Tone::danger
@@ -92,8 +88,8 @@ std::vector<ColumnDef> issue_columns()
     };
     return {
         std::move(level),
-        {.id = "row", .label = "Zeile", .width = 70, .anchor = Anchor::center, .sortable = false},
-        {.id = "message", .label = "Meldung", .width = 820, .sortable = false, .stretch = true},
+        {.id = "row", .label = "Zeile", .anchor = Anchor::center, .sortable = false},
+        {.id = "message", .label = "Meldung", .sortable = false, .stretch = true},
     };
 }
 

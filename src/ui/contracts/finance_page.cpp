@@ -1,5 +1,6 @@
 #include "ui/contracts/finance_page.h"
 
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
@@ -41,7 +42,7 @@ void notify_unreadable_invoices(const QString& title, const std::exception& erro
 {
     notify_error(title,
         QString("Rechnungsdaten nicht verfügbar. Bitte prüfen: Snapshot-Datenbank/Schema.\n\nDetails: ")
-            + error.what(),
+            + reason_of(error),
         parent);
 }
 

@@ -235,7 +235,8 @@ private:
             "- Export-Historie Eintrag (sofern Service verfügbar)", "", "To-dos:"};
         for (const auto& todo : preview.todos)
             lines << QString("%1 %2 | Count=%3")
-                         .arg(severity_icon(todo.severity), to_qt(todo.title), to_qt(count_text(todo.count)));
+                         .arg(severity_icon(todo.severity, todo.count), to_qt(todo.title),
+                             to_qt(count_text(todo.count)));
         preview_->setPlainText(lines.join("\n"));
     }
 

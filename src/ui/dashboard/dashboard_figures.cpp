@@ -1,5 +1,6 @@
 #include "ui/dashboard/dashboard_figures.h"
 
+#include "einvoice/xrechnung/kosit.h"
 #include "finance/bank/allocations.h"
 #include "finance/bank/transaction_list.h"
 #include "finance/dunning/dunning_list.h"
@@ -118,14 +119,21 @@ std::pair<bool, std::string> judge_backup(const upkeep::BackupState& backup)
 
 }
 
+std::pair<std::string, std::string> month_so_far(Date today)
+{
+    return {to_iso(today.year() / today.month() / 1), to_iso(today)};
+}
+
 DocumentFigures count_documents(
     std::span<const ArchiveRow> documents, const sales::MoneyReceived& received, Date today)
 {
     DocumentFigures figures;
     figures.revenue = revenue_of_month(documents, received, today);
+    const auto [from, to] = month_so_far(today);
     for (const auto& row : documents) {
         const bool draft = row.status == DocumentStatus::DRAFT;
-        figures.drafts += draft && is_in_month(row, today);
+        const auto day = row.date.substr(0, from.size());
+        figures.drafts += draft && from <= day && day <= to;
         if (row.doc_type == DocumentType::OFFER) {
             ++figures.offers;
             figures.draft_offers += draft;
@@ -149,6 +157,7 @@ DashboardFigures read_dashboard_figures(const sales::SalesRepository* repository
 {
     DashboardFigures figures;
     figures.backup = upkeep::backup_state(backup.folder, backup.confirmed, std::chrono::system_clock::now());
+    figures.validator_problem = einvoice::get_validator_info().problem;
     std::optional<std::vector<ArchiveRow>> documents;
     if (repository)
         documents = try_read("Dokumente", [&] { return read_documents(*repository); });
@@ -209,8 +218,10 @@ std::vector<DashboardTodo> build_todos(const DashboardFigures& figures)
     return todos;
 }
 
-const char* severity_icon(Severity severity)
+const char* severity_icon(Severity severity, const std::optional<int>& count)
 {
+    if (count == 0)
+        return "⚪\uFE0F"; // else it is drawn as a letter
     return severity == Severity::high ? "🔴" : severity == Severity::medium ? "🟠" : "🔵";
 }
 

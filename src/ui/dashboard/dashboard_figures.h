@@ -19,10 +19,12 @@ struct DocumentFigures {
     int final_invoices = 0;
     int offers = 0;
     int draft_offers = 0;
-    int drafts = 0; // of this month, all three types
+    int drafts = 0; // of this month up to today, all three types
     Decimal revenue; // of this month, in euros: what the books gain
     std::vector<sales::ArchiveRow> recent; // the six touched last
 };
+// Its first day and today: the period of the drafts, here and in the list that they lead to.
+std::pair<std::string, std::string> month_so_far(Date today);
 // Hand in invoices first, all that are stored.
 DocumentFigures count_documents(
     std::span<const sales::ArchiveRow> documents, const sales::MoneyReceived& received, Date today);
@@ -38,6 +40,7 @@ struct DashboardFigures {
     std::optional<int> dunning_candidates;
     std::optional<database::Records> due_series;
     upkeep::BackupState backup;
+    std::string validator_problem; // why no invoice can be checked; empty when all is well
 };
 
 struct BackupSettings {
@@ -64,7 +67,8 @@ struct DashboardTodo {
 };
 // The urgent ones first.
 std::vector<DashboardTodo> build_todos(const DashboardFigures& figures);
-const char* severity_icon(DashboardTodo::Severity severity);
+// Grey where nothing is to be done.
+const char* severity_icon(DashboardTodo::Severity severity, const std::optional<int>& count);
 
 // "—" for what is not known.
 std::string count_text(const std::optional<int>& count);

@@ -248,7 +248,9 @@ QWidget* DashboardTab::build_closing_card()
 {
     auto* card = new QFrame;
     auto* column = fill_card(card, "Abschluss & Steuerberater");
-    column->addWidget(make_label("Steuerberater-Paket oder Abschluss direkt vorbereiten.", TextRole::muted));
+    auto* hint = make_label("Steuerberater-Paket oder Abschluss direkt vorbereiten.", TextRole::muted);
+    hint->setWordWrap(true);
+    column->addWidget(hint);
     auto* row = new QHBoxLayout;
     row->setSpacing(GAP);
     const auto add = [&](const char* name, const char* text, ClosingTarget target) {
@@ -355,7 +357,7 @@ void DashboardTab::show_figures(const DashboardFigures& figures)
     show_documents(figures.documents);
     findChild<QLabel*>("customers")->setText(to_qt(count_text(figures.customers)));
     show_backup(figures.backup);
-    show_system(figures.documents.has_value());
+    show_system(figures);
     todos_->show_figures(figures);
     if (!std::exchange(asked_, false))
         return;
@@ -411,15 +413,16 @@ void DashboardTab::show_backup(const upkeep::BackupState& backup)
     findChild<QLabel*>("backup_age")->setText(QString("%1  Letztes Backup < 7 Tage").arg(age));
 }
 
-void DashboardTab::show_system(bool online)
+void DashboardTab::show_system(const DashboardFigures& figures)
 {
-    const bool validators = app_.neighbour<EInvoiceAccess>();
+    const bool online = figures.documents.has_value();
     const auto show = [&](const char* name, bool good, const char* yes, const char* no) {
         set_mark(findChild<QLabel*>(name), good ? yes : no, good ? "success" : "error");
     };
     show("system_database", online, "Online", "Offline");
     show("system_repository", online, "Aktiv", "Inaktiv");
-    show("system_validators", validators, "Verfügbar", "Nicht verfügbar");
+    show("system_validators", figures.validator_problem.empty(), "Verfügbar", "Nicht verfügbar");
+    findChild<QLabel*>("system_validators")->setToolTip(to_qt(figures.validator_problem));
 }
 
 void DashboardTab::show_date()
@@ -435,7 +438,8 @@ void DashboardTab::open_recent(const sales::ArchiveRow& document)
         return;
     }
     app_.navigation().push(DASHBOARD);
-    app_.open_tab("Workflow", {{"invoice_id", document.id}, {"invoice_number", document.number}});
+    app_.open_tab("Workflow",
+        {{"doc_type", document.doc_type}, {"invoice_id", document.id}, {"invoice_number", document.number}});
 }
 
 void DashboardTab::open_todo(TodoTarget target)
@@ -467,11 +471,10 @@ void DashboardTab::open_todo(TodoTarget target)
     case TodoTarget::inbox_without_xml:
         return inbox("dashboard_erechnung_inbox_no_xml");
     case TodoTarget::drafts: {
-        const auto now = today();
+        const auto [from, to] = month_so_far(today());
         return show("Workflow",
             {{"action", "dashboard_drafts"}, {"filter_status", "DRAFT"},
-                {"date_from", to_iso(now.year() / now.month() / 1)},
-                {"date_to", to_iso(Date(now.year() / now.month() / std::chrono::last))}});
+                {"details", {{"date_from", from}, {"date_to", to}}}});
     }
     case TodoTarget::backup:
         if (auto* tab = app_.ask_neighbour<SettingsAccess>()) {

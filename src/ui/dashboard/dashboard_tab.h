@@ -53,7 +53,7 @@ private:
     void show_documents(const std::optional<DocumentFigures>& documents);
     void show_recent(const std::vector<sales::ArchiveRow>& documents, const QString& none);
     void show_backup(const upkeep::BackupState& backup);
-    void show_system(bool online);
+    void show_system(const DashboardFigures& figures);
     void show_date();
 
     void open_recent(const sales::ArchiveRow& document);

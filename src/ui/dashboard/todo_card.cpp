@@ -12,7 +12,7 @@ namespace orvedo::ui {
 
 namespace {
 
-constexpr int TITLE_WIDTH = 242;
+constexpr int TITLE_WIDTH = 238;
 
 constexpr const char* NAMES[]
     = {"receipts", "inbox", "inbox_without_xml", "matching", "drafts", "backup", "dunning"};
@@ -37,14 +37,16 @@ void TodoCard::show_figures(const DashboardFigures& figures)
     line_column_->setSpacing(GAP_SMALL);
     for (const auto& todo : build_todos(figures))
         add_line(QString("todo_") + NAMES[int(todo.target)],
-            QString("%1 %2").arg(severity_icon(todo.severity), to_qt(todo.title)), to_qt(todo.details),
-            to_qt(count_text(todo.count)), [this, target = todo.target] { actions_.open(target); });
+            QString("%1 %2").arg(severity_icon(todo.severity, todo.count), to_qt(todo.title)),
+            to_qt(todo.details), to_qt(count_text(todo.count)),
+            [this, target = todo.target] { actions_.open(target); });
 
     const auto series = figures.due_series.value_or(database::Records());
     add_line("todo_series",
         QString("%1 Serienrechnungen fällig")
-            .arg(severity_icon(
-                series.empty() ? DashboardTodo::Severity::low : DashboardTodo::Severity::medium)),
+            .arg(
+                severity_icon(series.empty() ? DashboardTodo::Severity::low : DashboardTodo::Severity::medium,
+                    figures.due_series ? std::optional(static_cast<int>(series.size())) : std::nullopt)),
         !figures.due_series  ? DashboardTodo::UNKNOWN
             : series.empty() ? "Aktuell keine fälligen Serienrechnungen."
                              : "Fällige Serienrechnungen prüfen",

@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/party_sync.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/customer_saving.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
@@ -117,7 +118,7 @@ void CustomerCard::save_to_database()
             this);
     } catch (const std::exception& error) {
         LOG.error("Persist DB: {}", error.what());
-        notify_error("Kunde", QString("Speichern fehlgeschlagen:\n") + error.what(), this);
+        notify_error("Kunde", QString("Speichern fehlgeschlagen:\n") + reason_of(error), this);
     }
     context_.editor.refresh_lists();
 }

@@ -19,6 +19,7 @@
 #include "ui/editor/party_sync.h"
 #include "ui/editor/recovered.h"
 #include "ui/editor/save.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
@@ -377,7 +378,8 @@ bool DocumentEditor::keep_for_next_start()
         return true;
     } catch (const std::exception& error) {
         notify_error("Nicht aufgehoben",
-            QString("Ihre Eingaben konnten auf diesem PC nicht aufgehoben werden:\n\n") + error.what(), this);
+            QString("Ihre Eingaben konnten auf diesem PC nicht aufgehoben werden:\n\n") + reason_of(error),
+            this);
         return false;
     }
 }

@@ -13,6 +13,7 @@
 #include "ui/editor/output.h"
 #include "ui/editor/positions_card.h"
 #include "ui/editor/texts_card.h"
+#include "ui/widgets/look/cut_label.h"
 #include "ui/widgets/look/entry_menu.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/scroll_page.h"
@@ -51,7 +52,7 @@ QWidget* EditorView::build_title_row()
     auto* row = new QHBoxLayout(box);
     row->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, 0);
     row->setSpacing(GAP);
-    title_ = named(make_label("Kein Dokument geöffnet"), "document_title");
+    title_ = named(new CutLabel("body", "Kein Dokument geöffnet"), "document_title");
     row->addWidget(
         make_label(to_qt(ui_texts::t("tab_titles.document_editor", "Dokumenteditor")), TextRole::page_title));
     row->addSpacing(GAP_CARD);
@@ -192,7 +193,7 @@ void EditorView::refresh()
         return;
     context_.binding.show_record(); // some values stand at two places
     const auto& state = context_.editor.state();
-    title_->setText(to_qt(sales::editor_title(context_.form, state)));
+    title_->show_text(to_qt(sales::editor_title(context_.form, state)));
     for (auto* command : {pdf_, save_, close_, more_})
         command->setEnabled(state.active);
     set_tone(save_, Tone::info, state.active ? Emphasis::filled : Emphasis::soft);

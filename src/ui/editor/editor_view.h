@@ -14,6 +14,7 @@ class QScrollArea;
 namespace orvedo::ui {
 
 class AdvancedTabs;
+class CutLabel;
 class DocumentBar;
 class DocumentDataCard;
 class PositionsCard;
@@ -51,7 +52,7 @@ private:
     void arrange();
 
     FormContext context_;
-    QLabel* title_;
+    CutLabel* title_;
     QPushButton* pdf_;
     QPushButton* save_;
     QPushButton* new_;

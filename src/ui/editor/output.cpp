@@ -14,6 +14,7 @@
 #include "ui/editor/document_editor.h"
 #include "ui/editor/document_settings.h"
 #include "ui/editor/save.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/dialogs/window_prompt.h"
@@ -190,7 +191,7 @@ void create_pdf(DocumentEditor& editor)
         write_pdf(editor);
     } catch (const std::exception& error) {
         LOG.error("PDF-Erzeugung fehlgeschlagen: {}", error.what());
-        notify_error("Fehler", QString("PDF-Erzeugung fehlgeschlagen:\n\n") + error.what(), &editor);
+        notify_error("Fehler", QString("PDF-Erzeugung fehlgeschlagen:\n\n") + reason_of(error), &editor);
     }
 }
 

@@ -6,6 +6,7 @@
 #include "parties/customers.h"
 #include "sales/form/present_parties.h"
 #include "ui/editor/document_editor.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/contact_picker.h"
 #include "ui/widgets/dialogs/notifications.h"
 
@@ -75,7 +76,8 @@ void pick_customer(DocumentEditor& editor)
             select_customer(editor, picked->key);
     } catch (const std::exception& error) {
         LOG.error("Kontakt nicht übernommen: {}", error.what());
-        notify_error("Kunde", QString("Kontakt konnte nicht übernommen werden:\n") + error.what(), &editor);
+        notify_error(
+            "Kunde", QString("Kontakt konnte nicht übernommen werden:\n") + reason_of(error), &editor);
     }
 }
 

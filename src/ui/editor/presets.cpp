@@ -8,6 +8,7 @@
 #include "sales/form/preset_files.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/save.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/save_as_dialogs.h"
 #include "ui/widgets/look/qt_text.h"
@@ -103,7 +104,7 @@ QString ask_and_write(const sales::PresetFolder& folder, const PresetQuestion& q
         return choice->name;
     } catch (const std::exception& error) {
         LOG.error("Preset nicht gespeichert: {}", error.what());
-        notify_error("Fehler", question.failure + error.what(), &editor);
+        notify_error("Fehler", question.failure + reason_of(error), &editor);
         return {};
     }
 }
@@ -128,7 +129,7 @@ void load_preset(DocumentEditor& editor, const QString& name)
         sales::load_preset_data(*preset, form);
         sales::take_parties_of_preset(editor.app().repositories().repo().get(), *preset, form, parties);
     } catch (const std::exception& error) {
-        notify_error("Fehler", QString("Preset konnte nicht geladen werden:\n") + error.what(), &editor);
+        notify_error("Fehler", QString("Preset konnte nicht geladen werden:\n") + reason_of(error), &editor);
         return;
     }
     editor.set_parties(parties, ChangedBy::program);

@@ -15,6 +15,7 @@
 #include "ui/editor/document_editor.h"
 #include "ui/editor/document_number.h"
 #include "ui/editor/recovered.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/look/qt_text.h"
@@ -203,14 +204,14 @@ std::optional<SnapshotSaveReceipt> try_to_store(
     const auto tell = [&](const char* kind, const std::exception& error) {
         LOG.error("Fehler beim Speichern: {}: {}", kind, error.what());
         notify_error("Fehler",
-            QString("Dokument konnte nicht gespeichert werden:\n\n%1: %2").arg(kind, QString(error.what())),
+            QString("Dokument konnte nicht gespeichert werden:\n\n%1: %2").arg(kind, reason_of(error)),
             &editor);
     };
     try {
         return store(editor, repository, new_status);
     } catch (const sales::InvalidDocument& error) {
         notify_warning("Validierung fehlgeschlagen",
-            QString("Dokument konnte nicht gespeichert werden:\n\n") + error.what(), &editor);
+            QString("Dokument konnte nicht gespeichert werden:\n\n") + reason_of(error), &editor);
     } catch (const sales::PermissionError& error) {
         tell("Berechtigung", error);
     } catch (const sales::SaveConflict& error) {

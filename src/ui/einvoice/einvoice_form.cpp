@@ -20,11 +20,13 @@
 #include "ui/einvoice/form_checks.h"
 #include "ui/einvoice/output_dialogs.h"
 #include "ui/einvoice/record_import.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/entry_menu.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/scroll_page.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/window_log.h"
 #include "ui/widgets/positions/allowance_dialog.h"
 #include "ui/widgets/positions/positions_table.h"
 
@@ -264,6 +266,16 @@ EInvoiceForm::Open EInvoiceForm::what_is_open() const
     return open->can_edit() ? Open::invoice : Open::final_invoice;
 }
 
+// For support: how the form and the editor hand over to each other.
+void EInvoiceForm::log_step(const std::string& event, const char* result) const
+{
+    Json members{{"source", "xrechnung_tab"}, {"doc_id", window_log::short_id(known_form_.doc_number)}};
+    if (result)
+        members["result"] = result;
+    members["window"] = window_log::window_state(this);
+    window_log::log_event(event, members);
+}
+
 void EInvoiceForm::showEvent(QShowEvent* event)
 {
     QWidget::showEvent(event);
@@ -275,13 +287,15 @@ void EInvoiceForm::document_changed()
 {
     if (!isVisible())
         return;
+    log_step("XR_SYNC_FROM_EDITOR_START");
     const auto before = std::exchange(open_, what_is_open());
     const auto* open = document();
     const bool has_invoice = open_ == Open::invoice || open_ == Open::final_invoice;
     auto form = has_invoice ? open->form() : sales::EditorForm();
     auto parties = has_invoice ? open->parties() : sales::PartyForms();
     // What was typed here comes back unchanged.
-    if (open_ != before || form != known_form_ || parties != known_parties_) {
+    const bool is_new = open_ != before || form != known_form_ || parties != known_parties_;
+    if (is_new) {
         const bool is_same = open_ == before && form.current_doc_id == known_form_.current_doc_id;
         known_form_ = form;
         known_parties_ = parties;
@@ -293,6 +307,10 @@ void EInvoiceForm::document_changed()
         if (!is_same)
             saved_additions_ = einvoice::additions_of(record_.form, record_.parties);
     }
+    log_step("XR_SYNC_FROM_EDITOR_END",
+        !has_invoice ? "no_active_document"
+            : is_new ? "ok"
+                     : "snapshot_hash_unchanged");
     show_editable();
     check_.start();
 }
@@ -364,7 +382,7 @@ bool EInvoiceForm::save_additions()
         einvoice::EInvoiceAdditions(*store).save(
             known_form_.doc_number, einvoice::additions_of(record_.form, record_.parties));
     } catch (const std::exception& error) {
-        notify_error("Fehler", "Speichern fehlgeschlagen:\n" + to_qt(error.what()), this);
+        notify_error("Fehler", "Speichern fehlgeschlagen:\n" + reason_of(error), this);
         return false;
     }
     saved_additions_ = einvoice::additions_of(record_.form, record_.parties);
@@ -508,16 +526,21 @@ void EInvoiceForm::save()
 // leaves with what stands here.
 void EInvoiceForm::write_output(einvoice::OutputKind kind)
 {
+    constexpr const char* STEPS[] = {"XR_XML_GENERATE", "ZF_XML_GENERATE", "ZF_PDFA_GENERATE"};
+    const std::string step = STEPS[int(kind)];
+    log_step(step + "_START");
     finish_typing();
     const auto format = format_of(choices_, kind);
     if (!can_write_output(app_, this, format))
-        return;
+        return log_step(step + "_END", "generator_not_available");
     if (const auto findings = check(); has_errors(findings)) {
+        log_step(step + "_END", "pre_validation_failed");
         show_findings();
         show_findings_dialog(this, build_check_report(findings));
         fields_.focus_first_fault();
     } else if (save_additions()) {
         write_output_file(app_, this, format);
+        log_step(step + "_END", "delegated");
     }
 }
 
@@ -539,7 +562,7 @@ void EInvoiceForm::import_record()
         document()->change_form([&form](sales::EditorForm& open) { open = std::move(form); });
         app_.notify("CDM-JSON geladen!", Notice::ok);
     } catch (const std::exception& error) {
-        notify_error("Fehler", "Fehler beim Laden:\n" + to_qt(error.what()), this);
+        notify_error("Fehler", "Fehler beim Laden:\n" + reason_of(error), this);
     }
 }
 

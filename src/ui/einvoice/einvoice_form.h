@@ -75,6 +75,7 @@ private:
     Json stored_additions() const;
     bool has_new_additions() const;
     bool save_additions();
+    void log_step(const std::string& event, const char* result = nullptr) const;
 
     sales::SnapshotBuild build_document() const;
     einvoice::Findings check() const;

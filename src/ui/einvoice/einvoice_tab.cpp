@@ -10,6 +10,7 @@
 #include "ui/einvoice/einvoice_form.h"
 #include "ui/einvoice/tools/bundle_window.h"
 #include "ui/einvoice/tools/pack_window.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
@@ -29,6 +30,7 @@ namespace orvedo::ui {
 namespace {
 
 constexpr int BAR_HEIGHT = 40;
+constexpr int LEAST_CHOICE_WIDTH = 70;
 
 QHBoxLayout* make_row(QWidget* parent)
 {
@@ -88,6 +90,7 @@ QWidget* EInvoiceTab::build_bar()
     set_tab_look(area_tabs_, TabLook::sub);
     for (const auto area : areas_)
         area_tabs_->addTab(QString::fromUtf8(EINVOICE_AREAS[size_t(area)]));
+    area_tabs_->setUsesScrollButtons(false); // the profile beside them gives way
     view_tabs_ = named(new QTabBar, "views");
     set_tab_look(view_tabs_, TabLook::segments);
     row->addWidget(area_tabs_, 0, Qt::AlignBottom);
@@ -113,6 +116,7 @@ QWidget* EInvoiceTab::build_creation_choices()
         box->setAccessibleName(QString(caption).remove(':'));
         box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
         box->setMinimumContentsLength(letters);
+        box->setMinimumWidth(LEAST_CHOICE_WIDTH);
         place->addWidget(label);
         place->addWidget(box);
     };
@@ -163,7 +167,7 @@ void EInvoiceTab::check_cii()
             "Autogen CII ungültig → Autogen neu laufen lassen.\n\nCII wurde für diese Sitzung deaktiviert "
             "und "
             "auf UBL zurückgesetzt.\n\nDetails:\n"
-                + to_qt(error.what()),
+                + reason_of(error),
             this);
     }
 }

@@ -2,9 +2,11 @@
 
 #include "foundation/json_access.h"
 #include "ui/exports/selection_rows.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/cut_label.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
@@ -25,19 +27,19 @@ constexpr const char* ONE_TYPE = "Bitte wählen Sie einen Dokumenttyp (Rechnung/
 
 ColumnDef mark_column(const char* id, const char* label)
 {
-    ColumnDef column{.id = id, .label = label, .width = 116, .anchor = Anchor::center, .sortable = false};
+    ColumnDef column{.id = id, .label = label, .anchor = Anchor::center, .sortable = false};
     column.mark = [id](const Json& row) { return text_at(row, id) == "✓" ? Tone::success : Tone::normal; };
     return column;
 }
 
 std::vector<ColumnDef> selection_columns()
 {
-    ColumnDef amount{.id = "amount", .label = "Betrag", .width = 150, .anchor = Anchor::right};
+    ColumnDef amount{.id = "amount", .label = "Betrag", .anchor = Anchor::right, .is_main = true};
     amount.sort_accessor = [](const Json& row) { return get(row, "amount_raw"); };
-    ColumnDef status{.id = "status", .label = "Status", .width = 130, .anchor = Anchor::center};
+    ColumnDef status{.id = "status", .label = "Status", .anchor = Anchor::center, .is_main = true};
     status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_raw"))); };
-    return {{.id = "number", .label = "Nummer", .width = 166}, {.id = "date", .label = "Datum", .width = 130},
-        {.id = "customer", .label = "Kunde", .width = 260, .stretch = true}, std::move(amount),
+    return {{.id = "number", .label = "Nummer", .is_main = true}, {.id = "date", .label = "Datum"},
+        {.id = "customer", .label = "Kunde", .stretch = true, .is_main = true}, std::move(amount),
         std::move(status), mark_column("pdf", "PDF"), mark_column("xml", "XML"),
         mark_column("zugferd", "ZUGFeRD")};
 }
@@ -93,10 +95,8 @@ QLayout* DocumentSelection::build_head()
     row->setContentsMargins(GAP_CARD, 0, GAP_CARD, 0);
     row->setSpacing(GAP_PAGE);
     row->addWidget(make_label("Dokumentauswahl für manuelle Belegexporte", TextRole::card_title));
-    auto* hint = make_label("Diese Auswahl gilt nur für manuelle Belegexporte, nicht für Komplettpakete oder "
-                            "Standardexporte.",
-        TextRole::caption);
-    hint->setMinimumWidth(1); // it gives way in a narrow window
+    auto* hint = new CutLabel("caption",
+        "Diese Auswahl gilt nur für manuelle Belegexporte, nicht für Komplettpakete oder Standardexporte.");
     row->addWidget(hint, 1);
     connect(toggle_, &QPushButton::clicked, this, [this] { fold(!body_->isHidden()); });
     row->addWidget(toggle_);
@@ -191,7 +191,8 @@ void DocumentSelection::reload()
                 on_status(QString("%1 Dokumente geladen").arg(count));
         },
         [this](const std::exception& error) {
-            notify_error("Fehler", QString("Dokumente konnten nicht geladen werden:\n") + error.what(), this);
+            notify_error(
+                "Fehler", QString("Dokumente konnten nicht geladen werden:\n") + reason_of(error), this);
         });
 }
 

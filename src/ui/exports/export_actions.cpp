@@ -1,10 +1,10 @@
 #include "ui/exports/export_actions.h"
 
-#include "database/failure_text.h"
 #include "exports/runs/export_period.h"
 #include "foundation/event_log.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/findings_dialog.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
@@ -138,7 +138,7 @@ bool ExportRunner::work(const QString& name, exports::ExportJob job,
         tell(name + " abgebrochen");
     } catch (const std::exception& error) {
         tell(name + " fehlgeschlagen");
-        notify_error("Fehler", to_qt("Export fehlgeschlagen:\n" + database::describe_failure(error)), parent);
+        notify_error("Fehler", "Export fehlgeschlagen:\n" + reason_of(error), parent);
     }
     is_running_ = false;
     log("export.done", done);

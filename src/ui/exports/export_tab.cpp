@@ -10,7 +10,9 @@
 #include "ui/exports/period_fields.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/cut_label.h"
 #include "ui/widgets/look/entry_menu.h"
+#include "ui/widgets/look/flow_layout.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
@@ -108,12 +110,12 @@ QWidget* ExportTab::build_actions()
 
 QLayout* ExportTab::build_primary_buttons()
 {
-    auto* row = new QHBoxLayout;
-    row->setSpacing(GAP);
+    auto* row = new FlowLayout(nullptr, GAP);
     const auto add = [&](const char* name, const char* text, Tone tone, auto slot) {
         auto* button = make_button(name, text, tone, Emphasis::soft, Place::bar);
         connect(button, &QPushButton::clicked, this, guarded("exports.primary", std::move(slot)));
-        row->addWidget(button, 1);
+        button->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+        row->addWidget(button);
         return button;
     };
     add("adviser_package", "Steuerberater-Komplettpaket", Tone::success,
@@ -147,10 +149,8 @@ QLayout* ExportTab::build_menu_buttons()
     add("datev_menu", "DATEV ▾", &ExportTab::fill_datev_menu);
     add("audit_menu", "GoBD && Prüfung ▾", &ExportTab::fill_audit_menu);
     add("list_menu", "Finanzen && Listenexporte ▾", &ExportTab::fill_list_menu);
-    auto* hint
-        = make_label("Hauptaktionen verwenden standardmäßig den globalen Zeitraum.", TextRole::caption);
+    auto* hint = new CutLabel("caption", "Hauptaktionen verwenden standardmäßig den globalen Zeitraum.");
     hint->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
-    hint->setMinimumWidth(1); // it gives way in a narrow window
     row->addWidget(hint, 1);
     return row;
 }

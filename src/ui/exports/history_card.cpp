@@ -26,7 +26,7 @@ constexpr const char* TITLE = "DATEV Historie";
 
 ColumnDef status_column()
 {
-    ColumnDef column{.id = "status", .label = "Status", .width = 140, .anchor = Anchor::center};
+    ColumnDef column{.id = "status", .label = "Status", .anchor = Anchor::center, .is_main = true};
     column.chip = [](const Json& row) {
         const auto status = text_at(row, "status");
         return status == "SUCCESS" ? Tone::success : status == "BLOCKED" ? Tone::warning : Tone::danger;
@@ -36,24 +36,24 @@ ColumnDef status_column()
 
 std::vector<ColumnDef> card_columns()
 {
-    return {{.id = "created_at", .label = "Zeit", .width = 180},
-        {.id = "type", .label = "Typ", .width = 140, .anchor = Anchor::center}, status_column(),
-        {.id = "source", .label = "Quelle", .width = 420, .anchor = Anchor::center, .stretch = true},
-        {.id = "batch_id", .label = "ID / Batch", .width = 380}};
+    return {{.id = "created_at", .label = "Zeit"}, {.id = "type", .label = "Typ", .anchor = Anchor::center},
+        status_column(), {.id = "source", .label = "Quelle", .anchor = Anchor::center, .stretch = true},
+        {.id = "batch_id", .label = "ID / Batch"}};
 }
 
 std::vector<ColumnDef> dialog_columns()
 {
-    return {{.id = "created_at", .label = "Zeitpunkt", .width = 150},
-        {.id = "type", .label = "Export-Typ", .width = 120, .anchor = Anchor::center}, status_column(),
-        {.id = "source", .label = "Quelle", .width = 160, .anchor = Anchor::center},
-        {.id = "path", .label = "ID / Pfad", .width = 300, .stretch = true}};
+    return {{.id = "created_at", .label = "Zeitpunkt"},
+        {.id = "type", .label = "Export-Typ", .anchor = Anchor::center}, status_column(),
+        {.id = "source", .label = "Quelle", .anchor = Anchor::center},
+        {.id = "path", .label = "ID / Pfad", .stretch = true}};
 }
 
 DocumentListView* make_list(std::vector<ColumnDef> columns, const char* name)
 {
-    return named(
-        new DocumentListView(std::move(columns), {.show_search = false, .show_status = false}), name);
+    return named(new DocumentListView(std::move(columns),
+                     {.show_search = false, .show_status = false, .empty_text = "Noch kein Export."}),
+        name);
 }
 
 struct History {

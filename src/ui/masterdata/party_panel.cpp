@@ -90,8 +90,11 @@ QComboBox* PartyPanel::add_list(
     list->setAccessibleName(QString(caption).remove(':') + ": " + arrow_->text());
     auto* label = make_label(caption, TextRole::muted);
     label->setBuddy(list);
+    const bool is_first = list_boxes_.empty();
+    if (!is_first)
+        row->addStretch();
     row->addWidget(label);
-    row->addWidget(list);
+    row->addWidget(list, 1);
     for (const auto& action : actions) {
         auto* button = make_icon_button(action.name, action.symbol, action.description, action.tone);
         if (*action.label) {
@@ -108,9 +111,9 @@ QComboBox* PartyPanel::add_list(
         row->addSpacing(GAP);
         row->addWidget(beside);
     }
-    if (!list_boxes_.empty())
-        lists_->addStretch();
-    lists_->addWidget(box, 0, Qt::AlignLeft);
+    if (is_first)
+        row->addStretch();
+    lists_->addWidget(box, 1);
     list_boxes_.push_back(box);
     return list;
 }

@@ -1,7 +1,7 @@
-#include "database/failure_text.h"
 #include "foundation/log.h"
 #include "ui/multiuser/setup_assistant.h"
 #include "ui/multiuser/setup_dialog.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
@@ -184,8 +184,7 @@ private:
             show_result(report, path, to_qt(id));
         } catch (const std::exception& error) {
             LOG.error("Fehler während der Shared-DB Aktion: {}", error.what());
-            notify_error(
-                "Fehler", "Ein Fehler ist aufgetreten:\n" + to_qt(database::describe_failure(error)), this);
+            notify_error("Fehler", QString("Ein Fehler ist aufgetreten:\n") + reason_of(error), this);
         }
     }
 

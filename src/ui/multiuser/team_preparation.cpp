@@ -1,4 +1,3 @@
-#include "database/failure_text.h"
 #include "foundation/event_log.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
@@ -8,6 +7,7 @@
 #include "ui/contracts/mode/operating_mode.h"
 #include "ui/multiuser/setup_assistant.h"
 #include "ui/multiuser/setup_dialog.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
@@ -117,7 +117,7 @@ private:
             remember(from_qt(path));
         } catch (const std::exception& error) {
             LOG.error("Shared-DB Provisioning fehlgeschlagen: {}", error.what());
-            tell("Fehler bei der Vorbereitung: " + to_qt(database::describe_failure(error)), true);
+            tell(QString("Fehler bei der Vorbereitung: ") + reason_of(error), true);
             return notify_error(
                 "Shared-DB", "DB konnte nicht vorbereitet werden. Details stehen im Log.", this);
         }

@@ -12,6 +12,7 @@
 #include "ui/review/received_preview.h"
 #include "ui/review/received_results.h"
 #include "ui/review/verdict_card.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/cut_label.h"
@@ -315,7 +316,7 @@ void ReceivedInvoicePage::save_page()
         set_status("Status: ✅ PDF gespeichert (" + QFileInfo(target).fileName() + ")");
         notify_info("PDF erstellt", "PDF erfolgreich erstellt:\n" + target, this);
     } catch (const std::exception& error) {
-        notify_error("PDF-Fehler", "PDF konnte nicht gespeichert werden:\n" + to_qt(error.what()), this);
+        notify_error("PDF-Fehler", "PDF konnte nicht gespeichert werden:\n" + reason_of(error), this);
     }
 }
 

@@ -73,6 +73,7 @@ ValidatorFrame::ValidatorFrame(AppContext& app, const Setup& setup, QWidget* par
     column->setSpacing(0);
     column->addWidget(title_row);
     column->addWidget(scroll, 1);
+    refresh();
 }
 
 ValidatorFrame::~ValidatorFrame()
@@ -186,6 +187,7 @@ QScrollArea* ValidatorFrame::add_blocks_tab(const QString& title)
 QPlainTextEdit* ValidatorFrame::add_text_tab(const char* name, const QString& title, TextWrap wrap)
 {
     auto* text = make_text_view(name);
+    text->setAccessibleName(title);
     text->setLineWrapMode(wrap == TextWrap::yes ? QPlainTextEdit::WidgetWidth : QPlainTextEdit::NoWrap);
     tabs_->addTab(text, title);
     return text;
@@ -347,7 +349,7 @@ void ValidatorFrame::refresh()
     show_path(xml_, is_pdf() ? QString() : to_qt(file_));
     if (pdf_)
         show_path(pdf_, is_pdf() ? to_qt(file_) : QString());
-    start_->setEnabled(!is_running_);
+    start_->setEnabled(!is_running_ && !file_.empty());
     start_->setText(is_running_ ? setup_.running : setup_.start);
 }
 

@@ -7,6 +7,7 @@
 #include "ui/contracts/app_context.h"
 #include "ui/settings/procedure_wizard.h"
 #include "ui/settings/settings_fields.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/controls.h"
@@ -112,7 +113,8 @@ void export_report(QWidget* parent, const QString& kind, Write write)
             parent, "Bericht wird geschrieben …", [&] { written = write(path_from_qt(chosen)); });
         notify_info("Erfolg", "Bericht exportiert:\n" + to_qt(written), parent);
     } catch (const std::exception& error) {
-        notify_error("Fehler", QString("Bericht konnte nicht geschrieben werden:\n") + error.what(), parent);
+        notify_error(
+            "Fehler", QString("Bericht konnte nicht geschrieben werden:\n") + reason_of(error), parent);
     }
 }
 
@@ -145,7 +147,7 @@ void show_status_report(AppContext& app, QWidget* parent)
     try {
         run_with_progress(parent, "Kennzahlen werden berechnet …", [&] { figures = service.compute_kpis(); });
     } catch (const std::exception& error) {
-        notify_error("Fehler", QString("KPIs konnten nicht berechnet werden:\n") + error.what(), parent);
+        notify_error("Fehler", QString("KPIs konnten nicht berechnet werden:\n") + reason_of(error), parent);
         return;
     }
 

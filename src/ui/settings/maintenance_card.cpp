@@ -8,6 +8,7 @@
 #include "ui/contracts/mode/mode_access.h"
 #include "ui/settings/system_cards.h"
 #include "ui/shell/start/restore_database.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/entry_menu.h"
@@ -263,7 +264,7 @@ void MaintenanceCard::clean_up()
                 report << QString("%1: %2").arg(OPTIONS[option].report).arg(clean(option, retention));
         });
     } catch (const std::exception& error) {
-        notify_error("Fehler", QString("Cleanup fehlgeschlagen:\n") + error.what(), this);
+        notify_error("Fehler", QString("Cleanup fehlgeschlagen:\n") + reason_of(error), this);
         return;
     }
     notify_info("Cleanup abgeschlossen",

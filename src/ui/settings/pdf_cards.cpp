@@ -5,6 +5,7 @@
 #include "ui/contracts/app_context.h"
 #include "ui/settings/settings_fields.h"
 #include "ui/settings/theme_editor.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/flow_layout.h"
@@ -70,7 +71,8 @@ void store_theme(const QString& theme_id, QWidget* parent)
             "Theme-Auswahl wurde gespeichert.\nBitte die Anwendung neu starten, um das Theme anzuwenden.",
             parent);
     } catch (const std::exception& error) {
-        notify_error("Fehler", QString("Theme konnte nicht gespeichert werden:\n") + error.what(), parent);
+        notify_error(
+            "Fehler", QString("Theme konnte nicht gespeichert werden:\n") + reason_of(error), parent);
     }
 }
 

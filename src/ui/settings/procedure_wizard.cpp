@@ -6,6 +6,7 @@
 #include "platform/open_document.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/stored_folder.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/progress.h"
@@ -162,7 +163,7 @@ void store_profile(const Profile& profile, QWidget* parent)
         notify_warning("Angaben nicht gespeichert",
             QString("Ihre Angaben stehen in der Dokumentation, aber beim nächsten Mal nicht mehr in den "
                     "Feldern:\n")
-                + error.what(),
+                + reason_of(error),
             parent);
     }
 }
@@ -179,7 +180,8 @@ void generate(const Profile& profile, bool as_pdf, const std::string& export_fol
         });
     } catch (const std::exception& error) {
         LOG.error("Verfahrensdoku Generierung fehlgeschlagen: {}", error.what());
-        notify_error("Fehler", QString("Ein technischer Fehler ist aufgetreten: ") + error.what(), parent);
+        notify_error(
+            "Fehler", QString("Ein technischer Fehler ist aufgetreten: ") + reason_of(error), parent);
         return;
     }
     QStringList lines{"Verfahrensdokumentation erzeugt.", "",

@@ -1,6 +1,5 @@
 #include "ui/settings/settings_tab.h"
 
-#include "database/failure_text.h"
 #include "database/settings_table.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
@@ -13,6 +12,7 @@
 #include "ui/settings/pdf_cards.h"
 #include "ui/settings/procedure_wizard.h"
 #include "ui/settings/system_cards.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/scroll_page.h"
@@ -250,7 +250,7 @@ void SettingsTab::store()
             if (const auto line = card->store(); !line.isEmpty())
                 lines << line;
         } catch (const std::exception& error) {
-            failures << to_qt(database::describe_failure(error));
+            failures << reason_of(error);
         }
     }
     if (failures.isEmpty())
@@ -274,8 +274,7 @@ void SettingsTab::store_changes(SettingsChanges& changes, QStringList& failures)
             app_.repositories().repo()->set_settings(changes.table);
         } catch (const std::exception& error) {
             LOG.warning("{}", error.what());
-            failures << card_names(changes.table).join(", ") + ": "
-                    + to_qt(database::describe_failure(error));
+            failures << card_names(changes.table).join(", ") + ": " + reason_of(error);
             std::erase_if(
                 changes.file, [&](const auto& change) { return changes.table.contains(change.first); });
             changes.table.clear();
@@ -285,7 +284,7 @@ void SettingsTab::store_changes(SettingsChanges& changes, QStringList& failures)
         try {
             SettingsStore(get_config_path()).set_settings(changes.file);
         } catch (const std::exception& error) {
-            failures << card_names(changes.file).join(", ") + ": " + to_qt(database::describe_failure(error));
+            failures << card_names(changes.file).join(", ") + ": " + reason_of(error);
             changes.file.clear();
         }
     }
@@ -311,8 +310,7 @@ void SettingsTab::reset()
         changes.file.emplace_back(LEGACY_SCENE_KEY, "default");
         SettingsStore(get_config_path()).set_settings(changes.file);
     } catch (const std::exception& error) {
-        notify_error(
-            "Fehler", "Zurücksetzen fehlgeschlagen:\n" + to_qt(database::describe_failure(error)), this);
+        notify_error("Fehler", QString("Zurücksetzen fehlgeschlagen:\n") + reason_of(error), this);
         return;
     }
     app_.set_pdf_language("DE");

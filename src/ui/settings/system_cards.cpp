@@ -10,6 +10,7 @@
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/einvoice_access.h"
 #include "ui/settings/settings_fields.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/controls.h"
@@ -101,7 +102,7 @@ QHBoxLayout* make_verapdf_row(SettingsFields& fields, QWidget* card)
                 try {
                     run();
                 } catch (const std::exception& error) {
-                    notify_error("veraPDF", QString(failure) + error.what(), card);
+                    notify_error("veraPDF", QString(failure) + reason_of(error), card);
                 }
             }));
         row->addWidget(button);

@@ -8,6 +8,7 @@
 #include "ui/shell/main_window.h"
 #include "ui/shell/start/startup_check.h"
 #include "ui/shell/start/startup_theme.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/slots.h"
 
@@ -64,7 +65,7 @@ void run(const TabFactories& factories, const std::function<void(App&)>& on_app_
         QApplication::exec();
     } catch (const std::exception& e) {
         LOG.error("App crashed in main(): {}", e.what());
-        notify_error("Fehler", QString("Anwendung konnte nicht gestartet werden:\n") + e.what());
+        notify_error("Fehler", QString("Anwendung konnte nicht gestartet werden:\n") + reason_of(e));
     }
 }
 

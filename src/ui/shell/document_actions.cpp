@@ -7,6 +7,7 @@
 #include "ui/contracts/draft_keeper.h"
 #include "ui/contracts/unsaved_work.h"
 #include "ui/shell/header_status.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -68,7 +69,7 @@ void DocumentActions::start_new(const QString& doc_type, bool ask_first)
     try {
         editor->new_document(type);
     } catch (const std::exception& e) {
-        app_.notify(QString("Fehler bei Neu: ") + e.what(), Notice::error);
+        app_.notify(QString("Fehler bei Neu: ") + reason_of(e), Notice::error);
         return;
     }
     const auto label = to_qt(doc_type_label(from_qt(type)));
@@ -110,7 +111,7 @@ bool DocumentActions::open(const QString& doc_type, const QString& doc_id, Json 
             snapshot = *stored;
         } catch (const std::exception& e) {
             LOG.error("Fehler beim Öffnen des Dokuments: {}", e.what());
-            app_.notify(QString("Fehler beim Laden: ") + e.what(), Notice::error);
+            app_.notify(QString("Fehler beim Laden: ") + reason_of(e), Notice::error);
             return false;
         }
     }

@@ -28,6 +28,7 @@
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 #include "ui/widgets/look/theme_style.h"
+#include "ui/widgets/look/window_log.h"
 
 #include <QApplication>
 #include <QCloseEvent>
@@ -91,6 +92,7 @@ struct App::Parts {
     HeaderBar* header = nullptr;
     TabHost* tabs = nullptr;
     std::string settings_problem;
+    QString last_tab;
     bool is_shutting_down = false;
 };
 
@@ -312,6 +314,10 @@ TeamAccess* App::team()
 
 void App::notify(const QString& message, Notice level)
 {
+    static constexpr const char* LEVELS[] = {"ok", "info", "warning", "error"};
+    window_log::log_event("APP_NOTIFY_CALL",
+        {{"source", "ov_gui.notify.legacy"}, {"level", LEVELS[int(level)]}, {"message_len", message.size()},
+            {"window", window_log::window_state(this)}});
     for (const auto& [notice, kind] : TOASTS)
         if (notice == level)
             toast(message, kind, this);
@@ -348,11 +354,20 @@ Navigation& App::navigation()
 
 void App::open_erechnung_tab(const QString& view)
 {
+    const auto log = [&](const char* event, Json members) {
+        members["window"] = window_log::window_state(this);
+        window_log::log_event(event, members);
+    };
+    const Json about{{"source", "ov_gui.open_erechnung_tab"}, {"target", from_qt(view)}};
+    log("TAB_SWITCH_START", about);
     const auto known = find_einvoice_view(from_qt(view));
     if (!known)
         LOG.warning("Legacy tab routing used: unknown E-Rechnung subtab '{}', fallback to 'XRechnung'.",
             from_qt(view));
-    show_einvoice(known.value_or(EInvoiceView::xrechnung));
+    const bool is_shown = show_einvoice(known.value_or(EInvoiceView::xrechnung));
+    Json end = about;
+    end["result"] = !is_shown ? "shell_missing" : known ? "ok" : "fallback_to_xrechnung";
+    log("TAB_SWITCH_END", end);
 }
 
 void App::open_validator_for_file(const std::filesystem::path& xml_path, bool auto_validate)
@@ -396,10 +411,17 @@ void App::enter_tab(const QString& label)
 {
     QElapsedTimer time;
     time.start();
+    const auto log = [&, last = std::exchange(parts_->last_tab, label)](const char* event) {
+        window_log::log_event(event,
+            {{"source", "ov_gui.main_tab_changed"}, {"last_tab", from_qt(last)},
+                {"current_tab", from_qt(label)}, {"window", window_log::window_state(this)}});
+    };
+    log("TAB_SWITCH_START");
     if (auto* tab = dynamic_cast<ActivationConsumer*>(tab_widget(label)))
         // The page appears first, its data follow.
         QTimer::singleShot(0, this, guarded("tab_activated", [tab] { tab->on_tab_activated(); }));
     refresh_document_status();
+    log("TAB_SWITCH_END");
     if (time.elapsed() >= SLOW_TAB_MS)
         LOG.warning("slow_path_warning: main_tab_changed duration_ms={} current_tab={}", time.elapsed(),
             from_qt(label));

@@ -3,6 +3,7 @@
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/slots.h"
 
+#include <QFrame>
 #include <QPushButton>
 #include <QVBoxLayout>
 #include <algorithm>
@@ -10,12 +11,16 @@
 namespace orvedo::ui {
 
 Popover::Popover(const char* name, QWidget* parent)
-    : QFrame(parent, Qt::Popup | Qt::FramelessWindowHint | Qt::NoDropShadowWindowHint),
-      rows_(new QVBoxLayout(this))
+    : QWidget(parent, Qt::Popup | Qt::FramelessWindowHint | Qt::NoDropShadowWindowHint)
 {
     setObjectName(name);
-    setProperty("role", "popover");
-    setAttribute(Qt::WA_TranslucentBackground); // for the round corners
+    setAttribute(Qt::WA_TranslucentBackground); // for the round corners; the frame inside paints the ground
+    auto* frame = new QFrame;
+    frame->setProperty("role", "popover");
+    auto* outer = new QVBoxLayout(this);
+    outer->setContentsMargins(0, 0, 0, 0);
+    outer->addWidget(frame);
+    rows_ = new QVBoxLayout(frame);
     // The click on the chip that closes the panel must not open it again.
     setAttribute(Qt::WA_NoMouseReplay);
     rows_->setContentsMargins(GAP, GAP, GAP, GAP);
@@ -44,7 +49,7 @@ QLabel* Popover::add_heading(const QString& text)
 
 bool Popover::has_visible_actions() const
 {
-    const auto buttons = findChildren<QPushButton*>(Qt::FindDirectChildrenOnly);
+    const auto buttons = findChildren<QPushButton*>();
     return std::ranges::any_of(buttons, [](const QPushButton* button) { return !button->isHidden(); });
 }
 

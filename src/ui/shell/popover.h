@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QFrame>
+#include <QWidget>
 #include <functional>
 
 class QPushButton;
@@ -11,7 +11,7 @@ class QLabel;
 namespace orvedo::ui {
 
 // A small panel of actions below a chip of the header. It closes by itself when the user turns elsewhere.
-class Popover final : public QFrame {
+class Popover final : public QWidget {
 public:
     explicit Popover(const char* name, QWidget* parent);
 
@@ -23,7 +23,7 @@ public:
 private:
     bool has_visible_actions() const;
 
-    QVBoxLayout* rows_;
+    QVBoxLayout* rows_ = nullptr;
 };
 
 }

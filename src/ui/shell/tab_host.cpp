@@ -155,7 +155,7 @@ std::vector<QWidget*> TabHost::all() const
 void TabHost::resizeEvent(QResizeEvent* event)
 {
     QWidget::resizeEvent(event);
-    const bool tight = bar_->property("tight").toBool();
+    const bool tight = property("tight").toBool();
     if (!tight)
         comfortable_width_ = bar_->sizeHint().width();
     if (tight != (width() < comfortable_width_ + 2 * EDGE))
@@ -164,11 +164,13 @@ void TabHost::resizeEvent(QResizeEvent* event)
 
 void TabHost::set_tight(bool tight)
 {
-    bar_->setProperty("tight", tight);
-    bar_->style()->unpolish(bar_);
-    bar_->style()->polish(bar_);
-    QEvent restyled(QEvent::StyleChange); // it measures its labels anew for nothing less
-    QCoreApplication::sendEvent(bar_, &restyled);
+    setProperty("tight", tight);
+    for (auto* tabs : findChildren<QTabBar*>()) {
+        tabs->style()->unpolish(tabs);
+        tabs->style()->polish(tabs);
+        QEvent restyled(QEvent::StyleChange); // it measures its labels anew for nothing less
+        QCoreApplication::sendEvent(tabs, &restyled);
+    }
 }
 
 int TabHost::index_of(const QString& label) const

@@ -285,7 +285,7 @@ void DocumentCommands::remove()
         }
     } catch (const std::exception& error) {
         LOG.error("Löschen fehlgeschlagen: {}", error.what());
-        notify_error("Fehler", QString("Löschen fehlgeschlagen: ") + error.what(), window_);
+        notify_error("Fehler", QString("Löschen fehlgeschlagen: ") + reason_of(error), window_);
         return;
     }
     close_in_editor(app_, type, id);

@@ -6,6 +6,7 @@
 #include "sales/steps/follow_up.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -63,7 +64,7 @@ bool DocumentEditorIntegration::create_from_template_with_status_validation(
         LOG.error("Fehler bei der Umwandlung: {}", error.what());
         notify_error("Fehler",
             QString(follow_up.target_type == sales::DocumentType::OC ? "AB" : "Rechnung")
-                + " erstellen fehlgeschlagen: " + error.what());
+                + " erstellen fehlgeschlagen: " + reason_of(error));
         return false;
     }
 }

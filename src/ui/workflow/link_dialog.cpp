@@ -4,6 +4,7 @@
 #include "foundation/log.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/widgets/look/controls.h"
@@ -38,9 +39,9 @@ LinkDialog::LinkDialog(AppContext& app, Json source, std::vector<Json> targets, 
     setWindowTitle("Dokumente verknüpfen");
     resize(640, 460);
     targets_
-        = named(new DocumentListView({{.id = "number", .label = "Nummer", .width = 170},
-                                         {.id = "type", .label = "Typ", .width = 150},
-                                         {.id = "customer", .label = "Kunde", .width = 180, .stretch = true}},
+        = named(new DocumentListView(
+                    {{.id = "number", .label = "Nummer", .is_main = true}, {.id = "type", .label = "Typ"},
+                        {.id = "customer", .label = "Kunde", .stretch = true, .is_main = true}},
                     {.show_status = false, .search_placeholder = "Ziel suchen: Nummer, Kunde ..."}),
             "targets");
     targets_->set_data(std::move(targets));
@@ -93,7 +94,7 @@ void LinkDialog::link()
             notify_warning("Hinweis", "Verknüpfung konnte nicht erstellt werden.", this);
     } catch (const std::exception& error) {
         LOG.error("Verknüpfung fehlgeschlagen: {}", error.what());
-        notify_error("Verknüpfung fehlgeschlagen", to_qt(std::string_view(error.what())), this);
+        notify_error("Verknüpfung fehlgeschlagen", reason_of(error), this);
     }
 }
 

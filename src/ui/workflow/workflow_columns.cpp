@@ -29,9 +29,9 @@ const std::vector<std::string> HIDDEN_AT_FIRST
     = {"link", "attachments", "xrxml", "zugpdf", "zugxml", "series"};
 
 // What exists beside the document: a mark, or a dash.
-ColumnDef mark_column(const char* id, const char* label, int width)
+ColumnDef mark_column(const char* id, const char* label)
 {
-    ColumnDef column{.id = id, .label = label, .width = width, .min_width = 42, .anchor = Anchor::center};
+    ColumnDef column{.id = id, .label = label, .anchor = Anchor::center};
     const auto sort_member = column.id + "_sort";
     column.sort_accessor = [sort_member](const Json& row) { return get(row, sort_member); };
     column.mark = [sort_member](const Json& row) {
@@ -54,34 +54,25 @@ std::vector<std::string> clean(const Json& names)
 
 std::vector<ColumnDef> workflow_columns()
 {
-    ColumnDef status{.id = "status",
-        .label = "Status",
-        .width = 104,
-        .anchor = Anchor::center,
-        .hideable = false,
-        .is_main = true};
+    ColumnDef status{
+        .id = "status", .label = "Status", .anchor = Anchor::center, .hideable = false, .is_main = true};
     status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_raw"))); };
     return {
-        sorted_by({.id = "type", .label = "Typ", .width = 148, .hideable = false}, "doc_type"),
-        {.id = "number", .label = "Nummer", .width = 150, .hideable = false, .is_main = true},
-        {.id = "customer",
-            .label = "Kunde",
-            .width = 140,
-            .hideable = false,
-            .stretch = true,
-            .is_main = true},
-        {.id = "date", .label = "Datum", .width = 96},
-        sorted_by({.id = "amount", .label = "Betrag", .width = 108, .anchor = Anchor::right, .is_main = true},
-            "amount_raw"),
+        sorted_by({.id = "type", .label = "Typ", .hideable = false}, "doc_type"),
+        {.id = "number", .label = "Nummer", .hideable = false, .is_main = true},
+        {.id = "customer", .label = "Kunde", .hideable = false, .stretch = true, .is_main = true},
+        {.id = "date", .label = "Datum"},
+        sorted_by(
+            {.id = "amount", .label = "Betrag", .anchor = Anchor::right, .is_main = true}, "amount_raw"),
         sorted_by(std::move(status), "status_raw"),
-        mark_column("link", "Link", 60),
-        mark_column("attachments", "Anhänge", 82),
-        mark_column("pdf", "PDF", 42),
-        mark_column("xrxml", "XR-XML", 72),
-        mark_column("zugpdf", "ZUG-PDF/A", 88),
-        mark_column("zugxml", "ZUG-XML", 80),
+        mark_column("link", "Link"),
+        mark_column("attachments", "Anhänge"),
+        mark_column("pdf", "PDF"),
+        mark_column("xrxml", "XR-XML"),
+        mark_column("zugpdf", "ZUG-PDF/A"),
+        mark_column("zugxml", "ZUG-XML"),
         dunning_column("dunning", "dunning_sort"),
-        mark_column("series", "Serie", 60),
+        mark_column("series", "Serie"),
     };
 }
 

@@ -296,7 +296,7 @@ void WorkflowTab::reload()
         [this](const std::exception& error) {
             LOG.error("Dokumentenliste nicht geladen: {}", error.what());
             notify_error(
-                "Fehler", QString("Dokumentenliste konnte nicht geladen werden: ") + error.what(), this);
+                "Fehler", QString("Dokumentenliste konnte nicht geladen werden: ") + reason_of(error), this);
         });
 }
 

@@ -51,7 +51,7 @@ TEST(DashboardFigures, WhatCannotBeReadIsNeverNothingToDo)
     EXPECT_EQ(count_text(figures.customers), "—");
     std::vector<std::string> titles;
     for (const auto& todo : build_todos(figures)) {
-        titles.push_back(std::string(severity_icon(todo.severity)) + " " + todo.title);
+        titles.push_back(std::string(severity_icon(todo.severity, todo.count)) + " " + todo.title);
         EXPECT_EQ(todo.details == "Quelle nicht verfügbar", todo.target != TodoTarget::backup) << todo.title;
     }
     EXPECT_THAT(titles,

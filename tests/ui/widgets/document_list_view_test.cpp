@@ -117,3 +117,13 @@ TEST_F(ListView, KeysOpenAndCopyRows)
     QTest::keyClick(&table(), Qt::Key_C, Qt::ControlModifier);
     EXPECT_EQ(QApplication::clipboard()->text(), QStringLiteral("Nummer: RE-2 | Kunde: Müller"));
 }
+
+TEST_F(ListView, WhoComesByTheKeyboardIsInTheFirstRow)
+{
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&list_));
+    table().setFocus(Qt::TabFocusReason);
+    ASSERT_EQ(list_.get_selected().size(), 1);
+    EXPECT_EQ(text_at(list_.get_selected()[0], "number"), "RE-2");
+    QTest::keyClick(&table(), Qt::Key_Down);
+    EXPECT_EQ(text_at(list_.get_selected()[0], "number"), "RE-1");
+}

@@ -1,15 +1,21 @@
 #include "application.h"
 
+#include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/widget_habits.h"
 
 #include <QAbstractItemView>
 #include <QComboBox>
+#include <QDialog>
 #include <QHelpEvent>
 #include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QScrollArea>
 #include <QSignalSpy>
 #include <QTableWidget>
 #include <QTextDocument>
 #include <QToolTip>
+#include <QVBoxLayout>
 
 using namespace orvedo::ui;
 
@@ -61,4 +67,49 @@ TEST_F(WidgetHabits, ToolTipsShowTheirTextAsItStands)
     list.setItem(0, 0, cell);
     list.show();
     EXPECT_EQ(ask(*list.viewport(), list.visualItemRect(cell).center()), cell->toolTip());
+}
+
+TEST_F(WidgetHabits, ADialogOpensInItsFirstFieldAndEnterTakesTheNextStep)
+{
+    install_widget_habits();
+    QDialog dialog;
+    auto* column = new QVBoxLayout(&dialog);
+    auto* area = new QScrollArea;
+    auto* name = new QLineEdit;
+    area->setWidget(name);
+    auto* save = make_button("save", "Speichern", Tone::normal, Emphasis::filled, Place::dialog);
+    column->addWidget(area);
+    column->addWidget(make_button("cancel", "Abbrechen", Tone::quiet, Emphasis::soft, Place::dialog));
+    column->addWidget(save);
+    const QSignalSpy saved(save, &QPushButton::clicked);
+    dialog.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    QTest::keyClicks(dialog.focusWidget(), "Ada");
+    EXPECT_EQ(name->text(), "Ada");
+    QTest::keyClick(name, Qt::Key_Return);
+    EXPECT_EQ(saved.count(), 1);
+}
+
+TEST_F(WidgetHabits, FindLeadsToTheNearestSearchField)
+{
+    install_widget_habits();
+    QWidget window;
+    auto* column = new QVBoxLayout(&window);
+    auto* near = new QWidget;
+    auto* near_column = new QVBoxLayout(near);
+    auto* button = new QPushButton;
+    const auto add_search = [](QVBoxLayout* to) {
+        auto* search = named(new QLineEdit, "search");
+        to->addWidget(search);
+        return search;
+    };
+    add_search(column);
+    column->addWidget(near);
+    near_column->addWidget(button);
+    auto* nearest = add_search(near_column);
+    window.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    button->setFocus();
+    QTest::keySequence(button, QKeySequence::Find);
+    EXPECT_TRUE(nearest->hasFocus());
 }

@@ -6,6 +6,7 @@
 #include "foundation/time.h"
 #include "platform/file.h"
 #include "ui/contracts/open_document.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
@@ -387,7 +388,7 @@ void NumberingConfigDialog::export_config()
         platform::write_file_atomic(path_from_qt(path), numbering_.export_config());
         notify_info("Export erfolgreich", "Konfiguration gespeichert:\n" + path, this);
     } catch (const std::exception& error) {
-        notify_error("Export-Fehler", QString("Export fehlgeschlagen: ") + error.what(), this);
+        notify_error("Export-Fehler", QString("Export fehlgeschlagen: ") + reason_of(error), this);
     }
 }
 

@@ -4,6 +4,7 @@
 #include "pdf/export/attachment_store.h"
 #include "platform/file.h"
 #include "ui/contracts/open_document.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
@@ -148,7 +149,7 @@ void SpecDialog::take_over(const QImage& image, const ImageSource& source)
         platform::write_file_atomic(target, {png.constData(), size_t(png.size())});
     } catch (const std::exception& error) {
         LOG.error("Spezifikation nicht gespeichert: {}", error.what());
-        notify_error("Fehler", source.action + " fehlgeschlagen:\n" + error.what(), this);
+        notify_error("Fehler", source.action + " fehlgeschlagen:\n" + reason_of(error), this);
         return;
     }
     document_.change_form([&](sales::EditorForm& form) {

@@ -4,6 +4,7 @@
 #include "foundation/files/file_copy.h"
 #include "foundation/safe_path.h"
 #include "ui/contracts/app_context.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
@@ -51,7 +52,7 @@ void join_chosen_files(AppContext& app, QWidget* window)
         copy_file_atomic(result.file, target);
     } catch (const std::exception& error) {
         return notify_error("Hybrid-PDF fehlgeschlagen",
-            "Die Datei konnte nicht gespeichert werden:\n" + to_qt(error.what()), window);
+            "Die Datei konnte nicht gespeichert werden:\n" + reason_of(error), window);
     }
     const auto kind = result.notes.empty() ? NoticeKind::success : NoticeKind::warning;
     if (notify_confirm(

@@ -7,6 +7,7 @@
 #include "sales/document/lifecycle.h"
 #include "ui/contracts/app_context.h"
 #include "ui/finance/dunning/dunning_pdf.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
@@ -109,7 +110,7 @@ bool send_dunning_letter(
         return produce(app, invoice_id, terms, parent);
     } catch (const std::exception& error) {
         LOG.error("Fehler bei Mahnungserzeugung: {}", error.what());
-        notify_error("Fehler", QString("Ein Fehler ist aufgetreten:\n") + error.what(), parent);
+        notify_error("Fehler", QString("Ein Fehler ist aufgetreten:\n") + reason_of(error), parent);
         return false;
     }
 }

@@ -5,6 +5,7 @@
 #include "foundation/safe_path.h"
 #include "pdf/render/html_renderer.h"
 #include "ui/contracts/app_context.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
@@ -23,7 +24,7 @@ QString ask_for_pdf(AppContext& app, QWidget* window, const QString& title, cons
     const QDir folder(app.resolve_default_export_dir());
     auto path = QFileDialog::getSaveFileName(
         window, title, folder.filePath(to_qt(name)), "PDF-Dateien (*.pdf);;Alle Dateien (*)");
-    if (!path.isEmpty() && QFileInfo(path).suffix().isEmpty())
+    if (!path.isEmpty() && QFileInfo(path).suffix().toLower() != "pdf")
         path += ".pdf";
     return path;
 }
@@ -60,7 +61,7 @@ std::optional<DunningPdf> generate_dunning_pdf(AppContext& app, QWidget* window,
         notify_error("Systemfehler",
             "Lokale Speicherung der Mahnungskopie in der Datenbank fehlgeschlagen.\nVorgang "
             "abgebrochen.\nGrund: "
-                + to_qt(e.what()),
+                + reason_of(e),
             window);
         return {};
     }

@@ -48,21 +48,14 @@ DunningMode dunning_mode_from(const std::string& text)
 
 std::vector<ColumnDef> dunning_columns()
 {
-    return {{.id = "number", .label = "Rechnung", .width = 142, .min_width = 90},
-        {.id = "customer", .label = "Kunde", .width = 124, .min_width = 120},
-        {.id = "due_date", .label = "Fällig", .width = 97, .min_width = 80},
-        {.id = "overdue_days",
-            .label = "Tage überfällig",
-            .width = 106,
-            .min_width = 90,
-            .anchor = Anchor::center},
+    return {{.id = "number", .label = "Rechnung", .is_main = true},
+        {.id = "customer", .label = "Kunde", .is_main = true}, {.id = "due_date", .label = "Fällig"},
+        {.id = "overdue_days", .label = "Tage überfällig", .anchor = Anchor::center},
         sorted_by(
-            {.id = "open_amount", .label = "Offen", .width = 96, .min_width = 78, .anchor = Anchor::right},
-            "open_raw"),
-        {.id = "stage", .label = "Mahnstufe", .width = 80, .min_width = 80, .anchor = Anchor::center},
-        sorted_by({.id = "last_dunning_at", .label = "Letzte Mahnung am", .width = 132, .min_width = 120},
-            "last_raw"),
-        {.id = "reason", .label = "Vorschlagsgrund", .width = 120, .min_width = 120, .stretch = true}};
+            {.id = "open_amount", .label = "Offen", .anchor = Anchor::right, .is_main = true}, "open_raw"),
+        {.id = "stage", .label = "Mahnstufe", .anchor = Anchor::center},
+        sorted_by({.id = "last_dunning_at", .label = "Letzte Mahnung am"}, "last_raw"),
+        {.id = "reason", .label = "Vorschlagsgrund", .stretch = true}};
 }
 
 std::vector<FilterDef> dunning_filters()
@@ -103,11 +96,11 @@ std::vector<InfoLine> describe_dunning_item(const finance::DunningItem& item)
 
 std::vector<ColumnDef> dunning_history_columns()
 {
-    return {{.id = "created", .label = "Datum/Zeit", .width = 138, .sortable = false},
-        {.id = "stage", .label = "Stufe", .width = 50, .anchor = Anchor::center, .sortable = false},
-        {.id = "total_due", .label = "Betrag", .width = 102, .anchor = Anchor::right, .sortable = false},
-        {.id = "deadline", .label = "Frist", .width = 94, .anchor = Anchor::center, .sortable = false},
-        {.id = "action", .label = "Aktion", .width = 60, .sortable = false, .stretch = true}};
+    return {{.id = "created", .label = "Datum/Zeit", .sortable = false},
+        {.id = "stage", .label = "Stufe", .anchor = Anchor::center, .sortable = false},
+        {.id = "total_due", .label = "Betrag", .anchor = Anchor::right, .sortable = false, .is_main = true},
+        {.id = "deadline", .label = "Frist", .anchor = Anchor::center, .sortable = false},
+        {.id = "action", .label = "Aktion", .sortable = false, .stretch = true}};
 }
 
 std::vector<Json> dunning_history_rows(

@@ -11,6 +11,7 @@
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/flow_layout.h"
 #include "ui/widgets/look/info_grid.h"
 #include "ui/widgets/look/list_panes.h"
 #include "ui/widgets/look/qt_text.h"
@@ -84,11 +85,11 @@ QWidget* DunningView::build_panel()
     details->setSpacing(GAP);
     details->addWidget(make_label("Mahn-Details & Aktionen", TextRole::card_title));
     details->addWidget(lines_ = new InfoGrid);
-    auto* grid = new QGridLayout;
-    grid->setSpacing(GAP);
+    auto* buttons = new FlowLayout(nullptr, GAP);
     const auto add = [&](QPushButton* button, auto action) {
         connect(button, &QPushButton::clicked, this, guarded("dunning.command", std::move(action)));
-        grid->addWidget(button, int(commands_.size()) / 2, int(commands_.size()) % 2);
+        button->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+        buttons->addWidget(button);
         commands_.push_back(button);
     };
     add(make_button("refresh_history", "Historie aktualisieren", Tone::quiet), [this] {
@@ -100,14 +101,14 @@ QWidget* DunningView::build_panel()
     add(make_button("standard_letter", "Standardmahnung", Tone::normal, Emphasis::filled),
         [this] { send_standard_letter(); });
     add(make_button("adjust_letter", "Mahnung anpassen", Tone::quiet), [this] { adjust_letter(); });
-    details->addLayout(grid);
+    details->addLayout(buttons);
     details->addWidget(hint_ = named(make_label({}, TextRole::caption), "pdf_hint"));
     hint_->setWordWrap(true);
     details->addStretch();
 
-    history_
-        = named(new DocumentListView(dunning_history_columns(), {.show_search = false, .show_status = false}),
-            "history");
+    history_ = named(new DocumentListView(dunning_history_columns(),
+                         {.show_search = false, .show_status = false, .empty_text = "Noch keine Mahnung."}),
+        "history");
     history_->on_double_click = [this](const Json& row) { open_letter(text_at(row, "pdf")); };
     auto* page = panel_->get_tab(HISTORY)->layout();
     page->addWidget(make_label("Mahn-Historie", TextRole::section_title));

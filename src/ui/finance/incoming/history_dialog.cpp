@@ -19,10 +19,11 @@ void show_receipt_history(const database::SQLiteStore& store, const std::string&
     dialog.setWindowTitle(to_qt("Inbox-Historie - " + document_id));
     dialog.resize(800, 500);
     auto* list = named(
-        new DocumentListView({{.id = "ts", .label = "Zeitpunkt (UTC)", .width = 160},
-                                 {.id = "action", .label = "Aktion", .width = 240},
-                                 {.id = "details", .label = "Details", .width = 350, .stretch = true}},
-            {.show_search = false, .show_status = false}),
+        new DocumentListView({{.id = "ts", .label = "Zeitpunkt (UTC)"}, {.id = "action", .label = "Aktion"},
+                                 {.id = "details", .label = "Details", .stretch = true}},
+            {.show_search = false,
+                .show_status = false,
+                .empty_text = "Zu diesem Beleg ist noch nichts vermerkt."}),
         "history");
     std::vector<Json> rows;
     for (const auto& row : finance::read_receipt_history(store, document_id))

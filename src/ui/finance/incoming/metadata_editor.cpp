@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "ui/finance/incoming/receipt_rows.h"
 #include "ui/widgets/dialogs/amount_field.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/date_field.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
@@ -128,7 +129,8 @@ void MetadataEditor::save()
             return;
         }
     } catch (const std::exception& error) {
-        notify_error("Fehler", QString("Metadaten konnten nicht gespeichert werden:\n") + error.what(), this);
+        notify_error(
+            "Fehler", QString("Metadaten konnten nicht gespeichert werden:\n") + reason_of(error), this);
         return;
     }
     const auto id = document_id();

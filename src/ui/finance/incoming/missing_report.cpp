@@ -27,7 +27,7 @@ DocumentListView* make_list(const char* name, std::vector<ColumnDef> columns)
 
 ColumnDef amount_column(const char* label)
 {
-    ColumnDef column{.id = "shown_amount", .label = label, .width = 120, .anchor = Anchor::right};
+    ColumnDef column{.id = "shown_amount", .label = label, .anchor = Anchor::right, .is_main = true};
     column.sort_accessor = [](const Json& row) { return get(row, "amount"); };
     return column;
 }
@@ -66,16 +66,16 @@ std::vector<Json> document_rows(const std::vector<finance::Receipt>& receipts)
 MissingReport::MissingReport(AppContext& app, ReceiptCommands& commands, QWidget* parent)
     : QDialog(parent), app_(app), commands_(commands),
       payments_(make_list("payments",
-          {{.id = "booking_date", .label = "Datum", .width = 110}, amount_column("Betrag"),
-              {.id = "counterparty_name", .label = "Gegenpartei", .width = 180},
-              {.id = "purpose", .label = "Verwendungszweck", .width = 460, .stretch = true}})),
+          {{.id = "booking_date", .label = "Datum"}, amount_column("Betrag"),
+              {.id = "counterparty_name", .label = "Gegenpartei", .is_main = true},
+              {.id = "purpose", .label = "Verwendungszweck", .stretch = true, .is_main = true}})),
       documents_(make_list("documents",
-          {{.id = "invoice_date", .label = "Datum", .width = 110},
-              {.id = "file_name", .label = "Dateiname", .width = 200, .stretch = true},
-              amount_column("Brutto"), {.id = "vendor", .label = "Lieferant", .width = 160},
-              {.id = "invoice_number", .label = "Beleg-Nr.", .width = 120},
-              {.id = "metadata_status", .label = "Metadaten", .width = 142},
-              {.id = "status", .label = "Status", .width = 96}})),
+          {{.id = "invoice_date", .label = "Datum"},
+              {.id = "file_name", .label = "Dateiname", .stretch = true}, amount_column("Brutto"),
+              {.id = "vendor", .label = "Lieferant", .is_main = true},
+              {.id = "invoice_number", .label = "Beleg-Nr.", .is_main = true},
+              {.id = "metadata_status", .label = "Metadaten"},
+              {.id = "status", .label = "Status", .is_main = true}})),
       problem_(named(make_label({}), "problem"))
 {
     setObjectName("missing_report");

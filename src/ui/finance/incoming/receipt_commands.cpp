@@ -15,6 +15,7 @@
 #include "ui/contracts/einvoice_access.h"
 #include "ui/contracts/finance_access.h"
 #include "ui/finance/incoming/history_dialog.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/contact_picker.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
@@ -80,7 +81,7 @@ bool ReceiptCommands::write(const char* action, const char* failure,
         return true;
     } catch (const std::exception& error) {
         LOG.error("{}: {}", action, error.what());
-        notify_error("Fehler", QString(failure) + (*failure ? "\n" : "") + error.what(), parent);
+        notify_error("Fehler", QString(failure) + (*failure ? "\n" : "") + reason_of(error), parent);
         return false;
     }
 }

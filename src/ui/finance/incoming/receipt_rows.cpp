@@ -50,34 +50,34 @@ bool belongs_to(ReceiptsMode mode, const Receipt& receipt)
 std::vector<ColumnDef> receipt_columns(ReceiptsMode mode)
 {
     const bool books = mode == ReceiptsMode::books;
-    ColumnDef amount{.id = "amount", .label = "Brutto", .width = 120, .anchor = Anchor::right};
+    ColumnDef amount{.id = "amount", .label = "Brutto", .anchor = Anchor::right, .is_main = true};
     amount.sort_accessor = [](const Json& row) { return get(row, "amount_sort"); };
-    ColumnDef status{.id = "status", .label = "Status", .width = 126};
+    ColumnDef status{.id = "status", .label = "Status", .is_main = true};
     if (books) {
         status.anchor = Anchor::center;
         status.chip = toned("status", {{LINKED, Tone::success}, {UNLINKED, Tone::warning}});
     }
-    ColumnDef decision{.id = "finance", .label = "Finanzen", .width = 112, .anchor = Anchor::center};
+    ColumnDef decision{.id = "finance", .label = "Finanzen", .anchor = Anchor::center};
     decision.chip = toned("finance",
         {{"Freigegeben", Tone::success}, {"Ausstehend", Tone::warning}, {"Abgelehnt", Tone::danger}});
     return {
-        {.id = "import_date", .label = "Importdatum", .width = 102},
-        {.id = "invoice_date", .label = "Rechnungsdatum", .width = 120},
+        {.id = "import_date", .label = "Importdatum"},
+        {.id = "invoice_date", .label = "Rechnungsdatum"},
         std::move(amount),
-        {.id = "vendor", .label = "Lieferant", .width = 160},
-        {.id = "type", .label = "Typ", .width = 128},
+        {.id = "vendor", .label = "Lieferant", .is_main = true},
+        {.id = "type", .label = "Typ"},
         std::move(status),
-        books ? marked({.id = "metadata_status", .label = "Metadaten", .width = 142},
+        books ? marked({.id = "metadata_status", .label = "Metadaten"},
             {{"Metadaten fehlen", Tone::danger}, {"Metadaten teilweise", Tone::warning},
                 {"Bereit für Abgleich", Tone::success}})
               : std::move(decision),
-        marked({.id = "validation", .label = "Validierung", .width = 95},
+        marked({.id = "validation", .label = "Validierung"},
             {{"Grün", Tone::success}, {"Gelb", Tone::warning}, {"Rot", Tone::danger},
                 {"Kein XML-Anhang", Tone::warning}}),
-        {.id = "link_status", .label = "Links", .width = 70, .anchor = Anchor::center},
-        {.id = "invoice_number", .label = "Beleg-Nr.", .width = 134},
-        {.id = "file_name", .label = "Dateiname", .width = 260},
-        {.id = "artifact_src", .label = "Quelle", .width = 100},
+        {.id = "link_status", .label = "Links", .anchor = Anchor::center},
+        {.id = "invoice_number", .label = "Beleg-Nr.", .is_main = true},
+        {.id = "file_name", .label = "Dateiname"},
+        {.id = "artifact_src", .label = "Quelle"},
     };
 }
 

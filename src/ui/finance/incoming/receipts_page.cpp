@@ -10,11 +10,13 @@
 #include "ui/finance/incoming/einvoice_import.h"
 #include "ui/finance/incoming/metadata_editor.h"
 #include "ui/finance/incoming/missing_report.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/widgets/lists/findings_list.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/entry_menu.h"
+#include "ui/widgets/look/flow_layout.h"
 #include "ui/widgets/look/info_grid.h"
 #include "ui/widgets/look/list_panes.h"
 #include "ui/widgets/look/qt_text.h"
@@ -39,9 +41,9 @@ constexpr int PAYMENTS_HEIGHT = 194;
 
 std::vector<ColumnDef> payment_columns()
 {
-    return {{.id = "date", .label = "Datum", .width = 100, .sortable = false},
-        {.id = "purpose", .label = "Verwendungszweck", .width = 150, .sortable = false, .stretch = true},
-        {.id = "amount", .label = "Zugeordnet", .width = 120, .anchor = Anchor::right, .sortable = false}};
+    return {{.id = "date", .label = "Datum", .sortable = false},
+        {.id = "purpose", .label = "Verwendungszweck", .sortable = false, .stretch = true, .is_main = true},
+        {.id = "amount", .label = "Zugeordnet", .anchor = Anchor::right, .sortable = false, .is_main = true}};
 }
 
 Json payment_row(const Json& link, const Json& document)
@@ -155,9 +157,10 @@ QWidget* ReceiptsPage::build_panel()
     auto* card = make_preview_card(panel_);
     auto* details = panel_->get_details_frame();
     details->setSpacing(GAP);
-    auto* head = new QHBoxLayout;
-    head->addWidget(make_label("Beleg-Details & Aktionen", TextRole::card_title));
-    head->addStretch();
+    auto* head = new FlowLayout(nullptr, GAP);
+    auto* title = make_label("Beleg-Details & Aktionen", TextRole::card_title);
+    title->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+    head->addWidget(title);
     more_ = add_button(head, make_button("more_actions", "Weitere ▾", Tone::quiet), [this] { show_menu(); });
     more_->setMinimumWidth(120);
     details->addLayout(head);
@@ -173,11 +176,10 @@ QWidget* ReceiptsPage::build_panel()
 QWidget* ReceiptsPage::build_decision()
 {
     auto* box = new QWidget;
-    auto* row = new QHBoxLayout(box);
-    row->setContentsMargins(0, 0, 0, 0);
-    row->setSpacing(GAP);
-    row->addWidget(make_label("Finanzen-Entscheidung", TextRole::section_title));
-    row->addStretch();
+    auto* row = new FlowLayout(box, GAP);
+    auto* title = make_label("Finanzen-Entscheidung", TextRole::section_title);
+    title->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+    row->addWidget(title);
     accept_ = add_button(row, make_button("accept", "Freigeben", Tone::normal, Emphasis::filled),
         [this] { commands_.accept({*selected_}); });
     reject_ = add_button(
@@ -195,13 +197,13 @@ QWidget* ReceiptsPage::build_payments()
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(GAP);
     column->addWidget(make_label("Verknüpfte Bankbuchungen", TextRole::card_title));
-    payments_ = named(
-        new DocumentListView(payment_columns(), {.show_search = false, .show_status = false}), "payments");
+    payments_
+        = named(new DocumentListView(payment_columns(),
+                    {.show_search = false, .show_status = false, .empty_text = "Keiner Buchung zugeordnet."}),
+            "payments");
     payments_->setFixedHeight(PAYMENTS_HEIGHT);
     column->addWidget(payments_);
-    auto* buttons = new QHBoxLayout;
-    buttons->setSpacing(GAP);
-    buttons->addStretch();
+    auto* buttons = new FlowLayout(nullptr, GAP);
     unlink_ = add_button(buttons, make_button("unlink_payment", "Verknüpfung lösen", Tone::danger), [this] {
         // Copies: the list may be read anew while a question is open.
         const auto receipt = *selected_;
@@ -295,7 +297,7 @@ void ReceiptsPage::reload()
     list_reader_.ask([store, mode = mode_] { return read_listing(*store, mode); },
         [this](Listing& listing) { show_listing(std::move(listing)); },
         [this](const std::exception& error) {
-            notify_error("Fehler", QString("Belege konnten nicht geladen werden: ") + error.what(), this);
+            notify_error("Fehler", QString("Belege konnten nicht geladen werden: ") + reason_of(error), this);
         });
 }
 

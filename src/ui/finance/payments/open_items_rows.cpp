@@ -29,9 +29,9 @@ const Status& find(PaymentStatus status)
     return *std::ranges::find(STATUSES, status, &Status::status);
 }
 
-ColumnDef money_column(const char* id, const char* label, int width, const char* raw)
+ColumnDef money_column(const char* id, const char* label, const char* raw)
 {
-    ColumnDef column{.id = id, .label = label, .width = width, .min_width = 80, .anchor = Anchor::right};
+    ColumnDef column{.id = id, .label = label, .anchor = Anchor::right};
     column.sort_accessor = [raw](const Json& row) { return get(row, raw); };
     return column;
 }
@@ -45,20 +45,19 @@ const char* payment_status_text(PaymentStatus status)
 
 std::vector<ColumnDef> open_item_columns()
 {
-    ColumnDef status{
-        .id = "status_display", .label = "Status", .width = 120, .min_width = 80, .anchor = Anchor::center};
+    ColumnDef status{.id = "status_display", .label = "Status", .anchor = Anchor::center, .is_main = true};
     status.chip = [](const Json& row) {
         const auto* found = std::ranges::find(STATUSES, text_at(row, "status_display"), &Status::text);
         return found == std::end(STATUSES) ? Tone::quiet : found->tone;
     };
-    auto allocated = money_column("allocated", "Bezahlt", 120, "allocated_raw");
+    auto allocated = money_column("allocated", "Bezahlt", "allocated_raw");
     allocated.mark
         = [](const Json& row) { return number_at(row, "allocated_raw") > 0 ? Tone::normal : Tone::quiet; };
-    return {{.id = "number", .label = "Nummer", .width = 150, .min_width = 90},
-        {.id = "customer", .label = "Kunde", .width = 150, .min_width = 120, .stretch = true},
-        money_column("amount", "Betrag", 120, "amount_raw"),
-        {.id = "due_date", .label = "Fällig", .width = 118, .min_width = 80}, std::move(status),
-        std::move(allocated)};
+    auto amount = money_column("amount", "Betrag", "amount_raw");
+    amount.is_main = true;
+    return {{.id = "number", .label = "Nummer", .is_main = true},
+        {.id = "customer", .label = "Kunde", .stretch = true, .is_main = true}, std::move(amount),
+        {.id = "due_date", .label = "Fällig"}, std::move(status), std::move(allocated)};
 }
 
 std::vector<FilterDef> open_item_filters()

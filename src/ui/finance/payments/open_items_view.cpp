@@ -24,9 +24,9 @@ namespace {
 
 std::vector<ColumnDef> payment_columns()
 {
-    return {{.id = "date", .label = "Datum", .width = 104, .sortable = false},
-        {.id = "amount", .label = "Betrag", .width = 120, .anchor = Anchor::right, .sortable = false},
-        {.id = "purpose", .label = "Zweck (kurz)", .width = 150, .sortable = false, .stretch = true}};
+    return {{.id = "date", .label = "Datum", .sortable = false},
+        {.id = "amount", .label = "Betrag", .anchor = Anchor::right, .sortable = false, .is_main = true},
+        {.id = "purpose", .label = "Zweck (kurz)", .sortable = false, .stretch = true, .is_main = true}};
 }
 
 struct Payments {
@@ -77,8 +77,9 @@ QWidget* OpenItemsView::build_panel()
     details->addWidget(make_label("Details & Aktionen", TextRole::card_title));
     details->addWidget(lines_ = new InfoGrid);
     details->addWidget(make_label("Zugeordnete Zahlungen:", TextRole::section_title));
-    payments_ = named(
-        new DocumentListView(payment_columns(), {.show_search = false, .show_status = false}), "payments");
+    payments_ = named(new DocumentListView(payment_columns(),
+                          {.show_search = false, .show_status = false, .empty_text = "Noch keine Zahlung."}),
+        "payments");
     payments_->setFixedHeight(194);
     details->addWidget(payments_);
     const auto add = [&](QPushButton* button, auto action) {

@@ -61,9 +61,9 @@ public:
         resize(760, 520);
 
         list_ = new DocumentListView(
-            {{.id = "type", .label = "Typ", .width = 100}, {.id = "number", .label = "Nummer", .width = 170},
-                {.id = "name", .label = "Name", .width = 260, .stretch = true},
-                {.id = "email", .label = "E-Mail", .width = 220}},
+            {{.id = "type", .label = "Typ"}, {.id = "number", .label = "Nummer", .is_main = true},
+                {.id = "name", .label = "Name", .stretch = true, .is_main = true},
+                {.id = "email", .label = "E-Mail"}},
             {.show_search = false});
         list_->setObjectName(QStringLiteral("contacts"));
         list_->on_double_click = [this](const Json&) { take(); };

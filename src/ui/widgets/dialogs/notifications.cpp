@@ -5,6 +5,7 @@
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/theme_color.h"
 #include "ui/widgets/look/theme_style.h"
+#include "ui/widgets/look/window_log.h"
 
 #include <QApplication>
 #include <QBoxLayout>
@@ -28,6 +29,7 @@ constexpr int SHORTEST_TOAST_MS = 900;
 constexpr int TOAST_INSET = 20;
 
 struct KindLook {
+    const char* name;
     const char* badge;
     Tone tone;
 };
@@ -35,10 +37,10 @@ struct KindLook {
 const KindLook& look_of(NoticeKind kind)
 {
     static const KindLook looks[] = {
-        {"i", Tone::accent},
-        {"!", Tone::warning},
-        {"x", Tone::danger},
-        {"ok", Tone::success},
+        {"info", "i", Tone::accent},
+        {"warning", "!", Tone::warning},
+        {"error", "x", Tone::danger},
+        {"success", "ok", Tone::success},
     };
     return looks[static_cast<size_t>(kind)];
 }
@@ -68,11 +70,24 @@ QWidget* resolve_root(QWidget* parent)
     return notification_root() ? notification_root().data() : QApplication::activeWindow();
 }
 
+void log_window_event(const char* event, Json members, const QWidget* root)
+{
+    if (!window_log::is_enabled())
+        return;
+    Json line{{"source", "ui_notifications"}};
+    line.update(members);
+    line["window"] = window_log::window_state(root);
+    window_log::log_event(event, line);
+}
+
 // A message of a window that nobody sees would block the program without a sign.
 void recover_visibility(QWidget* root)
 {
-    if (root->isMinimized())
+    if (root->isMinimized()) {
+        const auto before = window_log::window_state(root);
         root->showNormal();
+        log_window_event("WINDOW_RECOVER", {{"before", before}}, root);
+    }
     root->raise();
     if (!QApplication::activeWindow())
         root->activateWindow();
@@ -182,6 +197,12 @@ int show_themed(const Message& message, QWidget* root)
     return result == QDialog::Rejected ? static_cast<int>(message.buttons.size()) - 1 : result - 1;
 }
 
+Json with(Json members, const char* key, const Json& value)
+{
+    members[key] = value;
+    return members;
+}
+
 int show_message(Message message, QWidget* parent)
 {
     if (message.title.isEmpty())
@@ -189,7 +210,12 @@ int show_message(Message message, QWidget* parent)
     QWidget* root = resolve_root(parent);
     if (root)
         recover_visibility(root);
-    return show_themed(message, root);
+    const Json dialog{{"kind", look_of(message.kind).name}, {"mode", "themed"}};
+    const QPointer<QWidget> window = root;
+    log_window_event("DIALOG_OPEN", with(dialog, "title_len", message.title.size()), window);
+    const int pressed = show_themed(message, root);
+    log_window_event("DIALOG_CLOSE", with(dialog, "result", pressed), window);
+    return pressed;
 }
 
 void show_notice(NoticeKind kind, const QString& title, const QString& text, QWidget* parent)
@@ -291,7 +317,13 @@ void toast(const QString& message, NoticeKind kind, QWidget* parent, int duratio
             top = std::max(top, earlier->geometry().bottom() - corner.y() + GAP);
     window->move(corner + QPoint(std::max(0, root->width() - window->width() - TOAST_INSET), top));
     window->show();
-    QTimer::singleShot(std::max(SHORTEST_TOAST_MS, duration_ms), window, &QObject::deleteLater);
+    const int shown_ms = std::max(SHORTEST_TOAST_MS, duration_ms);
+    const char* name = look_of(kind).name;
+    log_window_event("TOAST_OPEN", {{"kind", name}, {"plain", false}, {"duration_ms", shown_ms}}, root);
+    QTimer::singleShot(shown_ms, window, [window, name] {
+        log_window_event("TOAST_CLOSE", {{"kind", name}, {"plain", false}}, window->parentWidget());
+        window->deleteLater();
+    });
 }
 
 void set_notification_root(QWidget* root)

@@ -25,7 +25,21 @@ constexpr std::chrono::milliseconds LOOK(5);
 constexpr int POLL_MS = 30;
 constexpr int WIDTH = 360;
 constexpr int WIDE = 460; // with a text that changes
+constexpr int TEXT_LINES = 3;
 constexpr int BAR_STEPS = 1000;
+
+// Sentences wrap; only the name of a file may be longer than the line.
+QString fitting(const QString& text, const QFontMetrics& metrics)
+{
+    auto lines = text.split('\n');
+    for (auto& line : lines) {
+        auto words = line.split(' ');
+        for (auto& word : words)
+            word = metrics.elidedText(word, Qt::ElideMiddle, WIDE - 2 * GAP_PAGE);
+        line = words.join(' ');
+    }
+    return lines.join('\n');
+}
 
 }
 
@@ -85,6 +99,9 @@ public:
             text_->hide();
             return;
         }
+        text_->setWordWrap(true);
+        text_->setAlignment(Qt::AlignLeft | Qt::AlignTop);
+        text_->setMinimumHeight(TEXT_LINES * text_->fontMetrics().lineSpacing());
         column->addWidget(text_);
         cancel_ = make_button("cancel", "Abbrechen", Tone::quiet, Emphasis::soft, Place::dialog);
         connect(cancel_, &QPushButton::clicked, this, [this] { reject(); });
@@ -96,10 +113,7 @@ public:
     {
         const std::lock_guard lock(progress_.state_->mutex);
         const auto& state = *progress_.state_;
-        auto lines = to_qt(state.text).split('\n');
-        for (auto& line : lines)
-            line = text_->fontMetrics().elidedText(line, Qt::ElideMiddle, WIDE - 2 * GAP_PAGE);
-        text_->setText(lines.join('\n'));
+        text_->setText(fitting(to_qt(state.text), text_->fontMetrics()));
         if (state.share_done >= 0) {
             bar_->setRange(0, BAR_STEPS);
             bar_->setValue(int(state.share_done * BAR_STEPS));

@@ -18,7 +18,6 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QScrollBar>
-#include <QShortcut>
 #include <QTime>
 #include <QTimer>
 #include <algorithm>
@@ -88,6 +87,7 @@ struct DocumentListView::Parts {
     QTimer search_timer;
     QTimer select_timer; // brings several changes of the selection to the owner as one
     std::string refresh_time;
+    QString empty_text;
 };
 
 DocumentListView::DocumentListView(std::vector<ColumnDef> columns, ListOptions options, QWidget* parent)
@@ -96,8 +96,9 @@ DocumentListView::DocumentListView(std::vector<ColumnDef> columns, ListOptions o
     setProperty("role", "card");
     parts_->model = new ListModel(parts_->rows, this);
     parts_->table = named(new ListTable(parts_->rows, parts_->model, options.multi_select), "rows");
-    parts_->table->setAccessibleName(options.header_text);
+    parts_->table->setAccessibleName(options.header_text.isEmpty() ? headings() : options.header_text);
     parts_->table->installEventFilter(this);
+    parts_->empty_text = options.empty_text;
     build(options);
     connect_table();
 
@@ -107,9 +108,6 @@ DocumentListView::DocumentListView(std::vector<ColumnDef> columns, ListOptions o
     parts_->select_timer.setSingleShot(true);
     connect(&parts_->select_timer, &QTimer::timeout, this,
         [this] { call("on_select", on_select, get_selected()); });
-    // Within the list only: two shortcuts of one window that share a key silence each other.
-    auto* find = new QShortcut(QKeySequence::Find, this, nullptr, nullptr, Qt::WidgetWithChildrenShortcut);
-    connect(find, &QShortcut::activated, this, &DocumentListView::focus_search);
 }
 
 DocumentListView::~DocumentListView()
@@ -117,6 +115,16 @@ DocumentListView::~DocumentListView()
     // Both read the rows to their last moment.
     delete parts_->table;
     delete parts_->model;
+}
+
+// What a screen reader calls a list without a title: "Nummer, Kunde, Betrag".
+QString DocumentListView::headings() const
+{
+    QStringList labels;
+    for (const ColumnDef& column : parts_->rows.columns())
+        if (column.is_main)
+            labels << to_qt(column.label);
+    return labels.join(", ");
 }
 
 void DocumentListView::build(const ListOptions& options)
@@ -261,6 +269,9 @@ void DocumentListView::redisplay(const std::function<void()>& change, bool keep_
     }
     const bool had_selection = parts_->table->selectionModel()->hasSelection();
     parts_->model->reset(change);
+    parts_->table->show_instead(parts_->rows.total_count() > 0
+            ? QStringLiteral("Keine passenden Einträge gefunden")
+            : parts_->empty_text);
     parts_->table->fit_columns();
     if (!selected.empty())
         select_sources(std::move(selected));

@@ -19,6 +19,7 @@ struct ListOptions {
     int search_width = 0; // 0: as wide as there is room
     bool search_inline_with_header = false;
     int search_debounce_ms = 300;
+    QString empty_text = QStringLiteral("Keine Einträge"); // in place of rows, when there are none at all
     std::vector<FilterDef> filter_defs;
 };
 
@@ -99,6 +100,7 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
+    QString headings() const;
     void build(const ListOptions& options);
     void add_search(QHBoxLayout* row, const ListOptions& options);
     void connect_table();

@@ -17,7 +17,7 @@ Tone tone_of(const std::string& code)
 
 ColumnDef dunning_column(const std::string& id, const std::string& order)
 {
-    ColumnDef column{.id = id, .label = "Mahn", .width = 62, .min_width = 62, .anchor = Anchor::center};
+    ColumnDef column{.id = id, .label = "Mahn", .anchor = Anchor::center};
     column.sort_accessor = [order](const Json& row) { return get(row, order); };
     column.mark = [id](const Json& row) { return tone_of(text_at(row, id)); };
     return column;

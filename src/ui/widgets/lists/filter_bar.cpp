@@ -2,6 +2,7 @@
 
 #include "ui/widgets/lists/sort_key.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/flow_layout.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <QBoxLayout>
@@ -20,18 +21,19 @@ constexpr int LEAST_WIDTH = 64; // of a list beside a panel that needs the room
 
 FilterBar::FilterBar(std::vector<FilterDef> filters, QWidget* parent) : QWidget(parent)
 {
-    auto* row = new QHBoxLayout(this);
-    row->setContentsMargins(0, 0, 0, 0);
-    row->setSpacing(GAP_SMALL);
+    auto* lines = new FlowLayout(this, GAP_CARD);
     for (FilterDef& filter : filters) {
         Control control{std::move(filter)};
+        auto* box = new QWidget; // a caption stays with its field
+        auto* row = new QHBoxLayout(box);
+        row->setContentsMargins(0, 0, 0, 0);
+        row->setSpacing(GAP_SMALL);
         if (!control.filter.label.empty() && control.filter.kind != FilterDef::Kind::checkbox)
             row->addWidget(make_label(to_qt(control.filter.label), TextRole::muted));
         row->addWidget(make_control(control));
-        row->addSpacing(GAP_ROW);
+        lines->addWidget(box);
         controls_.push_back(std::move(control));
     }
-    row->addStretch();
 }
 
 QWidget* FilterBar::make_control(Control& control)

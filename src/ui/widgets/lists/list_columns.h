@@ -16,13 +16,13 @@ enum class Anchor { left, center, right };
 struct ColumnDef {
     std::string id;
     std::string label;
-    int width = 120;
-    int min_width = 60;
+    int width = 0; // as the user dragged it; until then its texts decide
+    int min_width = 40; // the least to which it can be dragged
     Anchor anchor = Anchor::left;
     bool sortable = true;
     bool hideable = true;
     bool stretch = false;
-    bool is_main = false; // comes first where the list is too narrow to show it in its place
+    bool is_main = false; // what the list is read for: gets its share of the width first
     std::function<std::string(const Json& value)> formatter; // the text to show
     std::function<Json(const Json& row)> sort_accessor; // the value to sort by
     std::function<Tone(const Json& row)> chip; // the cell stands in a coloured chip, as a status does

@@ -14,6 +14,8 @@ namespace orvedo::ui {
 namespace {
 
 constexpr size_t MANY_ROWS = 10'000;
+constexpr size_t MEASURED_ROWS = 1'000;
+constexpr size_t MEASURED_TEXTS = 8;
 
 bool contains(const std::vector<std::string>& list, const std::string& entry)
 {
@@ -50,6 +52,19 @@ Json sort_value(const ColumnDef& column, const Json& row)
         }
     }
     return get(row, column.id);
+}
+
+std::string shown_text(const ColumnDef& column, const Json& row)
+{
+    const Json& value = get(row, column.id);
+    if (column.formatter) {
+        try {
+            return column.formatter(value);
+        } catch (const std::exception&) {
+            // The plain value is better than an empty cell.
+        }
+    }
+    return list_text(value);
 }
 
 }
@@ -144,6 +159,7 @@ void ListRows::set_data_provider(FetchPage fetch_page, int page_size)
 void ListRows::forget_derived()
 {
     search_texts_.clear();
+    longest_texts_.clear();
     ranks_.clear();
 }
 
@@ -283,15 +299,24 @@ void ListRows::set_sort(const std::string& column_id, SortDirection direction)
 
 std::string ListRows::cell_text(int position, const ColumnDef& column) const
 {
-    const Json& value = get(shown_row(position), column.id);
-    if (column.formatter) {
-        try {
-            return column.formatter(value);
-        } catch (const std::exception&) {
-            // The plain value is better than an empty cell.
-        }
-    }
-    return list_text(value);
+    return shown_text(column, shown_row(position));
+}
+
+const std::vector<std::string>& ListRows::longest_texts(const ColumnDef& column)
+{
+    const auto [found, is_new] = longest_texts_.try_emplace(column.id);
+    auto& texts = found->second;
+    if (!is_new)
+        return texts;
+    const size_t step = 1 + rows_.size() / MEASURED_ROWS;
+    for (size_t index = 0; index < rows_.size(); index += step)
+        texts.push_back(shown_text(column, rows_[index]));
+    std::ranges::sort(texts, [](const std::string& a, const std::string& b) {
+        return a.size() != b.size() ? a.size() > b.size() : a < b;
+    });
+    texts.erase(std::ranges::unique(texts).begin(), texts.end());
+    texts.resize(std::min(texts.size(), MEASURED_TEXTS));
+    return texts;
 }
 
 std::string ListRows::clipboard_text(const std::vector<int>& positions) const

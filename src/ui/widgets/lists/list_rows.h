@@ -67,6 +67,8 @@ public:
     int total_count() const { return total_ ? *total_ : static_cast<int>(rows_.size()); }
 
     std::string cell_text(int position, const ColumnDef& column) const;
+    // Of all rows, also those that are not shown: the column keeps its width while the user searches.
+    const std::vector<std::string>& longest_texts(const ColumnDef& column);
     // The selected rows as "label: value | label: value", one line each.
     std::string clipboard_text(const std::vector<int>& positions) const;
 
@@ -94,6 +96,7 @@ private:
     SortDirection sort_direction_ = SortDirection::none;
 
     std::vector<std::string> search_texts_;
+    std::map<std::string, std::vector<std::string>> longest_texts_;
     std::map<std::string, std::vector<int>> ranks_;
 };
 

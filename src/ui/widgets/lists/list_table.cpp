@@ -1,5 +1,6 @@
 #include "ui/widgets/lists/list_table.h"
 
+#include "ui/widgets/lists/column_widths.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/theme_color.h"
@@ -20,7 +21,9 @@ namespace {
 
 constexpr int ROW_HEIGHT = 32;
 constexpr int CHIP_HEIGHT = 20;
+constexpr int CHIP_PADDING = 10;
 constexpr int SELECTION_BAR = 3;
+constexpr int LONGEST_USUAL = 300; // a longer text ends in "…"
 
 Qt::Alignment alignment_of(const ColumnDef& column)
 {
@@ -31,11 +34,6 @@ Qt::Alignment alignment_of(const ColumnDef& column)
 QColor color(const std::string& text)
 {
     return QColor(to_qt(text));
-}
-
-int narrowest(const ColumnDef& column)
-{
-    return std::max(column.min_width, column.width * 2 / 3);
 }
 
 struct RowColors {
@@ -134,7 +132,8 @@ void ListDelegate::paint_ground(
 void ListDelegate::paint_chip(QPainter* painter, const QRect& cell, const QString& text, Tone tone) const
 {
     const ChipColors colors = chip_colors(applied_theme(), tone);
-    const int width = std::min(cell.width(), painter->fontMetrics().horizontalAdvance(text) + 2 * 10);
+    const int width
+        = std::min(cell.width(), painter->fontMetrics().horizontalAdvance(text) + 2 * CHIP_PADDING);
     const QRect chip(
         cell.center().x() - width / 2, cell.top() + (cell.height() - CHIP_HEIGHT) / 2, width, CHIP_HEIGHT);
     painter->setRenderHint(QPainter::Antialiasing);
@@ -143,6 +142,25 @@ void ListDelegate::paint_chip(QPainter* painter, const QRect& cell, const QStrin
     painter->drawRoundedRect(chip, CHIP_HEIGHT / 2.0, CHIP_HEIGHT / 2.0);
     painter->setPen(color(colors.label));
     painter->drawText(chip, Qt::AlignCenter, text);
+}
+
+QFont ListDelegate::cell_font(QFont font, const ColumnDef& column, Tone tone)
+{
+    if (column.chip) {
+        font.setPixelSize(applied_theme().size("font_small"));
+        font.setWeight(QFont::Medium);
+    } else
+        font.setWeight(tone == Tone::danger ? QFont::DemiBold : QFont::Normal);
+    return font;
+}
+
+int ListDelegate::width_of(const ColumnDef& column, const QString& text) const
+{
+    const QFontMetrics metrics(cell_font(table_->font(), column, column.mark ? Tone::danger : Tone::normal));
+    const bool may_be_first = column.is_main || rows_.visible_columns().front() == &column;
+    return metrics.horizontalAdvance(text) + (column.chip ? 2 * CHIP_PADDING : 0)
+        + (column.anchor == Anchor::center ? 2 * GAP_SMALL : 2 * GAP) + (may_be_first ? GAP_CARD - GAP : 0)
+        + 1;
 }
 
 void ListDelegate::paint(
@@ -156,16 +174,11 @@ void ListDelegate::paint(
 
     painter->save();
     paint_ground(painter, option, index);
-    QFont font = option.font;
+    const Tone tone = column.mark ? column.mark(row) : Tone::normal;
+    painter->setFont(cell_font(option.font, column, tone));
     if (column.chip && !text.isEmpty()) {
-        font.setPixelSize(applied_theme().size("font_small"));
-        font.setWeight(QFont::Medium);
-        painter->setFont(font);
         paint_chip(painter, cell, text, column.chip(row));
     } else {
-        const Tone tone = column.mark ? column.mark(row) : Tone::normal;
-        font.setWeight(tone == Tone::danger ? QFont::DemiBold : QFont::Normal);
-        painter->setFont(font);
         painter->setPen(color(mark_color(applied_theme(), tone)));
         // Document numbers differ at their end.
         const auto elide = column.id == "number" ? Qt::ElideMiddle : Qt::ElideRight;
@@ -187,10 +200,10 @@ bool ListDelegate::helpEvent(
 }
 
 ListTable::ListTable(ListRows& rows, ListModel* model, bool multi_select, QWidget* parent)
-    : QTableView(parent), rows_(rows), model_(model)
+    : QTableView(parent), rows_(rows), model_(model), delegate_(new ListDelegate(rows, this))
 {
     setModel(model);
-    setItemDelegate(new ListDelegate(rows, this));
+    setItemDelegate(delegate_);
     setSelectionBehavior(SelectRows);
     setSelectionMode(multi_select ? ExtendedSelection : SingleSelection);
     setEditTriggers(NoEditTriggers);
@@ -210,17 +223,21 @@ ListTable::ListTable(ListRows& rows, ListModel* model, bool multi_select, QWidge
     horizontalHeader()->setFixedHeight(ROW_HEIGHT);
     connect(horizontalHeader(), &QHeaderView::sectionResized, this,
         [this](int section, int, int width) { keep_dragged_width(section, width); });
+    // The bar at the side comes after the rows, and takes its width from the columns.
+    connect(
+        verticalScrollBar(), &QScrollBar::rangeChanged, this, &ListTable::fit_columns, Qt::QueuedConnection);
 }
 
-bool ListTable::hides_main_column() const
+// As wide as the longest usual text, the heading included.
+int ListTable::wanted_width(int section) const
 {
-    int needed = 0;
-    bool hides = false;
-    for (const ColumnDef* column : rows_.visible_columns()) {
-        needed += column->stretch ? narrowest(*column) : column->width;
-        hides |= column->is_main && needed > viewport()->width();
-    }
-    return hides;
+    const ColumnDef& column = model_->column(section);
+    if (column.width > 0)
+        return column.width;
+    int longest = 0;
+    for (const std::string& text : rows_.longest_texts(column))
+        longest = std::max(longest, delegate_->width_of(column, to_qt(text)));
+    return std::max(std::min(longest, LONGEST_USUAL), horizontalHeader()->sectionSizeHint(section));
 }
 
 void ListTable::order_columns(bool main_ones_first)
@@ -234,35 +251,18 @@ void ListTable::order_columns(bool main_ones_first)
         horizontalHeader()->moveSection(horizontalHeader()->visualIndex(order[place]), place);
 }
 
-// Columns that stretch share what is left of the width; without one, the widest do. In a narrow list the main
-// columns have the width to themselves, and the others are scrolled to.
 void ListTable::fit_columns()
 {
-    const auto& columns = rows_.visible_columns();
-    const bool is_narrow = hides_main_column();
-    order_columns(is_narrow);
-    int left = viewport()->width();
-    int widest = 0;
-    bool any_stretches = false;
-    for (const ColumnDef* column : columns) {
-        if (column->is_main || !is_narrow)
-            left -= column->width;
-        widest = std::max(widest, column->width);
-        any_stretches |= column->stretch;
+    std::vector<ColumnNeed> needs;
+    for (int section = 0; section < model_->columnCount(); ++section) {
+        const ColumnDef& column = model_->column(section);
+        needs.push_back({wanted_width(section), column.is_main, column.stretch});
     }
-    std::vector<int> stretching;
-    for (int i = 0; i < static_cast<int>(columns.size()); ++i) {
-        if (any_stretches ? columns[i]->stretch : columns[i]->width == widest)
-            stretching.push_back(i);
-    }
-    // Where a little is missing, the same columns give way before the list scrolls sideways.
-    const int share = manual_widths_ ? 0 : left / static_cast<int>(std::max<size_t>(1, stretching.size()));
-
+    const auto [widths, main_ones_first] = share_width(needs, viewport()->width());
+    order_columns(main_ones_first);
     fitting_ = true;
-    for (int i = 0; i < static_cast<int>(columns.size()); ++i) {
-        const bool stretches = std::find(stretching.begin(), stretching.end(), i) != stretching.end();
-        setColumnWidth(i, std::max(narrowest(*columns[i]), columns[i]->width + (stretches ? share : 0)));
-    }
+    for (int section = 0; section < model_->columnCount(); ++section)
+        setColumnWidth(section, manual_widths_ ? needs[section].width : widths[section]);
     fitting_ = false;
 }
 
@@ -289,6 +289,33 @@ void ListTable::keep_dragged_width(int section, int width)
         setColumnWidth(section, least);
         fitting_ = false;
     }
+}
+
+void ListTable::show_instead(const QString& text)
+{
+    instead_ = text;
+    viewport()->update();
+}
+
+void ListTable::paintEvent(QPaintEvent* event)
+{
+    QTableView::paintEvent(event);
+    if (model_->rowCount() > 0)
+        return;
+    QPainter painter(viewport());
+    painter.setPen(color(applied_theme().color("text_muted")));
+    painter.drawText(viewport()->rect().adjusted(GAP_CARD, GAP_CARD, -GAP_CARD, -GAP_CARD),
+        Qt::AlignHCenter | Qt::AlignTop | Qt::TextWordWrap, instead_);
+}
+
+// Who comes by the keyboard sees where he is, and the arrows go on from there.
+void ListTable::focusInEvent(QFocusEvent* event)
+{
+    QTableView::focusInEvent(event);
+    const bool by_keyboard = event->reason() == Qt::TabFocusReason
+        || event->reason() == Qt::BacktabFocusReason || event->reason() == Qt::ShortcutFocusReason;
+    if (by_keyboard && currentIndex().isValid() && !selectionModel()->hasSelection())
+        selectRow(currentIndex().row());
 }
 
 void ListTable::resizeEvent(QResizeEvent* event)

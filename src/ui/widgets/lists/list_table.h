@@ -45,7 +45,11 @@ public:
     bool helpEvent(QHelpEvent* event, QAbstractItemView* view, const QStyleOptionViewItem& option,
         const QModelIndex& index) override;
 
+    // What a cell with that text needs, its padding included.
+    int width_of(const ColumnDef& column, const QString& text) const;
+
 private:
+    static QFont cell_font(QFont font, const ColumnDef& column, Tone tone);
     void paint_ground(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const;
     void paint_chip(QPainter* painter, const QRect& cell, const QString& text, Tone tone) const;
     bool is_first(const QModelIndex& index) const;
@@ -64,24 +68,30 @@ public:
     void fit_columns();
     // The largest height up to this one that cuts no row.
     int whole_rows_height(int available) const;
+    // What stands in the place of rows when there are none.
+    void show_instead(const QString& text);
     int hovered_row() const { return hovered_row_; }
 
 protected:
+    void paintEvent(QPaintEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void leaveEvent(QEvent* event) override;
 
 private:
-    bool hides_main_column() const;
+    int wanted_width(int section) const;
     void order_columns(bool main_ones_first);
     void keep_dragged_width(int section, int width);
     void hover(int row);
 
     ListRows& rows_;
     ListModel* model_;
+    ListDelegate* delegate_;
     bool manual_widths_ = false;
     bool fitting_ = false;
     int hovered_row_ = -1;
+    QString instead_;
 };
 
 }

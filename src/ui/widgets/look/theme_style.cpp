@@ -98,7 +98,8 @@ QLineEdit:read-only, QPlainTextEdit:read-only, QTextEdit:read-only { background:
 QLineEdit:focus, QComboBox:focus, QAbstractSpinBox:focus, QPlainTextEdit:focus, QTextEdit:focus {
     border: 2px solid @focus; }
 QLineEdit[invalid="true"], QComboBox[invalid="true"], QAbstractSpinBox[invalid="true"],
-QPlainTextEdit[invalid="true"], QTextEdit[invalid="true"] { border: 2px solid @error; }
+QPlainTextEdit[invalid="true"], QTextEdit[invalid="true"] { border: 2px solid @error;
+    background-image: url(@icon_wrong); background-repeat: no-repeat; background-position: top left; }
 QLineEdit[invalid="true"], QComboBox[invalid="true"], QAbstractSpinBox[invalid="true"] {
     min-height: @invalid_inner; max-height: @invalid_inner; }
 QLineEdit[place="bar"][invalid="true"], QComboBox[place="bar"][invalid="true"] { min-height: 28px; max-height: 28px; }
@@ -160,17 +161,22 @@ QTabBar::tab { background: transparent; color: @text_muted; font-weight: 500; bo
     border-bottom: 2px solid transparent; padding: 0 10px; height: 28px; }
 QTabBar::tab:hover, QTabBar::tab:selected { color: @text; }
 QTabBar::tab:selected { border-bottom-color: @primary; }
-QTabBar::tab:focus { color: @accent_text; }
+QTabBar[by_keyboard="true"]::tab:focus { color: @accent_text; background: @hover_row; border-top-left-radius: 6px;
+    border-top-right-radius: 6px; }
 QTabBar::tab:disabled { color: @faint; }
 QTabBar[compact="true"]::tab { padding: 0 5px; font-size: @small; }
 QTabBar[look="main"]::tab { height: 32px; padding: 4px 14px 0 14px; border-bottom-width: 3px; }
-QTabBar[look="main"][tight="true"]::tab { padding: 4px 6px 0 6px; }
+#tab_host[tight="true"] QTabBar::tab { padding: 0 6px; }
+#tab_host[tight="true"] QTabBar[look="main"]::tab { padding: 4px 6px 0 6px; }
+#tab_host[tight="true"] QTabBar[look="segments"]::tab { padding: 0 12px; }
 QTabBar[look="text"]::tab { height: 24px; border: none; border-radius: 6px; font-size: @small; padding: 0 8px; }
 QTabBar[look="text"]::tab:selected { background: @selected_row; }
+QTabBar[look="text"][by_keyboard="true"]::tab:focus { border: 1px solid @focus; padding: 0 7px; height: 22px; }
 QTabBar[look="segments"] { background: @disabled_bg; border: 1px solid @border_strong; border-radius: 8px; }
 QTabBar[look="segments"]::tab { height: 24px; margin: 2px; border: 1px solid transparent; border-radius: 6px;
     padding: 0 16px; }
 QTabBar[look="segments"]::tab:selected { background: @card; border-color: @border_strong; }
+QTabBar[look="segments"][by_keyboard="true"]::tab:focus { border-color: @focus; }
 QTabBar[look="segments"][compact="true"]::tab { height: 16px; margin: 1px; padding: 0 6px; font-size: @small; }
 
 QScrollBar { background: transparent; border: none; margin: 0; }
@@ -357,6 +363,7 @@ std::map<QString, QString> style_values(const Theme& theme)
     values[QStringLiteral("invalid_inner")] = pixels(theme.size("entry_height") - 4); // its border is wider
     values[QStringLiteral("icon_chevron")] = icon_path("chevron");
     values[QStringLiteral("icon_check")] = icon_path("check");
+    values[QStringLiteral("icon_wrong")] = icon_path("wrong"); // a sign beside the colour
     return values;
 }
 

@@ -9,6 +9,7 @@
 #include <QAbstractSpinBox>
 #include <QApplication>
 #include <QComboBox>
+#include <QDialog>
 #include <QElapsedTimer>
 #include <QEvent>
 #include <QHelpEvent>
@@ -17,7 +18,9 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QSplitter>
+#include <QStyle>
 #include <QTabBar>
+#include <algorithm>
 
 namespace orvedo::ui {
 
@@ -49,6 +52,57 @@ bool is_enter(const QKeyEvent& event)
     return (event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter) && !event.isAutoRepeat();
 }
 
+QLineEdit* find_search(const QWidget* from)
+{
+    for (const auto* place = from; place; place = place->isWindow() ? nullptr : place->parentWidget())
+        for (auto* field : place->findChildren<QLineEdit*>())
+            if (field->objectName().endsWith("search") && field->isVisible() && field->isEnabled())
+                return field;
+    return nullptr;
+}
+
+bool is_typed_into(const QWidget& field)
+{
+    const auto* line = qobject_cast<const QLineEdit*>(&field);
+    const auto* text = qobject_cast<const QPlainTextEdit*>(&field);
+    return (line && !line->isReadOnly()) || (text && !text->isReadOnly());
+}
+
+// Else the letters that are typed first go to the scrolling area around the fields.
+void enter_first_field(const QDialog& dialog)
+{
+    if (dialog.focusWidget())
+        return;
+    for (auto* field = dialog.nextInFocusChain(); field != &dialog; field = field->nextInFocusChain())
+        if (is_typed_into(*field) && field->isVisibleTo(&dialog) && field->isEnabled())
+            return field->setFocus();
+}
+
+void choose_default_button(const QDialog& dialog)
+{
+    const auto buttons = dialog.findChildren<QPushButton*>();
+    const auto is_next_step = [](const QPushButton* button) {
+        return button->property("filled").toBool() && button->property("place") == "dialog"
+            && button->property("tone") != "danger";
+    };
+    const auto next_step = std::ranges::find_if(buttons, is_next_step);
+    if (next_step != buttons.end() && std::ranges::none_of(buttons, &QPushButton::isDefault))
+        (*next_step)->setDefault(true);
+}
+
+// Tabs show the focus to those who move it by keys: whoever clicks sees where he is.
+void mark_focus(QTabBar* tabs, const QEvent& event)
+{
+    const bool by_keyboard = event.type() == QEvent::KeyPress
+        || static_cast<const QFocusEvent&>(event).reason() == Qt::TabFocusReason
+        || static_cast<const QFocusEvent&>(event).reason() == Qt::BacktabFocusReason;
+    if (tabs->property("by_keyboard").toBool() == by_keyboard)
+        return;
+    tabs->setProperty("by_keyboard", by_keyboard);
+    tabs->style()->unpolish(tabs);
+    tabs->style()->polish(tabs);
+}
+
 constexpr const char* OPENS_FIRST = "opens_first";
 
 bool would_choose(const QKeyEvent& event)
@@ -74,34 +128,71 @@ public:
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override
     {
-        if (event->type() == QEvent::Wheel && changes_by_wheel(watched)) {
+        switch (event->type()) {
+        case QEvent::Wheel:
+            if (!changes_by_wheel(watched))
+                return false;
             event->ignore();
             return true;
+        case QEvent::KeyPress:
+            return takes_key(watched, *static_cast<QKeyEvent*>(event));
+        case QEvent::FocusIn:
+            if (auto* tabs = qobject_cast<QTabBar*>(watched))
+                mark_focus(tabs, *event);
+            return false;
+        case QEvent::ToolTip:
+            return watched->isWidgetType()
+                && shows_tip(*static_cast<QWidget*>(watched), *static_cast<QHelpEvent*>(event));
+        case QEvent::Show:
+            if (watched->isWidgetType())
+                greet(*static_cast<QWidget*>(watched));
+            return false;
+        default:
+            return false;
         }
-        if (event->type() == QEvent::KeyPress && is_enter(*static_cast<QKeyEvent*>(event)))
-            if (auto* button = qobject_cast<QPushButton*>(watched); button && button->hasFocus()) {
-                button->click();
-                return true;
-            }
-        if (event->type() == QEvent::KeyPress && watched->property(OPENS_FIRST).toBool()
-            && would_choose(*static_cast<QKeyEvent*>(event))) {
+    }
+
+private:
+    static bool takes_key(QObject* watched, const QKeyEvent& key)
+    {
+        if (auto* button = qobject_cast<QPushButton*>(watched);
+            button && is_enter(key) && button->hasFocus()) {
+            button->click();
+            return true;
+        }
+        if (watched->property(OPENS_FIRST).toBool() && would_choose(key)) {
             static_cast<QComboBox*>(watched)->showPopup();
             return true;
         }
-        if (event->type() == QEvent::ToolTip && watched->isWidgetType()) {
-            auto* widget = static_cast<QWidget*>(watched);
-            const auto& help = *static_cast<QHelpEvent*>(event);
-            if (const auto tip = tool_tip_at(*widget, help.pos()); !tip.isEmpty()) {
-                show_tool_tip(help.globalPos(), tip, widget);
-                return true;
-            }
+        if (auto* search
+            = key.matches(QKeySequence::Find) ? find_search(qobject_cast<QWidget*>(watched)) : nullptr) {
+            search->setFocus(Qt::ShortcutFocusReason);
+            search->selectAll();
+            return true;
         }
-        if (event->type() == QEvent::Show && has_placeholder(watched))
-            set_placeholder_color(static_cast<QWidget*>(watched));
-        if (event->type() == QEvent::Show && applied_theme().is_dark())
-            if (const auto* widget = qobject_cast<QWidget*>(watched); widget && widget->isWindow())
-                platform::use_dark_title_bar(widget->winId());
+        if (auto* tabs = qobject_cast<QTabBar*>(watched))
+            mark_focus(tabs, key);
         return false;
+    }
+
+    static bool shows_tip(QWidget& widget, const QHelpEvent& help)
+    {
+        const auto tip = tool_tip_at(widget, help.pos());
+        if (!tip.isEmpty())
+            show_tool_tip(help.globalPos(), tip, &widget);
+        return !tip.isEmpty();
+    }
+
+    static void greet(QWidget& widget)
+    {
+        if (has_placeholder(&widget))
+            set_placeholder_color(&widget);
+        if (const auto* dialog = qobject_cast<QDialog*>(&widget)) {
+            enter_first_field(*dialog);
+            choose_default_button(*dialog);
+        }
+        if (widget.isWindow() && applied_theme().is_dark())
+            platform::use_dark_title_bar(widget.winId());
     }
 };
 

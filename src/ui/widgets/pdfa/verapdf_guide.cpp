@@ -4,6 +4,7 @@
 #include "foundation/settings/settings_store.h"
 #include "pdf/files/verapdf.h"
 #include "pdf/files/verapdf_command.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
@@ -44,7 +45,7 @@ void choose_verapdf(QWidget* window)
             .set(settings::VERAPDF_COMMAND, pdf::normalized_verapdf_command(from_qt(chosen)));
     } catch (const std::exception& error) {
         return notify_error(
-            "veraPDF", "Der Pfad konnte nicht gespeichert werden:\n" + to_qt(error.what()), window);
+            "veraPDF", "Der Pfad konnte nicht gespeichert werden:\n" + reason_of(error), window);
     }
     notify_info(
         "veraPDF Pfad gesetzt", "veraPDF-Pfad wurde gesetzt.\nBitte jetzt „Erneut prüfen“ wählen.", window);

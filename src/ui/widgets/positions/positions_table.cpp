@@ -2,6 +2,7 @@
 
 #include "foundation/log.h"
 #include "foundation/text.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
@@ -554,7 +555,7 @@ void PositionsTable::edit_line_allowances_charges(int idx)
     } catch (const std::exception& error) {
         LOG.error("Rabatte/Zuschläge: {}", error.what());
         notify_error(QStringLiteral("Fehler"),
-            QStringLiteral("Rabatte/Zuschläge konnten nicht bearbeitet werden:\n%1").arg(to_qt(error.what())),
+            QStringLiteral("Rabatte/Zuschläge konnten nicht bearbeitet werden:\n%1").arg(reason_of(error)),
             this);
     }
 }

@@ -30,6 +30,7 @@ public:
     explicit ImageView(QWidget* parent) : QAbstractScrollArea(parent)
     {
         setObjectName(QStringLiteral("image"));
+        setAccessibleName(QStringLiteral("Bild"));
         setFrameShape(NoFrame);
         fit_timer_.setSingleShot(true);
         fit_timer_.setInterval(120);

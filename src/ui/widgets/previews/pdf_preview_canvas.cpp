@@ -53,6 +53,7 @@ public:
     explicit PdfPages(QWidget* parent) : QAbstractScrollArea(parent), pictures_(CACHED_MB)
     {
         setObjectName(QStringLiteral("pages"));
+        setAccessibleName(QStringLiteral("PDF-Seiten"));
         setFrameShape(NoFrame);
         fit_timer_.setSingleShot(true);
         fit_timer_.setInterval(200);
@@ -101,6 +102,8 @@ public:
             zoom_ = std::clamp(
                 (viewport()->width() - 30) / document_.pagePointSize(0).width(), SMALLEST_FIT, LARGEST_ZOOM);
         place();
+        // A wider page further down moves the first one away from the left edge.
+        horizontalScrollBar()->setValue(horizontalScrollBar()->maximum() / 2);
     }
 
 protected:

@@ -46,25 +46,22 @@ Tone link_state_tone(const std::string& state)
 
 std::vector<ColumnDef> feed_columns()
 {
-    ColumnDef amount{
-        .id = "amount", .label = "Betrag", .width = 120, .min_width = 80, .anchor = Anchor::right};
+    ColumnDef amount{.id = "amount", .label = "Betrag", .anchor = Anchor::right, .is_main = true};
     amount.sort_accessor = [](const Json& row) { return get(row, "amount_raw"); };
-    ColumnDef allocated{
-        .id = "allocated", .label = "Zugeordnet", .width = 88, .min_width = 80, .anchor = Anchor::right};
+    ColumnDef allocated{.id = "allocated", .label = "Zugeordnet", .anchor = Anchor::right};
     allocated.formatter = [](const Json& value) { return fmt::format("{:.2f}", as_number(value)); };
-    ColumnDef direction{.id = "direction", .label = "Typ", .width = 64};
+    ColumnDef direction{.id = "direction", .label = "Typ"};
     direction.mark = [](const Json&) { return Tone::quiet; };
-    ColumnDef status{
-        .id = "status_display", .label = "Status", .width = 124, .min_width = 80, .anchor = Anchor::center};
+    ColumnDef status{.id = "status_display", .label = "Status", .anchor = Anchor::center, .is_main = true};
     status.chip = [](const Json& row) { return link_state_tone(text_at(row, "status_display")); };
     return {
-        {.id = "date", .label = "Buchungsdatum", .width = 117, .min_width = 90},
-        {.id = "import_date", .label = "Importdatum", .width = 96, .min_width = 90},
+        {.id = "date", .label = "Buchungsdatum"},
+        {.id = "import_date", .label = "Importdatum"},
         std::move(amount),
         std::move(allocated),
         std::move(direction),
-        {.id = "counterparty", .label = "Gegenpartei", .width = 166, .min_width = 120},
-        {.id = "purpose", .label = "Verwendungszweck", .width = 150, .min_width = 120, .stretch = true},
+        {.id = "counterparty", .label = "Gegenpartei", .is_main = true},
+        {.id = "purpose", .label = "Verwendungszweck", .stretch = true, .is_main = true},
         std::move(status),
     };
 }

@@ -7,6 +7,7 @@
 #include "ui/finance/payments/feed/import_history.h"
 #include "ui/finance/payments/feed/import_texts.h"
 #include "ui/finance/payments/feed/statement_import.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/document_list_view.h"
 #include "ui/widgets/look/controls.h"
@@ -41,10 +42,10 @@ Feed read_feed(const database::SQLiteStore& store, long long account, bool may_w
 
 std::vector<ColumnDef> link_columns()
 {
-    return {{.id = "type", .label = "Typ", .width = 148, .sortable = false},
-        {.id = "number", .label = "ID/Nr", .width = 120, .sortable = false, .stretch = true},
-        {.id = "amount", .label = "Betrag", .width = 80, .anchor = Anchor::right, .sortable = false},
-        {.id = "date", .label = "Datum", .width = 96, .sortable = false}};
+    return {{.id = "type", .label = "Typ", .sortable = false},
+        {.id = "number", .label = "ID/Nr", .sortable = false, .stretch = true, .is_main = true},
+        {.id = "amount", .label = "Betrag", .anchor = Anchor::right, .sortable = false, .is_main = true},
+        {.id = "date", .label = "Datum", .sortable = false}};
 }
 
 }
@@ -79,8 +80,10 @@ QWidget* FeedView::build_panel()
     details->addWidget(more_title_ = make_label({}, TextRole::section_title));
     details->addWidget(more_ = new InfoGrid);
     details->addWidget(make_label("Zugeordnete Dokumente:", TextRole::section_title));
-    links_
-        = named(new DocumentListView(link_columns(), {.show_search = false, .show_status = false}), "links");
+    links_ = named(
+        new DocumentListView(link_columns(),
+            {.show_search = false, .show_status = false, .empty_text = "Keinem Dokument zugeordnet."}),
+        "links");
     links_->setFixedHeight(162);
     details->addWidget(links_);
     details->addStretch();
@@ -133,7 +136,8 @@ void FeedView::enter()
             list_->show_rows(std::move(feed.rows));
         },
         [this](const std::exception& error) {
-            notify_error("Fehler", QString("Buchungen konnten nicht geladen werden: ") + error.what(), this);
+            notify_error(
+                "Fehler", QString("Buchungen konnten nicht geladen werden: ") + reason_of(error), this);
         });
 }
 

@@ -14,25 +14,24 @@ namespace orvedo::ui {
 
 namespace {
 
-ColumnDef number_column(const char* id, const char* label, int width)
+ColumnDef number_column(const char* id, const char* label)
 {
-    return {.id = id, .label = label, .width = width, .anchor = Anchor::right};
+    return {.id = id, .label = label, .anchor = Anchor::right};
 }
 
 std::vector<ColumnDef> history_columns()
 {
-    ColumnDef profile{.id = "csv_profile_label", .label = "Profil", .width = 120};
+    ColumnDef profile{.id = "csv_profile_label", .label = "Profil"};
     profile.formatter = [](const Json& value) { return text_or(as_text(value), "—"); };
-    ColumnDef status{.id = "status", .label = "Status", .width = 96, .anchor = Anchor::center};
+    ColumnDef status{.id = "status", .label = "Status", .anchor = Anchor::center, .is_main = true};
     status.chip = [](const Json& row) {
         const auto word = text_at(row, "status");
         return word == "SUCCESS" ? Tone::success : word == "WARNING" ? Tone::warning : Tone::danger;
     };
-    return {{.id = "created_at", .label = "Datum", .width = 170},
-        {.id = "file_name", .label = "Datei", .width = 220, .stretch = true}, std::move(profile),
-        std::move(status), number_column("counts_total", "Gesamt", 64),
-        number_column("counts_imported", "Neu", 60), number_column("counts_duplicates", "Dubletten", 80),
-        number_column("counts_errors", "Fehler", 60)};
+    return {{.id = "created_at", .label = "Datum"}, {.id = "file_name", .label = "Datei", .stretch = true},
+        std::move(profile), std::move(status), number_column("counts_total", "Gesamt"),
+        number_column("counts_imported", "Neu"), number_column("counts_duplicates", "Dubletten"),
+        number_column("counts_errors", "Fehler")};
 }
 
 }
@@ -47,7 +46,9 @@ BankImportHistoryDialog::BankImportHistoryDialog(AppContext& app, QWidget* paren
     column->setContentsMargins(GAP_PAGE, GAP_PAGE, GAP_PAGE, GAP_PAGE);
     column->setSpacing(GAP_CARD);
     auto* list = named(
-        new DocumentListView(history_columns(), {.show_search = false, .show_status = false}), "imports");
+        new DocumentListView(history_columns(),
+            {.show_search = false, .show_status = false, .empty_text = "Noch kein Kontoauszug importiert."}),
+        "imports");
     column->addWidget(list, 1);
     auto* close = make_button("close", "Schließen", Tone::quiet, Emphasis::soft, Place::dialog);
     close->setMinimumWidth(120);

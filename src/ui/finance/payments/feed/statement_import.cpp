@@ -3,6 +3,7 @@
 #include "platform/file.h"
 #include "ui/contracts/app_context.h"
 #include "ui/finance/payments/feed/import_texts.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
@@ -115,7 +116,8 @@ void save_sample_statement(AppContext& app, QWidget* parent)
         platform::write_file_atomic(path_from_qt(path), sample_statement_csv());
     } catch (const std::exception& error) {
         notify_error("Speichern fehlgeschlagen",
-            QString("Die Beispiel-CSV konnte nicht gespeichert werden.\n\nDetails: ") + error.what(), parent);
+            QString("Die Beispiel-CSV konnte nicht gespeichert werden.\n\nDetails: ") + reason_of(error),
+            parent);
         return;
     }
     notify_info("Beispiel gespeichert",

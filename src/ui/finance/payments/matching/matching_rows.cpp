@@ -40,10 +40,9 @@ Tone tone_of(
     return Tone::quiet;
 }
 
-ColumnDef amount_column(const char* label, int width)
+ColumnDef amount_column(const char* label)
 {
-    ColumnDef column{
-        .id = "amount", .label = label, .width = width, .min_width = 90, .anchor = Anchor::right};
+    ColumnDef column{.id = "amount", .label = label, .anchor = Anchor::right, .is_main = true};
     column.sort_accessor = [](const Json& row) { return get(row, "amount_raw"); };
     return column;
 }
@@ -66,15 +65,14 @@ const char* invoice_status_text(const std::string& status)
 
 std::vector<ColumnDef> queue_columns()
 {
-    ColumnDef status{
-        .id = "status", .label = "Status", .width = 130, .min_width = 110, .anchor = Anchor::center};
+    ColumnDef status{.id = "status", .label = "Status", .anchor = Anchor::center, .is_main = true};
     status.chip = [](const Json& row) { return link_state_tone(text_at(row, "status")); };
-    ColumnDef queue{.id = "queue", .label = "Queue", .width = 140, .min_width = 90};
+    ColumnDef queue{.id = "queue", .label = "Queue"};
     queue.mark = [](const Json& row) {
         return tone_of(text_at(row, "queue"), QUEUES, QUEUE_TONES, finance::queue_label);
     };
-    return {{.id = "date", .label = "Datum", .width = 100, .min_width = 90}, amount_column("Betrag", 120),
-        {.id = "purpose", .label = "Gegenpartei / Zweck", .width = 250, .min_width = 160, .stretch = true},
+    return {{.id = "date", .label = "Datum"}, amount_column("Betrag"),
+        {.id = "purpose", .label = "Gegenpartei / Zweck", .stretch = true, .is_main = true},
         std::move(status), std::move(queue)};
 }
 
@@ -102,31 +100,31 @@ std::vector<Json> queue_rows(
 
 std::vector<ColumnDef> invoice_candidate_columns()
 {
-    ColumnDef status{.id = "status", .label = "Status", .width = 110, .anchor = Anchor::center};
+    ColumnDef status{.id = "status", .label = "Status", .anchor = Anchor::center, .is_main = true};
     status.chip = [](const Json& row) {
         return text_at(row, "status") == invoice_status_text(DocumentStatus::FINAL) ? Tone::success
                                                                                     : Tone::warning;
     };
-    return {{.id = "number", .label = "Rechnungsnr.", .width = 150, .min_width = 100},
-        {.id = "customer", .label = "Kunde", .width = 150, .min_width = 120, .stretch = true},
-        amount_column("Betrag", 120), std::move(status)};
+    return {{.id = "number", .label = "Rechnungsnr.", .is_main = true},
+        {.id = "customer", .label = "Kunde", .stretch = true, .is_main = true}, amount_column("Betrag"),
+        std::move(status)};
 }
 
 std::vector<ColumnDef> receipt_candidate_columns()
 {
-    ColumnDef metadata{.id = "metadata", .label = "Metadaten", .width = 148, .min_width = 120};
+    ColumnDef metadata{.id = "metadata", .label = "Metadaten"};
     metadata.mark = [](const Json& row) {
         return tone_of(text_at(row, "metadata"), METADATA, METADATA_TONES, finance::metadata_state_text);
     };
-    ColumnDef status{.id = "status", .label = "Status", .width = 90, .anchor = Anchor::center};
+    ColumnDef status{.id = "status", .label = "Status", .anchor = Anchor::center, .is_main = true};
     status.chip = [](const Json& row) {
         return text_at(row, "status") == finance::receipt_status_text("REVIEWED") ? Tone::success
                                                                                   : Tone::quiet;
     };
-    return {{.id = "number", .label = "Beleg-Nr.", .width = 134, .min_width = 100},
-        {.id = "file_name", .label = "Dateiname", .width = 226, .min_width = 120},
-        {.id = "vendor", .label = "Lieferant", .width = 150, .min_width = 120, .stretch = true},
-        amount_column("Brutto", 120), std::move(metadata), std::move(status)};
+    return {{.id = "number", .label = "Beleg-Nr.", .is_main = true},
+        {.id = "file_name", .label = "Dateiname"},
+        {.id = "vendor", .label = "Lieferant", .stretch = true, .is_main = true}, amount_column("Brutto"),
+        std::move(metadata), std::move(status)};
 }
 
 std::vector<Json> invoice_candidates(

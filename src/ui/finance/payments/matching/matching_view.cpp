@@ -12,6 +12,7 @@
 #include "ui/finance/payments/matching/matching_panel.h"
 #include "ui/finance/payments/matching/payment_links.h"
 #include "ui/finance/payments/matching/proposal_cards.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/lists/document_list_view.h"
@@ -212,7 +213,8 @@ void MatchingView::reload()
         },
         [this](Data& data) { show_data(std::move(data)); },
         [this](const std::exception& error) {
-            notify_error("Fehler", QString("Buchungen konnten nicht geladen werden: ") + error.what(), this);
+            notify_error(
+                "Fehler", QString("Buchungen konnten nicht geladen werden: ") + reason_of(error), this);
         });
 }
 

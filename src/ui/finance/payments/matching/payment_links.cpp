@@ -9,6 +9,7 @@
 #include "foundation/text.h"
 #include "ui/contracts/app_context.h"
 #include "ui/finance/payments/feed/feed_rows.h"
+#include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/controls.h"
@@ -143,13 +144,13 @@ bool write_or_explain(AppContext& app, const QString& action, const QString& fai
                 "Bitte zuerst Schreibrechte im Shared-Live-Modus anfordern und dann erneut versuchen.",
                 parent);
         else
-            notify_error("Fehler", failure + error.what(), parent);
+            notify_error("Fehler", failure + reason_of(error), parent);
     } catch (const finance::DuplicateLink&) {
         notify_error("Fehler",
             failure + "Die Buchung ist diesem Beleg bereits zugeordnet. Lösen Sie zuerst die Zuordnung.",
             parent);
     } catch (const std::exception& error) {
-        notify_error("Fehler", failure + error.what(), parent);
+        notify_error("Fehler", failure + reason_of(error), parent);
     }
     return false;
 }
