@@ -1,15 +1,45 @@
 #include "foundation/json.h"
 
+#include <algorithm>
+
 template class nlohmann::basic_json<nlohmann::ordered_map>;
 template class std::vector<nlohmann::ordered_json>;
 
 namespace orvedo {
+
+namespace {
+
+// Values are copied, written and destroyed level by level: 100,000 of them would end the program.
+bool is_too_deep(std::string_view text)
+{
+    constexpr int DEEPEST = 500;
+    if (std::ranges::count(text, '[') + std::ranges::count(text, '{') <= DEEPEST)
+        return false; // the usual record, at a glance
+    int depth = 0;
+    bool in_text = false;
+    for (size_t at = 0; at < text.size() && depth <= DEEPEST; ++at) {
+        const char sign = text[at];
+        if (sign == '"')
+            in_text = !in_text;
+        else if (in_text)
+            at += sign == '\\';
+        else if (sign == '[' || sign == '{')
+            ++depth;
+        else if (sign == ']' || sign == '}')
+            --depth;
+    }
+    return depth > DEEPEST;
+}
+
+}
 
 std::optional<Json> parse_json(std::string_view text)
 {
     constexpr std::string_view BYTE_ORDER_MARK = "\xEF\xBB\xBF";
     if (text.starts_with(BYTE_ORDER_MARK))
         text.remove_prefix(BYTE_ORDER_MARK.size());
+    if (is_too_deep(text))
+        return std::nullopt;
     auto value = Json::parse(text, nullptr, false);
     if (value.is_discarded())
         return std::nullopt;

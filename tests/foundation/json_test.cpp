@@ -43,6 +43,14 @@ TEST(JsonAccess, PutsRecordsInTheWayOfAPath)
     EXPECT_EQ(to_compact_json(record), R"({"payment":{"bank":{"iban":"DE1"}}})");
 }
 
+TEST(Json, IsRefusedWhenItIsNestedWithoutEnd)
+{
+    const auto nested = [](int depth) { return std::string(depth, '[') + std::string(depth, ']'); };
+    EXPECT_FALSE(parse_json(nested(100'000)));
+    EXPECT_TRUE(parse_json(nested(100)));
+    EXPECT_TRUE(parse_json("{\"a\\\"\": \"" + std::string(100'000, '[') + "\"}")) << "a text is not nested";
+}
+
 TEST(JsonFile, TellsMissingFromDamaged)
 {
     const test::TemporaryAppData data;

@@ -410,7 +410,7 @@ std::string german_text(const std::string& rule_name, const std::string& officia
 // "Der Wert von „ram:CountryID“ ist nicht erlaubt."
 std::string with_field_name(const std::string& message, const std::string& name)
 {
-    static const std::regex ELEMENT("„\\w+:\\w+“");
+    static const std::regex ELEMENT("„\\w{1,9}:\\w{1,60}“");
     return std::regex_replace(message, ELEMENT, "„" + name + "“");
 }
 

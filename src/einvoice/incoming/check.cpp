@@ -154,8 +154,8 @@ private:
             return;
         }
         result_.attachment = invoice->name;
-        // The folder may be the user's, with the invoice's own XML in it.
-        const auto xml = options_.folder / to_path(name() + "-eingebettet.xml");
+        const auto& work = options_.work.empty() ? options_.folder : options_.work;
+        const auto xml = work / to_path(name() + "-eingebettet.xml");
         platform::write_file_atomic(xml, invoice->content);
 
         pdfa_ = std::async(

@@ -46,7 +46,8 @@ struct FileCheck {
 };
 
 struct FileCheckOptions {
-    std::filesystem::path folder; // for reports and what is taken out of a PDF; must exist
+    std::filesystem::path folder; // for reports; must exist
+    std::filesystem::path work; // for the invoice that is taken out of a PDF; empty: the same
     std::string name; // as reports shall call the document, without extension; empty: the file's
     // Instead of the rules that the invoice names. XRechnung is known to KoSIT alone.
     std::optional<Rules> rules;

@@ -28,6 +28,7 @@ const Logger LOG("incoming_intake");
 constexpr const char* XML_SOURCE = "EINV_XML";
 constexpr const char* PDF_SOURCE = "ZUGFERD_PDF";
 constexpr const char* DOCUMENT_TYPE = "INCOMING";
+constexpr const char* NO_INVOICE = "NO_XML_ATTACHMENT";
 constexpr const char* NOT_STORED = "IncomingDoc konnte nicht persistiert werden.";
 
 // Why nothing is stored.
@@ -54,7 +55,7 @@ public:
     {
     }
 
-    std::string run()
+    ReceivedFile run()
     {
         const auto extension = to_lower(from_path(file_.extension()));
         if (!is_file(file_))
@@ -75,7 +76,9 @@ public:
             documents_.delete_incoming_document(id_);
             throw;
         }
-        return id_;
+        return {.id = id_,
+            .status = has_invoice_ ? "" : NO_INVOICE,
+            .message = has_invoice_ ? "" : "Diese PDF enthält keinen eingebetteten ZUGFeRD/XML-Anhang."};
     }
 
 private:
@@ -105,7 +108,8 @@ private:
         }
         digest_ = sha256_file(file_).value_or("");
         keep(sales::KIND_INCOMING_PDF_RAW, file_);
-        if (!xml)
+        has_invoice_ = xml.has_value();
+        if (!has_invoice_)
             return;
         fingerprint_ = sha256_hex(xml->content);
         const auto extracted = work / "invoice.xml";
@@ -146,10 +150,20 @@ private:
             return to_json(invoice_.booked(first ? first : second));
         };
         const auto one_line = [](const std::string& text) { return text_or_null(collapse_blanks(text)); };
+        std::vector<std::pair<std::string, Json>> events
+            = {{"captured", {{"source_type", source_type_}, {"source_filename", name_}}},
+                {"updated",
+                    {{"source_type", source_type_}, {"invoice_number", collapse_blanks(invoice.number)}}}};
+        if (!has_invoice_) // no check could say more
+            events.push_back({"validated",
+                {{"source", "zugferd_incoming_widget"}, {"status", NO_INVOICE},
+                    {"validation_status", NO_INVOICE}, {"intake_status", NO_INVOICE},
+                    {"error_code", "no_xml_attachment"}}});
         documents_.add_incoming_document(
             {{"id", id_}, {"source_type", source_type_}, {"doc_kind", "INCOMING_INVOICE"},
                 {"status", "CAPTURED"}, {"invoice_number", one_line(invoice.number)},
                 {"invoice_date", text_or(invoice.issue_date, to_iso(today()))},
+                {"due_date", text_or_null(invoice.due_date)},
                 {"vendor_name_raw", one_line(text_or(invoice.seller.name, invoice.seller.trading_name))},
                 {"currency", text_or(trimmed(invoice.currency), "EUR")},
                 {"amount_gross", either(totals.gross, totals.due)},
@@ -158,9 +172,7 @@ private:
                 {"amount_tax", to_json(invoice_.booked(totals.vat))}, {"source_sha256", digest_},
                 {"doc_fingerprint", text_or(fingerprint_, digest_)}, {"source_filename", name_},
                 {"note", "Import: " + name_}},
-            {{"captured", {{"source_type", source_type_}, {"source_filename", name_}}},
-                {"updated",
-                    {{"source_type", source_type_}, {"invoice_number", collapse_blanks(invoice.number)}}}});
+            events);
     }
 
     const database::SQLiteStore& store_;
@@ -171,6 +183,7 @@ private:
     const char* source_type_ = XML_SOURCE;
     std::string digest_;
     std::string fingerprint_; // of the invoice itself
+    bool has_invoice_ = true; // a PDF may be without
     ReceivedInvoice invoice_;
 };
 
@@ -212,7 +225,7 @@ ReceivedFile take_in(const std::shared_ptr<database::SQLiteStore>& store, const 
     const bool is_xml = to_lower(from_path(file.extension())) == ".xml";
     return guarded({},
         is_xml ? "Incoming-XML konnte nicht in der Inbox persistiert werden. Bitte Logs prüfen." : NOT_STORED,
-        [&] { return ReceivedFile{.id = Intake(*store, file).run()}; });
+        [&] { return Intake(*store, file).run(); });
 }
 
 ReceivedFile check_received(const std::shared_ptr<database::SQLiteStore>& store, const std::string& id,
@@ -256,7 +269,8 @@ ReceivedFile take_in_and_check(const std::shared_ptr<database::SQLiteStore>& sto
     const std::function<bool()>& cancelled)
 {
     const auto taken = take_in(store, file);
-    return taken.error_code.empty() ? check_received(store, taken.id, cancelled) : taken;
+    return taken.error_code.empty() && taken.status.empty() ? check_received(store, taken.id, cancelled)
+                                                            : taken;
 }
 
 }

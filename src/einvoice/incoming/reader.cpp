@@ -77,6 +77,14 @@ public:
         invoice.vat_rows = read_list(VAT_ROW_TERMS, root_);
         for (const auto* element : find_all(root_, place_of(LINE_TERMS)))
             invoice.lines.push_back(read_line(element));
+        received.bank_name = text_at(root_,
+            parsed_place(syntax_ == Syntax::UBL
+                    ? "cac:PaymentMeans/cac:PayeeFinancialAccount/cac:FinancialInstitutionBranch/cbc:Name"
+                    : "settlement/ram:SpecifiedTradeSettlementPaymentMeans"
+                      "/ram:PayeeSpecifiedCreditorFinancialInstitution/ram:Name"));
+        if (syntax_ == Syntax::CII)
+            received.department = text_at(root_,
+                parsed_place("agreement/ram:SellerTradeParty/ram:DefinedTradeContact/ram:DepartmentName"));
         received.gives_back
             = is_credit_note_ || std::ranges::find(CREDIT_TYPES, invoice.type_code) != std::end(CREDIT_TYPES);
         return received;

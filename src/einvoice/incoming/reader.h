@@ -11,6 +11,9 @@ struct ReceivedInvoice {
     EInvoice invoice; // embedded files are named but not unpacked
     Syntax syntax = Syntax::CII;
     bool gives_back = false; // a credit note: its positive amounts are paid back
+    // Of the seller, beside the terms of the standard.
+    std::string bank_name;
+    std::string department;
 
     // As the books see it: below zero when money comes back.
     Number booked(const Number& amount) const;

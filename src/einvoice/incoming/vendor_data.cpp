@@ -1,7 +1,10 @@
 #include "einvoice/incoming/vendor_data.h"
 
 #include "foundation/matching.h"
+#include "foundation/numbers.h"
 #include "foundation/text.h"
+
+#include <fmt/format.h>
 
 namespace orvedo::einvoice {
 
@@ -29,11 +32,45 @@ void split_street(parties::Vendor& vendor, const std::string& line)
     vendor.house_no = has_number ? parts[2].str() : "";
 }
 
+// "#SKONTO#TAGE=14#PROZENT=2.00#" is written for programs.
+std::string discount_in_words(const std::string& line)
+{
+    std::string days;
+    std::string percent;
+    for (const auto& part : split(line, "#"))
+        if (part.starts_with("TAGE="))
+            days = part.substr(5);
+        else if (part.starts_with("PROZENT="))
+            percent = part.substr(8);
+    const auto rate = Decimal::parse(percent);
+    if (days.empty() || !rate)
+        return line;
+    return fmt::format("{} % Skonto bei Zahlung innerhalb von {} Tagen",
+        replace_all(shortest_text(rate->to_double()), ".", ","), days);
 }
 
-parties::Vendor vendor_of(const EInvoice& invoice)
+std::string terms_in_words(const std::string& terms)
+{
+    auto lines = split(trimmed(terms), "\n");
+    for (auto& line : lines)
+        if (trimmed(line).starts_with("#SKONTO#"))
+            line = discount_in_words(trimmed(line));
+    return join(lines, "\n");
+}
+
+// Without "mailto:".
+std::string mail_address(const std::string& text)
+{
+    const auto mail = one_line(text);
+    return to_lower(mail).starts_with("mailto:") ? trimmed(mail.substr(7)) : mail;
+}
+
+}
+
+parties::Vendor vendor_of(const ReceivedInvoice& received)
 {
     static const std::regex HOUSE_NUMBER("[0-9]+ ?[A-Za-z]?([/-][0-9]+ ?[A-Za-z]?)?");
+    const auto& invoice = received.invoice;
     const auto& seller = invoice.seller;
     parties::Vendor vendor;
     vendor.name = one_line(text_or(seller.name, seller.trading_name));
@@ -45,15 +82,21 @@ parties::Vendor vendor_of(const EInvoice& invoice)
     vendor.city = one_line(seller.city);
     vendor.country_code = to_upper(text_or(one_line(seller.country_code), "DE"));
     vendor.country = vendor.country_code;
-    vendor.contact_name = one_line(seller.contact_name);
-    const auto mail = one_line(seller.email);
-    vendor.contact_email = to_lower(mail).starts_with("mailto:") ? trimmed(mail.substr(7)) : mail;
+    vendor.contact_name = one_line(text_or(seller.contact_name, received.department));
+    vendor.endpoint_id = one_line(seller.endpoint);
+    vendor.endpoint_scheme = one_line(seller.endpoint_scheme);
+    vendor.contact_email = mail_address(
+        text_or(seller.email, vendor.endpoint_scheme == "EM" ? vendor.endpoint_id : std::string()));
     vendor.contact_phone = one_line(seller.phone);
     vendor.vat_id = without_blanks(seller.vat_id);
     vendor.tax_no = one_line(seller.tax_registration);
-    vendor.iban = without_blanks(invoice.payment.account);
-    vendor.bic = without_blanks(invoice.payment.bic);
-    vendor.payment_terms_supplier = trimmed(invoice.payment_terms);
+    const auto payee = one_line(invoice.payee.name);
+    if (payee.empty() || equals_ignoring_case(payee, vendor.name)) {
+        vendor.iban = without_blanks(invoice.payment.account);
+        vendor.bic = without_blanks(invoice.payment.bic);
+        vendor.bank_name = one_line(received.bank_name);
+    }
+    vendor.payment_terms_supplier = terms_in_words(invoice.payment_terms);
     return vendor;
 }
 

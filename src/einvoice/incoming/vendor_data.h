@@ -1,11 +1,12 @@
 #pragma once
 
-#include "einvoice/model/einvoice.h"
+#include "einvoice/incoming/reader.h"
 #include "parties/vendors.h"
 
 namespace orvedo::einvoice {
 
-// The seller as a new vendor, without a number. His name is the legal one, his id the VAT id alone.
-parties::Vendor vendor_of(const EInvoice& invoice);
+// The seller as a new vendor, without a number. His name is the legal one, his id the VAT id alone, and his
+// account none when somebody else is paid, such as a factoring bank.
+parties::Vendor vendor_of(const ReceivedInvoice& received);
 
 }

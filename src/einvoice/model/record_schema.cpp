@@ -1,17 +1,16 @@
 #include "einvoice/model/record_schema.h"
 
 #include "foundation/json_access.h"
+#include "foundation/matching.h"
 #include "foundation/text.h"
 
 #include <algorithm>
-#include <regex>
 
 namespace orvedo::einvoice {
 
 namespace {
 
 constexpr int DEEPEST = 100; // a schema may refer to itself
-constexpr size_t LONGEST_MATCHED = 1000; // std::regex recurses for each letter
 
 bool has_type(const Json& value, const std::string& type)
 {
@@ -76,9 +75,10 @@ private:
     {
         const auto text = value.get<std::string>();
         const auto pattern = text_at(schema, "pattern");
+        std::smatch found;
         if (text.size() < size_t(std::max(0.0, number_at(schema, "minLength"))))
             add(path, "Der Text ist zu kurz");
-        if (!pattern.empty() && !std::regex_search(text.substr(0, LONGEST_MATCHED), std::regex(pattern)))
+        if (!pattern.empty() && !finds(text, found, std::regex(pattern)))
             add(path, "Der Text hat nicht die Form " + pattern);
     }
 

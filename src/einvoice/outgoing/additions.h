@@ -5,8 +5,8 @@
 #include "sales/form/party_forms.h"
 
 // A final invoice stays as it is. What only its e-invoice needs can still be entered: the buyer's reference,
-// the electronic addresses, whom to ask, and a VAT id where the paper has none. These values are kept beside the document and laid over it for
-// every output.
+// the electronic addresses, whom to ask, and a VAT id where the paper has none. These values are kept beside
+// the document and laid over it for every output.
 namespace orvedo::einvoice {
 
 // One of the three holds the value in the open document.

@@ -27,6 +27,9 @@ constexpr FailureText FAILURES[] = {
     {Failure::bundle_damaged, "bundle_damaged", "XRechnung-Bundle unvollständig",
         "Das aktive XRechnung-Bundle ist nicht zu gebrauchen.",
         "Das Bundle erneut installieren und aktivieren.", Remedy::bundles},
+    {Failure::bundle_unprepared, "bundle_unprepared", "XRechnung-Bundle nicht vorbereitet",
+        "Das aktive XRechnung-Bundle wurde verändert oder ist noch nicht vorbereitet.",
+        "Das Bundle erneut aktivieren.", Remedy::bundles},
     {Failure::validator_not_run, "xrechnung_kosit_gate_error", "KoSIT-Prüfung fehlgeschlagen",
         "Die automatische KoSIT-Prüfung konnte nicht abgeschlossen werden. Die Datei wurde nicht "
         "gespeichert.",

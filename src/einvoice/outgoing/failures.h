@@ -13,6 +13,7 @@ enum class Failure {
     rules_not_run,
     bundle_missing,
     bundle_damaged,
+    bundle_unprepared,
     validator_not_run,
     pack_missing,
     pack_damaged,

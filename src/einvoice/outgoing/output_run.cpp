@@ -1,5 +1,7 @@
 #include "einvoice/outgoing/output_run.h"
 
+#include "einvoice/bundles/contract.h"
+#include "einvoice/bundles/pipeline.h"
 #include "einvoice/bundles/reference.h"
 #include "einvoice/mapping/document_mapping.h"
 #include "einvoice/model/specification.h"
@@ -106,6 +108,12 @@ fs::path sound_bundle()
     if (const auto check = check_bundle_sanity(get_bundle_ref(bundle)); !check.is_valid()) {
         LOG.error("Bundle: {}", join(check.errors, " | "));
         throw Stopped{Failure::bundle_damaged};
+    }
+    try {
+        verify_official_first_contract(resolve_official_first_context(bundle, get_artefacts_dir(bundle)));
+    } catch (const AutogenContractError& error) {
+        LOG.error("Bundle: {}", error.what());
+        throw Stopped{Failure::bundle_unprepared};
     }
     return bundle;
 }

@@ -1,8 +1,8 @@
 #include "exports/runs/booked_invoices.h"
 
-#include "finance/open_items/open_items.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/document_reader.h"
+#include "sales/store/invoice_claims.h"
 
 #include <algorithm>
 
@@ -70,7 +70,7 @@ BookedInvoices::BookedInvoices(const ExportJob& job, std::span<const sales::Arch
 {
     if (all.empty())
         return;
-    worths_ = read_invoice_worths(all, finance::read_money_received(*job.source.store, all));
+    worths_ = read_invoice_worths(all, sales::read_money_received(*job.source.store, all));
     for (size_t place = 0; place < all.size(); ++place)
         places_.emplace(all[place].id, place);
     for (size_t entry = 0; entry < worths_.taken.size(); ++entry) {
@@ -98,14 +98,15 @@ void BookedInvoices::add_deductions(BookedInvoice& booked, size_t place)
     booked.has_payment_without_invoice = worths_.invoices[place].deducts_other_money;
     for (const auto entry : taken_by_[place]) {
         const auto& taken = worths_.taken[entry];
-        const auto& blockers = amounts_of(taken.from).blockers;
-        booked.amounts.blockers.insert(booked.amounts.blockers.end(), blockers.begin(), blockers.end());
         const auto& number = all_[taken.from].number;
         auto deduction = std::ranges::find_if(booked.deductions, [&](const Deduction& each) {
             return each.invoice_number == number && each.replaces == taken.whole;
         });
-        if (deduction == booked.deductions.end())
+        if (deduction == booked.deductions.end()) {
             deduction = booked.deductions.insert(deduction, {number, {}, taken.whole});
+            const auto& blockers = amounts_of(taken.from).blockers;
+            booked.amounts.blockers.insert(booked.amounts.blockers.end(), blockers.begin(), blockers.end());
+        }
         add(deduction->rates, taken_rates(entry), -1);
     }
 }

@@ -25,6 +25,7 @@ struct LinkedMoney {
 struct AmountDue {
     long long cents = 0;
     std::string currency = "EUR";
+    bool is_known = true; // false for a receipt without an amount: it takes any payment
 };
 // What is still to be paid, in cents and without sign. A cent too little is paid.
 long long open_cents(const AmountDue& due, const LinkedMoney& linked);

@@ -95,7 +95,7 @@ std::string find_link_problem(
     if (cents > payment->open)
         return fmt::format("Von der Buchung sind nur noch {} {} frei.",
             format_money(double(payment->open) / 100), payment->currency);
-    if (!due)
+    if (!due || !due->is_known)
         return {};
     const auto money = payment->cents < 0 ? -cents : cents;
     const auto linked

@@ -262,6 +262,10 @@ std::string add_receipt(
 {
     const auto extension = to_lower(from_path(file.extension()));
     const bool is_image = extension == ".png" || extension == ".jpg" || extension == ".jpeg";
+    if (!is_image && extension != ".pdf") // typed into the dialog
+        throw StoreError(
+            "Ein Beleg ist hier eine PDF- oder Bilddatei. Eine E-Rechnung als XML nehmen Sie unter "
+            "„E-Rechnung → Eingangsrechnungen“ auf.");
     const auto id = random_uuid();
     const auto kept = sales::register_artifact(
         id, is_image ? sales::KIND_INCOMING_IMAGE_RAW : sales::KIND_INCOMING_PDF_RAW, "INCOMING", file);

@@ -16,7 +16,8 @@ double receipt_amount(const Json& document)
 
 AmountDue receipt_due(const Json& document)
 {
-    return {-std::llround(receipt_amount(document) * 100), currency_or_euro(text_at(document, "currency"))};
+    const auto cents = -std::llround(receipt_amount(document) * 100);
+    return {cents, currency_or_euro(text_at(document, "currency")), cents != 0};
 }
 
 AmountsDue AmountsDue::read(const database::SQLiteStore& store, const sales::SalesRepository& repository)
@@ -34,8 +35,7 @@ AmountsDue AmountsDue::read(const database::SQLiteStore& store, const sales::Sal
             currency_or_euro(invoice.currency)};
     }
     for (const Json& document : einvoice::IncomingDocuments(store).list_incoming_documents())
-        if (const auto due = receipt_due(document); due.cents != 0)
-            dues.receipts_[text_at(document, "id")] = due;
+        dues.receipts_[text_at(document, "id")] = receipt_due(document);
     return dues;
 }
 

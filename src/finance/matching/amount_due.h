@@ -19,7 +19,7 @@ public:
     // All invoices and received documents, as they stand now. Meant for a worker.
     static AmountsDue read(const database::SQLiteStore& store, const sales::SalesRepository& repository);
 
-    // Nothing for a document that is gone, or of which nobody knows the amount.
+    // Nothing for a document that is gone.
     std::optional<AmountDue> of(const std::string& target_type, const std::string& target_id) const;
 
 private:

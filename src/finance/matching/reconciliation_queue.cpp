@@ -124,10 +124,15 @@ BatchResult link_safe_proposals(const database::SQLiteStore& store, const sales:
     BankLinks links(store);
     const auto dues = AmountsDue::read(store, repository);
     for (const auto& proposal : proposals) {
+        const auto due = dues.of(proposal.target_type, proposal.invoice_id);
+        if (!due) { // the document is gone
+            ++result.skipped;
+            continue;
+        }
         try {
             links.create_bank_tx_link({proposal.transaction_id, proposal.target_type, proposal.invoice_id,
                                           proposal.suggested_allocation_amount},
-                dues.of(proposal.target_type, proposal.invoice_id));
+                due);
             ++result.linked;
         } catch (const LinkRefused&) {
             ++result.skipped;

@@ -1,10 +1,10 @@
 #include "finance/open_items/open_items.h"
 
-#include "finance/bank/allocations.h"
 #include "finance/bank/bank_links.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/preceding.h"
+#include "sales/store/invoice_claims.h"
 
 #include <algorithm>
 #include <array>
@@ -77,57 +77,11 @@ InvoicePayment payment_of(const sales::ArchiveRow& row, const sales::InvoiceWort
         !is_owed_again && (worth.due < 0 || sales::is_refund(row))};
 }
 
-sales::MoneyReceived money_received(
-    const LinkedPayments& payments, std::span<const sales::ArchiveRow> invoices)
-{
-    sales::MoneyReceived received;
-    std::vector<size_t> settled;
-    for (size_t place = 0; place < invoices.size(); ++place) {
-        const auto& id = id_of(invoices[place]);
-        if (!payments.has(id))
-            continue;
-        const auto money = payments.of(id, invoices[place].currency);
-        received[id] = money.cents;
-        if (money.settles)
-            settled.push_back(place);
-    }
-    // A payment in another currency is worth what was open.
-    if (!settled.empty()) {
-        const auto worths = sales::read_invoice_worths(invoices, received).invoices;
-        for (const auto place : settled)
-            received[id_of(invoices[place])] += worths[place].open();
-    }
-    return received;
-}
-
-// Who has paid in time less the discount that the invoice states has paid. Money needs a few days from one
-// bank to the other.
-bool took_cash_discount(
-    const sales::ArchiveRow& row, const sales::InvoiceWorth& worth, const LinkedPayments& payments)
-{
-    constexpr int DAYS_OF_THE_BANK = 3;
-    const auto issued = row.cash_discounts.empty() || worth.due <= 0 || worth.paid <= 0
-        ? std::nullopt
-        : parse_date(std::string_view(row.date).substr(0, 10));
-    return issued && std::ranges::any_of(row.cash_discounts, [&](const sales::CashDiscount& discount) {
-        const auto last_day = to_iso(add_days(*issued, discount.days + DAYS_OF_THE_BANK));
-        const auto late = payments.of(id_of(row), row.currency).cents
-            - payments.of(id_of(row), row.currency, last_day).cents;
-        const auto deducted = Decimal::from_cents(worth.due).percent(Decimal::from_double(discount.percent));
-        return worth.paid - late >= worth.due - deducted.rounded().to_cents() - TOLERANCE;
-    });
-}
-
 // In the order of the invoices.
 std::vector<InvoicePayment> payments_of(
     const database::SQLiteStore& store, std::span<const sales::ArchiveRow> invoices, Date today)
 {
-    const auto linked = LinkedPayments::read(store, TARGET_TYPE_OUTGOING_INVOICE);
-    auto worths = sales::read_invoice_worths(invoices, money_received(linked, invoices)).invoices;
-    for (size_t place = 0; place < invoices.size(); ++place)
-        if (auto& worth = worths[place];
-            worth.open() > 0 && took_cash_discount(invoices[place], worth, linked))
-            worth.due = worth.paid;
+    const auto worths = sales::read_invoice_claims(store, invoices);
     const PastDays past(today);
     std::vector<InvoicePayment> payments;
     payments.reserve(invoices.size());
@@ -157,12 +111,6 @@ InvoicePayments read_invoice_payments(
     for (size_t place = 0; place < invoices.size(); ++place)
         payments.try_emplace(id_of(invoices[place]), std::move(found[place]));
     return payments;
-}
-
-sales::MoneyReceived read_money_received(
-    const database::SQLiteStore& store, std::span<const sales::ArchiveRow> invoices)
-{
-    return money_received(LinkedPayments::read(store, TARGET_TYPE_OUTGOING_INVOICE), invoices);
 }
 
 std::vector<OpenItem> list_open_items(const database::SQLiteStore& store,

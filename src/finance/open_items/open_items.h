@@ -3,7 +3,6 @@
 #include "database/store.h"
 #include "foundation/decimal.h"
 #include "foundation/time.h"
-#include "sales/document/invoice_worth.h"
 #include "sales/store/sales_repository.h"
 
 #include <span>
@@ -33,10 +32,6 @@ using InvoicePayments = std::unordered_map<std::string, InvoicePayment>; // by d
 // other. An archived invoice is never overdue.
 InvoicePayments read_invoice_payments(const database::SQLiteStore& store,
     std::span<const sales::ArchiveRow> invoices, Date today = orvedo::today());
-
-// What has come in for each invoice, for all who ask `read_invoice_worths`. Hand in all that are stored.
-sales::MoneyReceived read_money_received(
-    const database::SQLiteStore& store, std::span<const sales::ArchiveRow> invoices);
 
 struct OpenItem {
     std::string id;

@@ -91,13 +91,12 @@ std::string merge_warning(const fs::path& attachment)
         : fmt::format("{} Kurzursache: {}", NOT_PDFA, result.first_violation);
 }
 
-fs::path spec_image_path(const std::string& doc_id, const std::string& title)
+fs::path spec_image_path(const std::string& title)
 {
     std::u32string name;
     for (const char32_t letter : to_code_points(trimmed(title).empty() ? DEFAULT_SPEC_TITLE : title))
         name += is_letter_or_digit(letter) || letter == U' ' || letter == U'-' ? letter : U'_';
-    const auto folder = doc_id.empty() ? random_uuid() : safe_segment(doc_id);
-    return specification_folder() / to_path(folder) / to_path(trimmed(from_code_points(name)) + ".png");
+    return specification_folder() / random_uuid() / to_path(trimmed(from_code_points(name)) + ".png");
 }
 
 }

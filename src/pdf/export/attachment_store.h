@@ -28,7 +28,7 @@ AttachmentConcerns attachment_concerns(const sales::EditorForm& form);
 // Why the file must not become part of a PDF/A; empty when it may. Takes seconds.
 std::string merge_warning(const std::filesystem::path& attachment);
 
-// A new place for the picture of a specification. Documents without a number get a folder of their own.
-std::filesystem::path spec_image_path(const std::string& doc_id, const std::string& title);
+// A new place for the picture of a specification, always: a stored document may name the one before.
+std::filesystem::path spec_image_path(const std::string& title);
 
 }

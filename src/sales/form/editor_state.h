@@ -3,12 +3,16 @@
 #include "sales/form/editor_form.h"
 #include "sales/form/party_forms.h"
 
+#include <filesystem>
+
 namespace orvedo::sales {
 
 // Whether a document is open in the editor and differs from what was last saved or loaded.
 struct EditorState {
     bool active = false;
     bool dirty = false;
+    // Left by failed saves of this document; its next save settles them, under whichever number.
+    std::vector<std::filesystem::path> recovery_copies = {};
 };
 
 // "Rechnung RE-7 *"

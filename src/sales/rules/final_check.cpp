@@ -100,11 +100,11 @@ private:
                 || !trimmed(first_text(line, {"vat_exempt_reason_text", "exempt_reason"})).empty())
                 continue;
             const auto category = category_of(line);
-            if (!rate)
-                missing_.push_back(fmt::format("MwSt-Satz der Position {}", position));
-            else if (category.empty() || category == "S")
-                missing_.push_back(fmt::format(
-                    "Grund für 0 % MwSt in Position {} (in ihren Details: „VAT-Kategorie“)", position));
+            // A rate that was never chosen comes back as 0 from a stored document.
+            if (category.empty() || category == "S")
+                missing_.push_back(fmt::format("MwSt-Satz der Position {}, oder bei 0 % der Grund dafür (in "
+                                               "ihren Details: „VAT-Kategorie“)",
+                    position));
             else if (category != ZERO_RATED && std::ranges::count(CATEGORIES_WITH_REASON, category) == 0)
                 missing_.push_back(fmt::format("Grund der Steuerbefreiung für Position {}", position));
         }

@@ -159,10 +159,13 @@ bool are_valid_templates(const Json& templates)
     });
 }
 
-// A file that is there and cannot be understood is kept for the user; false when it still stands in the way.
-bool make_way(const std::filesystem::path& path, const std::string& error)
+// A file that cannot be understood is kept aside for the user. One that cannot be read just now stays where
+// it is, and then nothing may be written there: false.
+bool make_way(const std::filesystem::path& path, const JsonFile& file)
 {
-    LOG.error("{} ist nicht lesbar: {}", from_path(path.filename()), error);
+    LOG.error("{} ist nicht lesbar: {}", from_path(path.filename()), file.error);
+    if (file.status == JsonFile::Status::unreadable)
+        return false;
     try {
         keep_damaged_aside(path);
         return true;
@@ -192,7 +195,8 @@ void Numbering::load_config()
         return;
     if (!file.ok() || !file.value.is_object()
         || (!is_missing(file.value, "templates") && !get(file.value, "templates").is_object())) {
-        config_writable_ = make_way(folder_ / CONFIG_FILE, file.error);
+        config_writable_ = make_way(folder_ / CONFIG_FILE, file);
+        defaults_apply_ = true;
         return;
     }
     config_ = std::move(file.value);
@@ -213,7 +217,7 @@ void Numbering::load_counters()
     if (file.status == JsonFile::Status::missing)
         return;
     if (!file.ok() || !file.value.is_object()) {
-        counters_writable_ = make_way(folder_ / COUNTER_FILE, file.error);
+        counters_writable_ = make_way(folder_ / COUNTER_FILE, file);
         return;
     }
     for (const auto& [key, value] : file.value.items())
@@ -413,7 +417,7 @@ const std::vector<TemplateSet>& get_template_sets()
 
 Numbering& shared_numbering()
 {
-    if (!instance)
+    if (!instance || !instance->is_writable()) // it may be readable by now
         instance = std::make_unique<Numbering>();
     return *instance;
 }

@@ -65,6 +65,11 @@ public:
     Numbering();
     explicit Numbering(std::filesystem::path data_folder);
 
+    // False while a file that cannot be read stands in the way: nothing is stored then.
+    bool is_writable() const { return config_writable_ && counters_writable_; }
+    // The user has templates of his own, which could not be read: numbers follow the default ones.
+    bool defaults_apply() const { return defaults_apply_; }
+
     std::string generate_number(const NumberingContext& context);
     NumberFrame frame(const NumberingContext& context) const;
     // What the next number would be; nothing is counted.
@@ -93,7 +98,7 @@ private:
     std::filesystem::path folder_;
     Json config_;
     std::map<std::string, long long> counters_;
-    // False while a file that could not be read still stands at its place.
+    bool defaults_apply_ = false;
     bool config_writable_ = true;
     bool counters_writable_ = true;
 };

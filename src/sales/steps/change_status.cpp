@@ -11,6 +11,7 @@
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/preceding.h"
+#include "sales/document/snapshot_model.h"
 #include "sales/rules/draft.h"
 #include "sales/rules/final_check.h"
 #include "sales/store/preceding_invoice.h"
@@ -24,9 +25,9 @@ namespace {
 
 const Logger LOG("workflow");
 
-std::string name_of(const StatusChange& change)
+std::string name_of(const std::string& doc_type, const std::string& doc_id)
 {
-    return fmt::format("{} {}", get_doc_type_label(change.doc_type), change.doc_id);
+    return fmt::format("{} {}", get_doc_type_label(doc_type), doc_id);
 }
 
 // Without them it would take back, or claim, more than the named invoice did. A difference has none.
@@ -59,19 +60,15 @@ void check_preceding_invoice(const SalesRepository& repository, const Json& docu
                 number, get_doc_type_label(type)));
 }
 
-void check_contents(const SalesRepository& repository, const StatusChange& change, const Json& document)
+void check_contents(const SalesRepository& repository, const Json& document, const std::string& to)
 {
-    // An archived draft is as final as any other: it counts in revenue and books.
-    const bool issues_invoice = change.doc_type == DocumentType::INVOICE && is_issued(change.to)
-        && !is_issued(normalize_status(document_status(document)));
-    if (change.to != DocumentStatus::FINAL && !issues_invoice)
-        return;
+    const auto doc_type = normalize_doc_type(snapshot_doc_type(document));
     if (const auto missing = missing_for_final(document); !missing.empty())
-        throw InvalidDocument(
-            fmt::format("{} ist noch nicht vollständig:\n\n• {}\n\nBitte im "
-                        "Dokumenteditor ergänzen, speichern und dann erneut auf „{}“ setzen.",
-                name_of(change), join(missing, "\n• "), get_status_label(change.to)));
-    if (change.doc_type == DocumentType::INVOICE)
+        throw InvalidDocument(fmt::format("{} ist noch nicht vollständig:\n\n• {}\n\nBitte im "
+                                          "Dokumenteditor ergänzen und dann erneut auf „{}“ setzen.",
+            name_of(doc_type, snapshot_primary_id(document)), join(missing, "\n• "),
+            get_status_label(to)));
+    if (doc_type == DocumentType::INVOICE)
         check_preceding_invoice(repository, document);
 }
 
@@ -83,24 +80,41 @@ std::string status_refusal(const std::string& doc_type, const std::string& from,
     return check.allowed ? std::string() : check.reason;
 }
 
+void enter_status(const SalesRepository& repository, Json& document, const std::string& to)
+{
+    const auto from = normalize_status(document_status(document));
+    if (from == to)
+        return;
+    if (const auto refusal = status_refusal(snapshot_doc_type(document), from, to); !refusal.empty())
+        throw SalesError(refusal);
+    // An archived draft is as final as any other: it counts in revenue and books.
+    const bool issues_invoice = normalize_doc_type(snapshot_doc_type(document)) == DocumentType::INVOICE
+        && is_issued(to) && !is_issued(from);
+    if (to == DocumentStatus::FINAL || issues_invoice)
+        check_contents(repository, document, to);
+    set_status(document, to);
+    set_path(document, "meta.status_updated_at", local_now_iso());
+}
+
 void change_status(SalesRepository& repository, const StatusChange& change)
 {
+    const auto name = name_of(change.doc_type, change.doc_id);
     auto document = repository.load_document(change.doc_type, change.doc_id);
     if (!document)
-        throw SalesError(fmt::format("{} konnte nicht geladen werden.", name_of(change)));
+        throw SalesError(fmt::format("{} konnte nicht geladen werden.", name));
+    const auto version = text_at(*document, "meta.snapshot_id");
+    if (!change.version.empty() && change.version != version)
+        throw SalesError(fmt::format("{} wurde inzwischen an anderer Stelle geändert.\n\nBitte laden Sie das "
+                                     "Dokument neu und prüfen Sie es noch einmal.",
+            name));
     // The caller's list may be older than what somebody else has stored.
     const auto stored = normalize_status(document_status(*document));
     if (stored == change.to)
         return;
-    if (const auto refusal = status_refusal(change.doc_type, stored, change.to); !refusal.empty())
-        throw SalesError(refusal);
-    check_contents(repository, change, *document);
+    set_path(*document, "meta.doc_type", change.doc_type);
+    enter_status(repository, *document, change.to);
 
     LOG.info("{} {}: {} → {}", change.doc_type, short_document_id(change.doc_id), stored, change.to);
-    const auto version = text_at(*document, "meta.snapshot_id");
-    set_status(*document, change.to);
-    set_path(*document, "meta.doc_type", change.doc_type);
-    set_path(*document, "meta.status_updated_at", local_now_iso());
     repository.save_document_snapshot(*document, {change.doc_type, version, true});
     const auto now = repository.load_document(change.doc_type, change.doc_id);
     const auto found = now ? normalize_status(document_status(*now)) : std::string();

@@ -15,25 +15,20 @@ namespace {
 
 constexpr size_t MAX_DIGITS = 9;
 
-std::string digits_at_end(const std::string& number)
+// The running part of a number of this kind; empty for any other, such as that of another customer or year.
+std::string running_part(const std::string& number, const NumberFrame& frame)
 {
-    const auto last_other = number.find_last_not_of("0123456789");
-    auto digits = last_other == std::string::npos ? number : number.substr(last_other + 1);
-    return digits.size() > MAX_DIGITS ? digits.substr(digits.size() - MAX_DIGITS) : digits;
+    if (number.size() <= frame.before.size() + frame.after.size() || !number.starts_with(frame.before)
+        || !number.ends_with(frame.after))
+        return {};
+    auto part = number.substr(frame.before.size(), number.size() - frame.before.size() - frame.after.size());
+    const bool counts = part.size() <= MAX_DIGITS && part.find_first_not_of("0123456789") == part.npos;
+    return counts ? part : std::string();
 }
 
-long long highest(const std::vector<std::string>& numbers, const NumberFrame& frame)
+long long value_of(const std::string& running_part)
 {
-    long long result = 0;
-    for (const auto& number : numbers) {
-        if (number.size() <= frame.before.size() + frame.after.size() || !number.ends_with(frame.after))
-            continue;
-        const auto middle = std::string_view(number).substr(
-            frame.before.size(), number.size() - frame.before.size() - frame.after.size());
-        if (middle.size() <= MAX_DIGITS && middle.find_first_not_of("0123456789") == middle.npos)
-            result = std::max(result, parse_integer(middle).value_or(0));
-    }
-    return result;
+    return parse_integer(running_part).value_or(0);
 }
 
 }
@@ -44,18 +39,21 @@ std::optional<std::string> next_free_number(
     auto& numbering = shared_numbering();
     const auto type = normalize_doc_type(context.doc_type);
     const auto frame = numbering.frame(context);
-    const auto former_stage = frame.counts_stages ? digits_at_end(trimmed(former)) : std::string();
+    long long highest = 0;
+    if (frame.is_counted)
+        for (const auto& number : repository.ids_with_prefix(type, frame.before))
+            highest = std::max(highest, value_of(running_part(number, frame)));
+    const auto former_stage = frame.counts_stages ? running_part(trimmed(former), frame) : std::string();
     const auto width = std::max<size_t>(former_stage.size(), 2);
-    const auto stored
-        = frame.is_counted ? repository.ids_with_prefix(type, frame.before) : std::vector<std::string>();
+    auto running = std::max(highest + 1, value_of(former_stage));
     auto next = context;
-    next.at_least = std::max(highest(stored, frame) + 1, parse_integer(former_stage).value_or(1));
     return repository.first_free_number(type, [&] {
         if (frame.counts_stages)
-            next.stage = fmt::format("{:0{}}", next.at_least, width);
-        auto number = numbering.generate_number(next);
-        ++next.at_least;
-        return number;
+            next.stage = fmt::format("{:0{}}", running, width);
+        else
+            next.at_least = running;
+        ++running;
+        return numbering.generate_number(next);
     });
 }
 

@@ -1,6 +1,5 @@
 #include "sales/steps/status_questions.h"
 
-#include "finance/open_items/open_items.h"
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "sales/document/document_identity.h"
@@ -8,6 +7,7 @@
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/store/invoice_claims.h"
 #include "sales/store/preceding_invoice.h"
 #include "sales/store/sales_repository.h"
 
@@ -20,11 +20,13 @@ namespace {
 // What the customer owes on the stored invoice: "119,00 EUR", or nothing.
 std::string open_claim(const SalesRepository& repository, const std::string& number)
 {
-    const auto item
-        = finance::OpenItems(database::SQLiteStore(repository.db_path()), repository).find(number);
-    if (!item || item->payment.status == finance::PaymentStatus::paid)
-        return {};
-    return fmt::format("{} {}", format_money(item->payment.open().to_double()), item->currency);
+    const auto invoices = repository.list_invoices_for_archive_strict();
+    const auto claims = read_invoice_claims(database::SQLiteStore(repository.db_path()), invoices);
+    for (size_t place = 0; place < invoices.size(); ++place)
+        if (const auto open = claims[place].open(); invoices[place].id == number && open > 0)
+            return fmt::format(
+                "{} {}", format_money(static_cast<double>(open) / 100), invoices[place].currency);
+    return {};
 }
 
 // A typing error would leave the cancelled invoice owed, and dunned.

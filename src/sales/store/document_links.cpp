@@ -150,10 +150,14 @@ bool SalesRepository::create_document_link(const DocumentLink& link)
             files_.add_pending({PENDING_LINK, text_at(record, "link_id"), {}, record, {}, {}});
         else
             return false;
-        mirror_link(files_.links_file(), record);
     } catch (const std::exception& error) {
         LOG.warning("Verknüpfung nicht gespeichert: {}", error.what());
         return false;
+    }
+    try { // the link is stored, whatever becomes of its copy
+        mirror_link(files_.links_file(), record);
+    } catch (const std::exception& error) {
+        LOG.warning("Kopie der Verknüpfung nicht gespeichert: {}", error.what());
     }
     journal({{"documents", text_at(record, "target_doc_type"), text_at(record, "target_doc_id")}});
     return true;

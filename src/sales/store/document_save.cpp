@@ -251,10 +251,12 @@ void SalesRepository::check_change(const DocumentIdentity& identity,
                     "Das Dokument '{}' wurde inzwischen an anderer Stelle geändert. Bitte neu laden.",
                     identity.doc_id));
     // A status change keeps the version, since the document still says the same.
-    if (options.based_on && !options.changes_status && previous && identity.status == DocumentStatus::DRAFT
-        && normalize_status(stored_status(*previous)) != DocumentStatus::DRAFT)
-        throw SaveConflict(fmt::format(
-            "Das Dokument '{}' ist inzwischen kein Entwurf mehr. Bitte neu laden.", identity.doc_id));
+    const bool takes_back_status = !options.changes_status && previous
+        && identity.status == DocumentStatus::DRAFT
+        && normalize_status(stored_status(*previous)) != DocumentStatus::DRAFT;
+    if (takes_back_status && (options.based_on || !identity.is_invoice()))
+        throw SaveConflict(fmt::format("{} {} ist kein Entwurf mehr und wird nicht überschrieben.",
+            get_doc_type_label(identity.doc_type), identity.doc_id));
     if (!identity.is_invoice())
         return;
 
@@ -298,7 +300,7 @@ bool SalesRepository::delete_document(const std::string& doc_type, const std::st
 
 namespace {
 
-void deactivate_papers(SQLite::Database& db, const std::string& type, const std::string& id)
+void end_papers(SQLite::Database& db, const std::string& type, const std::string& id)
 {
     database::execute(db,
         "UPDATE document_links SET is_active = 0 WHERE (source_doc_type = ? AND source_doc_id = ?)"
@@ -307,6 +309,11 @@ void deactivate_papers(SQLite::Database& db, const std::string& type, const std:
     database::execute(db,
         "UPDATE document_attachments SET is_active = 0 WHERE owner_doc_type = ? AND owner_doc_id = ?",
         {type, id});
+    // A later document with that number begins without a series.
+    constexpr const char* SERIES
+        = "SELECT id FROM series_templates WHERE source_doc_type = ? AND source_doc_id = ?";
+    database::execute(db, fmt::format("DELETE FROM series_runs WHERE series_id IN ({})", SERIES), {type, id});
+    database::execute(db, fmt::format("DELETE FROM series_templates WHERE id IN ({})", SERIES), {type, id});
 }
 
 void check_deletion(
@@ -347,7 +354,7 @@ bool SalesRepository::remove_stored(const std::string& type, const std::string& 
         if (type == DocumentType::INVOICE)
             finance::forget_invoice(db, id);
         remove_document(db, type, id);
-        deactivate_papers(db, type, id);
+        end_papers(db, type, id);
         database::append_change_journal_entry(db, "snapshots", id, "DELETE");
         // Its copy would bring the document back.
         files_.remove(type, id);

@@ -78,6 +78,7 @@ bool SalesRepository::delete_oc(const std::string& oc_id)
 
 std::string SalesRepository::convert_offer_to_oc(const std::string& offer_id)
 {
+    ensure_write_allowed("Auftragsbestätigung speichern");
     auto offer = get_offer(offer_id);
     if (!offer)
         throw InvalidDocument(fmt::format("Angebot {} nicht gefunden", offer_id));

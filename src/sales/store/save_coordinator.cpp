@@ -1,7 +1,6 @@
 #include "sales/store/save_coordinator.h"
 
 #include "foundation/log.h"
-#include "sales/store/sales_repository.h"
 
 namespace orvedo::sales {
 
@@ -28,7 +27,7 @@ SaveResult SaveCoordinator::fail(const std::string& code, const std::string& mes
     return result;
 }
 
-SaveResult SaveCoordinator::user_save(DocumentState& document)
+SaveResult SaveCoordinator::user_save(const Save& save)
 {
     last_error_ = {};
     const auto workspace = workspace_ ? workspace_() : CheckoutWorkspace();
@@ -36,28 +35,28 @@ SaveResult SaveCoordinator::user_save(DocumentState& document)
         if (guard_ && !guard_->ensure_shared_db_write_allowed(OPERATION))
             return fail("shared_db_write_denied",
                 std::string(OPERATION) + " wurde durch die Shared-DB-Schreibprüfung abgelehnt.");
-        return save_in(repositories_.sales_repo(), document);
+        return save_in(repositories_.sales_repo(), save);
     }
     if (!workspace.error.empty() || !workspace.repository)
         return fail("team_checkout_not_ready",
             workspace.error.empty() ? "TEAM_CHECKOUT_MODE ist nicht schreibbereit." : workspace.error);
     if (const auto error = workspace.repository->prepare_journal(); !error.empty())
         return fail("team_checkout_dirty_journal_not_ready", error);
-    return save_in(workspace.repository, document);
+    return save_in(workspace.repository, save);
 }
 
-SaveResult SaveCoordinator::save_in(
-    const std::shared_ptr<SalesRepository>& repository, DocumentState& document)
+SaveResult SaveCoordinator::save_in(const std::shared_ptr<SalesRepository>& repository, const Save& save)
 {
     if (!repository)
         return fail("save_failed", "Es ist keine Datenbank geöffnet.");
     repository->clear_journal_error();
     SaveResult result;
     try {
-        result.ok = document.save(*repository);
-        const auto identity = document.identity();
-        result.doc_id = identity.doc_id;
-        result.snapshot_id = identity.snapshot_id;
+        if (const auto receipt = save(*repository)) {
+            result.ok = true;
+            result.doc_id = receipt->doc_id;
+            result.snapshot_id = receipt->snapshot_id;
+        }
     } catch (const std::exception& error) {
         return fail("save_failed", error.what());
     }

@@ -3,7 +3,7 @@
 #include "database/repositories.h"
 #include "database/write_guard.h"
 #include "foundation/json.h"
-#include "sales/store/document_state.h"
+#include "sales/store/sales_repository.h"
 
 #include <functional>
 #include <memory>
@@ -38,21 +38,23 @@ struct CheckoutWorkspace {
 class SaveCoordinator {
 public:
     using WorkspaceSource = std::function<CheckoutWorkspace()>;
+    // Saves the document in that repository and tells the user of any problem; nothing when it is not stored.
+    using Save = std::function<std::optional<SnapshotSaveReceipt>(SalesRepository&)>;
 
     // Without a guard nobody is asked; without a workspace source no team checkout exists.
     explicit SaveCoordinator(const database::Repositories& repositories,
         database::WriteGuard* guard = nullptr, WorkspaceSource workspace = {});
 
-    SaveResult user_save(DocumentState& document);
+    SaveResult user_save(const Save& save);
     // The save that precedes an export.
-    SaveResult export_save(DocumentState& document) { return user_save(document); }
+    SaveResult export_save(const Save& save) { return user_save(save); }
 
     // Of the last save; its code is empty when there was no issue.
     const SaveIssue& last_error() const { return last_error_; }
 
 private:
     SaveResult fail(const std::string& code, const std::string& message);
-    SaveResult save_in(const std::shared_ptr<SalesRepository>& repository, DocumentState& document);
+    SaveResult save_in(const std::shared_ptr<SalesRepository>& repository, const Save& save);
 
     const database::Repositories& repositories_;
     database::WriteGuard* guard_;

@@ -11,12 +11,14 @@ namespace {
 bool is_open(const DocumentEditorAccess& editor, const std::string& doc_type, const std::string& number)
 {
     return editor.has_active_document() && from_qt(editor.current_doc_type()) == doc_type
-        && (number.empty() || from_qt(editor.current_doc_number()) == number);
+        && (number.empty() || from_qt(editor.current_doc_id()) == number);
 }
 
 bool load(
     AppContext& app, DocumentEditorAccess& editor, const std::string& doc_type, const std::string& number)
 {
+    if (!number.empty() && !app.confirm_discard_if_needed("Dokument laden"))
+        return false;
     const auto repository = app.repositories().sales_repo();
     const auto stored
         = repository && !number.empty() ? repository->load_document(doc_type, number) : std::nullopt;
@@ -26,7 +28,7 @@ bool load(
             Notice::error);
         return false;
     }
-    return app.confirm_discard_if_needed("Dokument laden") && editor.open_snapshot(*stored);
+    return editor.open_snapshot(*stored);
 }
 
 }

@@ -15,14 +15,16 @@ bool open_as_template(AppContext& app, const std::string& doc_type, const std::s
 {
     bool is_open = false;
     attempt(window, {"Fehler", "Laden als Vorlage fehlgeschlagen:\n"}, [&] {
+        auto* editor = app.document_editor();
+        if (!editor || !app.confirm_discard_if_needed("Als Vorlage laden"))
+            return;
+        // It may be the document that was just saved.
         const auto repository = app.repositories().sales_repo();
         const auto document = repository ? repository->load_document(doc_type, doc_id) : std::nullopt;
         if (!document)
             throw sales::SalesError("Snapshot für " + doc_id + " nicht gefunden");
-        auto* editor = app.document_editor();
         // The editor itself tells why it cannot open a document.
-        is_open = editor && app.confirm_discard_if_needed("Als Vorlage laden")
-            && editor->open_draft(sales::SalesRepository::build_template_from_snapshot(*document));
+        is_open = editor->open_draft(sales::SalesRepository::build_template_from_snapshot(*document));
     });
     if (is_open) {
         app.select_tab("Dokumenteditor");

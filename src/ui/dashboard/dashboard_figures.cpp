@@ -14,6 +14,7 @@
 #include "sales/document/document_list.h"
 #include "sales/document/lifecycle.h"
 #include "sales/related/series.h"
+#include "sales/store/invoice_claims.h"
 
 #include <algorithm>
 #include <array>
@@ -153,7 +154,7 @@ DashboardFigures read_dashboard_figures(const sales::SalesRepository* repository
         documents = try_read("Dokumente", [&] { return read_documents(*repository); });
     if (documents)
         figures.documents = count_documents(*documents,
-            store ? finance::read_money_received(*store, invoices_of(*documents)) : sales::MoneyReceived(),
+            store ? sales::read_money_received(*store, invoices_of(*documents)) : sales::MoneyReceived(),
             today);
     if (!store)
         return figures;

@@ -483,11 +483,11 @@ void DashboardTab::open_todo(TodoTarget target)
 
 void DashboardTab::skip_series(long long series_id)
 {
+    if (!app_.ensure_shared_db_write_allowed("Serienfälligkeit überspringen", this))
+        return app_.notify("Schreibzugriff erforderlich, Fälligkeit wurde nicht geändert", Notice::warning);
     const auto store = app_.repositories().repo();
     if (!store)
         return;
-    if (!app_.ensure_shared_db_write_allowed("Serienfälligkeit überspringen", this))
-        return app_.notify("Schreibzugriff erforderlich, Fälligkeit wurde nicht geändert", Notice::warning);
     try {
         sales::Series series(*store);
         const auto due = series.list_due_series_templates(500);

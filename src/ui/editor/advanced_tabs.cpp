@@ -1,6 +1,7 @@
 #include "ui/editor/advanced_tabs.h"
 
 #include "parties/countries.h"
+#include "sales/document/lifecycle.h"
 #include "sales/form/form_rules.h"
 #include "ui/editor/dialogs/attachments.h"
 #include "ui/editor/document_editor.h"
@@ -252,6 +253,8 @@ QWidget* AdvancedTabs::metadata()
 
 void AdvancedTabs::refresh()
 {
+    for (const auto* name : {"preceding_number", "preceding_date"}) // other documents do not keep them
+        findChild<QWidget*>(name)->setEnabled(context_.form.current_doc_type == sales::DocumentType::INVOICE);
     const auto guidance = sales::special_invoice_guidance(context_.form);
     guidance_->setVisible(!guidance.message.empty());
     guidance_text_->setText(to_qt(guidance.message));

@@ -4,15 +4,15 @@
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
+#include "sales/form/form_rules.h"
 #include "sales/form/present_parties.h"
-#include "ui/contracts/workflow_access.h"
 #include "ui/editor/customer_card.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/document_number.h"
 #include "ui/editor/down_payments.h"
-#include "ui/editor/output.h"
 #include "ui/editor/party_sync.h"
 #include "ui/editor/presets.h"
+#include "ui/editor/save.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/party_box.h"
 #include "ui/widgets/look/controls.h"
@@ -141,7 +141,7 @@ void DocumentBar::add_status(QGridLayout* grid)
     status_ = make_list("status", 120);
     open_before_choosing(status_);
     connect(status_, &QComboBox::activated, this, guarded("editor.status", [this] {
-        change_status(selected_entry(status_));
+        change_open_status(context_.editor, from_qt(selected_entry(status_)));
         refresh_status();
     }));
     grid->addWidget(cell("Status:", status_), 0, 3);
@@ -266,42 +266,6 @@ void DocumentBar::show_customer(const sales::PartyForms& parties)
                                      : name);
 }
 
-// The workflow checks the step, stores the document and reports every failure itself.
-void DocumentBar::change_status(const QString& target)
-{
-    const auto& form = context_.form;
-    const auto current = to_qt(sales::validate_status(form.current_doc_type, form.status));
-    if (target.isEmpty() || target == current)
-        return;
-    const auto saved_number
-        = form.last_saved_doc_number.empty() ? form.doc_number : form.last_saved_doc_number;
-    const auto doc_id = to_qt(trimmed(saved_number));
-    if (doc_id.isEmpty()) {
-        notify_info("Status",
-            "Statusänderung über das Dropdown ist nur für bereits gespeicherte Dokumente verfügbar.", this);
-        return;
-    }
-    auto* workflow = context_.editor.app().neighbour<WorkflowAccess>();
-    if (!workflow) {
-        notify_warning("Status",
-            "Workflow-Statusfunktion nicht verfügbar. Status kann hier aktuell nicht gesetzt werden.", this);
-        return;
-    }
-    // The stored version is what changes its status: it must be the one on the screen.
-    if (context_.editor.has_unsaved_changes() && !context_.editor.save())
-        return;
-    if (!workflow->change_status_for_document(to_qt(form.current_doc_type), doc_id, current, target))
-        return;
-    const auto stored = stored_document(context_.editor);
-    context_.editor.change_form(
-        [&](Form& changed) {
-            changed.status = from_qt(target);
-            if (stored)
-                changed.last_saved_snapshot_id = text_at(*stored, "meta.snapshot_id");
-        },
-        ChangedBy::program);
-}
-
 void DocumentBar::refresh()
 {
     const auto& form = context_.form;
@@ -336,6 +300,8 @@ void DocumentBar::refresh_parties()
     if (!customer_->lineEdit()->hasFocus() || !customer_->lineEdit()->isModified())
         show_customer(parties);
     show_party(company_, company_key(parties), to_qt(parties.seller_profile));
+    for (const auto* name : {"customer", "pick_customer", "company"})
+        findChild<QWidget*>(name)->setEnabled(context_.editor.can_edit());
     card_->refresh();
 }
 

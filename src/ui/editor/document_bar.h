@@ -36,7 +36,6 @@ private:
     void add_company(QGridLayout* grid);
     void add_adjustments(QGridLayout* grid);
     void take_typed_customer();
-    void change_status(const QString& status);
     void refresh_status();
     void refresh_parties();
     void show_customer(const sales::PartyForms& parties);

@@ -58,11 +58,14 @@ DocumentDataCard::DocumentDataCard(const FormContext& context) : Card("Dokument-
     body()->addWidget(column);
 }
 
-// Only offers keep the day until which they are valid: elsewhere it would be typed in vain.
+// What the type does not keep would be typed in vain.
 void DocumentDataCard::refresh()
 {
-    for (const auto* name : {"valid_until", "valid_4_weeks"})
-        findChild<QWidget*>(name)->setEnabled(context_.form.current_doc_type == sales::DocumentType::OFFER);
+    constexpr std::pair<const char*, const char*> KEPT_BY_ONE_TYPE[] = {
+        {"valid_until", sales::DocumentType::OFFER}, {"valid_4_weeks", sales::DocumentType::OFFER},
+        {"service_period_end", sales::DocumentType::INVOICE}, {"invoice_note", sales::DocumentType::INVOICE}};
+    for (const auto& [name, type] : KEPT_BY_ONE_TYPE)
+        findChild<QWidget*>(name)->setEnabled(context_.form.current_doc_type == type);
 }
 
 void DocumentDataCard::add_date(FormColumn* column, const TextField& field, const char* action_name,

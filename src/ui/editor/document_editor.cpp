@@ -4,6 +4,7 @@
 #include "foundation/settings/doc_texts.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/document_identity.h"
 #include "sales/document/lifecycle.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_load.h"
@@ -31,6 +32,17 @@
 
 namespace orvedo::ui {
 
+namespace {
+
+void drop_stored_version(sales::EditorForm& form)
+{
+    form.current_doc_id.clear();
+    form.last_saved_snapshot_id.clear();
+    form.last_saved_doc_number.clear();
+}
+
+}
+
 struct DocumentEditor::Parts {
     Parts(AppContext& context, DocumentEditor& editor)
         : app(context), binding([&editor] { editor.mark_dirty(); }), autosave(editor)
@@ -42,7 +54,9 @@ struct DocumentEditor::Parts {
     AppContext& app;
     sales::EditorForm form;
     sales::EditorState state;
-    sales::PartyForms own_parties; // as long as no tab "Stammdaten" keeps them
+    // As long as no tab "Stammdaten" keeps them, and of what has left the house: that names whom it named.
+    sales::PartyForms own_parties;
+    std::filesystem::path database; // that holds the document
     sales::BuyerForm buyer; // the last one, whose reference goes with him
     FormBinding binding;
     EditorView* view = nullptr;
@@ -99,9 +113,14 @@ const sales::EditorState& DocumentEditor::state() const
     return parts_->state;
 }
 
+bool DocumentEditor::is_issued() const
+{
+    return parts_->state.active && !parts_->form.last_saved_snapshot_id.empty() && !can_edit();
+}
+
 sales::PartyForms DocumentEditor::parties() const
 {
-    const auto* tab = parts_->party_tab();
+    const auto* tab = is_issued() ? nullptr : parts_->party_tab();
     return tab ? tab->party_forms() : parts_->own_parties;
 }
 
@@ -126,10 +145,11 @@ sales::SnapshotBuild DocumentEditor::build_with(const std::function<Json()>& set
 
 void DocumentEditor::set_parties(const sales::PartyForms& parties, ChangedBy by)
 {
+    if (by == ChangedBy::user && is_issued())
+        return;
+    parts_->own_parties = parties;
     if (auto* tab = parts_->party_tab())
         tab->set_party_forms(parties);
-    else
-        parts_->own_parties = parties;
     on_parties_changed(by);
 }
 
@@ -179,6 +199,7 @@ void DocumentEditor::change_doc_type(const QString& doc_type)
         form.current_doc_type = type;
         if (!form.edit_mode)
             form.doc_number.clear();
+        drop_stored_version(form); // that one has the former type
         form.status = sales::validate_status(type, form.status);
         sales::apply_text_policy(form, *current_doc_texts(), default_choices(parts_->app).any());
     });
@@ -190,28 +211,36 @@ void DocumentEditor::show_document(sales::EditorForm form, const sales::PartyFor
     const bool other_presets = form.current_doc_type != parts_->form.current_doc_type;
     parts_->view->forget_typed_customer();
     parts_->form = std::move(form);
+    note_database();
     set_parties(parties, ChangedBy::program);
     set_state({.active = true, .dirty = false});
     if (other_presets)
         refresh_lists();
 }
 
-void DocumentEditor::set_saved(
-    const sales::SaveIdentity& identity, const std::string& thread_id, const std::string& status)
+void DocumentEditor::set_saved(const sales::SnapshotSaveReceipt& receipt)
 {
+    parts_->own_parties = parties();
+    note_database();
     auto& form = parts_->form;
-    form.current_doc_id = identity.doc_id;
-    form.last_saved_snapshot_id = identity.snapshot_id;
+    form.current_doc_id = receipt.doc_id;
+    form.last_saved_snapshot_id = receipt.snapshot_id;
     form.last_saved_doc_number = trimmed(form.doc_number);
-    form.doc_thread_id = thread_id;
-    form.status = status;
+    form.doc_thread_id = receipt.thread_id;
+    form.status = receipt.status;
     set_state({.active = true, .dirty = false});
+}
+
+void DocumentEditor::keep_until_saved(const std::filesystem::path& copy)
+{
+    parts_->state.recovery_copies.push_back(copy);
 }
 
 // Nothing of the document before stays, its buyer and the seller as he was then included.
 void DocumentEditor::reset(const std::string& doc_type, bool with_defaults)
 {
     parts_->view->forget_typed_customer();
+    drop_stored_version(parts_->form);
     const auto choices = with_defaults ? default_choices(parts_->app) : DefaultChoices();
     auto form = sales::new_form(doc_type, choices.payment, choices.due_days);
     if (choices.any())
@@ -325,10 +354,16 @@ bool DocumentEditor::open_copy(const Json& snapshot)
 
 void DocumentEditor::forget_stored_version()
 {
-    parts_->form.current_doc_id.clear();
-    parts_->form.last_saved_snapshot_id.clear();
-    parts_->form.last_saved_doc_number.clear();
-    set_state({.active = true, .dirty = true});
+    drop_stored_version(parts_->form);
+    auto state = parts_->state;
+    state.dirty = true;
+    set_state(state);
+}
+
+void DocumentEditor::note_database()
+{
+    const auto repository = parts_->app.repositories().sales_repo();
+    parts_->database = repository ? repository->db_path() : std::filesystem::path();
 }
 
 bool DocumentEditor::choose_customer(const QString& customer_number)
@@ -369,7 +404,7 @@ void DocumentEditor::add_position()
 
 void DocumentEditor::reload_default_texts()
 {
-    if (parts_->state.active)
+    if (can_edit())
         change_form([](sales::EditorForm& form) {
             sales::load_default_texts(form, *current_doc_texts(), sales::Texts::replace);
         });
@@ -410,17 +445,23 @@ void DocumentEditor::on_team_changed()
             0, this, guarded("editor.recovered", [this] { offer_recovered_documents(*this); }));
 }
 
-// A document that another database does not hold has still to be saved there. What cannot be written may be a
-// passing binding: the document then stays as it is.
+// Another database may hold another document under that number, or none: this one has still to be saved
+// there. What cannot be written may be a passing binding: the document then stays as it is.
 void DocumentEditor::on_runtime_repo_rebind()
 {
     refresh_lists();
     const auto& form = parts_->form;
     const auto repository = parts_->app.repositories().sales_repo();
-    if (!parts_->state.active || form.current_doc_id.empty() || !repository || repository->read_only()
-        || repository->document_exists(form.current_doc_type, form.current_doc_id))
+    if (!parts_->state.active || form.current_doc_id.empty() || !repository || repository->read_only())
         return;
-    forget_stored_version();
+    if (repository->db_path() == parts_->database) {
+        on_documents_changed(); // somebody else may have had the right to write meanwhile
+        return;
+    }
+    const auto stored = repository->load_document(form.current_doc_type, form.current_doc_id);
+    note_database();
+    if (!stored || text_at(*stored, "meta.snapshot_id") != form.last_saved_snapshot_id)
+        forget_stored_version();
 }
 
 // Another tab may have stored the open document, with a new status for instance. What is typed here stays;
@@ -429,7 +470,7 @@ void DocumentEditor::on_documents_changed()
 {
     const auto& form = parts_->form;
     const auto repository = parts_->app.repositories().sales_repo();
-    if (!repository || form.current_doc_id.empty())
+    if (!repository || form.current_doc_id.empty() || repository->db_path() != parts_->database)
         return;
     if (!repository->document_exists(form.current_doc_type, form.current_doc_id)) {
         if (!repository->read_only())
@@ -439,13 +480,17 @@ void DocumentEditor::on_documents_changed()
     if (!is_saved())
         return;
     const auto stored = repository->load_document(form.current_doc_type, form.current_doc_id);
-    if (stored && text_at(*stored, "meta.snapshot_id") != form.last_saved_snapshot_id)
+    if (stored
+        && (text_at(*stored, "meta.snapshot_id") != form.last_saved_snapshot_id
+            || sales::validate_status(form.current_doc_type, sales::document_status(*stored)) != form.status))
         open_snapshot(*stored);
 }
 
 // The buyer's data may be typed on another tab: the reference that came from them follows.
 void DocumentEditor::on_parties_changed(ChangedBy by)
 {
+    if (by == ChangedBy::user && is_issued())
+        return;
     const auto buyer = parties().buyer;
     const auto before = std::exchange(parts_->buyer, buyer);
     if (by == ChangedBy::user && parts_->state.active)
@@ -458,19 +503,19 @@ void DocumentEditor::on_parties_changed(ChangedBy by)
 
 void DocumentEditor::on_customer_chosen(const sales::PartyForms& before)
 {
-    if (parts_->state.active)
+    if (can_edit())
         change_form([&](sales::EditorForm& form) { change_customer(form, before, parties()); });
 }
 
 void DocumentEditor::on_company_chosen(const sales::PartyForms& before)
 {
-    if (parts_->state.active)
+    if (can_edit())
         change_form([&](sales::EditorForm& form) { change_company(form, before, parties()); });
 }
 
 void DocumentEditor::on_company_logo_changed()
 {
-    if (parts_->state.active)
+    if (can_edit())
         change_form([logo = parties().company.logo_path](sales::EditorForm& form) { form.logo_path = logo; });
 }
 
@@ -487,20 +532,9 @@ bool DocumentEditor::may_replace_buyer(const parties::PartyKey& customer) const
     return own.empty() || means_the_same(own, customer);
 }
 
-sales::SaveIdentity DocumentEditor::identity() const
-{
-    const auto& form = parts_->form;
-    return {form.current_doc_id, form.last_saved_snapshot_id, form.current_doc_type};
-}
-
 bool DocumentEditor::is_saved() const
 {
     return sales::is_saved_state(form(), state());
-}
-
-bool DocumentEditor::save(sales::SalesRepository& repository)
-{
-    return store_document(*this, repository);
 }
 
 }

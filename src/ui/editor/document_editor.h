@@ -2,7 +2,6 @@
 
 #include "sales/form/editor_state.h"
 #include "sales/form/snapshot_builder.h"
-#include "sales/store/document_state.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/draft_keeper.h"
 #include "ui/contracts/mode/team_access.h"
@@ -12,6 +11,10 @@
 #include <QWidget>
 #include <functional>
 #include <memory>
+
+namespace orvedo::sales {
+struct SnapshotSaveReceipt;
+}
 
 namespace orvedo::ui {
 
@@ -27,7 +30,6 @@ class DocumentEditor final : public QWidget,
                              public PartyConsumer,
                              public StartupConsumer,
                              public TeamConsumer,
-                             public sales::DocumentState,
                              public DraftKeeper {
     Q_OBJECT
 
@@ -60,9 +62,9 @@ public:
 
     // Shows a stored document as it is: open, with its parties, nothing to save.
     void show_document(sales::EditorForm form, const sales::PartyForms& parties);
-    // After a save: the number and version under which the document is now stored.
-    void set_saved(
-        const sales::SaveIdentity& identity, const std::string& thread_id, const std::string& status);
+    void set_saved(const sales::SnapshotSaveReceipt& receipt);
+    // A save has failed and left this copy.
+    void keep_until_saved(const std::filesystem::path& copy);
     // Offers to discard what is unsaved. False when the user keeps it.
     bool start_new_document(bool confirm_discard = true);
     // Offers to save or discard what is unsaved. False when the document stays open.
@@ -103,15 +105,16 @@ public:
     void on_party_lists_changed() override;
     bool may_replace_buyer(const parties::PartyKey& customer) const override;
 
-    sales::SaveIdentity identity() const override;
     bool is_saved() const override;
-    bool save(sales::SalesRepository& repository) override;
 
 private:
     sales::SnapshotBuild build_with(const std::function<Json()>& settings) const;
     void reset(const std::string& doc_type, bool with_defaults);
     void set_state(const sales::EditorState& state);
     void forget_stored_version();
+    void note_database();
+    // A customer may have it in hand: it stays as it is stored.
+    bool is_issued() const;
 
     struct Parts;
     std::unique_ptr<Parts> parts_;

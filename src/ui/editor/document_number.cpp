@@ -51,6 +51,12 @@ bool generate_number(DocumentEditor& editor)
         if (!repository)
             throw std::runtime_error("Es ist keine Datenbank geöffnet.");
         const auto number = find_free_number(editor, *repository);
+        if (sales::shared_numbering().defaults_apply())
+            notify_warning("Nummerierung",
+                "Ihre Einstellungen der Nummerierung lassen sich zurzeit nicht lesen. Die Nummer folgt der "
+                "Standardvorlage: "
+                    + to_qt(number),
+                &editor);
         editor.change_form([&](sales::EditorForm& form) { form.doc_number = number; });
         return true;
     } catch (const std::exception& error) {

@@ -125,7 +125,8 @@ bool confirm_missing_rates(DocumentEditor& editor)
     return numbers.isEmpty()
         || notify_confirm("MwSt fehlt",
             "Ohne Steuersatz: Position " + numbers.join(", ")
-                + ".\n\nAuf dem Dokument steht dafür keine Mehrwertsteuer. Trotzdem fortfahren?",
+                + ".\n\nAuf dem Dokument steht dafür keine Mehrwertsteuer. Sind 0 % richtig, fehlt "
+                  "ihr Grund: „VAT-Kategorie“ in den Details der Position.\n\nTrotzdem fortfahren?",
             &editor, {.loses_data = true});
 }
 
@@ -215,9 +216,9 @@ void show_einvoice_form(DocumentEditor& editor, EInvoiceView form)
 
 std::optional<Json> stored_document(const DocumentEditor& editor)
 {
-    const auto identity = editor.identity();
+    const auto& form = editor.form();
     const auto repository = editor.app().repositories().sales_repo();
-    return repository ? repository->load_document(identity.doc_type, identity.doc_id) : std::nullopt;
+    return repository ? repository->load_document(form.current_doc_type, form.current_doc_id) : std::nullopt;
 }
 
 }

@@ -54,6 +54,18 @@ std::optional<Json> read(const sales::PresetFolder& folder, const QString& name,
     return {};
 }
 
+bool may_replace_contents(DocumentEditor& editor, const QString& preset)
+{
+    const bool is_new = editor.form().current_doc_id.empty() && !editor.has_unsaved_changes();
+    if (is_new
+        || notify_confirm("Preset laden?",
+            "Das Preset „" + preset + "“ ersetzt Kunde, Texte, Anhänge und andere Angaben des Dokuments.",
+            &editor, {.ok_text = "Ersetzen", .cancel_text = "Abbrechen", .loses_data = true}))
+        return true;
+    editor.refresh_lists(); // the list shows no choice again
+    return false;
+}
+
 std::optional<Json> read_positions(const QString& name, QWidget* parent)
 {
     auto file = positions_presets().read(from_qt(name));
@@ -108,7 +120,7 @@ void load_preset(DocumentEditor& editor, const QString& name)
     if (name.isEmpty() || name == NO_PRESET)
         return;
     const auto preset = read(form_presets(editor), name, &editor);
-    if (!preset)
+    if (!preset || !may_replace_contents(editor, name))
         return;
     auto form = editor.form();
     auto parties = editor.parties();

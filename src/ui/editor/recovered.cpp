@@ -1,7 +1,5 @@
 #include "ui/editor/recovered.h"
 
-#include "foundation/json_access.h"
-#include "foundation/json_file.h"
 #include "foundation/log.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/snapshot_model.h"
@@ -17,15 +15,17 @@ namespace {
 
 const Logger LOG("recovered_documents");
 
-constexpr const char* COPIES = "recovery_copies"; // of the open document, on the editor
-
 // It stays unsaved work, whether it changes a stored document or is a new one.
-bool open_unsaved(DocumentEditor& editor, const sales::RecoveryCopy& copy, bool is_stored)
+bool open_unsaved(DocumentEditor& editor, const sales::RecoveryCopy& copy)
 {
+    const auto repository = editor.app().repositories().sales_repo();
+    const bool is_stored = repository
+        && repository->document_exists(
+            sales::snapshot_doc_type(copy.snapshot), sales::snapshot_primary_id(copy.snapshot));
     if (!(is_stored ? editor.open_snapshot(copy.snapshot) : editor.open_copy(copy.snapshot)))
         return false;
     editor.mark_dirty();
-    keep_until_saved(editor, copy.file);
+    editor.keep_until_saved(copy.file);
     editor.app().show_tab(editor);
     return true;
 }
@@ -38,14 +38,12 @@ void offer_recovered_documents(DocumentEditor& editor)
     if (!repository || !repository->use_db() || editor.has_unsaved_changes())
         return;
     for (const auto& copy : sales::recovery_copies(*repository)) {
-        const auto number = sales::snapshot_primary_id(copy.snapshot);
-        const bool is_stored = repository->document_exists(sales::snapshot_doc_type(copy.snapshot), number);
         const auto answer = notify_question("Nicht gespeichertes Dokument",
-            "Das Dokument " + to_qt(number)
+            "Das Dokument " + to_qt(sales::snapshot_primary_id(copy.snapshot))
                 + " konnte zuletzt nicht gespeichert werden. Ihre Eingaben sind noch da.\n\n"
                   "Möchten Sie es öffnen und erneut speichern?",
             &editor, {.yes = "Öffnen", .no = "Löschen", .cancel = "Später"});
-        if (answer == Answer::cancel || (answer == Answer::yes && open_unsaved(editor, copy, is_stored)))
+        if (answer == Answer::cancel || (answer == Answer::yes && open_unsaved(editor, copy)))
             return;
         std::error_code error;
         if (answer == Answer::no && !std::filesystem::remove(copy.file, error))
@@ -53,24 +51,11 @@ void offer_recovered_documents(DocumentEditor& editor)
     }
 }
 
-void keep_until_saved(DocumentEditor& editor, const std::filesystem::path& copy)
+void remove_recovery_copies(const sales::EditorState& document)
 {
-    editor.setProperty(COPIES, editor.property(COPIES).toStringList() << to_qt(copy));
-}
-
-// The user may have opened another document since: a copy goes only with its own.
-void remove_recovery_copies(DocumentEditor& editor)
-{
-    const auto saved = editor.identity();
-    for (const auto& name : editor.property(COPIES).toStringList()) {
-        const auto file = to_path(from_qt(name));
-        const auto snapshot = read_json_file(file).value;
-        std::error_code ignored;
-        if (snapshot.is_object() && sales::snapshot_primary_id(snapshot) == saved.doc_id
-            && sales::snapshot_doc_type(snapshot) == saved.doc_type)
-            std::filesystem::remove(file, ignored);
-    }
-    editor.setProperty(COPIES, {});
+    std::error_code ignored;
+    for (const auto& file : document.recovery_copies)
+        std::filesystem::remove(file, ignored);
 }
 
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <filesystem>
+#include "sales/form/editor_state.h"
 
 namespace orvedo::ui {
 
@@ -10,9 +10,7 @@ class DocumentEditor;
 // the one that the user wants to go on with.
 void offer_recovered_documents(DocumentEditor& editor);
 
-// The save of the open document has failed and left this copy.
-void keep_until_saved(DocumentEditor& editor, const std::filesystem::path& copy);
-// The open document is stored: its copies are no longer needed.
-void remove_recovery_copies(DocumentEditor& editor);
+// The document is stored: its copies are no longer needed.
+void remove_recovery_copies(const sales::EditorState& document);
 
 }

@@ -1,8 +1,6 @@
 #pragma once
 
-namespace orvedo::sales {
-class SalesRepository;
-}
+#include <string>
 
 namespace orvedo::ui {
 
@@ -16,13 +14,13 @@ bool take_in_fields(DocumentEditor& editor);
 // of it: a later print must not name another day.
 void complete_date(DocumentEditor& editor);
 
-// The user's save: asks whether writing is allowed and tells of every failure. True when the document is
-// stored.
-bool save_open_document(DocumentEditor& editor);
+// The user's save: stores the open document as a new version, with that status when one is given. Asks for a
+// missing number and before another document is replaced, and tells of every failure. True when it is stored.
+bool save_open_document(DocumentEditor& editor, const std::string& new_status = {});
 
-// Stores the open document as a new version. Asks for a missing number and before another document is
-// replaced.
-bool store_document(DocumentEditor& editor, sales::SalesRepository& repository);
+// The user has chosen that status. What he has typed and not saved is stored in the same step, or both are
+// not. True when the document has that status.
+bool change_open_status(DocumentEditor& editor, const std::string& status);
 
 // A file is about to be made of a document that is not saved as it stands.
 enum class SaveForOutput { saved, without_saving, cancel };

@@ -33,7 +33,11 @@ std::string with_field(const Finding& finding)
 
 std::string with_rule(const Finding& finding)
 {
-    return finding.rule.empty() ? with_field(finding) : fmt::format("[{}] {}", finding.rule, finding.message);
+    if (finding.rule.empty())
+        return with_field(finding);
+    // The official rules name the field in their text.
+    const bool says_field = !finding.term.empty() && finding.message.find(finding.term) != std::string::npos;
+    return fmt::format("[{}] {}", finding.rule, says_field ? finding.message : with_field(finding));
 }
 
 class ReportBuilder {

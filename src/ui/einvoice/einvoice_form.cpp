@@ -283,12 +283,16 @@ void EInvoiceForm::document_changed()
     auto parties = has_invoice ? open->parties() : sales::PartyForms();
     // What was typed here comes back unchanged.
     if (open_ != before || form != known_form_ || parties != known_parties_) {
+        const bool is_same = open_ == before && form.current_doc_id == known_form_.current_doc_id;
         known_form_ = form;
         known_parties_ = parties;
         if (open_ == Open::final_invoice)
-            einvoice::lay_over(stored_additions(), form, parties);
+            einvoice::lay_over(
+                is_same ? einvoice::additions_of(record_.form, record_.parties) : stored_additions(), form,
+                parties);
         show_document(make_record(std::move(form), std::move(parties)));
-        saved_additions_ = einvoice::additions_of(record_.form, record_.parties);
+        if (!is_same)
+            saved_additions_ = einvoice::additions_of(record_.form, record_.parties);
     }
     show_editable();
     check_.start();
@@ -352,8 +356,10 @@ bool EInvoiceForm::save_additions()
 {
     if (!has_new_additions())
         return true;
+    if (!app_.ensure_shared_db_write_allowed("Angaben für die E-Rechnung speichern", this))
+        return false;
     const auto store = app_.repositories().repo();
-    if (!store || !app_.ensure_shared_db_write_allowed("Angaben für die E-Rechnung speichern", this))
+    if (!store)
         return false;
     try {
         einvoice::EInvoiceAdditions(*store).save(

@@ -21,8 +21,10 @@ using Decide
 void decide(
     AppContext& app, QWidget* window, const ReceivedDocument& document, const QString& action, Decide decide)
 {
+    if (!app.ensure_shared_db_write_allowed(action, window))
+        return;
     const auto store = app.repositories().repo();
-    if (!store || !app.ensure_shared_db_write_allowed(action, window))
+    if (!store)
         return;
     std::string refusal;
     try {

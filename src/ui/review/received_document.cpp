@@ -42,7 +42,7 @@ void propose_vendor(ReceivedDocument& document, const database::SQLiteStore& sto
 {
     const parties::Vendors vendors(store);
     if (document.invoice)
-        document.vendor = einvoice::vendor_of(document.invoice->invoice);
+        document.vendor = einvoice::vendor_of(*document.invoice);
     if (trimmed(document.vendor.name).empty())
         document.vendor.name = trimmed_at(document.record, "vendor_name_raw");
     const auto assigned = trimmed_at(document.record, "vendor_number");

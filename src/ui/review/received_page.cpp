@@ -295,8 +295,9 @@ void ReceivedInvoicePage::checked(const std::string& id, const std::string& prob
 
 void ReceivedInvoicePage::decide(void (*decision)(AppContext&, QWidget*, const ReceivedDocument&))
 {
-    decision(app_, this, document_);
-    app_.received_document_changed(document_.id);
+    const auto document = document_; // a file that is just being taken in may replace it meanwhile
+    decision(app_, this, document);
+    app_.received_document_changed(document.id);
     show_verdict();
 }
 
@@ -304,12 +305,13 @@ void ReceivedInvoicePage::save_page()
 {
     const auto name
         = "incoming_" + safe_segment(text_at(document_.record, "invoice_number"), "Rechnung") + ".pdf";
+    const auto page = preview_->page();
     const auto target = QFileDialog::getSaveFileName(this, "Als PDF speichern...",
         app_.resolve_default_export_dir() + "/" + to_qt(name), "PDF (*.pdf);;Alle Dateien (*)");
     if (target.isEmpty())
         return;
     try {
-        copy_file_atomic(preview_->page(), path_from_qt(target));
+        copy_file_atomic(page, path_from_qt(target));
         set_status("Status: ✅ PDF gespeichert (" + QFileInfo(target).fileName() + ")");
         notify_info("PDF erstellt", "PDF erfolgreich erstellt:\n" + target, this);
     } catch (const std::exception& error) {
@@ -391,6 +393,7 @@ void ReceivedInvoicePage::show_verdict()
 {
     const bool running = running_.contains(document_.id);
     const bool has_file = !document_.file.empty();
+    const bool has_invoice = !document_.xml.empty();
     using LastCheck = VerdictCard::LastCheck;
     verdict_->show_document(document_,
         running                 ? LastCheck::running
@@ -398,7 +401,7 @@ void ReceivedInvoicePage::show_verdict()
                                 : LastCheck::done);
     verdict_->set_notice(
         running ? QString::fromUtf8(WAIT_FOR_CHECK) : to_qt(problem_), running ? Tone::info : Tone::danger);
-    check_->setEnabled(has_file && !running);
+    check_->setEnabled(has_invoice && !running);
     for (auto* button : {view_, open_})
         button->setEnabled(has_file);
     // One filled button: the next step.

@@ -43,7 +43,8 @@ constexpr Outcome OUTCOMES[] = {
         "Gültig mit Hinweisen", SEE_RESULTS,
         "Freigeben lässt sich nur eine Rechnung ohne Hinweise: bitten Sie den Absender um eine berichtigte."},
     {"RED", Tone::danger, "KoSIT: Fehler", "Probleme lesen und den Absender um eine gültige Rechnung bitten.",
-        "Prüfung mit Problemen", SEE_RESULTS, "Probleme beheben und erneut prüfen."},
+        "Prüfung mit Problemen", SEE_RESULTS,
+        "Probleme lesen und den Absender um eine gültige Rechnung bitten."},
     {"NO_XML_ATTACHMENT", Tone::danger, "Kein XML-Anhang", "", "Kein XML-Anhang",
         "Diese PDF enthält keinen eingebetteten ZUGFeRD/XML-Anhang.",
         "Andere PDF wählen oder Lieferant kontaktieren."},
@@ -189,7 +190,7 @@ ReceivedVerdict verdict_of(const ReceivedDocument& document)
     const auto& check = *document.check;
     if (!check.has_verdict()) {
         verdict.headline = "Prüfung nicht möglich";
-        verdict.tone = Tone::warning;
+        verdict.tone = Tone::quiet;
         verdict.conformance = check.message;
         return verdict;
     }

@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <regex>
 
 namespace orvedo::ui {
 
@@ -107,8 +106,11 @@ void shorten_texts(xmlNode* root)
 {
     for (const auto* element = static_cast<const xmlNode*>(root); element; element = xml_next(element, root))
         for (auto* child = element->children; child; child = child->next)
-            if (child->type == XML_TEXT_NODE && size_t(xmlStrlen(child->content)) > 2 * LONGEST_LINE)
-                xmlNodeSetContentLen(child, child->content, LONGEST_LINE);
+            if (child->type == XML_TEXT_NODE && size_t(xmlStrlen(child->content)) > 4 * LONGEST_LINE) {
+                // A copy: the old text is freed before the new one is read.
+                const std::string_view text(reinterpret_cast<const char*>(child->content), 4 * LONGEST_LINE);
+                xmlNodeSetContent(child, BAD_CAST first_characters(text, LONGEST_LINE).c_str());
+            }
 }
 
 std::string indented(xmlDoc* document)
@@ -268,23 +270,35 @@ std::vector<TextBlock> zugferd_summary(
     return blocks;
 }
 
-std::string diagnosis(const FileCheck& check, const CheckedPaths& paths, const std::vector<InfoLine>& pack)
+std::string diagnosis(const std::optional<FileCheck>& result, const CheckedPaths& paths,
+    const std::optional<einvoice::PackInfo>& pack)
 {
+    const bool is_pdf = !paths.pdf.empty();
+    const auto check = result.value_or(FileCheck());
     const auto base = [](const std::string& path) { return file_name(to_path(path)); };
-    std::vector<InfoLine> lines{{"mode", paths.pdf.empty() ? "XML" : "Hybrid-PDF/PDF-A"},
-        {"xml", base(paths.xml)}, {"pdf", base(paths.pdf)}, {"status", check.status},
-        {"profile", check.profile}, {"guideline_id", check.specification}, {"xsd_ok", yes_no(check.xsd_ok)},
-        {"schematron_ok", yes_no(check.schematron_ok)},
-        {"failed_asserts", std::to_string(check.failed_asserts)}, {"error_code", check.error_code},
-        {"svrl_path", from_path(check.svrl)}, {"summary_path", from_path(check.report_xml)},
-        {"reports_dir", paths.reports}};
-    lines.insert(lines.end(), pack.begin(), pack.end());
-    if (!paths.pdf.empty())
-        lines.push_back({"pdfa_ok", pdfa_text(check)});
-    std::vector<std::string> text;
-    for (const auto& [key, value] : lines)
-        text.push_back(replace_all(key, ":", "") + "=" + shown(value));
-    return join(text, "\n");
+    const auto path = [](const std::filesystem::path& file) { return shown(from_path(file)); };
+    // Support reads the same words in reports of older versions.
+    const auto known = [&](const std::string& value) { return result ? value : std::string("-"); };
+    const auto flag = [&](bool value) { return known(value ? "True" : "False"); };
+    const auto of_pack = [&](std::string einvoice::PackInfo::*member) {
+        return pack ? shown((*pack).*member) : std::string("-");
+    };
+    std::vector<std::string> lines = {"mode=" + std::string(is_pdf ? "Hybrid-PDF/PDF-A" : "XML"),
+        "xml=" + base(paths.xml), "pdf=" + base(paths.pdf), "profile=" + known(check.profile),
+        "guideline_id=" + known(check.specification), "xsd_ok=" + flag(check.xsd_ok),
+        "schematron_ok=" + flag(check.schematron_ok),
+        "failed_asserts=" + known(std::to_string(check.failed_asserts)),
+        "error_code=" + known(text_or(check.error_code, "None")), "svrl_path=" + path(check.svrl),
+        "summary_path=" + path(check.report_xml), "validation_input_path=" + path(check.xml),
+        "reports_dir=" + shown(paths.reports), "pack_id=" + of_pack(&einvoice::PackInfo::pack_id),
+        "pack_version=" + of_pack(&einvoice::PackInfo::pack_version),
+        "source_version=" + of_pack(&einvoice::PackInfo::source_version)};
+    if (is_pdf && check.pdfa_ok)
+        lines.insert(lines.end(),
+            {"pdfa_ok=" + flag(*check.pdfa_ok),
+                std::string("pdfa_error_code=") + (*check.pdfa_ok ? "-" : "pdfa_failed"),
+                "pdfa_errors_count=" + std::to_string(check.pdfa_errors)});
+    return join(lines, "\n");
 }
 
 std::string xml_preview(const std::filesystem::path& path, size_t lines)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "einvoice/incoming/check.h"
+#include "einvoice/zugferd/pack_store.h"
 #include "ui/widgets/look/info_line.h"
 #include "ui/widgets/look/tone.h"
 
@@ -55,8 +56,8 @@ std::vector<TextBlock> zugferd_summary(
 TextBlock handed_over_summary(const einvoice::FileCheck& check);
 
 // For support, one "key=value" a line; "-" for what is unknown.
-std::string diagnosis(
-    const einvoice::FileCheck& check, const CheckedPaths& paths, const std::vector<InfoLine>& pack);
+std::string diagnosis(const std::optional<einvoice::FileCheck>& result, const CheckedPaths& paths,
+    const std::optional<einvoice::PackInfo>& pack);
 
 // An XML file as a text box can show it: indented, its first lines, none of them endless. What is no XML
 // comes as it is.

@@ -1,5 +1,8 @@
 #include "ui/review/validator_page.h"
 
+#include "einvoice/incoming/incoming_documents.h"
+#include "foundation/hash.h"
+#include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "platform/identity.h"
@@ -227,6 +230,21 @@ void ValidatorFrame::set_report_folder()
                                      : app_.resolve_default_export_dir(to_qt(downloads)));
 }
 
+// Without a folder of downloads the reports go where the program keeps its own files.
+std::filesystem::path ValidatorFrame::make_report_folder()
+{
+    const auto wanted = path_from_qt(folder_->text());
+    for (const auto& folder : {wanted, get_appdata_root() / "reports" / "validator"}) {
+        std::error_code error;
+        std::filesystem::create_directories(folder, error);
+        if (error)
+            continue;
+        show_path(folder_, to_qt(folder));
+        return folder;
+    }
+    return {};
+}
+
 void ValidatorFrame::open_file(const std::filesystem::path& file, bool start_now)
 {
     if (!is_file(file))
@@ -250,12 +268,10 @@ void ValidatorFrame::start()
         return;
     if (file_.empty())
         return notify_warning(setup_.takes_pdf ? setup_.title : "Hinweis", setup_.no_file, this);
-    const auto folder = path_from_qt(folder_->text());
-    std::error_code error;
-    std::filesystem::create_directories(folder, error);
-    if (error)
+    const auto folder = make_report_folder();
+    if (folder.empty())
         return notify_error(
-            setup_.title, "Report-Ordner konnte nicht erstellt werden:\n" + to_qt(folder), this);
+            setup_.title, "Report-Ordner konnte nicht erstellt werden:\n" + folder_->text(), this);
 
     is_running_ = true;
     result_.reset();
@@ -265,10 +281,13 @@ void ValidatorFrame::start()
     show_state(setup_.rules == Rules::kosit ? kosit_running_state(name)
                                             : running_state(name, from_path(folder.filename())));
     cancelled_ = std::make_shared<std::atomic<bool>>(false);
+    work_.emplace(einvoice::drawing_folder(random_uuid()));
     checks_.ask(
-        [file = file_, folder, rules = setup_.rules, cancelled = cancelled_] {
-            return einvoice::check_file(file,
-                {.folder = folder, .rules = rules, .cancelled = [cancelled] { return cancelled->load(); }});
+        [file = file_, folder, work = work_->path(), rules = setup_.rules, cancelled = cancelled_] {
+            return einvoice::check_file(
+                file, {.folder = folder, .work = work, .rules = rules, .cancelled = [cancelled] {
+                           return cancelled->load();
+                       }});
         },
         [this](FileCheck& check) { finish(std::move(check)); });
 }

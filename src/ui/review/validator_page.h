@@ -1,6 +1,7 @@
 #pragma once
 
 #include "einvoice/incoming/check.h"
+#include "foundation/files/work_folder.h"
 #include "ui/contracts/einvoice_pages.h"
 #include "ui/contracts/latest_read.h"
 #include "ui/review/validation_texts.h"
@@ -8,6 +9,7 @@
 #include <QWidget>
 #include <atomic>
 #include <memory>
+#include <optional>
 
 class QBoxLayout;
 class QGridLayout;
@@ -88,6 +90,7 @@ private:
     void choose_file(const QString& title, const QString& filter);
     void choose_folder();
     void set_report_folder();
+    std::filesystem::path make_report_folder(); // empty when it cannot be made
     void start();
     void finish(einvoice::FileCheck check);
     void forget();
@@ -99,6 +102,7 @@ private:
     std::optional<einvoice::FileCheck> result_;
     QString time_;
     std::shared_ptr<std::atomic<bool>> cancelled_;
+    std::optional<WorkFolder> work_; // the report folder is the user's own
     bool is_running_ = false;
 
     QHBoxLayout* actions_;

@@ -135,8 +135,8 @@ void VerdictCard::show_document(const ReceivedDocument& document, LastCheck last
         verdict.headline = "KoSIT: ⏳ Validierung läuft...";
         verdict.tone = Tone::info;
     } else if (!document.is_pdf() && !document.check && last_check == LastCheck::failed) {
-        verdict.headline = "KoSIT: ❌ Fehler (Details im Validator-Tab)";
-        verdict.tone = Tone::danger;
+        verdict.headline = "KoSIT: Prüfung nicht möglich"; // the notice says what is missing
+        verdict.tone = Tone::quiet;
     }
     light_->setText(colored("●", verdict.tone));
     headline_->setText(to_qt(verdict.headline));

@@ -194,7 +194,7 @@ std::vector<InfoLine> ZugferdPage::active_pack() const
 
 void ZugferdPage::copy_diagnosis()
 {
-    const auto text = diagnosis(result().value_or(einvoice::FileCheck()), paths(), active_pack());
+    const auto text = diagnosis(result(), paths(), einvoice::ZugferdPackManager().get_active_pack());
     QApplication::clipboard()->setText(to_qt(text));
     notify_info("Diagnose kopiert", "Diagnose-Informationen wurden in die Zwischenablage kopiert.", this);
 }

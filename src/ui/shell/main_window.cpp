@@ -397,7 +397,7 @@ void App::refresh_document_status()
     const auto* editor = document_editor();
     parts_->header->show_document(editor && editor->has_active_document()
             ? describe_document(from_qt(editor->current_doc_type()), from_qt(editor->current_doc_number()),
-                parts_->documents.has_unsaved_changes())
+                parts_->documents.has_unsaved_changes() || editor->current_doc_id().isEmpty())
             : HeaderStatus());
 }
 

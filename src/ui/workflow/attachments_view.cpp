@@ -232,11 +232,11 @@ void AttachmentsView::show_picture(const QString& path)
 
 void AttachmentsView::upload()
 {
-    if (document_.is_null()
-        || !app_.ensure_shared_db_write_allowed(QStringLiteral("Dokument-Anhang hinzufügen"), this))
-        return;
     // The list may be read anew while the dialogs are open.
     const auto owner = document_;
+    if (owner.is_null()
+        || !app_.ensure_shared_db_write_allowed(QStringLiteral("Dokument-Anhang hinzufügen"), this))
+        return;
     const auto file = QFileDialog::getOpenFileName(this, "Dokumentanhang auswählen", {}, FILES);
     if (file.isEmpty())
         return;
@@ -267,11 +267,13 @@ void AttachmentsView::open()
 void AttachmentsView::remove()
 {
     const auto* file = selected();
-    if (!file || !app_.ensure_shared_db_write_allowed(QStringLiteral("Dokument-Anhang entfernen"), this))
+    if (!file)
         return;
     const auto id = file->attachment_id;
-    if (!notify_confirm("Anhang entfernen", to_qt("Anhang '" + name_of(*file) + "' wirklich entfernen?"),
-            this, {.loses_data = true}))
+    const auto name = to_qt(name_of(*file));
+    if (!app_.ensure_shared_db_write_allowed(QStringLiteral("Dokument-Anhang entfernen"), this)
+        || !notify_confirm("Anhang entfernen", "Anhang '" + name + "' wirklich entfernen?", this,
+            {.loses_data = true}))
         return;
     try {
         if (!app_.repositories().sales_repo()->remove_document_attachment(id)) {

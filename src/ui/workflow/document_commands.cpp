@@ -246,7 +246,6 @@ void DocumentCommands::remove()
 {
     if (!ask_for_selection("Keine Auswahl", "Bitte wählen Sie ein Dokument aus."))
         return;
-    const auto type = at("doc_type");
     const auto status = to_qt(at("status"));
     if (!can_delete()) {
         notify_warning("Löschen nicht möglich",
@@ -255,19 +254,23 @@ void DocumentCommands::remove()
             window_);
         return;
     }
+    // Another document may be selected before the questions are answered.
+    const auto type = at("doc_type");
+    const auto id = at("id");
     const auto name = to_qt("'" + sales::get_doc_type_label(type) + " " + at("number") + "'");
-    if (!notify_confirm("Löschen bestätigen", "Dokument " + name + " wirklich löschen?\n\nStatus: " + status,
-            window_, {.ok_text = "Löschen", .cancel_text = "Abbrechen", .loses_data = true}))
+    const QString series = is_series() ? "\n\nDie Serie, die das Dokument als Vorlage hat, endet damit." : "";
+    if (!notify_confirm("Löschen bestätigen",
+            "Dokument " + name + " wirklich löschen?\n\nStatus: " + status + series, window_,
+            {.ok_text = "Löschen", .cancel_text = "Abbrechen", .loses_data = true})
+        || !app_.ensure_shared_db_write_allowed(QString(deletion_label(type)), window_))
         return;
     const auto repository = app_.repositories().sales_repo();
     if (!repository) {
         notify_error("Fehler", "Repository nicht verfügbar.", window_);
         return;
     }
-    if (!app_.ensure_shared_db_write_allowed(QString(deletion_label(type)), window_))
-        return;
     try {
-        if (!remove_document(*repository, type, at("id"))) {
+        if (!remove_document(*repository, type, id)) {
             notify_error("Fehler", "Löschen fehlgeschlagen.", window_);
             return;
         }

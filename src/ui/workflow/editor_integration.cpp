@@ -36,7 +36,10 @@ bool DocumentEditorIntegration::create_from_template_with_status_validation(
 {
     const sales::FollowUp follow_up{from_qt(source_type), from_qt(source_id), from_qt(target_type)};
     try {
-        const auto source = load_source(app_, follow_up);
+        auto* editor = app_.document_editor();
+        if (!editor || !app_.confirm_discard_if_needed("Dokument umwandeln"))
+            return false;
+        const auto source = load_source(app_, follow_up); // may be the document that was just saved
         if (!source) {
             LOG.error("Quell-Dokument {} {} nicht gefunden", follow_up.source_type, follow_up.source_id);
             notify_warning("Dokument nicht gefunden",
@@ -50,9 +53,6 @@ bool DocumentEditorIntegration::create_from_template_with_status_validation(
             notify_error("Transformation nicht möglich", to_qt(*refusal));
             return false;
         }
-        auto* editor = app_.document_editor();
-        if (!editor || !app_.confirm_discard_if_needed("Dokument umwandeln"))
-            return false;
         if (!editor->open_draft(sales::build_follow_up(*source, follow_up)))
             return false;
         LOG.info(

@@ -17,24 +17,21 @@ using Outcome = sales::SeriesDraft::Outcome;
 
 class SeriesRunner {
 public:
-    SeriesRunner(AppContext& app, QWidget* window)
-        : app_(app), window_(window), store_(app.repositories().repo()),
-          repository_(app.repositories().sales_repo())
-    {
-    }
+    SeriesRunner(AppContext& app, QWidget* window) : app_(app), window_(window) { }
 
     // Asked once, however many series are tried.
-    bool may_run() const
+    bool may_run()
     {
-        if (!store_ || !repository_) {
-            notify_error("Fehler", "Serienfunktion ist für dieses Datenbackend nicht verfügbar.", window_);
+        if (!app_.ensure_shared_db_write_allowed(QStringLiteral("Serienentwurf erstellen"), window_)) {
+            app_.notify("Schreibzugriff erforderlich, Entwurf wurde nicht erstellt", Notice::warning);
             return false;
         }
-        const bool allowed
-            = app_.ensure_shared_db_write_allowed(QStringLiteral("Serienentwurf erstellen"), window_);
-        if (!allowed)
-            app_.notify("Schreibzugriff erforderlich, Entwurf wurde nicht erstellt", Notice::warning);
-        return allowed;
+        store_ = app_.repositories().repo();
+        repository_ = app_.repositories().sales_repo();
+        if (store_ && repository_)
+            return true;
+        notify_error("Fehler", "Serienfunktion ist für dieses Datenbackend nicht verfügbar.", window_);
+        return false;
     }
 
     database::Records due() const { return sales::Series(*store_).list_due_series_templates(MOST_DUE); }
@@ -68,14 +65,14 @@ private:
 
 void draft_series(AppContext& app, long long series_id, sales::DueCheck due_check, QWidget* window)
 {
-    const SeriesRunner runner(app, window);
+    SeriesRunner runner(app, window);
     if (runner.may_run())
         runner.show(runner.draft(series_id, due_check));
 }
 
 void draft_due_series(AppContext& app, QWidget* window)
 {
-    const SeriesRunner runner(app, window);
+    SeriesRunner runner(app, window);
     if (!runner.may_run())
         return;
     const auto due = runner.due();

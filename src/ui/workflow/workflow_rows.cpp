@@ -100,7 +100,9 @@ Json build_row(
     row.emplace_back("id", document.id);
     row.emplace_back("snapshot_id", document.snapshot_id);
     row.emplace_back("doc_type", document.doc_type);
-    row.emplace_back("type", sales::get_doc_type_label(document.doc_type));
+    row.emplace_back("type",
+        document.doc_type == DocumentType::INVOICE ? sales::get_invoice_variant_label_de(document.variant)
+                                                   : sales::get_doc_type_label(document.doc_type));
     row.emplace_back("number", document.number.empty() ? document.id : document.number);
     row.emplace_back("customer", document.customer.empty() ? "Unbekannt" : document.customer);
     row.emplace_back("customer_number", document.customer_number);

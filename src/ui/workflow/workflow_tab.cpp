@@ -9,6 +9,7 @@
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/back_button.h"
 #include "ui/contracts/list_cache.h"
+#include "ui/contracts/status_change.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/document_list_view.h"
@@ -22,7 +23,6 @@
 #include "ui/workflow/document_panel.h"
 #include "ui/workflow/series_actions.h"
 #include "ui/workflow/series_banner.h"
-#include "ui/workflow/status_change.h"
 #include "ui/workflow/workflow_columns.h"
 
 #include <QBoxLayout>
@@ -422,46 +422,21 @@ void WorkflowTab::choose_status(const QString& target)
 {
     if (selected_.is_null())
         return;
-    const auto type = to_qt(text_at(selected_, "doc_type"));
-    const auto id = to_qt(text_at(selected_, "id"));
-    auto* editor = app_.document_editor();
-    const bool is_open = editor && editor->has_active_document() && editor->current_doc_type() == type
-        && editor->current_doc_id() == id;
-    if (is_open && editor->has_unsaved_changes())
+    const auto type = text_at(selected_, "doc_type");
+    const sales::StatusChange change{type, text_at(selected_, "id"),
+        sales::validate_status(type, text_at(selected_, "status_raw")), from_qt(target),
+        text_at(selected_, "snapshot_id")};
+    const auto* editor = app_.document_editor();
+    if (editor && editor->has_unsaved_changes() && from_qt(editor->current_doc_type()) == change.doc_type
+        && from_qt(editor->current_doc_id()) == change.doc_id)
         notify_warning("Status",
             "Das Dokument ist mit ungespeicherten Änderungen im Dokumenteditor geöffnet.\n\n"
             "Bitte speichern Sie es dort zuerst.",
             this);
-    else if (change_status_for_document(type, id, status_->itemData(0).toString(), target)) {
-        // Its next save would bring the former status back.
-        if (is_open)
-            reopen(*editor);
-        return;
-    }
+    else if (change_status(app_, change, this))
+        return; // the list is read anew
     refresh_statuses();
-}
-
-void WorkflowTab::reopen(DocumentEditorAccess& editor)
-{
-    const auto stored = app_.repositories().sales_repo()->load_document(
-        from_qt(editor.current_doc_type()), from_qt(editor.current_doc_id()));
-    if (stored)
-        editor.open_snapshot(*stored);
-}
-
-bool WorkflowTab::change_status_for_document(
-    const QString& doc_type, const QString& doc_id, const QString& current, const QString& target)
-{
-    const auto code = [](const QString& text) { return to_upper(trimmed(from_qt(text))); };
-    const sales::StatusChange change{code(doc_type), trimmed(from_qt(doc_id)),
-        current.trimmed().isEmpty() ? sales::DocumentStatus::DRAFT : code(current), code(target)};
-    if (!change_status(app_, change, this))
-        return false;
-    if (change.from == change.to || change.to.empty())
-        return true;
-    select_next_ = {{"doc_type", change.doc_type}, {"id", change.doc_id}, {"number", change.doc_id}};
-    app_.dispatcher().post([&app = app_] { app.documents_changed(); });
-    return true;
+    reload_after(0);
 }
 
 void WorkflowTab::draft_series(long long series_id)

@@ -34,8 +34,6 @@ public:
     explicit WorkflowTab(AppContext& app, QWidget* parent = nullptr);
     ~WorkflowTab() override;
 
-    bool change_status_for_document(const QString& doc_type, const QString& doc_id, const QString& current,
-        const QString& target) override;
     void draft_series(long long series_id) override;
     void on_tab_activated() override { reload_after(0); }
     void on_documents_changed() override;
@@ -81,7 +79,6 @@ private:
     void refresh_commands();
     void refresh_statuses();
     void choose_status(const QString& target);
-    void reopen(DocumentEditorAccess& editor);
     NavigationPayload state() const;
 
     AppContext& app_;

@@ -2,6 +2,7 @@
 
 #include "einvoice/checks/checks.h"
 #include "einvoice/incoming/active_content.h"
+#include "einvoice/incoming/finance_gate.h"
 #include "einvoice/incoming/incoming_documents.h"
 #include "einvoice/incoming/reader.h"
 #include "einvoice/incoming/vendor_data.h"
@@ -114,10 +115,18 @@ TEST_F(IntakeTest, TextsOfAnyLengthAreTakenIn)
 
             const auto taken = take_in(store_, file);
             EXPECT_EQ(taken.message, "") << name << " " << part;
-            const auto invoice = read_invoice_file(file).invoice;
-            EXPECT_FALSE(check_invoice(invoice).empty());
-            EXPECT_NE(vendor_of(invoice).street, "");
+            const auto received = read_invoice_file(file);
+            EXPECT_FALSE(check_invoice(received.invoice).empty());
+            EXPECT_NE(vendor_of(received).street, "");
         }
+}
+
+TEST_F(IntakeTest, APdfWithoutInvoiceIsJudgedAtOnce)
+{
+    const auto taken = take_in(store_, sample("zugferd/pdf/Aufmass.pdf"));
+    EXPECT_EQ(taken.error_code, "") << "it is stored all the same";
+    EXPECT_EQ(taken.status, "NO_XML_ATTACHMENT");
+    EXPECT_EQ(read_finance_gate(*store_, taken.id).validation, "NO_XML_ATTACHMENT");
 }
 
 TEST_F(IntakeTest, AmountsOfACreditNoteComeBack)
@@ -130,8 +139,7 @@ TEST_F(IntakeTest, AmountsOfACreditNoteComeBack)
 
 TEST_F(IntakeTest, BothSyntaxesGiveTheSameVendor)
 {
-    const auto vendor_in
-        = [&](const char* file) { return vendor_of(read_invoice_file(sample(file)).invoice); };
+    const auto vendor_in = [&](const char* file) { return vendor_of(read_invoice_file(sample(file))); };
     const auto vendor = vendor_in("einvoices/xrechnung-ubl/01.10a-INVOICE_ubl.xml");
     EXPECT_EQ(parties::to_json(vendor),
         parties::to_json(vendor_in("einvoices/xrechnung-cii/01.10a-INVOICE_uncefact.xml")));
@@ -147,6 +155,28 @@ TEST_F(IntakeTest, BothSyntaxesGiveTheSameVendor)
     vendors.upsert_vendor(known);
     EXPECT_EQ(parties::free_vendor_number(vendors, "3f2a9c1d-77"), "IN-3F2A9C1D-2");
     EXPECT_TRUE(parties::vendor_exists(vendors, vendor));
+}
+
+TEST(VendorData, IsTheSellersOwn)
+{
+    ReceivedInvoice received{.bank_name = "Sparkasse", .department = "Verkauf"};
+    auto& invoice = received.invoice;
+    invoice.seller.endpoint = "rechnung@firma.de";
+    invoice.seller.endpoint_scheme = "EM";
+    invoice.payment.account = "DE89 3704 0044 0532 0130 00";
+    invoice.payment_terms = "Zahlbar in 30 Tagen\n#SKONTO#TAGE=14#PROZENT=2.50#\n";
+    auto vendor = vendor_of(received);
+    EXPECT_EQ(vendor.endpoint_id, "rechnung@firma.de");
+    EXPECT_EQ(vendor.contact_email, "rechnung@firma.de");
+    EXPECT_EQ(vendor.contact_name, "Verkauf");
+    EXPECT_EQ(vendor.bank_name, "Sparkasse");
+    EXPECT_EQ(vendor.iban, "DE89370400440532013000");
+    EXPECT_EQ(vendor.payment_terms_supplier,
+        "Zahlbar in 30 Tagen\n2,5 % Skonto bei Zahlung innerhalb von 14 Tagen");
+
+    invoice.payee.name = "Factoring-Bank AG";
+    vendor = vendor_of(received);
+    EXPECT_EQ(vendor.iban + vendor.bank_name, "") << "the account of somebody else";
 }
 
 TEST_F(IntakeTest, XmlThatABrowserWouldRunIsKnown)

@@ -1,8 +1,10 @@
 #include "einvoice/outgoing/output_run.h"
 
+#include "einvoice/bundles/contract.h"
 #include "foundation/files/archive.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
+#include "foundation/program/bundle_pointer.h"
 #include "pdf/files/embedded_files.h"
 #include "pdf/render/html_renderer.h"
 #include "platform/process.h"
@@ -91,6 +93,11 @@ TEST_F(OutputTest, WhatIsMissingIsSaidBeforeAnythingRuns)
     if (!test::install_official_bundle(test::Validator::placeholder))
         GTEST_SKIP() << "The standards data is absent";
     EXPECT_EQ(check_requirements(job.format).message, "");
+    const auto manifest = get_artefacts_dir(get_active_bundle_dir()) / BUNDLE_MANIFEST;
+    const auto prepared = test::read_text(manifest);
+    fs::remove(manifest);
+    EXPECT_EQ(check_requirements(job.format).failure, Failure::bundle_unprepared);
+    test::write_text(manifest, prepared);
     job.snapshot["buyer"]["name"] = "";
     const auto result = write_output(job, target_);
     EXPECT_EQ(result.failure, Failure::incomplete);

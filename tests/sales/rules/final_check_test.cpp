@@ -24,7 +24,8 @@ TEST(FinalCheck, NamesWhatTheLawDemandsOfAnInvoice)
         {"lines", {{{"name", "Reise"}, {"tax_rate", 0}, {"tax_category_code", "E"}}},
             "Es fehlt: Grund der Steuerbefreiung für Position 1"},
         {"lines", {{{"name", "Reise"}, {"tax_rate", 0}}},
-            "Es fehlt: Grund für 0 % MwSt in Position 1 (in ihren Details: „VAT-Kategorie“)"},
+            "Es fehlt: MwSt-Satz der Position 1, oder bei 0 % der Grund dafür (in ihren Details: "
+            "„VAT-Kategorie“)"},
         {"lines", {{{"name", "Reise"}, {"tax_rate", 0}, {"tax_category_code", "K"}}},
             "Es fehlt: USt-IdNr. des Kunden, der die Steuer in seinem Land schuldet"},
         {"prepayments", {{{"amount_gross", 119}}}, "Es fehlt: MwSt-Satz des Abschlags 1"},

@@ -75,6 +75,17 @@ TEST_F(NumberingTest, KeepsDamagedCountersForTheUser)
     EXPECT_TRUE(read_json_file(counters_).ok());
 }
 
+TEST_F(NumberingTest, LeavesSettingsInPlaceThatCannotBeReadNow)
+{
+    const auto config = folder_ / "numbering_config.json";
+    std::filesystem::create_directories(config / "in the way");
+    Numbering numbering(folder_);
+    EXPECT_TRUE(numbering.defaults_apply());
+    EXPECT_FALSE(numbering.is_writable());
+    numbering.set_template("offer", "A-{COUNTER}");
+    EXPECT_TRUE(std::filesystem::exists(config / "in the way"));
+}
+
 TEST_F(NumberingTest, KnowsWhatStandsAroundTheRunningNumber)
 {
     Numbering numbering(folder_);

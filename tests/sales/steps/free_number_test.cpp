@@ -49,6 +49,8 @@ TEST_F(FreeNumber, AnInvoiceCountsTheStagesOfItsJob)
     store("INVOICE", "RE-2025-K7-01");
     EXPECT_EQ(next_free_number(repository_, context), "RE-2025-K7-02");
     EXPECT_EQ(next_free_number(repository_, context, "RE-2025-K7-004"), "RE-2025-K7-004");
+    for (const auto* other : {"2026001234", "RE-2024-K7-40", "RE-2025-K71-50", "RE-2025-K7-T9-60"})
+        EXPECT_EQ(next_free_number(repository_, context, other), "RE-2025-K7-02") << other;
 }
 
 }

@@ -255,6 +255,7 @@ TEST_F(DocumentSave, AnOldDraftDoesNotTakeBackAStatus)
     repository_.save_document_snapshot(sent, {"OFFER", version, true});
     auto draft = document("OFFER", "AN-1");
     EXPECT_THROW(repository_.save_document_snapshot(draft, {"OFFER", version}), SaveConflict);
+    EXPECT_THROW(repository_.save_document_snapshot(draft), SaveConflict) << "nor does another draft";
 }
 
 TEST_F(DocumentSave, ALostDatabaseIsNoticedAndFilledFromItsCopies)

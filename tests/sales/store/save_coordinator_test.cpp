@@ -7,18 +7,6 @@ namespace {
 using testing::HasSubstr;
 using testing::SizeIs;
 
-struct OpenInvoice final : DocumentState {
-    SaveIdentity identity() const override { return {receipt.doc_id, receipt.snapshot_id, "INVOICE"}; }
-    bool is_saved() const override { return !receipt.doc_id.empty(); }
-    bool save(SalesRepository& repository) override
-    {
-        receipt = repository.save_document_snapshot(snapshot);
-        return true;
-    }
-    Json snapshot;
-    SnapshotSaveReceipt receipt;
-};
-
 struct Guard final : database::WriteGuard {
     bool ensure_shared_db_write_allowed(const std::string&) override { return allowed; }
     bool allowed = true;
@@ -56,7 +44,6 @@ class SaveCoordinatorTest : public RepositoryTest {
 protected:
     SaveCoordinatorTest()
     {
-        document_.snapshot = invoice("RE-1");
         repositories_.rebind(nullptr, std::make_shared<SalesRepository>());
         SalesBinding working;
         working.db_path = data_.scratch() / "working.db";
@@ -69,7 +56,9 @@ protected:
     database::Repositories repositories_;
     std::shared_ptr<FakeJournal> journal_ = std::make_shared<FakeJournal>();
     CheckoutWorkspace workspace_;
-    OpenInvoice document_;
+    Json document_ = invoice("RE-1");
+    SaveCoordinator::Save save_
+        = [this](SalesRepository& repository) { return repository.save_document_snapshot(document_); };
     Guard guard_;
 };
 
@@ -77,12 +66,12 @@ TEST_F(SaveCoordinatorTest, SavesOnlyWhenTheGuardAllows)
 {
     SaveCoordinator coordinator(repositories_, &guard_);
     guard_.allowed = false;
-    EXPECT_THAT(coordinator.user_save(document_).error, HasSubstr("abgelehnt"));
+    EXPECT_THAT(coordinator.user_save(save_).error, HasSubstr("abgelehnt"));
     EXPECT_EQ(coordinator.last_error().code, "shared_db_write_denied");
-    EXPECT_FALSE(document_.is_saved());
+    EXPECT_FALSE(repositories_.sales_repo()->document_exists("INVOICE", "RE-1"));
 
     guard_.allowed = true;
-    const auto result = coordinator.export_save(document_);
+    const auto result = coordinator.export_save(save_);
     EXPECT_TRUE(result.ok);
     EXPECT_EQ(result.doc_id, "RE-1");
     EXPECT_EQ(coordinator.last_error().code, "");
@@ -91,10 +80,10 @@ TEST_F(SaveCoordinatorTest, SavesOnlyWhenTheGuardAllows)
 TEST_F(SaveCoordinatorTest, ATeamCheckoutSavesIntoItsWorkingCopyAndNotesTheChange)
 {
     test::write_text(data_.scratch() / "document_attachments/editor/1/plan.pdf", "%PDF");
-    document_.snapshot["attachments"]["items"] = {
+    document_["attachments"]["items"] = {
         {{"rel_path", "editor/1/plan.pdf"}, {"filename", "plan.pdf"}}, {{"rel_path", "editor/2/gone.pdf"}}};
     SaveCoordinator coordinator(repositories_, &guard_, [&] { return workspace_; });
-    EXPECT_TRUE(coordinator.user_save(document_).ok);
+    EXPECT_TRUE(coordinator.user_save(save_).ok);
     EXPECT_TRUE(workspace_.repository->load_document("INVOICE", "RE-1"));
     EXPECT_FALSE(repositories_.sales_repo()->load_document("INVOICE", "RE-1"));
     ASSERT_THAT(journal_->entities, SizeIs(2));
@@ -108,12 +97,12 @@ TEST_F(SaveCoordinatorTest, ATeamCheckoutThatCannotKeepTheChangeSaysSo)
 {
     SaveCoordinator coordinator(repositories_, &guard_, [&] { return workspace_; });
     journal_->ready = false;
-    EXPECT_EQ(coordinator.user_save(document_).error, "checkout_id fehlt für Dirty Journal.");
-    EXPECT_FALSE(document_.is_saved());
+    EXPECT_EQ(coordinator.user_save(save_).error, "checkout_id fehlt für Dirty Journal.");
+    EXPECT_FALSE(workspace_.repository->document_exists("INVOICE", "RE-1"));
 
     journal_->ready = true;
     journal_->writable = false;
-    const auto result = coordinator.user_save(document_);
+    const auto result = coordinator.user_save(save_);
     EXPECT_FALSE(result.ok);
     EXPECT_TRUE(result.team_checkout_inconsistent);
     EXPECT_THAT(journal_->inconsistency, HasSubstr("(documents:RE-1, snapshots:"));
@@ -121,15 +110,15 @@ TEST_F(SaveCoordinatorTest, ATeamCheckoutThatCannotKeepTheChangeSaysSo)
     EXPECT_TRUE(workspace_.repository->load_document("INVOICE", "RE-1"));
 
     workspace_.error = "Der Lock gehört einem anderen.";
-    EXPECT_EQ(coordinator.user_save(document_).error, workspace_.error);
+    EXPECT_EQ(coordinator.user_save(save_).error, workspace_.error);
     EXPECT_EQ(coordinator.last_error().code, "team_checkout_not_ready");
 }
 
 TEST_F(SaveCoordinatorTest, AnErrorOfTheSaveIsReported)
 {
     SaveCoordinator coordinator(repositories_);
-    document_.snapshot = Json::object();
-    EXPECT_THAT(coordinator.user_save(document_).error, HasSubstr("ohne doc_id"));
+    document_ = Json::object();
+    EXPECT_THAT(coordinator.user_save(save_).error, HasSubstr("ohne doc_id"));
     EXPECT_EQ(coordinator.last_error().code, "save_failed");
 }
 

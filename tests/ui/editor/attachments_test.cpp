@@ -76,17 +76,16 @@ TEST_F(Attachments, OutputNeedsAWordAboutForeignAndMissingFiles)
     EXPECT_THAT(concerns.missing, ElementsAre("/weg/fehlt.pdf"));
 }
 
-TEST_F(Attachments, SpecificationImagesStayInTheirFolder)
+TEST_F(Attachments, EachSpecificationImageHasItsOwnPlace)
 {
-    struct {
-        const char* doc_id;
-        const char* title;
-        const char* path;
-    } cases[] = {{"RE-7", "Preisliste 2025/26", "RE-7/Preisliste 2025_26.png"},
-        {"../../RE", " ", "RE/Excel-Spezifikation.png"}};
-    for (const auto& [doc_id, title, path] : cases)
-        EXPECT_EQ(pdf::spec_image_path(doc_id, title), pdf::specification_folder() / path);
-    EXPECT_NE(pdf::spec_image_path("", "Plan"), pdf::spec_image_path("", "Plan")) << "two new documents";
+    constexpr std::pair<const char*, const char*> CASES[] = {{"Preisliste 2025/26", "Preisliste 2025_26.png"},
+        {"../../RE", "______RE.png"}, {" ", "Excel-Spezifikation.png"}};
+    for (const auto& [title, name] : CASES) {
+        const auto path = pdf::spec_image_path(title);
+        EXPECT_EQ(path.filename(), name);
+        EXPECT_EQ(path.parent_path().parent_path(), pdf::specification_folder());
+        EXPECT_NE(path, pdf::spec_image_path(title)) << "an issued document may name the former one";
+    }
 }
 
 TEST_F(AttachmentsInEditor, ListFollowsTheDocumentAndChangesIt)

@@ -2,6 +2,7 @@
 #include "ui/widgets/application.h"
 
 #include "database/schema_gate.h"
+#include "foundation/json_access.h"
 #include "foundation/legacy/core_files.h"
 #include "foundation/time.h"
 #include "parties/customers.h"
@@ -126,10 +127,54 @@ protected:
         });
     }
 
+    // Nothing is missing for "Final".
+    void start_complete_invoice(const QString& number)
+    {
+        start_invoice(number);
+        auto parties = editor_.parties();
+        parties.company.street = parties.buyer.street = "Hafenstr.";
+        parties.company.postcode = parties.buyer.postcode = "24103";
+        parties.company.city = parties.buyer.city = "Kiel";
+        parties.company.vat_id = "DE123456789";
+        editor_.set_parties(parties);
+        type("service_date", "2026-04-10");
+    }
+
+    void choose_status(const char* status)
+    {
+        auto* list = child<QComboBox>(editor_, "status");
+        list->setCurrentIndex(list->findData(status));
+        emit list->activated(list->currentIndex());
+    }
+
+    std::string stored(const std::string& number, const char* path)
+    {
+        const auto document = repository_->load_document(from_qt(editor_.current_doc_type()), number);
+        return document ? text_at(*document, path) : std::string();
+    }
+
+    // Answers the question for another number.
+    void answer_with_number(const char* button, const QString& number)
+    {
+        prompts_.disconnect();
+        QObject::connect(&prompts_, &QTimer::timeout, [=, this] {
+            auto* prompt = QApplication::activeModalWidget();
+            auto* field = prompt ? prompt->findChild<QLineEdit*>("answer") : nullptr;
+            if (field) {
+                prompts_.stop();
+                field->setText(number);
+                child<QAbstractButton>(*prompt, "ok")->click();
+            } else if (prompt && prompt->findChild<QAbstractButton*>(button))
+                child<QAbstractButton>(*prompt, button)->click();
+        });
+        prompts_.start(10);
+    }
+
     ui::test::FakeApp app_;
     std::shared_ptr<sales::SalesRepository> repository_;
     DocumentEditor editor_;
     QStringList messages_;
+    QTimer prompts_;
 };
 
 }
@@ -137,7 +182,7 @@ protected:
 TEST_F(DocumentEditorTest, EveryFieldSurvivesSavingAndLoading)
 {
     start_invoice("RE-1");
-    ASSERT_TRUE(editor_.save(*repository_));
+    ASSERT_TRUE(editor_.save());
     const std::map<QString, QString> special{{"doc_number", "RE-1"}, {"payment_card_pan", "4321"},
         {"terms_payment_days", "14"}, {"terms_payment_advance_percent", "30.0"}, {"tax_rep_country", "AT"},
         {"del_country", "FR"}};
@@ -171,7 +216,7 @@ TEST_F(DocumentEditorTest, EveryFieldSurvivesSavingAndLoading)
     typed.erase("valid_until");
 
     answer({"message_ok"}); // replace the stored document
-    ASSERT_TRUE(editor_.save(*repository_));
+    ASSERT_TRUE(editor_.save());
     const auto saved = editor_.form();
     ASSERT_TRUE(editor_.close_open_document());
     EXPECT_EQ(title(), "Kein Dokument geöffnet");
@@ -229,9 +274,9 @@ TEST_F(DocumentEditorTest, AMissingNumberIsGeneratedWhenTheUserWants)
 {
     start_invoice("");
     answer({"message_cancel"});
-    EXPECT_FALSE(editor_.save(*repository_));
+    EXPECT_FALSE(editor_.save());
     answer({"message_ok"});
-    ASSERT_TRUE(editor_.save(*repository_));
+    ASSERT_TRUE(editor_.save());
     const auto first = editor_.form().doc_number;
     EXPECT_TRUE(repository_->document_exists("INVOICE", first));
 
@@ -244,7 +289,7 @@ TEST_F(DocumentEditorTest, ATemplateWithoutACounterNamesTheNumberThatIsTaken)
 {
     ASSERT_TRUE(sales::shared_numbering().set_template("invoice", "FEST"));
     start_invoice("FEST");
-    ASSERT_TRUE(editor_.save(*repository_));
+    ASSERT_TRUE(editor_.save());
     start_invoice("");
     answer({"message_ok"});
     click("generate_number");
@@ -274,7 +319,7 @@ TEST_F(DocumentEditorTest, AFailedSaveIsOfferedAtTheNextStartAndLogin)
                 "CREATE TRIGGER full BEFORE INSERT ON snapshots BEGIN SELECT RAISE(ABORT, 'disk full'); END");
             start_invoice(number);
             answer({"message_ok", "message_ok"});
-            EXPECT_FALSE(editor_.save(*repository_));
+            EXPECT_FALSE(editor_.save());
             db.exec("DROP TRIGGER full");
         }
         editor_.new_document("INVOICE");
@@ -283,46 +328,90 @@ TEST_F(DocumentEditorTest, AFailedSaveIsOfferedAtTheNextStartAndLogin)
         EXPECT_TRUE(editor_.has_unsaved_changes());
         EXPECT_EQ(sales::recovery_copies(*repository_).size(), 1u) << "it is still not saved";
 
-        ASSERT_TRUE(editor_.save(*repository_));
-        EXPECT_TRUE(sales::recovery_copies(*repository_).empty());
+        type("doc_number", QString(number) + "-neu");
+        ASSERT_TRUE(editor_.save());
+        EXPECT_TRUE(sales::recovery_copies(*repository_).empty()) << "settled, whatever it is called now";
     }
 }
 
 TEST_F(DocumentEditorTest, AnotherDocumentIsNeverReplacedUnasked)
 {
     start_invoice("RE-1");
-    ASSERT_TRUE(editor_.save(*repository_));
+    ASSERT_TRUE(editor_.save());
     start_invoice("RE-1");
     answer({"message_cancel"});
-    EXPECT_FALSE(editor_.save(*repository_));
+    EXPECT_FALSE(editor_.save());
 
-    // Enter keeps it and asks for another number.
-    QTimer prompt_opens;
-    QObject::connect(&prompt_opens, &QTimer::timeout, [&] {
-        auto* prompt = QApplication::activeModalWidget();
-        auto* number = prompt ? prompt->findChild<QLineEdit*>("answer") : nullptr;
-        if (!number) {
-            if (prompt)
-                QTest::keyClick(prompt, Qt::Key_Return);
-            return;
-        }
-        prompt_opens.stop();
-        number->setText("RE-2");
-        child<QAbstractButton>(*prompt, "ok")->click();
-    });
-    prompt_opens.start(10);
-    EXPECT_TRUE(editor_.save(*repository_));
+    answer_with_number("message_no", "RE-2");
+    EXPECT_TRUE(editor_.save());
     EXPECT_EQ(editor_.form().current_doc_id, "RE-2");
     const auto stored = repository_->load_document("INVOICE", "RE-2");
     EXPECT_EQ((*stored)["invoice"]["number"], "RE-2");
+}
+
+TEST_F(DocumentEditorTest, FinalIsWhatIsSavedWithIt)
+{
+    start_invoice("RE-1");
+    ASSERT_TRUE(editor_.save());
+    start_complete_invoice("RE-1");
+    type("reference", "Meine");
+    answer_with_number("message_no", "RE-2");
+    choose_status("FINAL");
+    EXPECT_EQ(stored("RE-1", "meta.status"), "DRAFT") << "the other customer's";
+    EXPECT_EQ(stored("RE-2", "meta.status"), "FINAL");
+    EXPECT_EQ(editor_.form().status, "FINAL");
+    EXPECT_TRUE(editor_.is_saved());
+
+    start_invoice("RE-3");
+    answer({"message_ok"});
+    choose_status("FINAL");
+    EXPECT_TRUE(messages_.last().contains("Anschrift des Kunden"));
+    EXPECT_FALSE(repository_->document_exists("INVOICE", "RE-3")) << "both or none";
+    EXPECT_EQ(child<QComboBox>(editor_, "status")->currentData(), "DRAFT");
+}
+
+TEST_F(DocumentEditorTest, ADraftNeverTakesThePlaceOfAnAcceptedOffer)
+{
+    const auto start_offer = [&] {
+        start_invoice("");
+        editor_.new_document("OFFER");
+        type("doc_number", "AN-1");
+    };
+    start_offer();
+    editor_.change_form([](sales::EditorForm& form) { form.status = "ACCEPTED"; });
+    ASSERT_TRUE(editor_.save());
+    start_offer();
+    answer_with_number("message_ok", "AN-2");
+    EXPECT_TRUE(editor_.save());
+    EXPECT_EQ(stored("AN-1", "meta.status"), "ACCEPTED");
+    EXPECT_EQ(stored("AN-2", "meta.status"), "DRAFT");
+}
+
+TEST_F(DocumentEditorTest, WhatHasLeftTheHouseStaysAsItIs)
+{
+    FakeMasterData master_data(editor_);
+    app_.tabs["Stammdaten"] = &master_data;
+    start_complete_invoice("RE-1");
+    choose_status("FINAL");
+    ASSERT_TRUE(editor_.is_saved());
+    master_data.forms.company.phone = "0431 99";
+    editor_.on_parties_changed(ChangedBy::user);
+    editor_.on_company_chosen(editor_.parties());
+    editor_.reload_default_texts();
+    EXPECT_TRUE(editor_.is_saved());
+    EXPECT_EQ(editor_.parties().company.phone, "");
+    EXPECT_FALSE(child(editor_, "customer")->isEnabled());
+    editor_.new_document("INVOICE");
+    EXPECT_EQ(editor_.parties().company.phone, "0431 99");
+    app_.tabs.erase("Stammdaten");
 }
 
 TEST_F(DocumentEditorTest, AFinalInvoiceStaysFinalWhenSavedAgain)
 {
     start_invoice("RE-9");
     editor_.change_form([](sales::EditorForm& form) { form.status = "FINAL"; });
-    ASSERT_TRUE(editor_.save(*repository_));
-    ASSERT_TRUE(editor_.save(*repository_));
+    ASSERT_TRUE(editor_.save());
+    ASSERT_TRUE(editor_.save());
     const auto stored = repository_->load_document("INVOICE", "RE-9");
     EXPECT_EQ((*stored)["doc"]["status"], "FINAL");
     EXPECT_EQ((*stored)["meta"]["snapshot_id"], editor_.form().last_saved_snapshot_id);
@@ -344,7 +433,7 @@ TEST_F(DocumentEditorTest, NoPaperShowsWhatAFinalInvoiceDoesNotSay)
 {
     start_invoice("RE-9");
     editor_.change_form([](sales::EditorForm& form) { form.status = "FINAL"; });
-    ASSERT_TRUE(editor_.save(*repository_));
+    ASSERT_TRUE(editor_.save());
     editor_.change_form([](sales::EditorForm& form) { form.positions.front().unit_price = 1; });
     answer({"message_cancel"});
     editor_.generate_pdf();
@@ -354,7 +443,7 @@ TEST_F(DocumentEditorTest, NoPaperShowsWhatAFinalInvoiceDoesNotSay)
 TEST_F(DocumentEditorTest, FollowsWhatOtherTabsStoreUnlessTheUserHasTyped)
 {
     start_invoice("RE-3");
-    ASSERT_TRUE(editor_.save(*repository_));
+    ASSERT_TRUE(editor_.save());
     const auto store_elsewhere = [&](const char* status) {
         auto stored = *repository_->load_document("INVOICE", "RE-3");
         stored["meta"]["snapshot_id"] = status;
@@ -372,7 +461,7 @@ TEST_F(DocumentEditorTest, FollowsWhatOtherTabsStoreUnlessTheUserHasTyped)
     store_elsewhere("ARCHIVED");
     EXPECT_EQ(editor_.form().invoice_note, "Von mir");
     answer({"message_ok"}); // an archived invoice stays as it is
-    EXPECT_FALSE(editor_.save(*repository_));
+    EXPECT_FALSE(editor_.save());
     EXPECT_EQ((*repository_->load_document("INVOICE", "RE-3"))["status"], "ARCHIVED");
 }
 
@@ -382,7 +471,7 @@ TEST_F(DocumentEditorTest, AnUnreadableAmountStopsTheSave)
     click("add_prepayment");
     type("net", "zwölf");
     answer({"message_ok"});
-    EXPECT_FALSE(editor_.save(*repository_));
+    EXPECT_FALSE(editor_.save());
     EXPECT_FALSE(repository_->document_exists("INVOICE", "RE-1"));
 }
 
@@ -392,7 +481,7 @@ TEST_F(DocumentEditorTest, AnUnreadablePriceComesOnNoDocument)
     auto* price = editor_.findChildren<QLineEdit*>("unit_price").last(); // the line before goes later
     price->selectAll();
     QTest::keyClicks(price, "12,5o");
-    for (const auto& make : {std::function<void()>([&] { EXPECT_FALSE(editor_.save(*repository_)); }),
+    for (const auto& make : {std::function<void()>([&] { EXPECT_FALSE(editor_.save()); }),
              std::function<void()>([&] { editor_.generate_pdf(); })}) {
         messages_.clear();
         answer({"message_ok"});
@@ -426,7 +515,7 @@ TEST_F(DocumentEditorTest, ADocumentWithoutADateIsOfTodayAndSaysSo)
     EXPECT_EQ(editor_.form().doc_date, to_iso(today()));
 
     type("doc_date", "");
-    ASSERT_TRUE(editor_.save(*repository_));
+    ASSERT_TRUE(editor_.save());
     EXPECT_EQ(editor_.form().doc_date, to_iso(today())) << "once it is final, nothing can complete it";
     EXPECT_FALSE(editor_.has_unsaved_changes());
 }
@@ -494,15 +583,25 @@ TEST_F(DocumentEditorTest, AnotherDatabaseDoesNotHoldTheOpenDocument)
     editor_.on_runtime_repo_rebind();
     EXPECT_TRUE(editor_.is_saved()) << "the same database again";
 
-    const auto other = data_.scratch() / "other.db";
-    database::ensure_schema(other);
-    repository_ = std::make_shared<sales::SalesRepository>(sales::SalesBinding{.db_path = other});
-    app_.repositories().rebind(app_.store, repository_);
-    editor_.on_runtime_repo_rebind();
-    EXPECT_TRUE(editor_.has_unsaved_changes());
-    editor_.save_document();
-    EXPECT_TRUE(repository_->document_exists("INVOICE", "RE-7"));
-    EXPECT_TRUE(editor_.is_saved());
+    for (const bool holds_another : {false, true}) {
+        const auto other = data_.scratch() / (holds_another ? "another.db" : "none.db");
+        database::ensure_schema(other);
+        repository_ = std::make_shared<sales::SalesRepository>(sales::SalesBinding{.db_path = other});
+        if (holds_another) {
+            Json invoice = {{"meta", {{"doc_type", "INVOICE"}}}, {"doc", {{"document_number", "RE-7"}}},
+                {"buyer", {{"name", "Sandkamp"}}}};
+            repository_->save_document_snapshot(invoice);
+            answer({"message_ok"}); // replace it
+        }
+        app_.repositories().rebind(app_.store, repository_);
+        editor_.on_runtime_repo_rebind();
+        editor_.on_documents_changed();
+        EXPECT_TRUE(editor_.has_unsaved_changes());
+        EXPECT_EQ(editor_.parties().buyer.name, "Müller & Söhne");
+        editor_.save_document();
+        EXPECT_EQ(stored("RE-7", "buyer.name"), "Müller & Söhne");
+        EXPECT_TRUE(editor_.is_saved());
+    }
 }
 
 TEST_F(DocumentEditorTest, ADamagedDocumentLeavesTheOpenOneAsItIs)
@@ -526,7 +625,7 @@ TEST_F(DocumentEditorTest, ThePaymentTermGivesTheDueDate)
 TEST_F(DocumentEditorTest, ADeletedDocumentHasToBeSavedAgain)
 {
     start_invoice("RE-1");
-    ASSERT_TRUE(editor_.save(*repository_));
+    ASSERT_TRUE(editor_.save());
     repository_->delete_document("INVOICE", "RE-1");
     editor_.on_documents_changed();
     EXPECT_FALSE(editor_.is_saved());
@@ -582,7 +681,7 @@ TEST_F(DocumentEditorTest, ANewInvoiceWaitsForItsCustomersName)
 TEST_F(DocumentEditorTest, ACopyThatWasNeverStoredHasToBeSaved)
 {
     start_invoice("RE-1");
-    ASSERT_TRUE(editor_.save(*repository_));
+    ASSERT_TRUE(editor_.save());
     const auto stored = *repository_->load_document("INVOICE", "RE-1");
     editor_.new_document("INVOICE");
     ASSERT_TRUE(editor_.open_copy(stored));
@@ -590,13 +689,13 @@ TEST_F(DocumentEditorTest, ACopyThatWasNeverStoredHasToBeSaved)
     EXPECT_TRUE(editor_.has_unsaved_changes());
     EXPECT_FALSE(editor_.is_saved());
     answer({"message_cancel"}); // saving it is no silent update of the document with that number
-    EXPECT_FALSE(editor_.save(*repository_));
+    EXPECT_FALSE(editor_.save());
 }
 
 TEST_F(DocumentEditorTest, AnInvoiceIsHandedOverToTheEInvoiceForm)
 {
     start_invoice("RE-1");
-    ASSERT_TRUE(editor_.save(*repository_));
+    ASSERT_TRUE(editor_.save());
     EXPECT_FALSE(hand_over_invoice(app_, "INVOICE", "", EInvoiceView::xrechnung));
     EXPECT_EQ(app_.notices.takeLast(), EInvoiceAccess::MISSING);
 
@@ -609,8 +708,10 @@ TEST_F(DocumentEditorTest, AnInvoiceIsHandedOverToTheEInvoiceForm)
     type("reference", "noch nicht gespeichert");
     EXPECT_TRUE(hand_over_invoice(app_, "INVOICE", "RE-1", EInvoiceView::zugferd));
     EXPECT_EQ(editor_.form().reference, "noch nicht gespeichert") << "it was open already";
-    editor_.new_document("OFFER");
+    editor_.new_document("INVOICE");
+    type("doc_number", "RE-1"); // typed, but another one
     EXPECT_TRUE(hand_over_invoice(app_, "INVOICE", "RE-1", EInvoiceView::xrechnung));
+    EXPECT_EQ(editor_.current_doc_id(), "RE-1");
     EXPECT_EQ(editor_.current_doc_number(), "RE-1");
     EXPECT_EQ(tab.views, (std::vector{EInvoiceView::zugferd, EInvoiceView::xrechnung}));
     EXPECT_EQ(app_.shown_tab, "E-Rechnung");

@@ -1,8 +1,9 @@
+#include "answers.h"
 #include "ui/shell/window_test.h"
-#include "ui/widgets/application.h"
 
 #include "foundation/json_access.h"
 #include "sales/store/sales_repository.h"
+#include "ui/contracts/stored_document.h"
 #include "ui/editor/document_editor.h"
 #include "ui/shell/main_window.h"
 #include "ui/widgets/look/qt_text.h"
@@ -16,6 +17,21 @@ protected:
         [](AppContext& app, QWidget* parent) { return new DocumentEditor(app, parent); }}}};
     DocumentEditor& editor_ = dynamic_cast<DocumentEditor&>(*window_.document_editor());
 };
+
+TEST_F(Draft, ATemplateHasWhatWasJustSaved)
+{
+    editor_.new_document("INVOICE");
+    editor_.change_form([](sales::EditorForm& form) {
+        form.doc_number = "RE-1";
+        form.positions.front().description = "Anstrich";
+        form.positions.front().unit_price = 10;
+    });
+    ASSERT_TRUE(editor_.save());
+    editor_.change_form([](sales::EditorForm& form) { form.positions.front().unit_price = 20; });
+    ui::test::accept_messages([&] { open_as_template(window_, "INVOICE", "RE-1", &window_); });
+    EXPECT_EQ(editor_.form().positions.front().unit_price, 20);
+    EXPECT_EQ(editor_.current_doc_id(), "");
+}
 
 TEST_F(Draft, OpensNumberedAndUnsavedWithTheTextsOfItsType)
 {

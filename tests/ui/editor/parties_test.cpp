@@ -147,6 +147,6 @@ TEST_F(EditorParties, EachNewDocumentShowsBothAsTheyAreToday)
     editor_->new_document("INVOICE");
     EXPECT_EQ(editor_->parties().company.city, "Flensburg");
     choose("company", "Süd GmbH");
-    load_preset(*editor_, "Werkstatt");
+    ui::test::accept_messages([&] { load_preset(*editor_, "Werkstatt"); });
     expect_today("preset");
 }

@@ -47,6 +47,9 @@ TEST_F(Presets, FillTheFormOfTheNextDocument)
     editor_.new_document("INVOICE");
     load_preset(editor_, "Werkstatt");
     EXPECT_EQ(editor_.form().terms_delivery, "Frei Haus");
+    editor_.change_form([](sales::EditorForm& form) { form.doc_number = "RE-1"; });
+    EXPECT_THAT(
+        accept_messages([&] { load_preset(editor_, "Werkstatt"); }), HasSubstr("ersetzt Kunde, Texte"));
     EXPECT_THAT(save_as("werkstatt", save_preset), HasSubstr("wirklich überschreiben"));
     EXPECT_THAT(accept_messages([&] { load_preset(editor_, "../Werkstatt"); }), HasSubstr("existiert nicht"));
 }

@@ -40,6 +40,15 @@ TEST(CheckReport, NamesTheVerdictAndSortsFindingsBySource)
     }
 }
 
+TEST(CheckReport, NamesTheFieldOnce)
+{
+    const auto report = build_check_report(
+        {finding(Severity::error, "BR-02", "fehlt"), finding(Severity::error, "BR-03", "BT-10 fehlt")});
+    ASSERT_EQ(report.groups.size(), 1);
+    EXPECT_EQ(report.groups[0].lines[0], "[BR-02] Käuferreferenz (BT-10): fehlt");
+    EXPECT_EQ(report.groups[0].lines[1], "[BR-03] BT-10 fehlt");
+}
+
 TEST(CheckReport, CutsLongListsButCountsAll)
 {
     const auto report = build_check_report(Findings(12, finding(Severity::error, "BR-DE-15", "fehlt")));

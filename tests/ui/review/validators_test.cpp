@@ -104,6 +104,20 @@ TEST(ValidationTexts, TheOfficialValidatorNamesItsOwnVerdict)
         EXPECT_EQ(kosit_result_state(check, "a.xml", "12:00"), expected) << expected.title;
 }
 
+TEST(ValidationTexts, TheDiagnosisHasTheWordsOfOlderVersions)
+{
+    const CheckedPaths paths{"/a/RE-1.xml", "", "/reports"};
+    EXPECT_EQ(diagnosis(std::nullopt, {}, std::nullopt),
+        "mode=XML\nxml=-\npdf=-\nprofile=-\nguideline_id=-\nxsd_ok=-\nschematron_ok=-\nfailed_asserts=-\n"
+        "error_code=-\nsvrl_path=-\nsummary_path=-\nvalidation_input_path=-\nreports_dir=-\npack_id=-\n"
+        "pack_version=-\nsource_version=-");
+    EXPECT_EQ(diagnosis(einvoice::FileCheck{.status = "GREEN", .profile = "BASIC", .xsd_ok = true}, paths,
+                  einvoice::PackInfo{.pack_id = "p", .pack_version = "1.0.0", .source_version = "2.4"}),
+        "mode=XML\nxml=RE-1.xml\npdf=-\nprofile=BASIC\nguideline_id=\nxsd_ok=True\nschematron_ok=False\n"
+        "failed_asserts=0\nerror_code=None\nsvrl_path=-\nsummary_path=-\nvalidation_input_path=-\n"
+        "reports_dir=/reports\npack_id=p\npack_version=1.0.0\nsource_version=2.4");
+}
+
 TEST_F(Validators, LongXmlIsCutForDisplay)
 {
     orvedo::test::write_text(other_, "<a><b>" + std::string(5000, 'x') + "</b><c/></a>");

@@ -201,6 +201,7 @@ TEST_F(MainWindow, AsksBeforeUnsavedWorkIsLost)
     open();
     window_->new_invoice("offer", true);
     EXPECT_EQ(editor().type, "OFFER");
+    EXPECT_TRUE(shown_status().contains("ungespeichert")) << "it was never saved";
     editor().number = "AN-7";
     editor().unsaved = true;
     window_->refresh_document_status();

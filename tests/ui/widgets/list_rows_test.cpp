@@ -38,6 +38,14 @@ TEST(SortKey, ReadsAmountsAsPeopleWriteThem)
         EXPECT_EQ(read_amount(text), amount) << text;
 }
 
+TEST(SortKey, NamesStandAsInADictionary)
+{
+    const char* const names[] = {"anker", "Änne", "Apfel", "Möbelhaus", "Mühle"};
+    for (size_t i = 1; i < std::size(names); ++i)
+        EXPECT_LT(sort_key(names[i - 1]), sort_key(names[i])) << names[i];
+    EXPECT_EQ(sort_key("ÄNNE"), sort_key("Änne"));
+}
+
 TEST(SortKey, ReadsDaysAndTimes)
 {
     const auto day = read_date_time("2024-01-05");

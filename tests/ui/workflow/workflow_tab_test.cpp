@@ -177,16 +177,18 @@ TEST_F(Workflow, AChangedStatusIsStoredAndTheDocumentStaysSelected)
     }));
 }
 
-TEST_F(Workflow, RefusesAStatusThatTheDocumentCannotTake)
+TEST_F(Workflow, ADocumentThatAnotherHasChangedKeepsItsStatus)
 {
-    auto& workflow = dynamic_cast<WorkflowAccess&>(tab_);
-    save("OFFER", "AN-1", "ARCHIVED");
-    answer({{"message_ok", "können nicht auf „Entwurf“ gesetzt werden"}}); // the list still shows it as final
-    EXPECT_FALSE(workflow.change_status_for_document("OFFER", "AN-1", "FINAL", "DRAFT"));
-    EXPECT_EQ(stored_status("OFFER", "AN-1"), "ARCHIVED");
+    select("AN-1");
+    auto newer = *repository().load_document("OFFER", "AN-1");
+    newer["meta"]["snapshot_id"] = "";
+    repository().save_document_snapshot(newer);
+    answer({{"message_ok", "inzwischen an anderer Stelle geändert"}}); // the list still shows the former one
+    choose_status("SENT");
+    EXPECT_EQ(stored_status("OFFER", "AN-1"), "FINAL");
 }
 
-TEST_F(Workflow, ADocumentThatIsOpenInTheEditorKeepsUpWithItsStatus)
+TEST_F(Workflow, WhatIsTypedInTheEditorIsSavedBeforeTheStatusChanges)
 {
     select("RE-1");
     press("open_document");
@@ -194,11 +196,6 @@ TEST_F(Workflow, ADocumentThatIsOpenInTheEditorKeepsUpWithItsStatus)
     answer({{"message_ok", "ungespeicherten Änderungen"}});
     choose_status("FINAL");
     EXPECT_EQ(stored_status("INVOICE", "RE-1"), "DRAFT");
-
-    editor_.unsaved = false;
-    answer({{"message_ok", "DRAFT → FINAL"}});
-    choose_status("FINAL");
-    EXPECT_EQ(text_at(editor_.opened, "meta.status"), "FINAL");
 }
 
 TEST_F(Workflow, DeletesADraftAfterAQuestion)
@@ -208,8 +205,12 @@ TEST_F(Workflow, DeletesADraftAfterAQuestion)
         {{"tx_fingerprint", "1"}, {"booking_date", "2026-03-20"}, {"amount", 100.0}});
     finance::BankLinks links(*store);
     links.create_bank_tx_link(1, "RE-1", 100);
+    const sales::Series series(*store);
+    sales::Series(*store).upsert_series_template({{"source_doc_id", "RE-1"}, {"start_date", "2026-01-01"}});
+    child<QPushButton>(tab_, "reload")->click();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return child(tab_, "series_banner")->isVisible(); }));
     select("RE-1");
-    answer({{"message_cancel", "wirklich löschen"}});
+    answer({{"message_cancel", "Die Serie, die das Dokument als Vorlage hat, endet damit"}});
     choose("more_menu", "Löschen");
     EXPECT_EQ(stored_status("INVOICE", "RE-1"), "DRAFT");
     answer({{"message_ok", "wirklich löschen"}, {"message_ok", "erfolgreich gelöscht"}});
@@ -217,6 +218,7 @@ TEST_F(Workflow, DeletesADraftAfterAQuestion)
     EXPECT_EQ(stored_status("INVOICE", "RE-1"), "");
     EXPECT_TRUE(shows(1));
     EXPECT_TRUE(links.get_links_for_bank_tx(1).empty()) << "it would pay the next RE-1";
+    EXPECT_FALSE(series.get_series_template_by_source("INVOICE", "RE-1")) << "nor is that one a template";
 }
 
 TEST_F(Workflow, ALinkDrawnByHandLeadsFromOneDocumentToTheOther)

@@ -299,6 +299,7 @@ void NumberingConfigDialog::load_stored()
         const auto text = stored.find(type);
         field->setText(text == stored.end() ? QString() : to_qt(text->second));
     }
+    stored_templates_ = templates();
     show_builder();
     show_numbers();
     show_statistics();
@@ -463,7 +464,8 @@ bool NumberingConfigDialog::check_stored(const std::string& action)
     sales::Numbering stored;
     const auto counters
         = [](const auto& numbering) { return numbering.get_counter_statistics().total_counters; };
-    if (stored.export_config() == numbering_.export_config() && counters(stored) == counters(numbering_)) {
+    if (stored.is_writable() && stored.export_config() == numbering_.export_config()
+        && counters(stored) == counters(numbering_)) {
         numbering_ = std::move(stored);
         return true;
     }
@@ -476,7 +478,8 @@ bool NumberingConfigDialog::check_stored(const std::string& action)
 
 void NumberingConfigDialog::reject()
 {
-    if (notify_confirm("Abbrechen", "Änderungen verwerfen?", this, {.loses_data = true}))
+    const bool has_changes = builder_edited_ || templates() != stored_templates_;
+    if (!has_changes || notify_confirm("Abbrechen", "Änderungen verwerfen?", this, {.loses_data = true}))
         QDialog::reject();
 }
 

@@ -57,6 +57,7 @@ private:
     QTabBar* tabs_;
     QStackedWidget* pages_;
     std::map<std::string, QLineEdit*> template_fields_;
+    NumberTemplates stored_templates_; // as the fields show them
     QComboBox* builder_type_;
     QLineEdit* builder_text_;
     QPlainTextEdit* builder_preview_;

@@ -92,6 +92,8 @@ SpecDialog::SpecDialog(OpenDocument& document, QWidget* parent)
     connect(file, &QPushButton::clicked, this, guarded("spec.file", [this] { import_file(); }));
     connect(remove_, &QPushButton::clicked, this, guarded("spec.remove", [this] { remove_spec(); }));
     connect(close, &QPushButton::clicked, this, &QDialog::accept);
+    for (auto* button : {clipboard, file})
+        button->setEnabled(document.can_edit());
     show_status();
 }
 
@@ -103,7 +105,7 @@ void SpecDialog::show_status()
     status_->setText(active ? "✅ Spezifikation vorhanden — wird als letzte PDF-Seite eingebettet"
                             : "Noch keine Spezifikation hinterlegt");
     file_->setText(active ? "📎 " + QFileInfo(to_qt(form.excel_spec_path)).fileName() : QString());
-    remove_->setEnabled(form.has_excel_spec);
+    remove_->setEnabled(form.has_excel_spec && document_.can_edit());
 }
 
 void SpecDialog::import_clipboard()
@@ -137,7 +139,7 @@ void SpecDialog::import_file()
 void SpecDialog::take_over(const QImage& image, const ImageSource& source)
 {
     const auto title = title_->text().trimmed().isEmpty() ? DEFAULT_TITLE : title_->text().trimmed();
-    const auto target = pdf::spec_image_path(document_.form().current_doc_id, from_qt(title));
+    const auto target = pdf::spec_image_path(from_qt(title));
     try {
         QByteArray png;
         QBuffer buffer(&png);

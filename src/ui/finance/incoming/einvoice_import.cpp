@@ -104,6 +104,7 @@ std::string take_in_group(const std::shared_ptr<database::SQLiteStore>& store,
     std::span<const ChosenFile> files, const Place& place, Outcome& outcome, const Progress& progress)
 {
     std::vector<std::string> ids;
+    std::string last_id;
     auto number = place.first;
     for (const auto& [path, content] : files) {
         if (progress.is_cancelled()) {
@@ -125,13 +126,18 @@ std::string take_in_group(const std::shared_ptr<database::SQLiteStore>& store,
             outcome.fail(text_or(received.message, received.error_code));
             continue;
         }
+        last_id = received.id;
+        if (!received.status.empty()) {
+            outcome.fail(received.message); // stored all the same, with that verdict
+            continue;
+        }
         ids.push_back(received.id);
         ++(content.source_type == "EINV_XML" ? outcome.xml : outcome.pdf);
     }
     for (const auto& checked : einvoice::check_received(store, ids, [&] { return progress.is_cancelled(); }))
         if (!checked.error_code.empty())
             outcome.note(text_or(checked.message, checked.error_code)); // stored all the same
-    return ids.empty() ? std::string() : ids.back();
+    return last_id;
 }
 
 }

@@ -50,7 +50,7 @@ parties::Vendor vendor_prefill(const database::SQLiteStore& store, const Json& d
     parties::Vendor vendor;
     try {
         if (const auto xml = einvoice::received_xml(id, text_at(document, "source_type")); !xml.empty())
-            vendor = einvoice::vendor_of(einvoice::read_invoice_file(xml).invoice);
+            vendor = einvoice::vendor_of(einvoice::read_invoice_file(xml));
     } catch (const std::exception& error) {
         LOG.info("No vendor data in the invoice: {}", error.what());
     }
@@ -307,6 +307,13 @@ void ReceiptCommands::copy_from_payment(const Receipt& receipt)
 
 void ReceiptCommands::find_payment(const Receipt& receipt)
 {
+    if (!receipt.is_in_books()) {
+        notify_info(HINT,
+            "Diese E-Rechnung ist noch nicht für Finanzen freigegeben. Erst danach lässt sie sich mit einer "
+            "Bankbuchung verknüpfen.",
+            parent_);
+        return;
+    }
     if (auto* finance = app_.ask_neighbour<FinanceAccess>())
         finance->open({.view = FinanceView::matching,
             .step = FinanceStep::match_document,

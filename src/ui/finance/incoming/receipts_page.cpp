@@ -1,5 +1,6 @@
 #include "ui/finance/incoming/receipts_page.h"
 
+#include "einvoice/incoming/stored_checks.h"
 #include "finance/bank/bank_links.h"
 #include "finance/incoming/receipt_changes.h"
 #include "foundation/json_access.h"
@@ -11,6 +12,7 @@
 #include "ui/finance/incoming/missing_report.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/document_list_view.h"
+#include "ui/widgets/lists/findings_list.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/entry_menu.h"
 #include "ui/widgets/look/info_grid.h"
@@ -61,6 +63,7 @@ struct ReceiptsPage::Details {
     std::vector<Json> payments;
     bool can_make_vendor = false;
     std::string report;
+    std::optional<einvoice::FileCheck> check;
 };
 
 ReceiptsPage::ReceiptsPage(AppContext& app, ReceiptsMode mode, QWidget* parent)
@@ -139,7 +142,13 @@ QWidget* ReceiptsPage::build_tools()
 
 QWidget* ReceiptsPage::build_panel()
 {
-    panel_ = named(new ArtifactPreviewPanel, "preview");
+    constexpr const char* FINDINGS = "Prüfergebnis";
+    const bool has_checks = mode_ == ReceiptsMode::inbox;
+    panel_ = named(new ArtifactPreviewPanel({.enable_report = !has_checks,
+                       .extra_custom_tabs = has_checks ? QStringList{FINDINGS} : QStringList()}),
+        "preview");
+    if (has_checks)
+        panel_->get_tab(FINDINGS)->layout()->addWidget(findings_ = named(new FindingsList, "findings"));
     auto* card = make_preview_card(panel_);
     auto* details = panel_->get_details_frame();
     details->setSpacing(GAP);
@@ -257,7 +266,9 @@ void ReceiptsPage::apply_navigation_payload(const NavigationPayload& payload)
     if (no_xml || action.ends_with("inbox_review")) {
         list_->set_filter("finance", "Ausstehend");
         list_->set_filter("validation", no_xml ? "Kein XML-Anhang" : "");
-        list_->set_filter("review", true);
+        list_->set_filter("source_type", "");
+        list_->set_filter("review", false);
+        list_->set_search_text({});
     }
     target_ = {.document_id = trimmed_at(payload, "incoming_id")};
     if (!target_.document_id.empty())
@@ -375,6 +386,7 @@ void ReceiptsPage::read_details()
         details_reader_.forget();
         payments_->show_rows({});
         panel_->clear();
+        show_check({});
         return;
     }
     const auto& document = selected_->document;
@@ -394,12 +406,15 @@ void ReceiptsPage::read_details()
                 = !trimmed(vendor.name).empty() && !parties::vendor_exists(parties::Vendors(*store), vendor);
             if (const auto report = finance::find_validation_report(*store, id); report && is_einvoice)
                 details.report = from_path(*report);
+            if (is_einvoice)
+                details.check = einvoice::load_check(*store, id);
             return details;
         },
         [this](Details& details) {
             has_one_payment_ = details.payments.size() == 1;
             can_make_vendor_ = details.can_make_vendor;
             payments_->show_rows(std::move(details.payments));
+            show_check(details);
             if (!details.report.empty())
                 panel_->load_report(details.report);
             else
@@ -408,6 +423,16 @@ void ReceiptsPage::read_details()
                         : "Validierungsreport nur für E-Rechnungen verfügbar");
             refresh_buttons();
         });
+}
+
+void ReceiptsPage::show_check(const Details& details)
+{
+    if (!findings_)
+        return;
+    const auto& check = details.check;
+    findings_->show_findings(check ? check->findings : einvoice::Findings(),
+        check ? to_qt(text_or(check->assessment, text_or(check->message, "Keine Probleme erkannt.")))
+              : "Noch nicht geprüft.");
 }
 
 void ReceiptsPage::refresh_buttons()

@@ -14,6 +14,7 @@ namespace orvedo::ui {
 
 class ArtifactPreviewPanel;
 class DocumentListView;
+class FindingsList;
 class InfoGrid;
 class MetadataEditor;
 class MissingReport;
@@ -66,6 +67,7 @@ private:
     void open_report();
 
     struct Details;
+    void show_check(const Details& details);
 
     AppContext& app_;
     ReceiptsMode mode_;
@@ -79,6 +81,7 @@ private:
     DocumentListView* list_;
     QLabel* vendor_filter_;
     ArtifactPreviewPanel* panel_;
+    FindingsList* findings_ = nullptr; // only of the inbox: its documents were checked
     InfoGrid* lines_;
     DocumentListView* payments_;
     QPushButton* more_;

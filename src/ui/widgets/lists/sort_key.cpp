@@ -1,5 +1,6 @@
 #include "ui/widgets/lists/sort_key.h"
 
+#include "foundation/collation.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 
@@ -291,7 +292,7 @@ SortKey sort_key(const Json& value)
         return {date_time, *time, {}};
     if (const auto amount = read_amount(written))
         return {number, *amount, {}};
-    return {text, 0, fold(written)};
+    return {text, 0, dictionary_key(written)};
 }
 
 std::optional<double> read_date_time(std::string_view text)

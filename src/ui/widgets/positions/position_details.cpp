@@ -22,11 +22,10 @@ QLineEdit* make_line(const char* name, const char* placeholder = "")
     return line;
 }
 
-QLineEdit* make_date(const char* name, const char* caption)
+QLineEdit* make_date(const char* name, const char* caption, const char* placeholder)
 {
-    auto* field = named(
-        new DateField(QStringLiteral("Zeitraum ") + QLatin1String(caption).toString().toLower()), name);
-    field->setPlaceholderText(QLatin1String(caption));
+    auto* field = named(new DateField(QLatin1String(caption)), name);
+    field->setPlaceholderText(QLatin1String(placeholder));
     return field;
 }
 
@@ -73,8 +72,8 @@ QWidget* PositionDetails::build_left()
     connect(adjust, &QPushButton::clicked, this, &PositionDetails::adjustments_requested);
     allowances_ = make_label({});
     charges_ = make_label({});
-    auto* from = make_date("period_start", "Von");
-    auto* to = make_date("period_end", "Bis");
+    auto* from = make_date("period_start", "Zeitraum von", "Von");
+    auto* to = make_date("period_end", "Zeitraum bis", "Bis");
     binding_.bind(project, row_.project_ref);
     binding_.bind(from, row_.period_start);
     binding_.bind(to, row_.period_end);

@@ -78,14 +78,14 @@ protected:
         ASSERT_TRUE(list(page).select_where([&](const Json& row) { return text_at(row, "id") == id; }));
         QApplication::processEvents();
     }
-    void answer(const char* expected)
+    void answer(const char* expected, const char* button = "message_ok")
     {
-        QTimer::singleShot(0, &window_, [this, expected] {
+        QTimer::singleShot(0, &window_, [this, expected, button] {
             auto* message = QApplication::activeModalWidget();
             if (!message)
-                return answer(expected);
+                return answer(expected, button);
             EXPECT_TRUE(child<QLabel>(*message, "message_text")->text().contains(expected));
-            child<QPushButton>(*message, "message_ok")->click();
+            child<QPushButton>(*message, button)->click();
         });
     }
 
@@ -122,6 +122,8 @@ TEST_F(ReceiptsView, TheDocumentBeingEditedStaysSelected)
     EXPECT_TRUE(QTest::qWaitFor([&] { return selected(*host_.books) == "scan"; }));
 
     QTest::keyClicks(child<QLineEdit>(editor, "amount_gross"), "1.234,50");
+    answer("Änderungen verwerfen?", "message_cancel");
+    EXPECT_FALSE(host_.books->confirm_leaving("Orvedo beenden"));
     child<QPushButton>(editor, "save")->click();
     EXPECT_EQ(documents_.get_incoming_document("scan").value()["amount_gross"], 1234.5);
     EXPECT_TRUE(QTest::qWaitFor([&] { return !host_.books->findChild<MetadataEditor*>(); }));

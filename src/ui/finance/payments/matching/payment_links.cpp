@@ -137,7 +137,7 @@ bool write_or_explain(AppContext& app, const QString& action, const QString& fai
         notify_error("Fehler",
             failure + "Die Buchung ist diesem Beleg bereits zugeordnet. Lösen Sie zuerst die Zuordnung.",
             parent);
-    } catch (const database::StoreError& error) {
+    } catch (const std::exception& error) {
         notify_error("Fehler", failure + error.what(), parent);
     }
     return false;
@@ -156,7 +156,9 @@ bool link_payment(AppContext& app, finance::PaymentLink link, const QString& suc
         run_with_progress(parent, "Offener Betrag wird geprüft …", [&] {
             due = finance::AmountsDue::read(*store, *repository).of(link.target_type, link.target_id);
         });
-        is_wanted = !due || accepts_currency(*store, link, *due, parent);
+        if (!due)
+            throw finance::LinkRefused("Der Beleg ist nicht mehr vorhanden.");
+        is_wanted = accepts_currency(*store, link, *due, parent);
         if (!is_wanted)
             return;
         try {

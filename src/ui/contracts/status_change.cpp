@@ -1,4 +1,4 @@
-#include "ui/workflow/status_change.h"
+#include "ui/contracts/status_change.h"
 
 #include "foundation/log.h"
 #include "foundation/paths.h"
@@ -25,17 +25,6 @@ bool fail(const QString& title, const std::string& message, QWidget* window)
     return false;
 }
 
-// What cannot be undone, or costs money, is asked first.
-bool is_wanted(const sales::SalesRepository& repository, const sales::StatusChange& change, QWidget* window)
-{
-    const auto document = repository.load_document(change.doc_type, change.doc_id);
-    const auto questions = document ? sales::questions_before_status(repository, *document, change.to)
-                                    : std::vector<std::string>();
-    return std::ranges::all_of(questions, [&](const std::string& question) {
-        return notify_confirm("Status ändern", to_qt(question), window, {.loses_data = true});
-    });
-}
-
 const char* write_label(const std::string& doc_type)
 {
     if (doc_type == DocumentType::OFFER)
@@ -56,22 +45,38 @@ bool show_failure(AppContext& app, const std::exception& error, QWidget* window)
 
 }
 
+bool may_take_status(const sales::StatusChange& change, QWidget* window)
+{
+    const auto refusal = sales::status_refusal(change.doc_type, change.from, change.to);
+    return refusal.empty() || fail("Status nicht möglich", refusal, window);
+}
+
+bool confirms_status(const sales::SalesRepository& repository, const Json& document, const std::string& to,
+    QWidget* window)
+{
+    return std::ranges::all_of(
+        sales::questions_before_status(repository, document, to), [&](const std::string& question) {
+            return notify_confirm("Status ändern", to_qt(question), window, {.loses_data = true});
+        });
+}
+
 bool change_status(AppContext& app, const sales::StatusChange& change, QWidget* window)
 {
-    const auto repository = app.repositories().sales_repo();
-    if (!repository)
-        return fail("Fehler", "Repository ist nicht verfügbar.", window);
     if (change.doc_type.empty() || change.doc_id.empty())
         return fail("Fehler", "Dokument unvollständig (Typ oder ID fehlt).", window);
     if (change.to.empty() || change.to == change.from)
         return true;
-    if (const auto refusal = sales::status_refusal(change.doc_type, change.from, change.to); !refusal.empty())
-        return fail("Status nicht möglich", refusal, window);
-    if (!is_wanted(*repository, change, window))
+    if (!may_take_status(change, window))
         return false;
     if (!app.ensure_shared_db_write_allowed(QString(write_label(change.doc_type)), window))
         return false;
+    const auto repository = app.repositories().sales_repo();
+    if (!repository)
+        return fail("Fehler", "Repository ist nicht verfügbar.", window);
     try {
+        const auto document = repository->load_document(change.doc_type, change.doc_id);
+        if (document && !confirms_status(*repository, *document, change.to, window))
+            return false;
         sales::change_status(*repository, change);
     } catch (const sales::PermissionError& error) {
         LOG.warning("{}", error.what());
@@ -88,6 +93,7 @@ bool change_status(AppContext& app, const sales::StatusChange& change, QWidget* 
     } catch (const std::exception& error) {
         return show_failure(app, error, window);
     }
+    app.dispatcher().post([&app] { app.documents_changed(); });
     notify_info("Status geändert", to_qt("Status geändert: " + change.from + " → " + change.to), window);
     return true;
 }
