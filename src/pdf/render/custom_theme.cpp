@@ -22,7 +22,7 @@ constexpr double LINE = 0.45; // height of a line for each point of its type
 constexpr double DESCRIPTION_LEAST = 40; // below it, a table is set in smaller type
 constexpr double PARAGRAPH_WIDTH = 130;
 constexpr double QR_WIDTH = 28.5;
-constexpr double ACCOUNT_MOST = 12; // an account number stays on one line beside the code
+constexpr double ACCOUNT_MOST = 11; // an account number stays on one line beside the code
 
 struct Rule {
     const char* key;

@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/settings/doc_texts.h"
 #include "foundation/text.h"
+#include "pdf/letter/default_texts.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_identity.h"
 #include "sales/document/lifecycle.h"
@@ -58,6 +59,8 @@ struct DocumentEditor::Parts {
     sales::PartyForms own_parties;
     std::filesystem::path database; // that holds the document
     sales::BuyerForm buyer; // the last one, whose reference goes with him
+    pdf::DefaultTexts default_texts;
+    pdf::TextPlace text_place; // for which the default texts of the form were made
     FormBinding binding;
     EditorView* view = nullptr;
     QTimer refresh; // once for all that a key press changes
@@ -79,6 +82,8 @@ DocumentEditor::DocumentEditor(AppContext& app, QWidget* parent)
     connect(&parts_->refresh, &QTimer::timeout, this, guarded("editor.refresh", [this] {
         if (can_edit() && parties().company.small_business)
             parts_->view->take_tax_away();
+        if (can_edit() && fit_default_texts())
+            parts_->view->show_record();
         parts_->view->refresh();
         parts_->app.refresh_document_status();
     }));
@@ -211,11 +216,21 @@ void DocumentEditor::show_document(sales::EditorForm form, const sales::PartyFor
     const bool other_presets = form.current_doc_type != parts_->form.current_doc_type;
     parts_->view->forget_typed_customer();
     parts_->form = std::move(form);
+    parts_->text_place = pdf::text_place(parts_->form);
+    fit_default_texts();
     note_database();
     set_parties(parties, ChangedBy::program);
     set_state({.active = true, .dirty = false});
     if (other_presets)
         refresh_lists();
+}
+
+// They say on the screen what they say on paper.
+bool DocumentEditor::fit_default_texts()
+{
+    auto& form = parts_->form;
+    const auto before = std::exchange(parts_->text_place, pdf::text_place(form));
+    return parts_->default_texts.fit(form, before, text_or(form.language, current_doc_texts()->language()));
 }
 
 void DocumentEditor::set_saved(const sales::SnapshotSaveReceipt& receipt)
@@ -256,6 +271,7 @@ void DocumentEditor::reset(const std::string& doc_type, bool with_defaults)
         sales::sync_payment_from_company(form, company);
     }
     parts_->form = std::move(form);
+    parts_->text_place = pdf::text_place(parts_->form);
     refresh_lists();
 }
 

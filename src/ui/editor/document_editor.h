@@ -113,6 +113,7 @@ private:
     void set_state(const sales::EditorState& state);
     void forget_stored_version();
     void note_database();
+    bool fit_default_texts(); // true when one has changed
     // A customer may have it in hand: it stays as it is stored.
     bool is_issued() const;
 

@@ -11,6 +11,7 @@
 #include "sales/document/snapshot_model.h"
 #include "sales/form/form_export.h"
 #include "sales/store/save_coordinator.h"
+#include "ui/contracts/letter_look.h"
 #include "ui/contracts/status_change.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/document_number.h"
@@ -190,6 +191,7 @@ std::optional<SnapshotSaveReceipt> store(
     if (!new_status.empty()) {
         if (!confirms_status(repository, snapshot, new_status, &editor))
             return {};
+        take_present_look(snapshot, editor.app());
         sales::enter_status(repository, snapshot, new_status);
     }
     const auto receipt = write(
