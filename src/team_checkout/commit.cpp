@@ -75,9 +75,28 @@ private:
 std::string conflict_text(const std::vector<std::string>& conflicts)
 {
     return "In der Team-Datenbank wurde inzwischen dasselbe geändert:\n- " + join(conflicts, "\n- ")
-        + "\nAlles andere ist zurückgeschrieben. „Commit erneut versuchen“ übernimmt Ihre Fassung; die "
-          "andere "
-          "bleibt im Protokoll erhalten. „Checkout verwerfen“ behält die der Firma.";
+        + "\nAlles andere ist zurückgeschrieben. „Commit erneut versuchen“ übernimmt Ihre Fassung; die andere"
+          " bleibt im Protokoll erhalten. „Checkout verwerfen“ behält die der Firma.";
+}
+
+std::vector<std::string> texts_at(const Json& record, const char* name)
+{
+    std::vector<std::string> texts;
+    for (const Json& text : list_at(record, name))
+        texts.push_back(as_text(text));
+    return texts;
+}
+
+// The program ended before the user could read it, and a conflict would go home unasked with the next commit.
+void tell_later(const Json& outcome)
+{
+    auto told = texts_at(outcome, "notes");
+    if (const auto conflicts = texts_at(outcome, "conflicts"); !conflicts.empty())
+        told.push_back(conflict_text(conflicts));
+    if (!told.empty())
+        throw CheckoutError(CheckoutCode::commit_conflict,
+            "Ihre letzten Änderungen sind noch angekommen. Bitte beachten Sie, bevor Sie fortfahren:\n\n- "
+                + join(told, "\n- "));
 }
 
 }
@@ -109,7 +128,11 @@ Outcome TeamCheckoutCommitService::commit_data_delta(MissingFiles missing_files)
     } catch (const CheckoutError& error) {
         return finish(report, error.code(), reason_of(error, context_));
     } catch (const std::exception& error) {
-        clear_doubt(report);
+        try {
+            clear_doubt(report);
+        } catch (const CheckoutError& arrived) {
+            return finish(report, arrived.code(), arrived.what());
+        }
         return finish(report, CheckoutCode::commit_failed,
             "Änderungen konnten nicht zurückgeschrieben werden: " + reason_of(error, context_));
     }
@@ -183,6 +206,9 @@ void TeamCheckoutCommitService::clear_doubt(Report& report)
     try {
         settle_interrupted_commit();
         report.is_in_doubt = false;
+    } catch (const CheckoutError& error) {
+        report.is_in_doubt = error.code() != CheckoutCode::commit_conflict;
+        throw;
     } catch (const std::exception& error) {
         LOG.warning("Nobody knows yet whether the commit has arrived: {}", error.what());
     }
@@ -224,7 +250,9 @@ void TeamCheckoutCommitService::settle_interrupted_commit()
         if (!commit_id.empty() && !is_settled
             && read_mark(context_.db_path, std::string(MARK) + ":" + checkout_id_) == commit_id) {
             LOG.info("An interrupted commit had reached the team database");
-            return settle();
+            const Json outcome = read_outcome(paths_.committing_db);
+            settle();
+            return tell_later(outcome);
         }
         fs::remove(paths_.committing_db);
     }
@@ -288,7 +316,8 @@ void TeamCheckoutCommitService::carry_file(
 
 Outcome TeamCheckoutCommitService::finish(Report& report, CheckoutCode code, const std::string& error)
 {
-    const bool success = error.empty() || !report.file_error.empty();
+    const bool success = error.empty() || code == CheckoutCode::file_commit_failed
+        || code == CheckoutCode::data_committed_files_pending;
     const auto open = context_.journal().get_open_status(checkout_id_).value_or(DirtyJournalStatus());
     const auto now = utc_now_iso();
     const bool unchanged = code == CheckoutCode::commit_failed || code == CheckoutCode::journal_write_failed;

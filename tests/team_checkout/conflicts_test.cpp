@@ -64,6 +64,26 @@ TEST_F(Conflicts, WaitForTheUserWhileEverythingElseGoesHome)
     EXPECT_EQ(team.value_there("SELECT value FROM settings"), "30");
 }
 
+TEST_F(Conflicts, AreToldAlsoWhenTheCommitWasCutShort)
+{
+    team.there("INSERT INTO settings VALUES ('due_days', '10')");
+    acquire();
+    team.there("UPDATE settings SET value = '14'");
+    team.here("UPDATE settings SET value = '30'");
+    const auto in_the_way = local() / "incoming.db";
+    std::filesystem::create_directories(in_the_way / "x");
+    EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::data_committed_state_sync_failed);
+
+    std::filesystem::remove_all(in_the_way);
+    const auto told = checkout.resume_checkout();
+    EXPECT_FALSE(told.ok);
+    EXPECT_THAT(told.error, HasSubstr("due_days"));
+    EXPECT_EQ(team.value_there("SELECT value FROM settings"), "14");
+    EXPECT_TRUE(checkout.resume_checkout().ok);
+    EXPECT_TRUE(checkout.commit_pending().ok);
+    EXPECT_EQ(team.value_there("SELECT value FROM settings"), "30");
+}
+
 TEST_F(Conflicts, ASecondInvoiceOfOneNumberComesHomeBesideTheFirst)
 {
     acquire();

@@ -23,19 +23,17 @@ namespace fs = std::filesystem;
 const Logger LOG("einvoice_output");
 
 // A file that is sent back and forth between two states is kept once.
-void attach(const OutputJob& job, const sales::ArtifactRecord& former, const fs::path& file)
+void attach(const OutputJob& job, const fs::path& file, const std::string& digest, const std::string& day)
 {
     if (!job.repository)
         throw std::runtime_error("Es ist keine Datenbank geöffnet.");
     const auto number = document_number(job.snapshot);
     const auto attachments = job.repository->list_document_attachments("INVOICE", number);
-    if (std::ranges::find(attachments, former.sha256, &sales::DocumentAttachment::sha256)
-        != attachments.end())
+    if (std::ranges::find(attachments, digest, &sales::DocumentAttachment::sha256) != attachments.end())
         return;
-    const auto name
-        = fmt::format("{} vom {}{}", number, former.created_at.substr(0, 10), from_path(file.extension()));
+    const auto name = fmt::format("{} vom {}{}", number, day, from_path(file.extension()));
     job.repository->add_document_attachment(
-        "INVOICE", number, file, {.display_filename = name, .sha256 = former.sha256});
+        "INVOICE", number, file, {.display_filename = name, .sha256 = digest});
 }
 
 }
@@ -49,9 +47,13 @@ void keep_sent_file(
         const auto digest = sha256_file(file).value_or("");
         const auto former = sales::get_artifact(job.snapshot_id, artifact_kind);
         const auto former_file = sales::resolve_artifact_path(job.snapshot_id, artifact_kind);
-        const bool is_new = former && former->sha256 != digest && former_file && is_file(*former_file);
+        const bool has_former = former && former_file && is_file(*former_file);
+        const auto former_digest = has_former ? sha256_file(*former_file).value_or("") : digest;
+        if (has_former && former_digest.empty())
+            throw std::runtime_error("Die frühere Datei ist nicht lesbar: " + from_path(*former_file));
+        const bool is_new = former_digest != digest;
         if (is_new && text_at(job.snapshot, "meta.status") != sales::DocumentStatus::DRAFT) {
-            attach(job, *former, *former_file);
+            attach(job, *former_file, former_digest, former->created_at.substr(0, 10));
             result.notes.push_back("Die früher erzeugte Datei liegt jetzt bei den Anhängen der Rechnung.");
         }
         const auto kept = sales::register_artifact(job.snapshot_id, artifact_kind, "INVOICE", file,

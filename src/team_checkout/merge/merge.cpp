@@ -116,8 +116,10 @@ public:
                     write(change);
         add_traces();
         add_traces_of_refused_links();
-        for (auto& change : result_.held_back)
+        for (auto& change : result_.held_back) {
             change.after = renamed(change.table, change.after);
+            change.row = renamed(change.table, change.row);
+        }
         return std::move(result_);
     }
 

@@ -7,7 +7,7 @@
 #include "team_checkout/merge/differences.h"
 
 #include <algorithm>
-#include <array>
+#include <cctype>
 
 namespace orvedo::team_checkout {
 
@@ -86,11 +86,12 @@ const Noun NOUNS[] = {
     {"settings", "Einstellung", {"key"}},
 };
 
+// As rows of documents and payments call the kind.
 std::vector<std::string_view> names_of(std::string_view kind)
 {
     std::vector<std::string_view> names{kind};
     for (const auto& [name, known] : OTHER_NAMES)
-        if (known == kind)
+        if (known == kind && std::isupper(static_cast<unsigned char>(name.front())))
             names.push_back(name);
     return names;
 }

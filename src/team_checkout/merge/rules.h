@@ -45,9 +45,8 @@ inline constexpr Rule RULES[] = {
 };
 
 inline constexpr const char* SECOND_ISSUED
-    = ": Die Nummer ist in der Firma inzwischen vergeben. Ihr Dokument ist "
-      "als {} gespeichert, das PDF trägt noch die "
-      "alte Nummer. Bitte stornieren Sie es und schreiben Sie es neu.";
+    = ": Die Nummer ist in der Firma inzwischen vergeben. Ihr Dokument ist als {} gespeichert, das PDF trägt"
+      " noch die alte Nummer. Bitte stornieren Sie es und schreiben Sie es neu.";
 inline constexpr const char* SECOND_PARTY
     = ": Die Nummer ist in der Firma inzwischen vergeben. Ihr Eintrag heißt jetzt {}.";
 

@@ -147,6 +147,16 @@ TEST_F(PdfBridge, ExportsADraftWhenTheUserAgrees)
     EXPECT_THAT(prompt_.titles, testing::Each("Export-Warnung"));
 }
 
+TEST_F(PdfBridge, AsksBeforeALetterHasNoSender)
+{
+    document_["seller"].erase("name");
+    set_path(document_, "meta.doc_type", "OFFER");
+    document_["status"] = "ACCEPTED";
+    prompt_.answer = false;
+    EXPECT_FALSE(export_invoice().ok);
+    EXPECT_THAT(prompt_.titles, testing::ElementsAre("Absender fehlt"));
+}
+
 TEST_F(PdfBridge, KeepsTheEarlierFileWhenPdfAFails)
 {
     SettingsStore(get_config_path()).set_setting("tools.verapdf.cmd", "/nowhere/verapdf");

@@ -526,6 +526,20 @@ TEST_F(DocumentEditorTest, AnUnreadablePriceComesOnNoDocument)
     EXPECT_FALSE(repository_->document_exists("INVOICE", "RE-1"));
 }
 
+TEST_F(DocumentEditorTest, AnIssuedInvoiceOfAnOlderVersionStillLeavesTheHouse)
+{
+    start_invoice("RE-1");
+    auto document = editor_.build_document().snapshot;
+    document["lines"][0]["period_start"] = "im Mai";
+    for (const bool is_final : {false, true}) {
+        if (is_final)
+            for (const auto* block : {"meta", "doc", "invoice"})
+                document[block]["status"] = "FINAL";
+        ASSERT_TRUE(editor_.open_snapshot(document));
+        EXPECT_EQ(editor_.build_document().ok(), is_final);
+    }
+}
+
 TEST_F(DocumentEditorTest, ASmallBusinessSeesWhatIsStored)
 {
     start_invoice("RE-1");

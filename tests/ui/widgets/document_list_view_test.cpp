@@ -70,6 +70,17 @@ TEST_F(ListView, TheSelectionFollowsItsRowThroughASort)
     EXPECT_EQ(selected_.back(), 0);
 }
 
+TEST_F(ListView, AllSelectedRowsStaySelectedWhenTheListIsReadAnew)
+{
+    list_.show_rows({{{"id", "a"}}, {{"id", "b"}}});
+    table().selectAll();
+    list_.show_rows({{{"id", "c"}}, {{"id", "b"}}, {{"id", "a"}}, {{"id", "a"}}});
+    std::vector<std::string> ids;
+    for (const auto& row : list_.get_selected())
+        ids.push_back(text_at(row, "id"));
+    EXPECT_EQ(ids, (std::vector<std::string>{"b", "a"})) << "only one of the two that share an id";
+}
+
 TEST_F(ListView, AFilterLeavesTheListToAnOwnerWhoDealsWithIt)
 {
     auto* choices = child<QComboBox>(list_, "status");

@@ -37,6 +37,12 @@ TEST(DunningForm, AddsUpWhatTheUserTypes)
     EXPECT_THAT(read_form({.deadline = "bald"}, Decimal(1), "", TODAY).wrong, ElementsAre("deadline"));
 }
 
+TEST(DunningForm, AnEmptiedIntroductionIsTheStagesOwn)
+{
+    EXPECT_EQ(read_form({.intro_text = " \n"}, Decimal(1), "", TODAY).terms.intro_text, std::nullopt);
+    EXPECT_EQ(read_form({.intro_text = " Bitte "}, Decimal(1), "", TODAY).terms.intro_text, "Bitte");
+}
+
 TEST(DunningForm, BeginsWithTheDefaultsOfItsStage)
 {
     finance::DunningSettings settings;
