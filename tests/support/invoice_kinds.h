@@ -266,7 +266,7 @@ inline const std::vector<InvoiceKind>& invoice_kinds()
                 form.so_ref = "A-12";
                 form.contract_ref = "V-5";
                 form.project_ref = "P-9";
-                form.invoice_note = "Vielen Dank für Ihren Auftrag.";
+                form.einvoice_note = "Vielen Dank für Ihren Auftrag.";
                 form.payment_terms_text = "Zahlbar in 14 Tagen ohne Abzug";
                 form.attachments_mode = "SEPARATE";
                 form.attachments_list

@@ -99,7 +99,7 @@ private:
             {"ihre Art", &sales::BuyerForm::endpoint_scheme, SCHEMES},
             {"Adresse", &sales::CompanyForm::endpoint_id, ADDRESSES},
             {"Art der Adresse", &sales::CompanyForm::endpoint_scheme, SCHEMES},
-            {"Bemerkung", &sales::EditorForm::invoice_note, TEXTS},
+            {"Bemerkung", &sales::EditorForm::einvoice_note, TEXTS},
             {"Bestellnummer", &sales::EditorForm::po_ref, TEXTS},
             {"Zahlungsbedingungen", &sales::EditorForm::payment_terms_text, TERMS},
             {"Nummer", &sales::EditorForm::doc_number, {"", "RE 1", "RE-2026/0001", "1\x02"}},

@@ -178,7 +178,7 @@ void map_header(EInvoice& invoice, const Json& document)
     invoice.due_date = first_date(document, {"invoice.due_date", "payment.due_date"});
     invoice.payment_terms = with_discount_lines(text(
         {"payment.terms_text", "invoice.payment_terms", "payment.payment_terms", "terms.payment.method"}));
-    invoice.note = text({"invoice.note"});
+    invoice.note = text({"invoice.einvoice_note"});
     invoice.project = text({"invoice.project_reference", "reference.project_reference"});
     invoice.contract = text({"invoice.contract_reference", "reference.contract_reference"});
     invoice.purchase_order = text({"invoice.purchase_order_ref", "reference.purchase_order_ref"});

@@ -6,6 +6,7 @@
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "sales/document/handed_out.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
 
@@ -33,15 +34,6 @@ constexpr ArtifactPart ARTIFACTS[] = {
         "incoming/incoming_zugferd_extracted.xml", "Incoming ZUGFeRD-XML"},
 };
 
-// Older versions stored whole card numbers.
-void hide_card_number(Json& snapshot)
-{
-    constexpr size_t SHOWN = 4;
-    const auto number = text_at(snapshot, "payment.card_pan");
-    if (number.size() > SHOWN)
-        set_path(snapshot, "payment.card_pan", number.substr(number.size() - SHOWN));
-}
-
 class SelectionPackage {
 public:
     SelectionPackage(const ExportJob& job, std::string doc_type, bool include_pdf, const Package& root)
@@ -56,7 +48,7 @@ public:
         auto snapshot = job_.source.documents->load_document(doc_type_, id);
         if (!snapshot)
             return false;
-        hide_card_number(*snapshot);
+        sales::keep_for_the_house(*snapshot);
         const auto snapshot_id = text_at(*snapshot, "meta.snapshot_id");
         const auto number
             = text_or(first_text(*snapshot, {"doc.document_id", "doc.document_number", "doc_id"}), id);

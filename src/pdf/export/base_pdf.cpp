@@ -60,7 +60,8 @@ std::optional<fs::path> usable_artifact(const std::string& snapshot_id)
 {
     for (const auto* kind : {sales::KIND_PDFA_BASE, sales::KIND_PDF}) {
         const auto path = sales::resolve_artifact_path(snapshot_id, kind);
-        if (path && is_file(*path) && PdfaValidationService().validate_pdf(*path, QUICK_CHECK).passed())
+        if (path && is_file(*path) && !sales::shows_former_draft(snapshot_id, kind)
+            && PdfaValidationService().validate_pdf(*path, QUICK_CHECK).passed())
             return path;
     }
     return std::nullopt;

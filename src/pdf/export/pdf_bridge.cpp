@@ -5,7 +5,6 @@
 #include "foundation/numbers.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
-#include "foundation/settings/doc_texts.h"
 #include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
 #include "pdf/export/export_check.h"
@@ -131,15 +130,20 @@ PdfExportResult produce(const Production& job)
     // Names an amount that cannot be read; the renderers only say that they failed.
     build_letter(render, letter_kind(job.doc_type), LetterLanguage("de"));
     log_diagnostics(render, job.doc_type, job.templates_dir);
+    std::string fault;
     bool rendered = job.may_use_html
-        && render_pdf_from_snapshot(render, document.path(), {job.templates_dir, {}}, job.pdf_variant);
+        && render_pdf_from_snapshot(
+            render, document.path(), {job.templates_dir, {}}, job.pdf_variant, &fault);
     // The simple renderer knows no PDF/A.
     if (!rendered && job.may_draw && job.pdf_variant.empty()) {
         LOG.warning("the HTML renderer failed, the document is drawn instead");
         rendered = draw(job.snapshot, job.doc_type, document.path());
     }
     if (!rendered)
-        return {false, job.pdf_variant.empty() ? "PDF-Generierung fehlgeschlagen" : pdfa_failure({})};
+        return {false,
+            !fault.empty()                ? fault
+                : job.pdf_variant.empty() ? "PDF-Generierung fehlgeschlagen"
+                                          : pdfa_failure({})};
 
     const auto& attachments = get(job.snapshot, "attachments");
     auto missing = merge_pdf_attachments(attachments, document.path(), job.output);
@@ -193,8 +197,7 @@ PdfExportResult PDFGeneratorBridge::export_document(const Json& document, const 
     job.snapshot = document;
     job.doc_type = doc_type;
     SettingsStore settings(get_config_path());
-    hydrate_pdf_settings(job.snapshot, environment_.window, settings);
-    load_locale(document_language(job.snapshot, environment_.window));
+    hydrate_pdf_settings(job.snapshot, settings);
 
     job.may_draw = legacy_fallback_enabled(job.snapshot);
     if (!job.may_draw && !html_renderer_available())
@@ -238,6 +241,11 @@ std::optional<PdfExportResult> PDFGeneratorBridge::ask_before_export(
         && !prompt->confirm("Export-Warnung", policy.message + "\n\nTrotzdem exportieren?"))
         return PdfExportResult{false, "Export vom User abgebrochen"};
 
+    if (prompt && trimmed_at(snapshot, "seller.name").empty()
+        && !prompt->confirm("Absender fehlt",
+            "Es sind keine Firmendaten eingetragen: Auf dem Dokument steht kein Absender.\n\n"
+            "Trotzdem fortfahren?"))
+        return PdfExportResult{false, "Export vom User abgebrochen"};
     if (doc_type != "INVOICE" && prompt && object_at(snapshot, "buyer").empty()
         && !prompt->confirm("Hinweis",
             "Keine Kundendaten im Snapshot gefunden.\nBitte Kundendaten im Stammdaten-Tab oder "
@@ -271,7 +279,7 @@ bool PDFGeneratorBridge::generate_pdf_from_snapshot(
 
 std::string PDFGeneratorBridge::logo_path(const Json& snapshot) const
 {
-    const auto own = text_at(snapshot, "settings.logo_path");
+    const auto own = first_text(snapshot, {"paths.logo", "settings.paths.logo", "settings.logo_path"});
     return own.empty() ? environment_.window.editor_logo_path : own;
 }
 

@@ -11,11 +11,8 @@
 
 namespace orvedo::pdf {
 
-// How the window's settings want documents to look; fill it where the bridge is made.
+// What the window's settings say; fill it where the bridge is made.
 struct PdfWindowState {
-    std::string language = "DE";
-    std::string theme = "Corporate";
-    std::string accent = "#70BFCB";
     std::optional<bool> default_pdfa_enabled; // unset: as the settings file says
     std::string editor_save_path;
     std::string editor_logo_path;

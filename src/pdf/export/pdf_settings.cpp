@@ -17,10 +17,6 @@ namespace fs = std::filesystem;
 
 const Logger LOG("pdf_settings");
 
-// What every new document starts with.
-constexpr std::string_view START_THEME = "corporate";
-constexpr std::string_view START_ACCENT = "#70bfcb";
-
 constexpr std::pair<std::string_view, std::string_view> THEMES[] = {
     {"custom", "Custom"},
     {"user", "Custom"},
@@ -52,12 +48,6 @@ std::string normalized_accent(const std::string& text)
     const bool valid = colour.size() == 7 && colour[0] == '#'
         && colour.find_first_not_of("0123456789ABCDEF", 1) == std::string::npos;
     return valid ? colour : std::string();
-}
-
-bool is_start_value(const std::string& text, std::string_view start)
-{
-    const auto value = to_lower(trimmed(text));
-    return value.empty() || value == start;
 }
 
 void copy_missing(const fs::path& from, const fs::path& to, std::string_view extension)
@@ -94,33 +84,18 @@ fs::path choose_templates_dir()
     }
 }
 
-void hydrate_pdf_settings(Json& snapshot, const PdfWindowState& window, SettingsStore& store)
+void hydrate_pdf_settings(Json& snapshot, SettingsStore& store)
 {
     if (!snapshot.is_object())
         return;
     auto& settings = ensure_object(snapshot, "settings");
-    const auto theme = trimmed_at(settings, "pdf_theme");
-    const auto accent = trimmed_at(settings, "pdf_accent");
-    const bool looks_new = is_start_value(theme, START_THEME) && is_start_value(accent, START_ACCENT)
-        && is_start_value(window.theme, START_THEME) && is_start_value(window.accent, START_ACCENT);
-    const bool lacks_something = theme.empty() || accent.empty() || trimmed_at(settings, "pdf_lang").empty();
-    if (!looks_new && !lacks_something)
-        return;
-
     const auto take = [&](const char* key, const std::string& value) {
         if (!value.empty())
-            settings[key] = value;
+            set_path_if_empty(settings, key, value);
     };
     take("pdf_lang", normalized_language(as_text(store.get_setting(settings::PDF_LANGUAGE.path))));
     take("pdf_theme", normalized_theme(as_text(store.get_setting(settings::PDF_THEME.path))));
     take("pdf_accent", normalized_accent(as_text(store.get_setting(settings::PDF_ACCENT.path))));
-}
-
-std::string document_language(const Json& snapshot, const PdfWindowState& window)
-{
-    const auto own = normalized_language(text_at(snapshot, "settings.pdf_lang"));
-    const auto language = own.empty() ? normalized_language(window.language) : own;
-    return language.empty() ? "de" : language;
 }
 
 std::string default_pdf_variant(const PdfWindowState& window, SettingsStore& settings)

@@ -17,11 +17,8 @@ inline constexpr const char* PDF_A3 = "pdf/a-3b";
 // folder lacks are copied there; existing ones are never touched.
 std::filesystem::path choose_templates_dir();
 
-// A document that still looks as every new one does takes language, theme and colour from the settings.
-void hydrate_pdf_settings(Json& snapshot, const PdfWindowState& window, SettingsStore& settings);
-
-// "en" or "de": the snapshot's language, else the window's.
-std::string document_language(const Json& snapshot, const PdfWindowState& window);
+// What a document does not say of its language, theme and colour comes from the settings.
+void hydrate_pdf_settings(Json& snapshot, SettingsStore& settings);
 
 // PDF_A3 when the user wants his exports so, else empty.
 std::string default_pdf_variant(const PdfWindowState& window, SettingsStore& settings);

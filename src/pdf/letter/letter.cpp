@@ -41,8 +41,8 @@ LetterKind letter_kind(std::string_view doc_type)
 
 Json build_letter(const Json& document, LetterKind kind, const LetterLanguage& language)
 {
-    LetterSource source{
-        document, kind, language, sales::resolve_invoice_kind(document), currency_of(document)};
+    LetterSource source{document, kind, language, sales::resolve_invoice_kind(document),
+        currency_of(document), text_place(document, kind)};
     require_readable_amounts(document);
     const auto total = decimal_at(document, "amounts.total_gross");
     source.turns_sign
@@ -61,19 +61,10 @@ Json build_letter(const Json& document, LetterKind kind, const LetterLanguage& l
     return letter;
 }
 
-bool DefaultTexts::has(std::string_view key, std::string_view paragraph) const
-{
-    for (const auto* texts : {&german_, &english_}) {
-        const auto standard = paragraphs(texts->t(key));
-        if (!standard.empty() && standard.back() == paragraph)
-            return true;
-    }
-    return false;
-}
-
 std::string LetterSource::text(std::string_view path) const
 {
-    return language.with_dates(trimmed_at(document, path));
+    const auto stored = replace_all(trimmed_at(document, path), "\r\n", "\n");
+    return language.with_dates(defaults.fitting(stored, place, language, place));
 }
 
 Json paragraphs(const std::string& text)

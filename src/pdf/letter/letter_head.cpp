@@ -11,6 +11,8 @@ namespace orvedo::pdf {
 
 namespace {
 
+constexpr size_t LETTERS_IN_RUNNING_TITLE = 105; // one line above later pages
+
 std::string street_line(const Json& party)
 {
     return sales::render_street_line(text_at(party, "street"), text_at(party, "house_no"));
@@ -37,6 +39,22 @@ Json lines_without_gaps(const std::vector<std::string>& parts)
         if (!part.empty() && std::find(lines.begin(), lines.end(), part) == lines.end())
             lines.push_back(part);
     return lines;
+}
+
+std::string cut(const std::string& text, size_t letters)
+{
+    const auto all = to_code_points(text);
+    return all.size() <= letters ? text : trimmed(from_code_points(all.substr(0, letters - 1))) + "…";
+}
+
+// The window shows one line above the address. Whoever sends the letter back needs street and town.
+std::string return_address(const std::string& name, const std::vector<std::string>& place)
+{
+    constexpr size_t LETTERS_IN_LINE = 80; // of the smaller type
+    constexpr size_t LEAST_NAME = 20;
+    const auto rest = joined_without_gaps(place, ", ");
+    const auto taken = std::min(to_code_points(rest).size() + 2, LETTERS_IN_LINE);
+    return joined_without_gaps({cut(name, std::max(LEAST_NAME, LETTERS_IN_LINE - taken)), rest}, ", ");
 }
 
 bool goes_abroad(const Json& document)
@@ -254,9 +272,8 @@ void add_letter_head(Json& letter, const LetterSource& source)
     letter["sender"] = {
         {"name", name},
         {"return_address",
-            joined_without_gaps(
-                {name, street_line(seller), city_line(seller), country_line(source, "seller.country_code")},
-                ", ")},
+            return_address(
+                name, {street_line(seller), city_line(seller), country_line(source, "seller.country_code")})},
     };
     letter["address"] = recipient(source);
     letter["address_size"] = address_size(letter["address"]);
@@ -265,7 +282,7 @@ void add_letter_head(Json& letter, const LetterSource& source)
     auto title = letter["title"].get<std::string>();
     if (!letter["info"].empty())
         title = fmt::format("{} {} {}", title, source.t("DATED"), text_at(letter["info"][0], "value"));
-    letter["running_title"] = joined_without_gaps({name, title}, " · ");
+    letter["running_title"] = cut(joined_without_gaps({name, title}, " · "), LETTERS_IN_RUNNING_TITLE);
     letter["delivery"] = delivery_line(source);
     letter["footer"] = footer(source);
 }

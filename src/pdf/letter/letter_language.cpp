@@ -6,7 +6,9 @@
 #include "pdf/letter/formats.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/document/stored_number.h"
+#include "sales/form/form_rules.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 #include <unicode/locid.h>
 
@@ -67,8 +69,9 @@ std::string without_trailing_zeros(std::string digits, int least_decimals)
 
 std::string LetterLanguage::date(const std::string& text) const
 {
-    const auto date = parse_date(text.substr(0, 10));
-    return date ? format_date(to_iso(*date), code()) : text;
+    const auto typed = sales::typed_date(text);
+    const auto date = typed ? typed : parse_date(text.substr(0, 10)); // a time may follow
+    return date ? replace_all(format_date(to_iso(*date), code()), " ", NO_BREAK_SPACE) : text;
 }
 
 std::string LetterLanguage::period(const std::string& from, const std::string& to) const
@@ -77,9 +80,9 @@ std::string LetterLanguage::period(const std::string& from, const std::string& t
         return date(from) + "–" + date(to);
     const auto first = date(from);
     const auto last = date(to);
-    const auto year = last.substr(last.rfind(' ') + 1);
+    const auto year = last.substr(std::min(last.rfind(NO_BREAK_SPACE), last.size()));
     return fmt::format(
-        "{} – {}", first.ends_with(" " + year) ? first.substr(0, first.rfind(' ')) : first, last);
+        "{} – {}", first.ends_with(year) ? first.substr(0, first.size() - year.size()) : first, last);
 }
 
 std::string LetterLanguage::with_dates(const std::string& text) const

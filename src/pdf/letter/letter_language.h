@@ -22,7 +22,7 @@ public:
         return texts_.t(key, fallback);
     }
 
-    // A date in either form, ISO or German; other text comes back as it is.
+    // A date as people type it or as it is stored; other text comes back as it is.
     std::string date(const std::string& text) const;
     std::string period(const std::string& from, const std::string& to) const;
     // A text of the user with every 2026-01-31 written as the letter's other dates.

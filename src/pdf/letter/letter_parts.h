@@ -1,21 +1,10 @@
 #pragma once
 
-#include "pdf/letter/letter.h"
+#include "pdf/letter/default_texts.h"
 #include "sales/document/invoice_kind.h"
 
 // The parts of a letter, each built from the same source.
 namespace orvedo::pdf {
-
-// The texts that the program puts into new documents by itself. They give way where a letter has a better
-// one; what the user has written stays.
-class DefaultTexts {
-public:
-    bool has(std::string_view key, std::string_view paragraph) const;
-
-private:
-    DocTexts german_{"de"};
-    DocTexts english_{"en"};
-};
 
 struct LetterSource {
     const Json& document;
@@ -23,6 +12,7 @@ struct LetterSource {
     const LetterLanguage& language;
     sales::InvoiceKind invoice; // meaningful for invoices
     std::string currency;
+    TextPlace place;
     DefaultTexts defaults;
     // A cancellation takes amounts back and a credit note gives them, whichever sign they are stored with.
     bool turns_sign = false;
@@ -34,7 +24,7 @@ struct LetterSource {
     {
         return language.t(key, fallback);
     }
-    // A text of the user.
+    // A text of the document, without the default ones that do not fit here.
     std::string text(std::string_view path) const;
     // An amount or quantity with the sign that it has on paper.
     Decimal amount(const Json& record, std::string_view path) const
@@ -73,6 +63,9 @@ void add_letter_payment(Json& letter, const LetterSource& source);
 
 // `terms`: what was agreed on payment and delivery.
 void add_letter_terms(Json& letter, const LetterSource& source);
+
+// The agreed terms in words. "#SKONTO#TAGE=7#PROZENT=2.00#" is for programs.
+std::string payment_terms(const LetterSource& source);
 
 // What stands above and below the table: `intro` and `closing`.
 void add_letter_texts(Json& letter, const LetterSource& source);

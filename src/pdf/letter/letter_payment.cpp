@@ -73,7 +73,19 @@ Json transfer_rows(const LetterSource& source, const Decimal& amount)
     rows.add("LABEL_BIC", trimmed(first_text(document, {"payment.bank.bic", "seller.bic"})));
     rows.add("LABEL_REMITTANCE", remittance_of(document).text);
     if (source.kind != LetterKind::dunning) // the invoice's terms would grant a second deadline
-        rows.add("LABEL_TERMS", source.text("payment.terms_text"));
+        rows.add("LABEL_TERMS", payment_terms(source));
+    return rows.take();
+}
+
+// For a card, cash or a cheque the customer needs no account, but the day.
+Json agreed_rows(const LetterSource& source, const Decimal& amount)
+{
+    LabelledRows rows(source);
+    if (const auto date = due_date_of(source); !date.empty()) {
+        rows.add("LABEL_AMOUNT", source.language.money(amount, source.currency), true);
+        rows.add("LABEL_DUE", date, true);
+    }
+    rows.add("LABEL_TERMS", payment_terms(source));
     return rows.take();
 }
 
@@ -127,7 +139,7 @@ Demand demand_of(const LetterSource& source)
     case Means::direct_debit:
         return {"PAYMENT_DEBIT", direct_debit_rows(source, amount)};
     case Means::other:
-        return {"PAYMENT_OTHER"};
+        return {"PAYMENT_OTHER", agreed_rows(source, amount)};
     case Means::transfer:
         break;
     }
@@ -152,11 +164,9 @@ Json payment_schedule(const LetterSource& source)
 {
     auto rows = Json::array();
     for (const auto& row : list_at(source.document, "prepayments")) {
-        const auto date = source.language.date(trimmed_at(row, "date"));
-        const auto when = trimmed(first_text(row, {"due_text"}));
         rows.push_back({
             {"label", trimmed(first_text(row, {"description", "milestone_text", "reference"}))},
-            {"when", when.empty() ? date : when},
+            {"when", source.language.date(trimmed(first_text(row, {"due_text", "date"})))},
             {"amount", source.language.amount(sales::read_prepayment(row, source.currency).paid.gross)},
         });
     }

@@ -12,7 +12,6 @@ namespace orvedo::pdf {
 
 namespace {
 
-// The last positions stay with the totals, so that these never stand alone on a page.
 constexpr size_t POSITIONS_BESIDE_TOTALS = 2;
 
 std::string_view reverse_charge_hint(const Json& document)
@@ -129,6 +128,17 @@ struct Adjustments {
     }
 };
 
+// Too long to wait for a page of its own: it goes on overleaf.
+bool is_long(const Json& row)
+{
+    constexpr size_t LINES = 12;
+    constexpr size_t LETTERS_IN_LINE = 55;
+    size_t lines = to_code_points(text_at(row, "name")).size() / LETTERS_IN_LINE;
+    for (const auto& detail : row["details"])
+        lines += to_code_points(as_text(detail)).size() / LETTERS_IN_LINE + 1;
+    return lines > LINES;
+}
+
 Json position_row(const Json& line, size_t index, const LetterSource& source, Decimal& carried)
 {
     const auto& language = source.language;
@@ -155,7 +165,40 @@ Json position_row(const Json& line, size_t index, const LetterSource& source, De
         {"carried", index == 0 ? std::string() : language.amount(carried)},
     };
     carried += net;
+    row["carried_on"] = is_long(row) ? language.amount(carried) : std::string();
     return row;
+}
+
+// What follows the table keeps the end of a long description with it, since the whole does not fit there.
+Json take_end(Json& row)
+{
+    constexpr size_t KEPT = 2;
+    auto& details = row["details"];
+    Json end = {{"details", Json::array()}, {"adjustments", std::exchange(row["adjustments"], Json::array())},
+        {"is_last", true}, {"carried", row["carried_on"]}, {"carried_on", ""}, {"continues", true}};
+    for (const auto* key : {"no", "name", "quantity", "padding", "unit", "price", "vat", "amount"})
+        end[key] = "";
+    const auto first = details.end() - static_cast<std::ptrdiff_t>(std::min(details.size(), KEPT));
+    end["details"].insert(end["details"].end(), first, details.end());
+    details.erase(first, details.end());
+    row["is_last"] = true;
+    return end;
+}
+
+// The last positions stay with the totals, so that these never stand alone on a page.
+Json take_last_positions(Json& rows)
+{
+    auto last = Json::array();
+    while (last.size() < POSITIONS_BESIDE_TOTALS && !rows.empty()) {
+        const bool is_long = !text_at(rows.back(), "carried_on").empty();
+        if (is_long && !last.empty())
+            break;
+        if (is_long)
+            return Json::array({take_end(rows.back())});
+        last.insert(last.begin(), rows.back());
+        rows.erase(rows.size() - 1);
+    }
+    return last;
 }
 
 // Quantities get invisible digits behind them, so that their decimal marks stand below each other.
@@ -296,7 +339,26 @@ std::string tax_representative(const LetterSource& source)
     return join(parts, ", ") + ".";
 }
 
-// Why no VAT is charged: the law asks for a sentence on the invoice.
+std::string own_reason(const Json& line)
+{
+    return trimmed(first_text(line, {"vat_exempt_reason_text", "exempt_reason"}));
+}
+
+// A position's own reason speaks for that position alone.
+bool all_say_why(const Json& document, std::string_view category)
+{
+    size_t count = 0;
+    for (const auto& line : list_at(document, "lines")) {
+        if (first_text(line, {"tax_category_code", "vat_category_code", "vat_category"}) != category)
+            continue;
+        if (own_reason(line).empty())
+            return false;
+        ++count;
+    }
+    return count > 0;
+}
+
+// Why no VAT is charged: the law asks for a sentence on the invoice, for each category of tax.
 Json tax_notes(const LetterSource& source, const std::vector<TaxGroup>& groups)
 {
     const auto& document = source.document;
@@ -305,22 +367,29 @@ Json tax_notes(const LetterSource& source, const std::vector<TaxGroup>& groups)
         if (!text.empty() && std::find(notes.begin(), notes.end(), text) == notes.end())
             notes.push_back(text);
     };
-    add(source.text("texts.small_business_note"));
+    const auto small_business = source.text("texts.small_business_note");
+    add(small_business);
     const auto reverse_charge = source.text("texts.reverse_charge_note");
     add(source.defaults.has("HINT_REVERSE_CHARGE_DEFAULT", reverse_charge)
             ? source.t(reverse_charge_hint(document))
             : reverse_charge);
-    add(source.text("texts.export_note"));
+    const auto exported = source.text("texts.export_note");
+    add(exported);
     for (const auto& line : list_at(document, "lines"))
         if (decimal_at(line, "tax_rate").is_zero())
-            add(trimmed(first_text(line, {"vat_exempt_reason_text", "exempt_reason"})));
-    if (notes.empty() && is_small_business(source))
+            add(own_reason(line));
+    if (is_small_business(source) && small_business.empty() && !all_say_why(document, "E"))
         add(source.t("HINT_SMALL_BUSINESS"));
-    if (notes.empty())
-        for (const auto& group : groups)
-            if (const auto hint = exemption_hint(group.category, document);
-                group.rate.is_zero() && !hint.empty())
-                add(source.t(hint));
+    // What was typed for the whole invoice explains all of its category.
+    const bool names_exports = source.defaults.has("HINT_EXPORT_DEFAULT", exported);
+    const auto is_explained = [&](std::string_view category) {
+        return category == "AE" ? !reverse_charge.empty()
+                                : !exported.empty() && (category == "G" || !names_exports);
+    };
+    for (const auto& group : groups)
+        if (const auto hint = exemption_hint(group.category, document); group.rate.is_zero() && !hint.empty()
+            && !is_explained(group.category) && !all_say_why(document, group.category))
+            add(source.t(hint));
     add(tax_representative(source));
     return notes;
 }
@@ -340,9 +409,7 @@ void add_letter_table(Json& letter, const LetterSource& source)
     letter["has_wide_figures"] = has_wide_figures(rows);
     if (!rows.empty())
         rows.back()["is_last"] = true;
-    const auto kept = rows.size() - std::min(rows.size(), POSITIONS_BESIDE_TOTALS);
-    letter["last_positions"] = Json(std::vector<Json>(rows.begin() + kept, rows.end()));
-    rows.erase(rows.begin() + kept, rows.end());
+    letter["last_positions"] = take_last_positions(rows);
     letter["positions"] = std::move(rows);
     letter["has_vat_column"] = has_several_rates(groups);
 

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <regex>
 
 namespace orvedo::pdf {
 
@@ -25,6 +26,16 @@ std::string advance(const LetterSource& source)
     return percent.is_zero() ? std::string() : source.language.percent(percent);
 }
 
+std::string in_words(const std::smatch& discount, const LetterLanguage& language, const std::string& currency)
+{
+    const auto base = Decimal::parse(discount.str(3));
+    auto text
+        = replace_all(language.t(base ? "TERMS_DISCOUNT_ON" : "TERMS_DISCOUNT"), "{days}", discount.str(1));
+    text = replace_all(
+        text, "{percent}", language.percent(Decimal::parse(discount.str(2)).value_or(Decimal())));
+    return base ? replace_all(text, "{amount}", language.money(*base, currency)) : text;
+}
+
 // A plain transfer goes without saying where the letter asks for one.
 bool is_plain_transfer(const std::string& method)
 {
@@ -32,6 +43,27 @@ bool is_plain_transfer(const std::string& method)
     return words.find("ÜBERWEISUNG") != std::string::npos || words.find("TRANSFER") != std::string::npos;
 }
 
+}
+
+std::string payment_terms(const LetterSource& source)
+{
+    static const std::regex DISCOUNT(
+        R"(#SKONTO#TAGE=(\d+)#PROZENT=(\d+(?:\.\d+)?)(?:#BASISBETRAG=(-?[\d.]+))?#)");
+    // What the program writes into invoices made from an order.
+    static const std::regex NET(R"(Zahlbar innerhalb von (\d+) Tagen ohne Abzug\.)");
+    auto text = source.text("payment.terms_text");
+    std::smatch match;
+    while (std::regex_search(text, match, DISCOUNT))
+        text = match.prefix().str() + "\n" + in_words(match, source.language, source.currency) + "\n"
+            + match.suffix().str();
+    if (std::regex_search(text, match, NET))
+        text = match.prefix().str() + replace_all(source.t("TERMS_NET"), "{days}", match.str(1))
+            + match.suffix().str();
+    std::vector<std::string> lines;
+    for (const auto& line : split(text, "\n"))
+        if (auto words = trimmed(line); !words.empty())
+            lines.push_back(std::move(words));
+    return join(lines, "\n");
 }
 
 void add_letter_terms(Json& letter, const LetterSource& source)
@@ -48,7 +80,7 @@ void add_letter_terms(Json& letter, const LetterSource& source)
     if (!has_schedule)
         rows.add("LABEL_TERMS_ADVANCE", advance(source));
     if (!is_invoice)
-        rows.add("LABEL_TERMS", source.text("payment.terms_text"));
+        rows.add("LABEL_TERMS", payment_terms(source));
     rows.add("LABEL_TERMS_DELIVERY", source.text("terms.delivery_terms"));
     rows.add("LABEL_INCOTERMS", source.text("terms.incoterms_code"));
     const bool corrects = source.cancels() || source.credits();

@@ -7,6 +7,7 @@
 #include "pdf/letter/logo.h"
 #include "pdf/letter/payment_context.h"
 #include "sales/document/errors.h"
+#include "sales/document/handed_out.h"
 #include "sales/document/normalized.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/document/stored_number.h"
@@ -101,6 +102,7 @@ Json build_render_snapshot(const Json& snapshot, const Json& mapped_context, con
 Json prepare_for_rendering(const Json& snapshot, const std::string& doc_type)
 {
     auto normalized = sales::normalized(snapshot);
+    sales::keep_for_the_house(normalized); // templates of the user's may print whatever they find
     // A wrong sum on paper is worse than none.
     if (const auto problems = sales::unreadable_numbers(normalized); !problems.empty())
         throw sales::InvalidDocument(join(problems, "\n"));

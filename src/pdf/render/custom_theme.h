@@ -6,9 +6,6 @@
 
 namespace orvedo::pdf {
 
-// Where the settings file keeps what was changed.
-inline constexpr const char* CUSTOM_THEME_SETTING = "pdf.custom_theme";
-
 // Style rules for what a user has changed in the theme "Custom": colours as "#1A2B3C", sizes and spacings in
 // points, page margins in millimetres. The address field and the footer stay where envelopes and standards
 // want them. A value that makes no sense is left out.

@@ -233,6 +233,9 @@ DrawnDocument read_drawn_document(const Json& data, const Json& company, DrawnKi
     document.title = kind == DrawnKind::invoice ? text_or({"invoice_display_title"}, words.title_key)
                                                 : language.t(words.title_key, words.title);
     document.accent = accent_of(look);
+    document.currency = to_upper(trimmed(first_text(data, {"currency", "doc.currency", "amounts.currency"})));
+    if (document.currency.empty())
+        document.currency = "EUR";
     document.seller = seller_of(data, company);
     document.buyer = buyer_of(data);
     add_facts(document, data, words, language);

@@ -29,6 +29,7 @@ struct DrawnDocument {
     DrawnKind kind = DrawnKind::offer;
     std::string title;
     std::string accent; // "#RRGGBB"
+    std::string currency;
     std::vector<std::pair<std::string, std::string>> facts; // label and value
     std::vector<std::string> references; // lines
     Json seller;

@@ -42,11 +42,6 @@ constexpr Column COLUMNS[] = {{"TH_POS", 40}, {"TH_DESC", 160}, {"TH_UNIT", 60},
 constexpr float SHARES = 460.0F;
 using Cells = std::array<std::string, std::size(COLUMNS)>;
 
-std::string euros(double amount)
-{
-    return fixed_text(amount, 2) + " EUR";
-}
-
 std::string party_city(const Json& party)
 {
     return trimmed(first_text(party, {"zip", "postcode"}) + " " + text_at(party, "city"));
@@ -88,6 +83,8 @@ public:
     }
 
 private:
+    std::string money(double amount) const { return fixed_text(amount, 2) + ' ' + document_.currency; }
+
     void turn_page()
     {
         canvas_.add_page();
@@ -241,8 +238,8 @@ private:
         float height = NORMAL.leading + 2 * CELL_PADDING + SUBTOTALS;
         for (const auto& item : items) {
             const auto quantity = Json(item.quantity).dump();
-            rows.push_back({std::to_string(++position), item.description, item.unit, euros(item.unit_price),
-                quantity, euros(item.total)});
+            rows.push_back({std::to_string(++position), item.description, item.unit, money(item.unit_price),
+                quantity, money(item.total)});
             height += row_height(rows.back());
         }
         if (height <= BOTTOM - TOP)
@@ -272,7 +269,7 @@ private:
         for (const auto& [label, amount] : rows) {
             y_ += style.leading;
             canvas_.text(RIGHT - 200, y_, label, style);
-            canvas_.text_right(RIGHT, y_, euros(amount), style);
+            canvas_.text_right(RIGHT, y_, money(amount), style);
         }
     }
 
@@ -289,7 +286,7 @@ private:
         for (const auto& [label, amount] : rows) {
             const auto& style = label == rows.back().first ? BOLD : NORMAL;
             canvas_.text(RIGHT - 196, y_ + 13, language_.t(label), style);
-            canvas_.text_right(RIGHT - 4, y_ + 13, euros(amount), style);
+            canvas_.text_right(RIGHT - 4, y_ + 13, money(amount), style);
             y_ += ROW;
             canvas_.line(RIGHT - 200, y_, RIGHT, y_, 0.5F, accent_);
         }

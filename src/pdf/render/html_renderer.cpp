@@ -139,7 +139,10 @@ std::string fill_template(
     const LetterLanguage language(language_of(context, kind, asked));
     const auto prepared
         = prepare_template_context(context, kind.letter, language, wanted_content(folders.templates));
-    return make_engine(folders.templates, language).render(kind.template_file, prepared, "snapshot");
+    auto html = make_engine(folders.templates, language).render(kind.template_file, prepared, "snapshot");
+    if (trimmed(html).empty())
+        throw TemplateError(fmt::format("{} ist leer", kind.template_file));
+    return html;
 }
 
 const char* failure_name(const std::exception& error)
@@ -166,6 +169,8 @@ bool render(const Json& context, const DocumentKind& kind, const Folders& folder
         LOG.info("{}-PDF erfolgreich erstellt: {}", kind.label, from_path(output));
     } catch (const std::exception& error) {
         failure = failure_name(error);
+        if (options.template_fault && dynamic_cast<const TemplateError*>(&error))
+            *options.template_fault = fmt::format("Fehler in der Vorlage {}.", error.what());
         LOG.error("{}-PDF Rendering fehlgeschlagen: {}", kind.label, error.what());
     }
     const auto duration = std::chrono::steady_clock::now() - start;
@@ -214,7 +219,7 @@ bool PDFRenderer::render_dunning_pdf(
 }
 
 bool render_pdf_from_snapshot(const Json& snapshot, const std::filesystem::path& output,
-    const RenderFolders& folders, const std::string& pdf_variant)
+    const RenderFolders& folders, const std::string& pdf_variant, std::string* template_fault)
 {
     try {
         if (!snapshot.is_object())
@@ -225,7 +230,7 @@ bool render_pdf_from_snapshot(const Json& snapshot, const std::filesystem::path&
             = is_complete ? snapshot : PDFContextMapper().snapshot_to_invoice_pdf_context(snapshot);
         const PDFRenderer renderer(folders.templates_dir, folders.css_dir);
         const auto type = text_at(context, "doc.type");
-        const RenderOptions options{{}, {}, pdf_variant};
+        const RenderOptions options{{}, {}, pdf_variant, template_fault};
         if (type == "OFFER")
             return renderer.render_offer_pdf(context, output, options);
         if (type == "OC")

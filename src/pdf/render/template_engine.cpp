@@ -96,7 +96,7 @@ private:
         const char close[] = {sign == '{' ? '}' : sign, '}'};
         const auto end = rest_.find(std::string_view(close, 2), 2);
         if (end == std::string_view::npos)
-            throw TemplateError(fmt::format("line {}: a tag is not closed", line_));
+            throw TemplateError(fmt::format("Zeile {}: ein Tag ist nicht geschlossen", line_));
         auto content = rest_.substr(2, end - 2);
         rest_.remove_prefix(end + 2);
         trim_next_ = content.ends_with('-');
@@ -130,10 +130,10 @@ private:
 std::string read_template(const std::filesystem::path& folder, const std::string& name)
 {
     if (name != from_path(to_path(name).filename()))
-        throw TemplateError(fmt::format("{} is no file name", name));
+        throw TemplateError(fmt::format("„{}“ ist kein Dateiname", name));
     const auto content = platform::read_file(folder / to_path(name));
     if (!content.ok())
-        throw TemplateError(fmt::format("{} cannot be read", name));
+        throw TemplateError(fmt::format("{} ist nicht lesbar", name));
     return content.text;
 }
 
@@ -150,7 +150,7 @@ public:
             auto nodes = nodes_until({});
             return nodes;
         } catch (const TemplateError& error) {
-            throw TemplateError(fmt::format("line {}: {}", tag_.line, error.what()));
+            throw TemplateError(fmt::format("Zeile {}: {}", tag_.line, error.what()));
         }
     }
 
@@ -164,7 +164,7 @@ private:
             switch (tag_.kind) {
             case Tag::Kind::end:
                 if (ends.size() > 0)
-                    throw TemplateError(fmt::format("\"{}\" is missing", *(ends.end() - 1)));
+                    throw TemplateError(fmt::format("„{}“ fehlt", *(ends.end() - 1)));
                 return nodes;
             case Tag::Kind::text:
                 nodes.push_back(
@@ -208,7 +208,7 @@ private:
             return assignment(words);
         if (word == "include")
             return inclusion(words);
-        throw TemplateError(fmt::format("there is no block \"{}\"", word));
+        throw TemplateError(fmt::format("„{}“ ist kein Befehl", word));
     }
 
     Node condition(ExpressionParser& words)
@@ -280,10 +280,14 @@ private:
         const auto name = as_text(words.expression()(scope).json());
         words.expect_end();
         if (depth_ >= MAX_INCLUDE_DEPTH)
-            throw TemplateError(fmt::format("{} includes itself", name));
+            throw TemplateError(fmt::format("{} bindet sich selbst ein", name));
         const auto source = read_template(folder_, name);
-        auto nodes = Parser(source, library_, folder_, depth_ + 1).parse();
-        return [nodes](Scope& scope, std::string& out) { run(nodes, scope, out); };
+        try {
+            auto nodes = Parser(source, library_, folder_, depth_ + 1).parse();
+            return [nodes](Scope& scope, std::string& out) { run(nodes, scope, out); };
+        } catch (const TemplateError& error) {
+            throw TemplateError(fmt::format("{}, {}", name, error.what()));
+        }
     }
 
     Tags tags_;
@@ -314,7 +318,7 @@ std::string TemplateEngine::render(
     try {
         return render_text(read_template(folder_, file_name), record, record_name);
     } catch (const TemplateError& error) {
-        throw TemplateError(fmt::format("{}: {}", file_name, error.what()));
+        throw TemplateError(fmt::format("{}, {}", file_name, error.what()));
     }
 }
 

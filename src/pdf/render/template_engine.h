@@ -11,7 +11,7 @@
 
 namespace orvedo::pdf {
 
-// Names the file and the line.
+// German: names the file and the line.
 struct TemplateError : std::runtime_error {
     using std::runtime_error::runtime_error;
 };

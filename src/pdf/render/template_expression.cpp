@@ -90,7 +90,7 @@ Json calculate(char sign, const Json& a, const Json& b)
         return number_result(left * right, whole);
     default:
         if (right == 0.0)
-            throw TemplateError("division by zero");
+            throw TemplateError("Division durch null");
         if (sign == '/')
             return left / right;
         return number_result(left - right * std::floor(left / right), whole);
@@ -166,7 +166,7 @@ void ExpressionParser::advance()
         while (length < rest_.size() && rest_[length] != quote)
             length += rest_[length] == '\\' ? 2 : 1;
         if (length >= rest_.size())
-            throw TemplateError("a text without closing quote");
+            throw TemplateError("ein Text ohne schließendes Anführungszeichen");
         is_text_ = true;
         ++length;
     } else if (is_name_letter(rest_[0])) {
@@ -185,7 +185,7 @@ void ExpressionParser::advance()
 void ExpressionParser::fail() const
 {
     throw TemplateError(
-        token_.empty() ? "the tag ends too early" : fmt::format("\"{}\" is not expected here", token_));
+        token_.empty() ? "der Tag endet zu früh" : fmt::format("„{}“ gehört nicht hierher", token_));
 }
 
 bool ExpressionParser::accept(std::string_view token)
@@ -416,7 +416,7 @@ Expression ExpressionParser::tested(Expression value)
         if (word == test)
             return [value, holds = holds, expected](
                        Scope& scope) { return Value(holds(value(scope).json()) == expected); };
-    throw TemplateError(fmt::format("there is no test \"{}\"", test));
+    throw TemplateError(fmt::format("„{}“ ist keine Prüfung", test));
 }
 
 Expression ExpressionParser::call(const TemplateFunctions& functions, const std::string& name,
@@ -424,7 +424,7 @@ Expression ExpressionParser::call(const TemplateFunctions& functions, const std:
 {
     const auto function = functions.find(name);
     if (function == functions.end())
-        throw TemplateError(fmt::format("there is no function \"{}\"", name));
+        throw TemplateError(fmt::format("„{}“ ist keine Funktion", name));
     const auto first_named = first.size();
     auto arguments = std::move(first);
     while (more == Arguments::follow && !accept(")")) {

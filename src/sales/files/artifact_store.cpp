@@ -142,31 +142,40 @@ std::optional<std::filesystem::path> path_in(const std::filesystem::path& root, 
     return resolve_inside(root, rel_path);
 }
 
-// The document's status, wherever its type is stored.
-std::string snapshot_status(const std::string& snapshot_id)
+// Of a document, wherever its type is stored.
+struct Issue {
+    bool is_draft = false;
+    std::string time; // when it stopped being a draft; empty where that was not noted
+};
+
+Issue issue_of(const std::string& snapshot_id)
 {
     constexpr const char* SQL
-        = "SELECT status, json_extract(payload_json, '$.meta.status') AS meta_status FROM snapshots"
-          " WHERE snapshot_id = ?1"
-          " UNION ALL SELECT status, json_extract(snapshot_json, '$.meta.status') FROM offers"
-          " WHERE deleted = 0"
-          " AND CASE WHEN json_valid(snapshot_json) THEN json_extract(snapshot_json, '$.meta.snapshot_id')"
-          " END = ?1"
-          " UNION ALL SELECT status, json_extract(snapshot_json, '$.meta.status') FROM order_confirmations"
-          " WHERE deleted = 0"
-          " AND CASE WHEN json_valid(snapshot_json) THEN json_extract(snapshot_json, '$.meta.snapshot_id')"
-          " END = ?1";
+        = "SELECT status, CASE WHEN json_valid(payload_json) THEN payload_json -> '$.meta' END AS meta"
+          " FROM snapshots WHERE snapshot_id = ?1"
+          " UNION ALL SELECT status, snapshot_json -> '$.meta' FROM offers WHERE deleted = 0 AND"
+          " CASE WHEN json_valid(snapshot_json) THEN snapshot_json ->> '$.meta.snapshot_id' END = ?1"
+          " UNION ALL SELECT status, snapshot_json -> '$.meta' FROM order_confirmations WHERE deleted = 0 AND"
+          " CASE WHEN json_valid(snapshot_json) THEN snapshot_json ->> '$.meta.snapshot_id' END = ?1";
     auto db = connect(database::Access::read);
     const auto row = database::query_row(db, SQL, {snapshot_id});
-    return to_upper(trimmed(first_text(row, {"status", "meta_status"})));
+    const auto meta = parse_json(text_at(row, "meta")).value_or(Json());
+    const auto status = to_upper(trimmed(text_or(text_at(row, "status"), text_at(meta, "status"))));
+    auto time = text_at(meta, "issued_at");
+    if (time.empty() && status == "FINAL") // of older versions
+        time = text_at(meta, "status_updated_at");
+    return {status == "DRAFT", std::move(time)};
 }
 
-bool may_replace(const Kind* kind, const std::string& snapshot_id)
+// What was printed of a draft is not what the customer got.
+bool may_replace(const ArtifactRecord& record)
 {
+    const auto* kind = find_kind(record.kind);
     if (!kind || kind->replaced != Replaced::in_drafts)
         return kind && kind->replaced == Replaced::always;
     try {
-        return snapshot_status(snapshot_id) == "DRAFT";
+        const auto issue = issue_of(record.snapshot_id);
+        return issue.is_draft || record.created_at < issue.time;
     } catch (const std::exception&) {
         return false; // in doubt the registered file stays
     }
@@ -277,8 +286,7 @@ ArtifactRegisterResult store(
         // A file elsewhere is not looked at: that of an issued document stays registered in any case.
         const bool elsewhere = lies_elsewhere(known->rel_path);
         if (elsewhere || (path && is_file(*path))) {
-            replace = (former == Former::replaced && !elsewhere)
-                || may_replace(find_kind(record.kind), record.snapshot_id);
+            replace = (former == Former::replaced && !elsewhere) || may_replace(*known);
             if (!replace) {
                 record = *known;
                 ArtifactRegisterResult result;
@@ -418,6 +426,12 @@ std::optional<ArtifactRecord> get_artifact(const std::string& snapshot_id, std::
         LOG.warning("Artefakt nicht gelesen: {}", error.what());
         return std::nullopt;
     }
+}
+
+bool shows_former_draft(const std::string& snapshot_id, std::string_view kind)
+{
+    const auto record = get_artifact(snapshot_id, kind);
+    return record && record->created_at < issue_of(snapshot_id).time;
 }
 
 bool artifact_exists(const std::string& snapshot_id, std::string_view kind)

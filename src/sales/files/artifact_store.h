@@ -15,8 +15,8 @@
 
 // The files produced or received for a record: one fixed place for each owner and kind, with checksum. The
 // owner is the snapshot id of a document version or the id of an incoming document. A registered file never
-// changes, except those of a draft, the reports of a document that is checked again, and what is replaced on
-// purpose. Database and folder are those of the binding in force.
+// changes, except what was made of a draft, the reports of a document that is checked again, and what is
+// replaced on purpose. Database and folder are those of the binding in force.
 namespace orvedo::sales {
 
 inline constexpr const char* KIND_PDF = "PDF";
@@ -74,6 +74,8 @@ ArtifactRegisterResult register_artifact(const std::string& snapshot_id, std::st
     const std::string& doc_type, const std::filesystem::path& file, const FileDigest& digest = {},
     Former former = Former::kept);
 
+// True for what was made of a draft that was issued since: it may look otherwise today.
+bool shows_former_draft(const std::string& snapshot_id, std::string_view kind);
 std::optional<ArtifactRecord> get_artifact(const std::string& snapshot_id, std::string_view kind);
 bool artifact_exists(const std::string& snapshot_id, std::string_view kind);
 ArtifactFlags get_artifact_flags(const std::string& snapshot_id);

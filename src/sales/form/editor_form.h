@@ -53,7 +53,8 @@ struct EditorForm {
     std::string invoice_storno_mode = "CREDIT_NOTE";
     std::string service_period_end;
     std::string invoice_customer_no;
-    std::string invoice_note;
+    std::string invoice_note; // for the house alone
+    std::string einvoice_note; // BT-22 of an imported invoice, for the customer
     std::string invoice_preceding_number;
     std::string invoice_preceding_date;
     bool for_authority = false; // BT-10 is the buyer's Leitweg-ID then; a choice for the day, never stored
@@ -122,6 +123,7 @@ struct EditorForm {
     std::string text_reversecharge;
     std::string text_exportnote;
     std::string text_notes;
+    std::string language; // of the texts and of the whole letter, "de" or "en"; empty: that of the day
     bool use_default_reversecharge = false;
     bool use_default_exportnote = false;
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "sales/document/handed_out.h"
 #include "sales/form/editor_form.h"
 
 // Which text field of the editor's form stands at which place of a document and of a preset. Export, loading
@@ -66,13 +67,15 @@ inline constexpr FormField COMMON_FIELDS[] = {
     {&EditorForm::text_notes, "texts.notes"},
     {&EditorForm::text_reversecharge, "texts.reverse_charge_note"},
     {&EditorForm::text_exportnote, "texts.export_note"},
+    {&EditorForm::language, "settings.pdf_lang"},
 };
 
 inline constexpr FormField INVOICE_FIELDS[] = {
     {&EditorForm::service_date, "invoice.service_date"},
     {&EditorForm::service_period_end, "invoice.service_period_end"},
     {&EditorForm::invoice_customer_no, "invoice.customer_no"},
-    {&EditorForm::invoice_note, "invoice.note"},
+    {&EditorForm::invoice_note, INTERNAL_NOTE},
+    {&EditorForm::einvoice_note, "invoice.einvoice_note"},
     {&EditorForm::invoice_preceding_number, "invoice.preceding_number"},
     {&EditorForm::invoice_preceding_date, "invoice.preceding_date"},
 };

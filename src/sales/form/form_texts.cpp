@@ -35,6 +35,8 @@ void load_default_texts(EditorForm& form, const DocTexts& texts, Texts mode)
             put(area, text);
     };
     const auto& doc_type = form.current_doc_type;
+    if (mode == Texts::replace || form.language.empty())
+        form.language = texts.language();
     put(form.text_intro, texts.get_default_intro(doc_type));
     put(form.text_payment, texts.get_default_payment(doc_type));
     put_if_any(form.text_footer, footer(texts, doc_type));
@@ -53,6 +55,7 @@ void clear_document_texts(EditorForm& form)
 
 void apply_text_policy(EditorForm& form, const DocTexts& texts, bool use_defaults)
 {
+    form.language = texts.language();
     if (use_defaults)
         load_default_texts(form, texts, Texts::replace);
     else

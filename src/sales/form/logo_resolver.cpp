@@ -9,6 +9,7 @@
 #include "platform/file.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace orvedo::sales {
 
@@ -62,15 +63,13 @@ fs::path copy_to_logo_folder(const fs::path& source, const std::string& owner)
     auto extension = to_lower(from_path(source.extension()));
     if (!std::ranges::count(COPIED_EXTENSIONS, extension))
         extension = ".png";
-    const auto stem = logo_file_stem(slug(owner).empty() ? from_path(source.stem()) : owner);
-    const auto target = get_data_dir() / LOGO_FOLDER / to_path(stem + extension);
-    std::error_code error;
-    if (!fs::equivalent(source, target, error)) {
-        const auto image = platform::read_file(source);
-        if (!image.ok())
-            return {};
-        platform::write_file_atomic(target, image.text);
-    }
+    const auto picture = platform::read_file(source);
+    if (!picture.ok())
+        return {};
+    const auto name = slug(owner).empty() ? from_path(source.stem()) : owner;
+    const auto target = get_data_dir() / to_path(place_for_logo(name, extension, picture.text));
+    if (!is_file(target))
+        platform::write_file_atomic(target, picture.text);
     return target;
 }
 
@@ -141,10 +140,17 @@ bool is_logo_asset(std::string_view path)
     return with_slashes(path).find("assets/logos/") != std::string::npos;
 }
 
-std::string logo_file_stem(std::string_view company)
+std::string place_for_logo(std::string_view company, std::string_view extension, std::string_view picture)
 {
-    const auto stem = slug(company);
-    return stem.empty() ? "firm_logo" : stem;
+    const auto stem = fmt::format("{}/{}", LOGO_FOLDER, text_or(slug(company), "firm_logo"));
+    auto place = fmt::format("{}{}", stem, extension);
+    const auto is_taken = [&](const fs::path& root) {
+        const auto file = root / to_path(place);
+        return is_file(file) && platform::read_file(file).text != picture;
+    };
+    for (int number = 2; std::ranges::any_of(get_asset_roots(), is_taken); ++number)
+        place = fmt::format("{}_{}{}", stem, number, extension);
+    return place;
 }
 
 void resolve_logo(Json& snapshot, const Json& ui_data)

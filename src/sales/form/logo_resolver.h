@@ -14,7 +14,8 @@ void resolve_logo(Json& snapshot, const Json& ui_data);
 // Only such files are printed: a snapshot may name any other.
 bool is_logo_asset(std::string_view path);
 
-// The name of a company's logo file, without its ending.
-std::string logo_file_stem(std::string_view company);
+// Where a company's picture is kept: "assets/logos/Müller_Söhne.png". Issued letters name their logo's file,
+// so another picture gets another name. `extension` begins with a point.
+std::string place_for_logo(std::string_view company, std::string_view extension, std::string_view picture);
 
 }

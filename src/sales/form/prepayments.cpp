@@ -5,6 +5,7 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "sales/document/stored_number.h"
+#include "sales/form/form_rules.h"
 
 #include <algorithm>
 #include <cmath>
@@ -104,7 +105,7 @@ Json prepayment_entry(const PrepaymentRow& row, const EditorForm& form)
         paid.net = paid.gross;
     const auto gross = paid.gross.to_double();
     const auto reference = trimmed(row.reference);
-    const auto date = trimmed(row.date);
+    const auto date = normalize_date_input(trimmed(row.date)); // an offer's may be words
     return {{"amount_net", paid.net.to_double()}, {"amount_tax", paid.tax.to_double()},
         {"amount_gross", gross}, {"tax_rate", typed.tax_rate.to_double()},
         {"currency", currency_or(row.currency, form.currency)}, {"amount", gross}, {"date", date},

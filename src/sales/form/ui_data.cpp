@@ -46,7 +46,10 @@ void add_parties(Json& data, const Json& masterdata)
 
 void add_settings(Json& data, const Json& settings)
 {
+    const auto language = text_at(data, "settings.pdf_lang");
     data["settings"] = settings;
+    if (!language.empty())
+        data["settings"]["pdf_lang"] = language; // the document's own
     auto& doc = ensure_object(data, "doc");
     for (const auto& [target, setting] : {std::pair("accent", "pdf_accent"), std::pair("theme", "pdf_theme"),
              std::pair("profile", "xrechnung_profile")})

@@ -93,10 +93,14 @@ void enter_status(const SalesRepository& repository, Json& document, const std::
     if (to == DocumentStatus::FINAL || issues_invoice)
         check_contents(repository, document, to);
     set_status(document, to);
-    set_path(document, "meta.status_updated_at", local_now_iso());
+    const auto now = local_now_iso();
+    set_path(document, "meta.status_updated_at", now);
+    if (from == DocumentStatus::DRAFT)
+        set_path(document, "meta.issued_at", now);
 }
 
-void change_status(SalesRepository& repository, const StatusChange& change)
+void change_status(
+    SalesRepository& repository, const StatusChange& change, const std::function<void(Json&)>& complete)
 {
     const auto name = name_of(change.doc_type, change.doc_id);
     auto document = repository.load_document(change.doc_type, change.doc_id);
@@ -112,6 +116,8 @@ void change_status(SalesRepository& repository, const StatusChange& change)
     if (stored == change.to)
         return;
     set_path(*document, "meta.doc_type", change.doc_type);
+    if (complete)
+        complete(*document);
     enter_status(repository, *document, change.to);
 
     LOG.info("{} {}: {} → {}", change.doc_type, short_document_id(change.doc_id), stored, change.to);

@@ -3,6 +3,7 @@
 #include "foundation/json.h"
 #include "sales/document/errors.h"
 
+#include <functional>
 #include <string>
 
 namespace orvedo::sales {
@@ -31,8 +32,10 @@ std::string status_refusal(const std::string& doc_type, const std::string& from,
 // when its lifecycle or its contents do not allow it.
 void enter_status(const SalesRepository& repository, Json& document, const std::string& to);
 
-// Moves a stored document to another status. Throws SalesError with a German message when its lifecycle, its
-// contents or the user's rights do not allow it, or when it could not be stored.
-void change_status(SalesRepository& repository, const StatusChange& change);
+// Moves a stored document to another status. `complete` may fill in what a draft takes from the settings.
+// Throws SalesError with a German message when its lifecycle, its contents or the user's rights do not allow
+// it, or when it could not be stored.
+void change_status(
+    SalesRepository& repository, const StatusChange& change, const std::function<void(Json&)>& complete = {});
 
 }

@@ -111,12 +111,14 @@ Json as_typed(Json snapshot, const SaveOptions& options)
     return snapshot;
 }
 
-// Files made from one version also show the other when both say the same.
+// Files made from one version also show the other when both say the same. Those of a draft are not what the
+// customer gets.
 void carry_artifacts_forward(const DocumentIdentity& identity, const Json& previous, const Json& current)
 {
     const auto from = text_at(previous, "meta.snapshot_id");
     const auto& to = identity.snapshot_id;
     if (identity.status == DocumentStatus::DRAFT || from.empty() || from == to
+        || normalize_status(document_status(previous)) == DocumentStatus::DRAFT
         || !same_contents(previous, current))
         return;
     for (const char* kind : {KIND_PDF, KIND_XR_XML, KIND_ZUGFERD_XML, KIND_ZUGFERD_HYBRID_PDF}) {

@@ -26,7 +26,16 @@ inline constexpr NamedFiles NAMED_FILES[] = {
     {"assets",
         "SELECT DISTINCT substr(logo_path, 8) AS rel_path, '' AS sha256 FROM suppliers"
         " WHERE logo_path LIKE 'assets/logos/%'"},
-    // Pictures of specifications, as the documents name them on the workstation where they were written.
+    // Logos and pictures of specifications, as the documents name them on the workstation where they were
+    // written. A company's logo may be another one today.
+    {"assets",
+        "SELECT DISTINCT substr(path, instr(path, 'assets/logos/') + 7) AS rel_path, '' AS sha256"
+        " FROM (SELECT replace("
+        "CASE WHEN json_valid(document) THEN document ->> '$.paths.logo' END, '\\', '/') AS path"
+        " FROM (SELECT payload_json AS document FROM snapshots"
+        " UNION ALL SELECT snapshot_json FROM offers"
+        " UNION ALL SELECT snapshot_json FROM order_confirmations))"
+        " WHERE instr(path, 'assets/logos/') > 0"},
     {"doc_assets",
         "SELECT DISTINCT substr(path, instr(path, 'doc_assets/') + 11) AS rel_path, '' AS sha256"
         " FROM (SELECT replace("

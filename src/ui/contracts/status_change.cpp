@@ -6,6 +6,7 @@
 #include "sales/steps/status_questions.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"
+#include "ui/contracts/letter_look.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -78,7 +79,7 @@ bool change_status(AppContext& app, const sales::StatusChange& change, QWidget* 
         auto document = repository->load_document(change.doc_type, change.doc_id);
         if (document && !enter_confirmed_status(*repository, *document, change.to, window))
             return false;
-        sales::change_status(*repository, change);
+        sales::change_status(*repository, change, [&](Json& draft) { take_present_look(draft, app); });
     } catch (const sales::PermissionError& error) {
         LOG.warning("{}", error.what());
         return fail("Berechtigung fehlt (GoBD Freigabe)",

@@ -1,6 +1,8 @@
 #include "ui/editor/document_editor.h"
 
 #include "foundation/settings/doc_texts.h"
+#include "foundation/text.h"
+#include "pdf/letter/default_texts.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_load.h"
@@ -42,6 +44,8 @@ struct DocumentEditor::Parts {
     sales::EditedDocument document;
     sales::EditorForm& form = document.form();
     sales::BuyerForm buyer; // the last one, whose reference goes with him
+    pdf::DefaultTexts default_texts;
+    pdf::TextPlace text_place; // for which the default texts of the form were made
     FormBinding binding;
     EditorView* view = nullptr;
     QTimer refresh; // once for all that a key press changes
@@ -63,6 +67,8 @@ DocumentEditor::DocumentEditor(AppContext& app, QWidget* parent)
     connect(&parts_->refresh, &QTimer::timeout, this, guarded("editor.refresh", [this] {
         if (can_edit() && parties().company.small_business)
             parts_->view->take_tax_away();
+        if (can_edit() && fit_default_texts())
+            parts_->view->show_record();
         parts_->view->refresh();
         parts_->app.refresh_document_status();
     }));
@@ -163,6 +169,8 @@ void DocumentEditor::finish_typing()
 
 void DocumentEditor::show_anew()
 {
+    parts_->text_place = pdf::text_place(parts_->form);
+    fit_default_texts();
     parts_->notice.start();
     parts_->view->show_record();
     parts_->app.refresh_document_status();
@@ -193,6 +201,14 @@ void DocumentEditor::show_document(sales::EditorForm form, const sales::PartyFor
     show_anew();
     if (other_presets)
         refresh_lists();
+}
+
+// They say on the screen what they say on paper.
+bool DocumentEditor::fit_default_texts()
+{
+    auto& form = parts_->form;
+    const auto before = std::exchange(parts_->text_place, pdf::text_place(form));
+    return parts_->default_texts.fit(form, before, text_or(form.language, current_doc_texts()->language()));
 }
 
 void DocumentEditor::set_saved(

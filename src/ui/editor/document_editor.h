@@ -112,6 +112,7 @@ private:
     // For another document: its buyer and seller are shown already.
     sales::EditorForm empty_form(const std::string& doc_type, bool with_defaults);
     void show_anew();
+    bool fit_default_texts(); // true when one has changed
 
     struct Parts;
     std::unique_ptr<Parts> parts_;

@@ -5,14 +5,15 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "pdf/export/pdf_bridge.h"
+#include "pdf/letter/formats.h"
 #include "platform/open_document.h"
 #include "sales/document/lifecycle.h"
 #include "sales/files/artifact_store.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/invoice_hand_over.h"
+#include "ui/contracts/letter_look.h"
 #include "ui/editor/dialogs/attachments.h"
 #include "ui/editor/document_editor.h"
-#include "ui/editor/document_settings.h"
 #include "ui/editor/save.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
@@ -41,17 +42,6 @@ std::optional<Json> built_document(DocumentEditor& editor)
     return {};
 }
 
-// A draft follows the look that is chosen today; what has left the house is printed as it was.
-void refresh_look(Json& document, AppContext& app)
-{
-    if (text_at(document, "meta.status") != sales::DocumentStatus::DRAFT)
-        return;
-    const auto settings = document_settings(app);
-    for (const auto* key : {"pdf_theme", "pdf_accent", "pdf_payment_qr_enabled", "pdf_theme_values"})
-        if (!is_missing(settings, key))
-            ensure_object(document, "settings")[key] = settings[key];
-}
-
 // What goes on paper: the stored version, or the form where the user does not want to store it.
 std::optional<Json> document_to_print(DocumentEditor& editor, SaveForOutput save)
 {
@@ -59,7 +49,7 @@ std::optional<Json> document_to_print(DocumentEditor& editor, SaveForOutput save
         return built_document(editor);
     auto stored = stored_document(editor);
     if (stored)
-        refresh_look(*stored, editor.app());
+        take_present_look(*stored, editor.app());
     else
         notify_error("Fehler", "Das gespeicherte Dokument konnte nicht gelesen werden.", &editor);
     return stored;
@@ -83,9 +73,6 @@ pdf::PdfExportResult render(DocumentEditor& editor, const Json& document, const 
     WindowPrompt prompt(&editor);
     pdf::PdfExportEnvironment environment;
     environment.prompt = &prompt;
-    environment.window.language = from_qt(editor.app().pdf_language().toUpper());
-    environment.window.theme = text_at(document, "settings.pdf_theme");
-    environment.window.accent = text_at(document, "settings.pdf_accent");
     environment.window.default_pdfa_enabled = editor.app().pdf_choices().default_pdfa_enabled;
     environment.window.editor_save_path = editor.form().save_path;
     environment.window.editor_logo_path = editor.form().logo_path;
@@ -95,8 +82,8 @@ pdf::PdfExportResult render(DocumentEditor& editor, const Json& document, const 
     return pdf::PDFGeneratorBridge(std::move(environment)).generate_pdf_from_editor(document, file);
 }
 
-// The file belongs to the version that it shows.
-void archive(DocumentEditor& editor, const Json& document, const fs::path& file)
+// The file belongs to the version that it shows. Answers what the user should know of it.
+QString archive(DocumentEditor& editor, const Json& document, const fs::path& file)
 {
     const auto result = sales::register_artifact(
         text_at(document, "meta.snapshot_id"), sales::KIND_PDF, text_at(document, "meta.doc_type"), file);
@@ -107,6 +94,12 @@ void archive(DocumentEditor& editor, const Json& document, const fs::path& file)
     }
     auto& app = editor.app();
     app.dispatcher().post([&app] { app.documents_changed(); });
+    if (!result.ok || result.stored)
+        return {};
+    const auto kept = sales::get_artifact(text_at(document, "meta.snapshot_id"), sales::KIND_PDF);
+    return kept ? "\n\nIm Archiv bleibt das PDF vom "
+            + to_qt(pdf::format_date(kept->created_at.substr(0, 10), "de")) + "."
+                : QString();
 }
 
 // A position without a rate would leave the house untaxed.
@@ -167,16 +160,16 @@ void write_pdf(DocumentEditor& editor)
         notify_error("PDF-Fehler", "PDF konnte nicht erzeugt werden.\n\n" + to_qt(result.message), &editor);
         return;
     }
+    const auto archived = save == SaveForOutput::saved ? archive(editor, *document, file) : QString();
     notify_info("PDF erstellt",
-        "PDF wurde erfolgreich erstellt:\n\n" + to_qt(file) + "\n\nStatus: " + status + " (unverändert)",
+        "PDF wurde erfolgreich erstellt:\n\n" + to_qt(file) + "\n\nStatus: " + status + " (unverändert)"
+            + archived,
         &editor);
     if (!result.missing_attachments.empty())
         notify_warning("Anhänge fehlen",
             "Diese Dateien konnten nicht ausgegeben werden:\n\n"
                 + to_qt(join(result.missing_attachments, "\n")),
             &editor);
-    if (save == SaveForOutput::saved)
-        archive(editor, *document, file);
     if (notify_confirm("PDF öffnen", "Möchten Sie das PDF jetzt öffnen?", &editor))
         open_created_file(editor, file);
 }

@@ -11,6 +11,7 @@
 #include "sales/document/snapshot_model.h"
 #include "sales/form/form_export.h"
 #include "sales/store/save_coordinator.h"
+#include "ui/contracts/letter_look.h"
 #include "ui/contracts/status_change.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/document_number.h"
@@ -188,8 +189,11 @@ std::optional<SnapshotSaveReceipt> store(
     auto& snapshot = build.snapshot;
     if (const auto& context = editor.form().workflow_link_context; !context.empty())
         set_path(snapshot, "meta.workflow_link_context", context);
-    if (!new_status.empty() && !enter_confirmed_status(repository, snapshot, new_status, &editor))
-        return {};
+    if (!new_status.empty()) {
+        take_present_look(snapshot, editor.app());
+        if (!enter_confirmed_status(repository, snapshot, new_status, &editor))
+            return {};
+    }
     const auto receipt = write(
         editor, repository, snapshot, {editor.form().current_doc_type, target.based_on, !new_status.empty()});
     if (receipt)

@@ -75,7 +75,7 @@ void fill_head(sales::EditorForm& form, const einvoice::EInvoice& record)
     form.contract_ref = record.contract;
     form.po_ref = record.purchase_order;
     form.so_ref = record.sales_order;
-    form.invoice_note = record.note;
+    form.einvoice_note = record.note;
     if (!record.preceding_invoices.empty()) {
         form.invoice_preceding_number = record.preceding_invoices.front().number;
         form.invoice_preceding_date = record.preceding_invoices.front().issue_date;

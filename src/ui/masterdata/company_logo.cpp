@@ -51,22 +51,17 @@ QByteArray as_png(const std::string& picture)
 
 }
 
-std::string store_logo(
-    const fs::path& picture, const std::string& company, const std::vector<std::string>& taken)
+std::string store_logo(const fs::path& picture, const std::string& company)
 {
     auto image = platform::read_file(picture);
     if (!image.ok())
         throw std::runtime_error(image.error);
-    const auto stem = sales::logo_file_stem(company);
     auto extension = to_lower(from_path(picture.extension()));
     if (has_four_inks(image.text)) {
         image.text = as_png(image.text).toStdString();
         extension = ".png";
     }
-    auto logo = fmt::format("{}/{}{}", LOGO_FOLDER, stem, extension);
-    for (int number = 2; std::ranges::count(taken, logo); ++number)
-        logo = fmt::format("{}/{}_{}{}", LOGO_FOLDER, stem, number, extension);
-
+    const auto logo = sales::place_for_logo(company, extension, image.text);
     for (const auto& root : get_asset_roots()) {
         const auto target = root / to_path(logo);
         std::error_code error;

@@ -60,7 +60,7 @@ void CompanyActions::choose_logo()
         return;
     }
     tab_.attempt("Logo konnte nicht gespeichert werden:\n", [&] {
-        const auto logo = store_logo(path_from_qt(picture), company, presets_.logos_of_others(company));
+        const auto logo = store_logo(path_from_qt(picture), company);
         set_logo(logo);
         notify_info("Erfolg", "Logo gespeichert:\n" + to_qt(get_data_dir() / to_path(logo)), &tab_);
     });

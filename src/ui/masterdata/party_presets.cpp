@@ -54,15 +54,6 @@ std::optional<Json> PartyPresets::find(const parties::PartyKey& key) const
     return std::nullopt;
 }
 
-std::vector<std::string> PartyPresets::logos_of_others(const std::string& name) const
-{
-    std::vector<std::string> logos;
-    for (const auto& record : read())
-        if (!equals_ignoring_case(name_of(record), name))
-            logos.push_back(trimmed_at(record, "logo_path"));
-    return logos;
-}
-
 // A file that is there but makes no sense holds somebody's records: nothing is written over it.
 bool PartyPresets::change(const std::function<bool(Records&)>& change) const
 {

@@ -21,8 +21,6 @@ public:
     // For lists: customers in the order of the file, companies sorted.
     std::vector<parties::PartyEntry> entries() const;
     std::optional<Json> find(const parties::PartyKey& key) const;
-    // The logo files of all companies but that one.
-    std::vector<std::string> logos_of_others(const std::string& name) const;
 
     // These throw when the file cannot be read or written; it then stays as it is.
     void save(const parties::PartyKey& place, const Json& record); // in place of that one, else as a new one

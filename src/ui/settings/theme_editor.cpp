@@ -4,7 +4,7 @@
 #include "foundation/settings/settings_store.h"
 #include "foundation/settings/ui_texts.h"
 #include "foundation/text.h"
-#include "pdf/render/custom_theme.h"
+#include "ui/contracts/letter_look.h"
 #include "ui/settings/settings_form.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
@@ -93,7 +93,7 @@ public:
         resize(520, 420);
 
         show_preset(CLASSIC);
-        const auto stored = SettingsStore(get_config_path()).get_setting(pdf::CUSTOM_THEME_SETTING);
+        const auto stored = SettingsStore(get_config_path()).get_setting(CUSTOM_THEME_SETTING);
         for (const auto& [key, field] : colors_)
             if (const auto color = text_at(stored, key); !color.empty())
                 field->setText(to_qt(color));
@@ -218,8 +218,8 @@ private:
             }
         const auto all = values();
         SettingsStore(get_config_path())
-            .set_settings({{pdf::CUSTOM_THEME_SETTING, all},
-                {std::string(settings::PDF_ACCENT.path), all["color_accent"]}});
+            .set_settings(
+                {{CUSTOM_THEME_SETTING, all}, {std::string(settings::PDF_ACCENT.path), all["color_accent"]}});
         accept();
     }
 

@@ -170,7 +170,8 @@ TEST_F(PackagesTest, SetPaymentsBesideTheirDocuments)
 
 TEST_F(PackagesTest, HoldExactlyWhatWasPicked)
 {
-    save(with(invoice("RE-5", {{19, 100}}), {{"payment.card_pan", "4111111111111111"}}));
+    save(with(invoice("RE-5", {{19, 100}}),
+        {{"payment.card_pan", "4111111111111111"}, {"invoice.note", "Zahlt spät"}}));
     const auto outcome
         = export_belegpaket_zip(into("auswahl.zip"), "INVOICE", {"RE-1", "RE-5", "RE-1", "fehlt"});
     EXPECT_THAT(outcome.lines, ElementsAre("Dokumente: 2 von 3"));
@@ -178,7 +179,8 @@ TEST_F(PackagesTest, HoldExactlyWhatWasPicked)
     EXPECT_TRUE(safe_extract_zip(outcome.path, data_.scratch() / "out"));
     const auto root = fs::directory_iterator(data_.scratch() / "out")->path();
     EXPECT_EQ(test::read_text(root / "pdf/RE-1.pdf"), "%PDF-1.7");
-    EXPECT_THAT(test::read_text(root / "snapshots/RE-5.snapshot.json"), Not(HasSubstr("41111111")));
+    EXPECT_THAT(test::read_text(root / "snapshots/RE-5.snapshot.json"),
+        Not(testing::AnyOf(HasSubstr("41111111"), HasSubstr("Zahlt spät"))));
     EXPECT_EQ(read_json_file(root / "export_manifest.json").value["items"].size(), 2U);
     EXPECT_THROW(export_belegpaket_zip(into("x.zip"), "BRIEF", {"1"}), ExportError);
 }

@@ -159,6 +159,16 @@ TEST_F(PdfBridge, SaysWhichProgramIsMissing)
     EXPECT_TRUE(prompt_.titles.empty()) << "before anything is asked";
 }
 
+TEST_F(PdfBridge, AsksBeforeALetterHasNoSender)
+{
+    document_["seller"].erase("name");
+    set_path(document_, "meta.doc_type", "OFFER");
+    document_["status"] = "ACCEPTED";
+    prompt_.answer = false;
+    EXPECT_FALSE(export_invoice().ok);
+    EXPECT_THAT(prompt_.titles, testing::ElementsAre("Absender fehlt"));
+}
+
 TEST_F(PdfBridge, KeepsTheEarlierFileWhenPdfAFails)
 {
     SettingsStore(get_config_path()).set_setting("tools.verapdf.cmd", "/nowhere/verapdf");
@@ -199,14 +209,14 @@ TEST(PdfSettings, NewDocumentsTakeTheUsersLook)
     SettingsStore settings(get_config_path());
     settings.set_settings(
         {{"pdf.theme", "Benutzerdefiniert"}, {"pdf.accent_color", "#a1b2c3"}, {"pdf.language", "EN-GB"}});
-    Json fresh = {{"settings", {{"pdf_theme", "Corporate"}, {"pdf_accent", "#70BFCB"}, {"pdf_lang", "de"}}}};
-    hydrate_pdf_settings(fresh, {}, settings);
+    Json older = {{"settings", {{"pdf_lang", ""}}}};
+    hydrate_pdf_settings(older, settings);
     EXPECT_EQ(
-        fresh["settings"], Json({{"pdf_theme", "Custom"}, {"pdf_accent", "#A1B2C3"}, {"pdf_lang", "en"}}));
+        older["settings"], Json({{"pdf_lang", "en"}, {"pdf_theme", "Custom"}, {"pdf_accent", "#A1B2C3"}}));
 
-    Json own = {{"settings", {{"pdf_theme", "Standard"}, {"pdf_accent", "#1A2B3C"}, {"pdf_lang", "de"}}}};
+    Json own = {{"settings", {{"pdf_theme", "Corporate"}, {"pdf_accent", "#70BFCB"}, {"pdf_lang", "de"}}}};
     const auto before = own;
-    hydrate_pdf_settings(own, {}, settings);
+    hydrate_pdf_settings(own, settings);
     EXPECT_EQ(own, before);
 }
 

@@ -131,7 +131,7 @@ TEST(Letter, WritesEnglishAbroad)
     EXPECT_EQ(letter["last_positions"][0]["padding"], "");
     EXPECT_EQ(letter["last_positions"][1]["padding"], ".5");
     EXPECT_EQ(payment_row(letter, "Amount"), "€4,782.14");
-    EXPECT_EQ(payment_row(letter, "Due by"), "26 March 2026");
+    EXPECT_EQ(payment_row(letter, "Due by"), "26\u00a0March\u00a02026");
 }
 
 TEST(Letter, NamesTheBuyersReferenceUnlessItIsTheirAddress)

@@ -41,9 +41,10 @@ TEST_F(DrawingRenderer, PrintsTheDocumentsOwnTotals)
 {
     const Json offer
         = {{"lines", {{{"name", "Druck"}, {"quantity", 1}, {"unit_price", 100}, {"tax_rate", 19}}}},
+            {"currency", "CHF"},
             {"amounts", {{"tax_exclusive", 90}, {"tax_total", 17.1}, {"total_gross", 107.1}}}};
     ASSERT_TRUE(SalesPDF().generate_oc_pdf(offer, output_, {"en", "Custom", "no colour"}));
-    EXPECT_THAT(text(), HasSubstr("107.10 EUR"));
+    EXPECT_THAT(text(), HasSubstr("107.10 CHF"));
     EXPECT_THAT(text(), HasSubstr("Order confirmation"));
 }
 

@@ -94,8 +94,13 @@ TEST_F(HtmlRenderer, AFailureLeavesTheEarlierFile)
 {
     test::write_text(output_, "the good one");
     const auto templates = data_.scratch() / "templates";
-    test::write_text(templates / "invoice.html", "{{ broken");
-    EXPECT_FALSE(render_pdf_from_snapshot(test::sample_invoice(), output_, {templates, {}}));
+    for (const auto& [text, expected] : {std::pair("\n{{ broken", "invoice.html, Zeile 2: "),
+             std::pair("{# nothing #}\n", "invoice.html ist leer")}) {
+        test::write_text(templates / "invoice.html", text);
+        std::string fault;
+        EXPECT_FALSE(render_pdf_from_snapshot(test::sample_invoice(), output_, {templates, {}}, {}, &fault));
+        EXPECT_THAT(fault, HasSubstr(expected));
+    }
     EXPECT_FALSE(render_pdf_from_snapshot(test::sample_invoice(), output_, {}, "pdf/x"));
     EXPECT_FALSE(render_pdf_from_snapshot("no record", output_));
     EXPECT_EQ(test::read_text(output_), "the good one");

@@ -104,7 +104,7 @@ TEST(TemplateEngine, NamesTheLineOfAMistake)
             TemplateEngine().render_text(std::string("one\ntwo\n") + mistake, {});
             ADD_FAILURE() << mistake;
         } catch (const TemplateError& error) {
-            EXPECT_THAT(error.what(), HasSubstr("line 3")) << mistake;
+            EXPECT_THAT(error.what(), HasSubstr("Zeile 3")) << mistake;
         }
     }
 }

@@ -1,6 +1,8 @@
 #include "foundation/hash.h"
+#include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/safe_path.h"
+#include "foundation/time.h"
 #include "sales/files/artifact_migration.h"
 #include "sales/files/artifact_store.h"
 #include "sales/files/unfinished_artifacts.h"
@@ -95,6 +97,22 @@ TEST_F(ArtifactStore, OnlyFilesOfADraftAreReplaced)
         EXPECT_EQ(stored(owner, kind), replaced ? "new" : "old");
         EXPECT_EQ(get_artifact(owner, kind)->sha256, sha256_hex(replaced ? "new" : "old"));
     }
+}
+
+TEST_F(ArtifactStore, TheFirstPrintOfAnIssuedDocumentReplacesThatOfItsDraft)
+{
+    auto snapshot = document("INVOICE", "RE-1", "DRAFT");
+    const auto owner = repository_.save_document_snapshot(snapshot).snapshot_id;
+    register_artifact(owner, KIND_PDF, "INVOICE", file("draft"));
+    for (const auto* path : {"status", "meta.status", "doc.status"})
+        set_path(snapshot, path, "FINAL");
+    set_path(snapshot, "meta.issued_at", local_now_iso());
+    repository_.save_document_snapshot(snapshot, {"INVOICE", owner, true});
+    EXPECT_TRUE(shows_former_draft(owner, KIND_PDF));
+    EXPECT_TRUE(register_artifact(owner, KIND_PDF, "INVOICE", file("issued")).stored);
+    EXPECT_FALSE(register_artifact(owner, KIND_PDF, "INVOICE", file("second print")).stored);
+    EXPECT_EQ(stored(owner, KIND_PDF), "issued");
+    EXPECT_FALSE(shows_former_draft(owner, KIND_PDF));
 }
 
 // After a write that failed half-way the slot holds an old file or the row points to none.

@@ -43,6 +43,7 @@ const Field INVOICE_FORM[] = {
     FIELD(service_period_end, "2025-03-06", Kept::not_in_presets),
     FIELD(invoice_customer_no),
     FIELD(invoice_note),
+    FIELD(einvoice_note),
     FIELD(invoice_preceding_number, nullptr, Kept::not_in_presets),
     FIELD(invoice_preceding_date, "2025-02-07", Kept::not_in_presets),
     FIELD(tax_procedure, "REVERSE_CHARGE"),
@@ -98,6 +99,7 @@ const Field INVOICE_FORM[] = {
     FIELD(text_reversecharge),
     FIELD(text_exportnote),
     FIELD(text_notes),
+    FIELD(language, "en"),
     FIELD(attachments_mode, "MERGE"),
     FIELD(excel_spec_path),
 };

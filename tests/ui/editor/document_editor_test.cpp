@@ -11,6 +11,7 @@
 #include "sales/store/recovery_copies.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/invoice_hand_over.h"
+#include "ui/contracts/letter_look.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/presets.h"
 #include "ui/widgets/look/controls.h"
@@ -422,6 +423,39 @@ TEST_F(DocumentEditorTest, AFinalInvoiceStaysFinalWhenSavedAgain)
     const auto stored = repository_->load_document("INVOICE", "RE-9");
     EXPECT_EQ((*stored)["doc"]["status"], "FINAL");
     EXPECT_EQ((*stored)["meta"]["snapshot_id"], editor_.form().last_saved_snapshot_id);
+}
+
+TEST_F(DocumentEditorTest, AnIssuedLetterKeepsTheLookOfThatDay)
+{
+    const auto choose = [&](const char* theme) { app_.pdf_choices().theme = theme; };
+    choose("Corporate");
+    start_complete_invoice("RE-9");
+    editor_.change_form([](sales::EditorForm& form) { form.language = "en"; });
+    ASSERT_TRUE(editor_.save());
+    EXPECT_EQ(stored("RE-9", "settings.pdf_theme"), "Corporate");
+    choose("Standard");
+    answer({"message_ok"});
+    choose_status("FINAL");
+    EXPECT_EQ(stored("RE-9", "settings.pdf_theme"), "Standard");
+    EXPECT_EQ(stored("RE-9", "settings.pdf_lang"), "en") << "the letter's own, not the window's";
+    EXPECT_NE(stored("RE-9", "meta.issued_at"), "");
+
+    choose("Custom");
+    auto document = *repository_->load_document("INVOICE", "RE-9");
+    take_present_look(document, app_);
+    EXPECT_EQ(text_at(document, "settings.pdf_theme"), "Standard");
+}
+
+TEST_F(DocumentEditorTest, TheIntroductionOnTheScreenIsTheLetters)
+{
+    start_invoice("RE-9");
+    child<QAbstractButton>(editor_, "load_default_texts")->click();
+    auto* variant = child<QComboBox>(editor_, "invoice_variant");
+    variant->setCurrentIndex(variant->findData("DOWN_PAYMENT"));
+    emit variant->activated(variant->currentIndex());
+    QApplication::processEvents();
+    auto* intro = child<QPlainTextEdit>(editor_, "text_intro");
+    EXPECT_TRUE(intro->toPlainText().endsWith("wie vereinbart berechnen wir Ihnen einen Abschlag:"));
 }
 
 TEST_F(DocumentEditorTest, NoPositionLeavesTheHouseUntaxedUnasked)
