@@ -2,6 +2,7 @@
 
 #include "database/connection.h"
 #include "foundation/json_access.h"
+#include "foundation/letters.h"
 #include "foundation/text.h"
 
 #include <algorithm>
@@ -16,27 +17,18 @@ struct Word {
     size_t end = 0;
 };
 
-bool is_word(char character)
-{
-    const char lower = character | 32;
-    return (character >= '0' && character <= '9') || (lower >= 'a' && lower <= 'z') || (character & 0x80);
-}
-
 std::vector<Word> words_of(std::string_view text)
 {
     std::vector<Word> words;
     for (size_t at = 0; at < text.size();) {
         const auto begin = at;
-        while (at < text.size() && is_word(text[at]))
+        while (at < text.size() && is_word_byte(text[at]))
             ++at;
         if (at == begin) {
             ++at;
             continue;
         }
-        auto word = fold(text.substr(begin, at - begin));
-        for (const auto& [umlaut, letters] : {std::pair("ä", "ae"), {"ö", "oe"}, {"ü", "ue"}, {"ß", "ss"}})
-            word = replace_all(std::move(word), umlaut, letters);
-        words.push_back({std::move(word), begin, at});
+        words.push_back({write_out_umlauts(fold(text.substr(begin, at - begin))), begin, at});
     }
     return words;
 }

@@ -2,6 +2,7 @@
 
 #include "foundation/files/xml.h"
 #include "foundation/json_access.h"
+#include "foundation/letters.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/program/version.h"
@@ -47,11 +48,8 @@ ul { margin-top: 8px }
 std::string company_slug(const std::string& company)
 {
     std::string slug;
-    auto name = to_lower(trimmed(company));
-    for (const auto& [umlaut, letters] : {std::pair("ä", "ae"), {"ö", "oe"}, {"ü", "ue"}, {"ß", "ss"}})
-        name = replace_all(name, umlaut, letters);
-    for (const char character : name) {
-        if ((character >= 'a' && character <= 'z') || (character >= '0' && character <= '9'))
+    for (const char character : write_out_umlauts(to_lower(trimmed(company)))) {
+        if (is_digit(character) || is_ascii_letter(character))
             slug += character;
         else if (!slug.empty() && slug.back() != '_')
             slug += '_';

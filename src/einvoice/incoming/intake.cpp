@@ -265,12 +265,4 @@ std::vector<ReceivedFile> check_received(const std::shared_ptr<database::SQLiteS
     return results;
 }
 
-ReceivedFile take_in_and_check(const std::shared_ptr<database::SQLiteStore>& store, const fs::path& file,
-    const std::function<bool()>& cancelled)
-{
-    const auto taken = take_in(store, file);
-    return taken.error_code.empty() && taken.status.empty() ? check_received(store, taken.id, cancelled)
-                                                            : taken;
-}
-
 }

@@ -31,9 +31,6 @@ ReceivedFile check_received(const std::shared_ptr<database::SQLiteStore>& store,
 std::vector<ReceivedFile> check_received(const std::shared_ptr<database::SQLiteStore>& store,
     const std::vector<std::string>& ids, const std::function<bool()>& cancelled = {});
 
-ReceivedFile take_in_and_check(const std::shared_ptr<database::SQLiteStore>& store,
-    const std::filesystem::path& file, const std::function<bool()>& cancelled = {});
-
 // Where a document's received file lies; empty when it is missing.
 std::filesystem::path received_file(const std::string& id, std::string_view source_type);
 // Its invoice as XML; empty for a PDF without one.

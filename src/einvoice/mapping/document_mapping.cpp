@@ -394,7 +394,7 @@ std::string exemption_note(const Json& document, const std::string& category, bo
     const auto note_or = [&](const char* path, std::string_view usual) {
         return text_or(trimmed_at(document, path), texts.t(usual));
     };
-    if (category == "AE") {
+    if (sales::recipient_owes_tax(category)) {
         const auto hint = sales::reverse_charge_hint(text_at(document, "buyer.country_code"));
         const auto note = note_or("texts.reverse_charge_note", hint);
         return note == texts.t("HINT_REVERSE_CHARGE_DEFAULT") ? texts.t(hint) : note;

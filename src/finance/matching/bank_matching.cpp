@@ -19,9 +19,6 @@ namespace {
 
 const Logger LOG("bank_matching");
 
-constexpr int PROPOSED_FROM = 55;
-constexpr int SAFE_FROM = 90;
-
 struct Candidate {
     MatchSide side;
     std::string id;

@@ -9,6 +9,10 @@
 
 namespace orvedo::finance {
 
+// Scores from which a document is proposed, and from which it is nearly certain.
+inline constexpr int PROPOSED_FROM = 55;
+inline constexpr int SAFE_FROM = 90;
+
 // A document that a payment probably settles.
 struct MatchingProposal {
     long long transaction_id = 0;

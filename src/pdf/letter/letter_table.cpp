@@ -22,7 +22,7 @@ std::string_view reverse_charge_hint(const Json& document)
 // VAT categories without tax that explain themselves.
 std::string_view exemption_hint(std::string_view category, const Json& document)
 {
-    if (category == "AE")
+    if (sales::recipient_owes_tax(category))
         return reverse_charge_hint(document);
     if (category == "G")
         return "HINT_EXPORT_DEFAULT";

@@ -13,9 +13,10 @@ struct DrawingLook {
     std::string accent; // "#RRGGBB", for the theme "Custom"
 };
 
-// Draws simple letters without templates, for computers on which no HTML can be printed. `data` is a context
-// of the context mapper or an older flat record. Each answers false after a failure, which is logged; the
-// output file is then untouched.
+// Draws simple letters without templates, for computers on which no HTML can be printed. The usual letters
+// are written by `pdf/letter`: what a letter must say belongs into both. `data` is a context of the context
+// mapper or an older flat record. Each answers false after a failure, which is logged; the output file is
+// then untouched.
 class SalesPDF {
 public:
     // `company` serves as seller where the data names none.

@@ -7,6 +7,13 @@ namespace orvedo::sales {
 // Another country of the union than Germany: its companies are known by their VAT id.
 bool is_other_eu_country(std::string_view country_code);
 
+// VAT categories of a line: S taxed, Z taxed at 0 %, E exempt, K sold to a company in another country of the
+// union, G exported, AE: the recipient owes the tax (reverse charge).
+constexpr bool recipient_owes_tax(std::string_view vat_category)
+{
+    return vat_category == "AE";
+}
+
 // Which text of the catalogue says that the recipient owes the tax: his country decides by which law.
 std::string_view reverse_charge_hint(std::string_view country_code);
 

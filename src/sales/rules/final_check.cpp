@@ -125,7 +125,7 @@ private:
             = is_other_eu_country(first_text(document_, {"buyer.country_code", "buyer.country"}));
         if (std::ranges::any_of(lines, [&](const Json& line) {
                 const auto category = category_of(line);
-                return category == "K" || (category == "AE" && is_abroad);
+                return category == "K" || (recipient_owes_tax(category) && is_abroad);
             }))
             require("USt-IdNr. des Kunden, der die Steuer in seinem Land schuldet", {"buyer.vat_id"});
     }

@@ -253,7 +253,7 @@ std::optional<parties::ContactImportResult> ContactEditing::import(const Contact
 void ContactEditing::export_list(const ContactVariant& variant)
 {
     if (auto* exports = app_.ask_neighbour<ExportAccess>()) {
-        app_.select_tab("Export");
+        app_.show_neighbour<ExportAccess>();
         exports->export_contacts(variant.export_as);
     }
 }

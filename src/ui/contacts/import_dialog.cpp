@@ -1,5 +1,6 @@
 #include "ui/contacts/import_dialog.h"
 
+#include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
@@ -30,10 +31,10 @@ const QString TITLE = QStringLiteral("Kontakte-Import");
 
 Tone action_tone(const Json& row)
 {
-    const auto action = row["action"].get<std::string>();
-    return action == to_text(RowAction::skip)  ? Tone::quiet
-        : action == to_text(RowAction::faulty) ? Tone::danger
-                                               : Tone::success;
+    const auto action = RowAction(as_int(get(row, "action_code")));
+    return action == RowAction::skip  ? Tone::quiet
+        : action == RowAction::faulty ? Tone::danger
+                                      : Tone::success;
 }
 
 // What is missing is a dash: red where nothing can be stored without it.
@@ -73,7 +74,7 @@ std::vector<Json> preview_rows(const ContactImportPreview& preview)
     for (const auto& row : preview.rows)
         rows.push_back({{"type", type}, {"number", row.number}, {"name", row.name}, {"email", row.email},
             {"zip", row.postcode}, {"city", row.city}, {"country", row.country}, {"datev", row.datev_account},
-            {"action", to_text(row.action)}});
+            {"action_code", static_cast<int>(row.action)}, {"action", to_text(row.action)}});
     return rows;
 }
 
@@ -81,10 +82,10 @@ std::vector<ColumnDef> issue_columns()
 {
     ColumnDef level{.id = "level", .label = "Level", .sortable = false};
     level.mark = [](const Json& row) {
-        const auto text = row["level"].get<std::string>();
-        return text == to_text(IssueLevel::blocker) ? Tone::danger
-            : text == to_text(IssueLevel::warning)  ? Tone::warning
-                                                    : Tone::quiet;
+        const auto level = IssueLevel(as_int(get(row, "level_code")));
+        return level == IssueLevel::blocker ? Tone::danger
+            : level == IssueLevel::warning  ? Tone::warning
+                                            : Tone::quiet;
     };
     return {
         std::move(level),
@@ -97,7 +98,7 @@ std::vector<Json> issue_rows(const ContactImportPreview& preview)
 {
     std::vector<Json> rows;
     for (const auto& issue : preview.issues)
-        rows.push_back({{"level", to_text(issue.level)},
+        rows.push_back({{"level_code", static_cast<int>(issue.level)}, {"level", to_text(issue.level)},
             {"row", issue.row_no > 0 ? std::to_string(issue.row_no) : ""}, {"message", issue.message}});
     return rows;
 }

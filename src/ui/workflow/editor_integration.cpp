@@ -58,7 +58,7 @@ bool DocumentEditorIntegration::create_from_template_with_status_validation(
             return false;
         LOG.info(
             "Workflow-Dokument {} aus {} im Editor geöffnet", follow_up.target_type, follow_up.source_type);
-        app_.select_tab("Dokumenteditor");
+        app_.show_neighbour<DocumentEditorAccess>();
         return true;
     } catch (const std::exception& error) {
         LOG.error("Fehler bei der Umwandlung: {}", error.what());

@@ -87,7 +87,7 @@ TEST_F(IntakeTest, RefusesWhatIsHostileOrNoInvoiceFile)
     for (const auto& [name, content, error_code] : cases) {
         const auto file = data_.scratch() / name;
         test::write_text(file, content);
-        const auto taken = take_in_and_check(store_, file);
+        const auto taken = take_in(store_, file);
         EXPECT_EQ(taken.error_code, error_code) << taken.message;
         EXPECT_EQ(taken.id, "");
         EXPECT_NE(taken.message, "");

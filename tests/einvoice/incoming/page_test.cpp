@@ -64,7 +64,7 @@ TEST_F(PageTest, VerdictAndPageTakeThreeStartsOfJava)
     ::setenv("PATH", (java.parent_path().string() + ":" + former_path).c_str(), 1);
     const auto invoice = test::standards_data("einvoices/xrechnung-ubl/01.01a-INVOICE_ubl.xml");
     const auto store = std::make_shared<database::SQLiteStore>(get_db_path());
-    const auto received = take_in_and_check(store, invoice);
+    const auto received = check_received(store, take_in(store, invoice).id);
     const auto page = draw_page({.xml = invoice, .target = target_});
     ::setenv("PATH", former_path.c_str(), 1);
     EXPECT_EQ(received.status, "GREEN") << received.message;

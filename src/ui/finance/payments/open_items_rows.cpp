@@ -21,8 +21,13 @@ constexpr Status STATUSES[] = {
     {PaymentStatus::paid, "Bezahlt", Tone::success},
 };
 
-// Nobody owes it yet.
 constexpr const char* DRAFT = "Entwurf";
+
+// Nobody owes it yet.
+bool is_draft(const Json& row)
+{
+    return flag_at(row, "is_draft");
+}
 
 const Status& find(PaymentStatus status)
 {
@@ -47,8 +52,7 @@ std::vector<ColumnDef> open_item_columns()
 {
     ColumnDef status{.id = "status_display", .label = "Status", .anchor = Anchor::center, .is_main = true};
     status.chip = [](const Json& row) {
-        const auto* found = std::ranges::find(STATUSES, text_at(row, "status_display"), &Status::text);
-        return found == std::end(STATUSES) ? Tone::quiet : found->tone;
+        return is_draft(row) ? Tone::quiet : find(PaymentStatus(as_int(get(row, "status")))).tone;
     };
     auto allocated = money_column("allocated", "Bezahlt", "allocated_raw");
     allocated.mark
@@ -78,7 +82,8 @@ std::vector<Json> open_item_rows(std::span<const finance::OpenItem> items)
         const auto allocated = item.payment.allocated.to_double();
         rows.push_back({{"id", item.id}, {"number", item.number}, {"customer", item.customer},
             {"amount", money_text(amount, item.currency)}, {"amount_raw", amount},
-            {"due_date", item.due_date},
+            {"due_date", item.due_date}, {"is_draft", item.is_draft},
+            {"status", static_cast<int>(item.payment.status)},
             {"status_display", item.is_draft ? DRAFT : payment_status_text(item.payment.status)},
             {"allocated", money_text(allocated, item.currency)}, {"allocated_raw", allocated}});
     }
@@ -94,8 +99,7 @@ std::vector<InfoLine> describe_open_item(const Json& row)
 
 bool may_remind(const Json& row)
 {
-    const auto status = text_at(row, "status_display");
-    return status != DRAFT && status != payment_status_text(PaymentStatus::paid);
+    return !is_draft(row) && PaymentStatus(as_int(get(row, "status"))) != PaymentStatus::paid;
 }
 
 }

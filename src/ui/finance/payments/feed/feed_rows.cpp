@@ -36,12 +36,9 @@ FilterDef direction_filter(const char* label)
         .values = {{"", "Alle"}, {PAID, "Soll (Debit)"}, {RECEIVED, "Haben (Credit)"}}};
 }
 
-Tone link_state_tone(const std::string& state)
+Tone link_state_tone(const Json& row)
 {
-    for (const auto known : STATES)
-        if (state == finance::link_state_text(known))
-            return TONES[static_cast<int>(known)];
-    return Tone::quiet;
+    return TONES[as_int(get(row, "state"))];
 }
 
 std::vector<ColumnDef> feed_columns()
@@ -53,7 +50,7 @@ std::vector<ColumnDef> feed_columns()
     ColumnDef direction{.id = "direction", .label = "Typ"};
     direction.mark = [](const Json&) { return Tone::quiet; };
     ColumnDef status{.id = "status_display", .label = "Status", .anchor = Anchor::center, .is_main = true};
-    status.chip = [](const Json& row) { return link_state_tone(text_at(row, "status_display")); };
+    status.chip = link_state_tone;
     return {
         {.id = "date", .label = "Buchungsdatum"},
         {.id = "import_date", .label = "Importdatum"},
@@ -79,14 +76,16 @@ std::vector<Json> feed_rows(std::span<const finance::TransactionRow> transaction
 {
     std::vector<Json> rows;
     rows.reserve(transactions.size());
-    for (const auto& transaction : transactions)
+    for (const auto& transaction : transactions) {
+        const auto state = finance::link_state(transaction);
         rows.push_back({{"id", transaction.id}, {"date", transaction.booking_date},
             {"import_date", transaction.import_date},
             {"amount", money_text(transaction.amount, transaction.currency)},
             {"amount_raw", transaction.amount}, {"allocated", transaction.allocated},
             {"direction", direction_text(transaction.amount)},
             {"counterparty", transaction.counterparty_name}, {"purpose", transaction.purpose},
-            {"status_display", finance::link_state_text(finance::link_state(transaction))}});
+            {"state", static_cast<int>(state)}, {"status_display", finance::link_state_text(state)}});
+    }
     return rows;
 }
 

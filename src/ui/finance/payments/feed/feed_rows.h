@@ -12,8 +12,8 @@ std::string money_text(double amount, const std::string& currency);
 // "Soll" for money paid, "Haben" for money received.
 const char* direction_text(double amount);
 FilterDef direction_filter(const char* label);
-// Of a state's text.
-Tone link_state_tone(const std::string& state);
+// Of a row that keeps its `finance::LinkState` as "state".
+Tone link_state_tone(const Json& row);
 
 // The bookings of one account as the Feed lists them.
 std::vector<ColumnDef> feed_columns();

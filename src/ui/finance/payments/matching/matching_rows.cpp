@@ -18,7 +18,6 @@ namespace orvedo::ui {
 namespace {
 
 using finance::LinkState;
-using finance::MetadataState;
 using finance::QueueClass;
 using sales::DocumentStatus;
 
@@ -26,19 +25,8 @@ constexpr QueueClass QUEUES[] = {QueueClass::auto_safe, QueueClass::review, Queu
 constexpr Tone QUEUE_TONES[] = {Tone::success, Tone::warning, Tone::quiet};
 constexpr LinkState STATES[]
     = {LinkState::unlinked, LinkState::partial, LinkState::linked, LinkState::ignored};
-constexpr MetadataState METADATA[] = {MetadataState::missing, MetadataState::partial, MetadataState::ready};
-constexpr Tone METADATA_TONES[] = {Tone::danger, Tone::warning, Tone::success};
-
-// The tone of the entry whose text the row shows.
-template <class Value, size_t N>
-Tone tone_of(
-    const std::string& text, const Value (&values)[N], const Tone (&tones)[N], const char* (*label)(Value))
-{
-    for (size_t i = 0; i < N; ++i)
-        if (text == label(values[i]))
-            return tones[i];
-    return Tone::quiet;
-}
+// By `finance::MetadataState`.
+constexpr Tone METADATA_TONES[] = {Tone::quiet, Tone::danger, Tone::warning, Tone::success, Tone::quiet};
 
 ColumnDef amount_column(const char* label)
 {
@@ -66,11 +54,9 @@ const char* invoice_status_text(const std::string& status)
 std::vector<ColumnDef> queue_columns()
 {
     ColumnDef status{.id = "status", .label = "Status", .anchor = Anchor::center, .is_main = true};
-    status.chip = [](const Json& row) { return link_state_tone(text_at(row, "status")); };
+    status.chip = link_state_tone;
     ColumnDef queue{.id = "queue", .label = "Queue"};
-    queue.mark = [](const Json& row) {
-        return tone_of(text_at(row, "queue"), QUEUES, QUEUE_TONES, finance::queue_label);
-    };
+    queue.mark = [](const Json& row) { return QUEUE_TONES[as_int(get(row, "queue_class"))]; };
     return {{.id = "date", .label = "Datum"}, amount_column("Betrag"),
         {.id = "purpose", .label = "Gegenpartei / Zweck", .stretch = true, .is_main = true},
         std::move(status), std::move(queue)};
@@ -87,14 +73,17 @@ std::vector<Json> queue_rows(
 {
     std::vector<Json> rows;
     rows.reserve(transactions.size());
-    for (const auto& transaction : transactions)
+    for (const auto& transaction : transactions) {
+        const auto state = finance::link_state(transaction);
+        const auto queue = finance::queue_class(proposals, transaction.id);
         rows.push_back({{"id", transaction.id}, {"date", transaction.booking_date},
             {"amount", money_text(transaction.amount, transaction.currency)},
             {"amount_raw", transaction.amount}, {"purpose", finance::party_and_purpose(transaction)},
-            {"status", finance::link_state_text(finance::link_state(transaction))},
-            {"queue", finance::queue_label(finance::queue_class(proposals, transaction.id))},
+            {"state", static_cast<int>(state)}, {"status", finance::link_state_text(state)},
+            {"queue_class", static_cast<int>(queue)}, {"queue", finance::queue_label(queue)},
             {"direction", direction_text(transaction.amount)},
             {"waits", finance::waits_for_document(transaction)}});
+    }
     return rows;
 }
 
@@ -102,8 +91,7 @@ std::vector<ColumnDef> invoice_candidate_columns()
 {
     ColumnDef status{.id = "status", .label = "Status", .anchor = Anchor::center, .is_main = true};
     status.chip = [](const Json& row) {
-        return text_at(row, "status") == invoice_status_text(DocumentStatus::FINAL) ? Tone::success
-                                                                                    : Tone::warning;
+        return text_at(row, "status_code") == DocumentStatus::FINAL ? Tone::success : Tone::warning;
     };
     return {{.id = "number", .label = "Rechnungsnr.", .is_main = true},
         {.id = "customer", .label = "Kunde", .stretch = true, .is_main = true}, amount_column("Betrag"),
@@ -113,13 +101,10 @@ std::vector<ColumnDef> invoice_candidate_columns()
 std::vector<ColumnDef> receipt_candidate_columns()
 {
     ColumnDef metadata{.id = "metadata", .label = "Metadaten"};
-    metadata.mark = [](const Json& row) {
-        return tone_of(text_at(row, "metadata"), METADATA, METADATA_TONES, finance::metadata_state_text);
-    };
+    metadata.mark = [](const Json& row) { return METADATA_TONES[as_int(get(row, "metadata_state"))]; };
     ColumnDef status{.id = "status", .label = "Status", .anchor = Anchor::center, .is_main = true};
     status.chip = [](const Json& row) {
-        return text_at(row, "status") == finance::receipt_status_text("REVIEWED") ? Tone::success
-                                                                                  : Tone::quiet;
+        return text_at(row, "status_code") == "REVIEWED" ? Tone::success : Tone::quiet;
     };
     return {{.id = "number", .label = "Beleg-Nr.", .is_main = true},
         {.id = "file_name", .label = "Dateiname"},
@@ -145,6 +130,7 @@ std::vector<Json> invoice_candidates(
             {"amount_raw", payment.amount.to_double()},
             {"gross", money_text(invoice.amount, invoice.currency)},
             {"open_amount", money_text(payment.open().to_double(), invoice.currency)},
+            {"status_code", invoice.status},
             {"status",
                 is_working ? invoice_status_text(invoice.status) : sales::get_status_label(invoice.status)},
             {"open", is_working && !is_paid ? payment.open().to_cents() : 0},
@@ -171,13 +157,15 @@ std::vector<Json> receipt_candidates(const database::SQLiteStore& store)
         const long long open = amount == 0 ? !has_payment : finance::open_cents(due, linked);
         const auto status = to_upper(trimmed_at(document, "status"));
         const bool is_closed = status == "LINKED" || status == "EXPORTED" || status == "ARCHIVED";
+        const auto metadata = finance::metadata_state(document, has_payment);
         const auto file_name = finance::receipt_file_name(document);
         rows.push_back({{"id", id}, {"type", finance::TARGET_TYPE_INCOMING_DOC},
             {"source_type", text_at(document, "source_type")},
             {"number", text_or(trimmed_at(document, "invoice_number"), file_name)}, {"file_name", file_name},
             {"vendor", text_at(document, "vendor_name_raw")},
             {"amount", money_text(amount, text_at(document, "currency"))}, {"amount_raw", amount},
-            {"metadata", finance::metadata_state_text(finance::metadata_state(document, has_payment))},
+            {"metadata_state", static_cast<int>(metadata)},
+            {"metadata", finance::metadata_state_text(metadata)}, {"status_code", status},
             {"status", finance::receipt_status_text(status)}, {"open", is_closed ? 0 : open}, {"paid", paid},
             {"currency", due.currency}, {"settled_by", settled_by}});
     }

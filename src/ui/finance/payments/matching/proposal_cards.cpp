@@ -15,9 +15,6 @@ namespace orvedo::ui {
 
 namespace {
 
-constexpr int SAFE = 90;
-constexpr int PROBABLE = 55;
-
 class ProposalCard final : public QFrame {
 public:
     std::function<void()> on_click;
@@ -33,7 +30,10 @@ protected:
 QLabel* make_score(int confidence)
 {
     auto* label = make_label(QString("%1% Match").arg(confidence), TextRole::section_title);
-    label->setProperty("mark", confidence >= SAFE ? "success" : confidence >= PROBABLE ? "warning" : "error");
+    label->setProperty("mark",
+        confidence >= finance::SAFE_FROM           ? "success"
+            : confidence >= finance::PROPOSED_FROM ? "warning"
+                                                   : "error");
     return label;
 }
 
