@@ -43,7 +43,7 @@ std::optional<fs::file_time_type> server_time(const fs::path& lock)
     if (platform::create_exclusive(probe, "") != platform::Created::yes)
         return std::nullopt;
     std::error_code error;
-    const auto time = fs::last_write_time(probe, error);
+    const auto time = platform::write_time(probe, error);
     std::error_code ignored;
     fs::remove(probe, ignored);
     return error ? std::nullopt : std::optional(time);
@@ -55,7 +55,7 @@ struct OwnLock {
         : note(get_appdata_root() / "data" / "locks" / sha256_hex(from_path(lock)).substr(0, 16))
     {
         std::error_code error;
-        const auto written = fs::last_write_time(lock, error).time_since_epoch().count();
+        const auto written = platform::write_time(lock, error).time_since_epoch().count();
         if (!error)
             identity = platform::read_file(lock).text + " " + std::to_string(written);
     }
@@ -87,7 +87,7 @@ bool holder_is_dead(const fs::path& lock)
 void remove_if_abandoned(const fs::path& lock)
 {
     std::error_code error;
-    const auto since = fs::last_write_time(lock, error);
+    const auto since = platform::write_time(lock, error);
     if (error)
         return;
     if (!holder_is_dead(lock)) {
@@ -99,10 +99,10 @@ void remove_if_abandoned(const fs::path& lock)
     // instead puts it back.
     auto moved = lock;
     moved += ".abandoned-" + random_uuid().substr(0, 8);
-    fs::rename(lock, moved, error);
+    platform::rename_path(lock, moved, error);
     if (error)
         return;
-    if (fs::last_write_time(moved, error) != since)
+    if (platform::write_time(moved, error) != since)
         fs::create_hard_link(moved, lock, error);
     fs::remove(moved, error);
 }
@@ -139,7 +139,7 @@ fs::path acquire_meta_lock(
 std::optional<std::chrono::seconds> time_since_written(const fs::path& file)
 {
     std::error_code error;
-    const auto written = fs::last_write_time(file, error);
+    const auto written = platform::write_time(file, error);
     const auto now = error ? std::nullopt : server_time(file);
     if (!now)
         return std::nullopt;

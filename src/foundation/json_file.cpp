@@ -32,7 +32,7 @@ std::filesystem::path keep_damaged_aside(const std::filesystem::path& path)
         kept = path;
         kept += ".damaged-" + file_stamp() + "-" + std::to_string(number);
     }
-    std::filesystem::rename(path, kept);
+    platform::rename_path(path, kept);
     return kept;
 }
 

@@ -1,5 +1,6 @@
 #include "foundation/private_text.h"
 
+#include "foundation/letters.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -68,14 +69,9 @@ std::string mask_folders(std::string text)
     return text;
 }
 
-bool is_digit(char character)
-{
-    return character >= '0' && character <= '9';
-}
-// Bytes of other letters count: they belong to a word as well.
 bool is_word(char character)
 {
-    return is_digit(character) || (character | 32) >= 'a';
+    return is_digit(character) || is_ascii_letter(character);
 }
 
 // The remainder of the number that the country and check digits complete; 1 for a valid IBAN.
@@ -99,7 +95,7 @@ std::optional<size_t> end_of_iban(std::string_view text, size_t begin)
         const char character = text[at];
         if (character == ' ' && at > begin && text[at - 1] != ' ')
             continue;
-        const bool letter = (character | 32) >= 'a' && (character | 32) <= 'z';
+        const bool letter = is_ascii_letter(character);
         if (iban.size() < 2       ? !letter
                 : iban.size() < 4 ? !is_digit(character)
                                   : !letter && !is_digit(character))

@@ -1,5 +1,6 @@
 #include "parties/contact_columns.h"
 
+#include "foundation/letters.h"
 #include "foundation/text.h"
 
 #include <algorithm>
@@ -88,17 +89,13 @@ const Targets& reduced_columns(ContactType type)
 
 std::string normalize_header(std::string_view header)
 {
-    constexpr std::pair<std::string_view, std::string_view> SPELLINGS[] = {
-        {"ä", "ae"}, {"ö", "oe"}, {"ü", "ue"}, {"ß", "ss"}, {"-", "_"}, {"/", "_"}, {".", "_"}, {" ", "_"}};
-    auto text = to_lower(collapse_blanks(header));
-    for (const auto& [from, to] : SPELLINGS)
-        text = replace_all(std::move(text), from, to);
-
+    constexpr std::string_view GAPS = "-/. _";
     std::string result;
-    for (const char letter : text) {
-        const bool word = (letter >= 'a' && letter <= 'z') || (letter >= '0' && letter <= '9');
-        if (word || (letter == '_' && !result.empty() && result.back() != '_'))
+    for (const char letter : write_out_umlauts(to_lower(collapse_blanks(header)))) {
+        if (is_digit(letter) || is_ascii_letter(letter))
             result += letter;
+        else if (GAPS.find(letter) != GAPS.npos && !result.empty() && result.back() != '_')
+            result += '_';
     }
     if (result.ends_with('_'))
         result.pop_back();

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <system_error>
 
 namespace orvedo::platform {
 
@@ -31,6 +32,15 @@ void write_file_atomic(
 
 // Renames `from` over `to`; where a reader blocks the target it is tried again for a second.
 void replace_file(const std::filesystem::path& from, const std::filesystem::path& to);
+
+// Like std::filesystem::rename, for folders too, but as patient: a virus scanner reads what has just been
+// unpacked, and Windows moves no folder out of which somebody reads.
+void rename_path(const std::filesystem::path& from, const std::filesystem::path& to);
+void rename_path(const std::filesystem::path& from, const std::filesystem::path& to, std::error_code& error);
+
+// Like std::filesystem::last_write_time, which on Windows knows whole seconds only: two quick changes would
+// look like one.
+std::filesystem::file_time_type write_time(const std::filesystem::path& path, std::error_code& error);
 
 enum class Created { yes, exists, failed };
 

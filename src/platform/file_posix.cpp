@@ -101,6 +101,16 @@ void replace_file(const std::filesystem::path& from, const std::filesystem::path
         fail(to);
 }
 
+void rename_path(const std::filesystem::path& from, const std::filesystem::path& to, std::error_code& error)
+{
+    std::filesystem::rename(from, to, error);
+}
+
+std::filesystem::file_time_type write_time(const std::filesystem::path& path, std::error_code& error)
+{
+    return std::filesystem::last_write_time(path, error);
+}
+
 // Put in place complete: a process that dies meanwhile leaves no lock without its holder behind.
 Created create_exclusive(const std::filesystem::path& path, std::string_view content)
 {

@@ -3,6 +3,7 @@
 #include "platform/wide_text.h"
 
 #include <atomic>
+#include <chrono>
 #include <system_error>
 #include <windows.h>
 
@@ -10,8 +11,8 @@ namespace orvedo::platform {
 
 namespace {
 
-constexpr int REPLACE_ATTEMPTS = 20;
-constexpr DWORD REPLACE_PAUSE_MS = 50;
+constexpr int MOVE_ATTEMPTS = 20;
+constexpr DWORD MOVE_PAUSE_MS = 50;
 
 [[noreturn]] void fail(DWORD error, const std::filesystem::path& path)
 {
@@ -58,11 +59,35 @@ std::filesystem::path temporary_beside(const std::filesystem::path& path)
             + std::to_wstring(++counter) + L".tmp");
 }
 
+bool is_blocked(DWORD error)
+{
+    return error == ERROR_ACCESS_DENIED || error == ERROR_SHARING_VIOLATION;
+}
+
+// Whoever reads a file blocks its name for a while, also that of a deleted one.
+DWORD move_patiently(const std::filesystem::path& from, const std::filesystem::path& to, DWORD flags)
+{
+    for (int attempt = 1;; ++attempt) {
+        if (MoveFileExW(from.c_str(), to.c_str(), flags | MOVEFILE_WRITE_THROUGH))
+            return ERROR_SUCCESS;
+        const DWORD error = GetLastError();
+        if (!is_blocked(error) || attempt == MOVE_ATTEMPTS)
+            return error;
+        Sleep(MOVE_PAUSE_MS);
+    }
+}
+
+// A file or folder, without reading it.
+HANDLE open_to_look_at(const std::filesystem::path& path)
+{
+    return CreateFileW(path.c_str(), 0, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, nullptr,
+        OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS, nullptr);
+}
+
 // Where the file or folder really lies; nothing when there is none.
 std::optional<std::filesystem::path> final_path(const std::filesystem::path& path)
 {
-    const Handle file(CreateFileW(path.c_str(), 0, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
-        nullptr, OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS, nullptr));
+    const Handle file(open_to_look_at(path));
     std::wstring target(32768, L'\0');
     const DWORD length = file.valid() ? GetFinalPathNameByHandleW(
                              file.get(), target.data(), static_cast<DWORD>(target.size()), VOLUME_NAME_DOS)
@@ -129,20 +154,35 @@ void write_file_atomic(const std::filesystem::path& path, std::string_view conte
 
 void replace_file(const std::filesystem::path& from, const std::filesystem::path& to)
 {
-    for (int attempt = 1;; ++attempt) {
-        if (MoveFileExW(from.c_str(), to.c_str(), MOVEFILE_REPLACE_EXISTING | MOVEFILE_WRITE_THROUGH))
-            return;
-        const DWORD error = GetLastError();
-        const bool blocked = error == ERROR_ACCESS_DENIED || error == ERROR_SHARING_VIOLATION;
-        if (blocked && attempt == REPLACE_ATTEMPTS && std::filesystem::exists(to))
-            throw std::system_error(static_cast<int>(error), std::system_category(),
-                to_utf8(to.filename().wstring())
-                    + " ist noch in einem anderen Programm geöffnet. Bitte dort schließen und erneut "
-                      "versuchen.");
-        if (!blocked || attempt == REPLACE_ATTEMPTS)
-            fail(error, to);
-        Sleep(REPLACE_PAUSE_MS);
+    const DWORD error = move_patiently(from, to, MOVEFILE_REPLACE_EXISTING);
+    if (is_blocked(error) && std::filesystem::exists(to))
+        throw std::system_error(static_cast<int>(error), std::system_category(),
+            to_utf8(to.filename().wstring())
+                + " ist noch in einem anderen Programm geöffnet. Bitte dort schließen und erneut "
+                  "versuchen.");
+    if (error != ERROR_SUCCESS)
+        fail(error, to);
+}
+
+void rename_path(const std::filesystem::path& from, const std::filesystem::path& to, std::error_code& error)
+{
+    const DWORD problem = move_patiently(from, to, MOVEFILE_REPLACE_EXISTING);
+    error.assign(static_cast<int>(problem), std::system_category());
+}
+
+std::filesystem::file_time_type write_time(const std::filesystem::path& path, std::error_code& error)
+{
+    error.clear();
+    const Handle file(open_to_look_at(path));
+    FILETIME time{};
+    if (!file.valid() || !GetFileTime(file.get(), nullptr, nullptr, &time)) {
+        error.assign(static_cast<int>(GetLastError()), std::system_category());
+        return std::filesystem::file_time_type::min();
     }
+    using Ticks = std::chrono::duration<std::int64_t, std::ratio<1, 10'000'000>>;
+    constexpr std::chrono::seconds FROM_1601_TO_1970{11'644'473'600};
+    const Ticks since_1601{(std::int64_t{time.dwHighDateTime} << 32) | time.dwLowDateTime};
+    return std::chrono::file_clock::from_sys(std::chrono::sys_time<Ticks>(since_1601 - FROM_1601_TO_1970));
 }
 
 Created create_exclusive(const std::filesystem::path& path, std::string_view content)
@@ -155,20 +195,11 @@ Created create_exclusive(const std::filesystem::path& path, std::string_view con
         return Created::failed;
     const bool written = write_all(file.get(), content);
     file.close();
-    auto result = Created::failed;
-    for (int attempt = 1; written && result == Created::failed && attempt <= REPLACE_ATTEMPTS; ++attempt) {
-        if (MoveFileExW(temporary.c_str(), path.c_str(), MOVEFILE_WRITE_THROUGH))
-            return Created::yes;
-        const DWORD error = GetLastError();
-        if (error == ERROR_ALREADY_EXISTS || error == ERROR_FILE_EXISTS)
-            result = Created::exists;
-        else if (error == ERROR_ACCESS_DENIED || error == ERROR_SHARING_VIOLATION)
-            Sleep(REPLACE_PAUSE_MS); // the name of a deleted file stays taken while somebody reads it
-        else
-            break;
-    }
+    const DWORD error = written ? move_patiently(temporary, path, 0) : ERROR_WRITE_FAULT;
+    if (error == ERROR_SUCCESS)
+        return Created::yes;
     DeleteFileW(temporary.c_str());
-    return result;
+    return error == ERROR_ALREADY_EXISTS || error == ERROR_FILE_EXISTS ? Created::exists : Created::failed;
 }
 
 std::filesystem::path absolute_path(const std::filesystem::path& path)

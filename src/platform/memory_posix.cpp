@@ -14,6 +14,9 @@ void keep_freed_memory()
     constexpr int LARGEST_KEPT = 256 * 1024 * 1024;
     mallopt(M_MMAP_THRESHOLD, LARGEST_KEPT);
     mallopt(M_TRIM_THRESHOLD, LARGEST_KEPT);
+    // Each worker would keep its own otherwise.
+    constexpr int MOST_ARENAS = 2;
+    mallopt(M_ARENA_MAX, MOST_ARENAS);
 #endif
 }
 

@@ -367,7 +367,7 @@ fs::path TeamCheckoutWorkspaceService::set_aside() const
         if (!from_path(entry.path().filename()).starts_with(KEPT) && entry.path() != paths_.state)
             entries.push_back(entry.path());
     for (const auto& entry : entries)
-        fs::rename(entry, kept / entry.filename());
+        platform::rename_path(entry, kept / entry.filename());
     LOG.warning("A working copy with open changes was kept in {}", from_path(kept));
     return kept;
 }

@@ -112,7 +112,7 @@ void rotate(const std::filesystem::path& path)
     bool taken = name_with(fmt::format("{:%Y%m%d_%H%M%S}", fmt::localtime(seconds)));
     for (int number = 1; taken; ++number)
         taken = name_with(file_stamp() + (number > 1 ? "_" + std::to_string(number) : ""));
-    std::filesystem::rename(path, kept, error);
+    platform::rename_path(path, kept, error);
     if (error)
         LOG.warning("Rotation fehlgeschlagen für {}: {}", from_path(path), error.message());
 }

@@ -7,6 +7,7 @@
 #include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "platform/file.h"
 #include "team_checkout/state/checkout_state.h"
 
 #include <vector>
@@ -59,8 +60,8 @@ void move_back(const fs::path& root, const fs::path& kept_in, const Folders& fol
         std::error_code error;
         // Whoever has asked for a path meanwhile has made the folder anew.
         if (fs::exists(root / folder))
-            fs::rename(root / folder, kept_in / (folder + "_neu"), error);
-        fs::rename(kept_in / folder, root / folder, error);
+            platform::rename_path(root / folder, kept_in / (folder + "_neu"), error);
+        platform::rename_path(kept_in / folder, root / folder, error);
         if (error)
             left.push_back(folder);
     }
@@ -78,7 +79,7 @@ void move_all(const fs::path& root, const fs::path& kept_in)
         fs::create_directories(kept_in);
         for (const char* folder : FOLDERS)
             if (fs::exists(root / folder)) {
-                fs::rename(root / folder, kept_in / folder);
+                platform::rename_path(root / folder, kept_in / folder);
                 moved.emplace_back(folder);
             }
     } catch (const fs::filesystem_error& error) {

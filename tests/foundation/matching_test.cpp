@@ -49,4 +49,12 @@ TEST(PrivateText, IsFoundInTextsWithoutBlanks)
     }
 }
 
+TEST(PrivateText, HidesAnIbanBesideAnySign)
+{
+    for (const std::string text :
+        {"[DE89370400440532013000]", "{DE89 3704 0044 0532 0130 00}", "„DE89370400440532013000“"})
+        EXPECT_NE(mask_private_text(text).find("<IBAN>"), std::string::npos) << text;
+    EXPECT_EQ(mask_private_text("XDE89370400440532013000"), "XDE89370400440532013000");
+}
+
 }

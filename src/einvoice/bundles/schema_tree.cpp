@@ -345,7 +345,7 @@ std::shared_ptr<const SchemaOrder> read_once(
     const auto size = fs::file_size(path, error);
     if (error)
         throw SchemaTreeMissing("XSD tree not found: " + from_path(path));
-    const auto time = fs::last_write_time(path, error);
+    const auto time = platform::write_time(path, error);
 
     const std::scoped_lock lock(mutex);
     auto& entry = known[path];

@@ -112,10 +112,10 @@ private:
         const auto entries = sorted_entries(work);
         fs::remove(target);
         if (entries.size() == 1 && fs::is_directory(entries.front())) {
-            fs::rename(entries.front(), target);
+            platform::rename_path(entries.front(), target);
             fs::remove(work);
         } else {
-            fs::rename(work, target);
+            platform::rename_path(work, target);
         }
         unpacked_folders_.insert(target);
         unpacked_.push_back(from_path(zip.lexically_relative(folder_)));
@@ -156,16 +156,16 @@ void write_manifest(const fs::path& bundle, const std::string& id)
 void put_in_place(const fs::path& fresh, const fs::path& target)
 {
     if (!fs::exists(target)) {
-        fs::rename(fresh, target);
+        platform::rename_path(fresh, target);
         return;
     }
     auto former = target.parent_path() / (to_path("_old_") += target.filename());
     remove_tree(former);
-    fs::rename(target, former);
+    platform::rename_path(target, former);
     try {
-        fs::rename(fresh, target);
+        platform::rename_path(fresh, target);
     } catch (...) {
-        fs::rename(former, target);
+        platform::rename_path(former, target);
         throw;
     }
     try {
@@ -333,7 +333,7 @@ BundleResult BundleService::rename_bundle(std::string_view old_name, std::string
     if (active() == from)
         return failure(IS_ACTIVE);
     std::error_code error;
-    fs::rename(bundles_root_ / to_path(from), bundles_root_ / to_path(to), error);
+    platform::rename_path(bundles_root_ / to_path(from), bundles_root_ / to_path(to), error);
     return error ? failure("Das Bundle wurde nicht umbenannt: " + error.message())
                  : success("Neuer Name: " + to);
 }

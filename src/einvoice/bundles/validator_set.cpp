@@ -135,15 +135,15 @@ void put_in_place(const fs::path& work, const fs::path& target, const fs::path& 
             throw ValidatorError(
                 "Ein früherer Validator wird noch benutzt und konnte nicht entfernt werden.");
         }
-        fs::rename(target, former, error);
+        platform::rename_path(target, former, error);
         if (error)
             throw ValidatorError(
                 "Der bisherige Validator wird gerade benutzt und bleibt in Kraft: " + error.message());
     }
-    fs::rename(work, target, error);
+    platform::rename_path(work, target, error);
     if (error) {
         std::error_code ignored;
-        fs::rename(former, target, ignored);
+        platform::rename_path(former, target, ignored);
         throw ValidatorError("Der Validator konnte nicht eingerichtet werden: " + error.message());
     }
 }

@@ -7,6 +7,7 @@
 #include "foundation/program/bundle_pointer.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "platform/file.h"
 
 #include <algorithm>
 #include <array>
@@ -308,7 +309,7 @@ std::vector<Specification> get_specifications()
     if (!path)
         return built_in_specifications();
     std::error_code error;
-    const auto time = std::filesystem::last_write_time(*path, error);
+    const auto time = platform::write_time(*path, error);
     const std::scoped_lock lock(mutex);
     if (*path != read_path || time != read_time) {
         try {

@@ -101,10 +101,11 @@ VerifyResult verify_files(const fs::path& pack, const std::vector<std::string>& 
 std::string fingerprint(const fs::path& pack, const std::vector<std::string>& names)
 {
     std::string text;
+    std::error_code error;
     for (const auto& name : names) {
         const auto path = pack / to_path(name);
         text += name + "\n" + std::to_string(fs::file_size(path)) + "\n"
-            + std::to_string(fs::last_write_time(path).time_since_epoch().count()) + "\n";
+            + std::to_string(platform::write_time(path, error).time_since_epoch().count()) + "\n";
     }
     return sha256_hex(text);
 }
@@ -251,12 +252,12 @@ void ZugferdPackManager::commit(const fs::path& fresh, const fs::path& target) c
     const auto staging
         = packs_root_ / to_path(".i_" + from_path(target.filename()) + "_" + to_hex(random_bytes(3)));
     std::error_code error;
-    fs::rename(fresh, staging, error);
+    platform::rename_path(fresh, staging, error);
     try {
         if (error)
             fs::copy(fresh, staging, fs::copy_options::recursive);
         remove_tree(target);
-        fs::rename(staging, target);
+        platform::rename_path(staging, target);
     } catch (const std::exception& failure) {
         LOG.error("Pack not put in place: {}", failure.what());
         try {

@@ -1,5 +1,6 @@
 #include "finance/bank/bank_terms.h"
 
+#include "foundation/letters.h"
 #include "foundation/text.h"
 
 namespace orvedo::finance {
@@ -46,11 +47,7 @@ std::string currency_or_euro(std::string_view text)
 
 std::string normalize_bank_match_text(std::string_view text)
 {
-    constexpr const char* FOLDED[][2] = {{"ä", "ae"}, {"ö", "oe"}, {"ü", "ue"}, {"ß", "ss"}};
-    auto folded = to_lower(text);
-    for (const auto& [letter, plain] : FOLDED)
-        folded = replace_all(std::move(folded), letter, plain);
-    return collapse_blanks(folded);
+    return collapse_blanks(write_out_umlauts(to_lower(text)));
 }
 
 std::string normalize_bank_match_iban(std::string_view iban)

@@ -1,5 +1,6 @@
 #include "finance/matching/number_index.h"
 
+#include "foundation/letters.h"
 #include "foundation/text.h"
 
 #include <algorithm>
@@ -11,17 +12,6 @@ namespace {
 constexpr size_t LONGEST_RUN = 5;
 constexpr size_t SHORTEST_FREE = 5;
 
-bool is_digit(char letter)
-{
-    return letter >= '0' && letter <= '9';
-}
-
-// Bytes of letters beyond ASCII belong to words, too.
-bool is_word(char letter)
-{
-    return is_digit(letter) || (letter >= 'A' && letter <= 'Z') || static_cast<unsigned char>(letter) >= 0x80;
-}
-
 struct Word {
     size_t begin;
     size_t end;
@@ -31,10 +21,10 @@ std::vector<Word> words_of(std::string_view text)
 {
     std::vector<Word> words;
     for (size_t i = 0; i < text.size(); ++i) {
-        if (!is_word(text[i]))
+        if (!is_word_byte(text[i]))
             continue;
         const auto begin = i;
-        while (i < text.size() && is_word(text[i]))
+        while (i < text.size() && is_word_byte(text[i]))
             ++i;
         words.push_back({begin, i});
     }
@@ -44,7 +34,7 @@ std::vector<Word> words_of(std::string_view text)
 std::string key_of(std::string_view text)
 {
     std::string key(text);
-    std::erase_if(key, [](char letter) { return !is_word(letter); });
+    std::erase_if(key, [](char letter) { return !is_word_byte(letter); });
     return key;
 }
 

@@ -1,6 +1,7 @@
 #include "finance/statements/readers.h"
 
 #include "foundation/files/csv.h"
+#include "foundation/letters.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 
@@ -104,13 +105,8 @@ Direction direction_of(std::string_view word)
 // "Betrag (€)" and "betrag" are one name.
 std::string name_key(std::string_view name)
 {
-    constexpr std::pair<const char*, const char*> UMLAUTS[]
-        = {{"ä", "ae"}, {"ö", "oe"}, {"ü", "ue"}, {"ß", "ss"}};
-    auto text = to_lower(name);
-    for (const auto& [letter, plain] : UMLAUTS)
-        text = replace_all(std::move(text), letter, plain);
     std::u32string key;
-    for (const char32_t letter : to_code_points(text))
+    for (const char32_t letter : to_code_points(write_out_umlauts(to_lower(name))))
         if (is_letter_or_digit(letter))
             key += letter;
     return from_code_points(key);

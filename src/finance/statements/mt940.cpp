@@ -1,6 +1,7 @@
 #include "finance/statements/readers.h"
 
 #include "foundation/json.h"
+#include "foundation/letters.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
@@ -18,11 +19,6 @@ using std::chrono::day;
 using std::chrono::month;
 using std::chrono::sys_days;
 using std::chrono::year;
-
-bool is_digit(char letter)
-{
-    return letter >= '0' && letter <= '9';
-}
 
 bool is_capital(char letter)
 {

@@ -4,6 +4,7 @@
 #include "foundation/files/csv.h"
 #include "foundation/files/text_encoding.h"
 #include "foundation/files/xml.h"
+#include "foundation/letters.h"
 #include "foundation/numbers.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -37,11 +38,6 @@ std::string decoded(std::string_view bytes)
 bool is_upper(char letter)
 {
     return letter >= 'A' && letter <= 'Z';
-}
-
-bool is_digit(char letter)
-{
-    return letter >= '0' && letter <= '9';
 }
 
 }

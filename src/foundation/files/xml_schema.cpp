@@ -37,7 +37,7 @@ std::shared_ptr<const XmlSchema> XmlSchema::load(const std::filesystem::path& xs
     static std::mutex mutex;
     static std::map<std::filesystem::path, LoadedSchema> loaded;
     std::error_code error;
-    const auto changed = std::filesystem::last_write_time(xsd, error);
+    const auto changed = platform::write_time(xsd, error);
     if (error)
         throw XmlError("Das XML-Schema fehlt: " + from_path(xsd));
     const std::lock_guard guard(mutex);

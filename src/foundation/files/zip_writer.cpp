@@ -1,6 +1,7 @@
 #include "foundation/files/zip_writer.h"
 
 #include "foundation/safe_path.h"
+#include "foundation/system_error.h"
 
 #include <algorithm>
 #include <cstring>
@@ -103,6 +104,13 @@ int ask_cancelled(zip_t*, void* run)
     return static_cast<const ZipWriter::Run*>(run)->cancelled();
 }
 
+std::string reason_of(zip_error_t& error)
+{
+    return zip_error_system_type(&error) == ZIP_ET_SYS
+        ? describe_system_error(std::error_code(zip_error_code_system(&error), std::generic_category()))
+        : zip_error_strerror(&error);
+}
+
 }
 
 ZipWriter::ZipWriter(fs::path target, Times times)
@@ -122,19 +130,6 @@ void ZipWriter::add_file(const std::string& name, const fs::path& source)
     if (!is_file(source))
         throw ZipError("Datei für das ZIP-Archiv fehlt: " + from_path(source));
     add(name, zip_source_file(zip_.get(), from_path(source).c_str(), 0, -1));
-}
-
-void ZipWriter::add_folder(const std::string& name, const fs::path& folder)
-{
-    std::vector<std::string> files;
-    for (const auto& entry : fs::recursive_directory_iterator(folder))
-        if (fs::is_regular_file(entry.symlink_status())) {
-            const auto relative = entry.path().lexically_relative(folder).generic_u8string();
-            files.emplace_back(relative.begin(), relative.end());
-        }
-    std::ranges::sort(files);
-    for (const auto& file : files)
-        add_file(name.empty() ? file : name + "/" + file, folder / to_path(file));
 }
 
 void ZipWriter::add_text(const std::string& name, std::string text)
@@ -178,7 +173,7 @@ bool ZipWriter::write(const Run& run)
         return true;
     }
     const bool was_cancelled = zip_error_code_zip(zip_get_error(zip_.get())) == ZIP_ER_CANCELLED;
-    const std::string reason = zip_strerror(zip_.get());
+    const auto reason = reason_of(*zip_get_error(zip_.get()));
     zip_.reset();
     if (failure_)
         std::rethrow_exception(failure_);

@@ -30,8 +30,6 @@ public:
 
     // Names are folders and file separated by "/". The file is read by `write` and must live until then.
     void add_file(const std::string& name, const std::filesystem::path& source);
-    // Every file below the folder, in the order of their names; links are left out.
-    void add_folder(const std::string& name, const std::filesystem::path& folder);
     void add_text(const std::string& name, std::string text);
     // Made when its turn comes and forgotten after it: thousands of texts need no memory together.
     void add_text(const std::string& name, std::function<std::string()> make);

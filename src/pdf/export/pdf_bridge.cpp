@@ -196,6 +196,9 @@ PdfExportResult PDFGeneratorBridge::export_document(const Json& document, const 
     hydrate_pdf_settings(job.snapshot, environment_.window, settings);
     load_locale(document_language(job.snapshot, environment_.window));
 
+    job.may_draw = legacy_fallback_enabled(job.snapshot);
+    if (!job.may_draw && !html_renderer_available())
+        return {false, HTML_RENDERER_MISSING};
     if (const auto refusal = ask_before_export(job.snapshot, doc_type))
         return *refusal;
     job.output = output.empty() ? output_path(job.snapshot, doc_type, environment_.window) : output;
@@ -203,7 +206,6 @@ PdfExportResult PDFGeneratorBridge::export_document(const Json& document, const 
         return {false, "Kein Ausgabepfad gewählt"};
     job.templates_dir = templates_dir_;
     job.pdf_variant = default_pdf_variant(environment_.window, settings);
-    job.may_draw = legacy_fallback_enabled(job.snapshot);
     job.must_validate = true;
 
     PdfExportResult result;

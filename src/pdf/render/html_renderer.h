@@ -52,5 +52,8 @@ std::string invoice_html(const Json& snapshot);
 
 // False when no HTML printer is installed.
 bool html_renderer_available();
+inline constexpr const char* HTML_RENDERER_MISSING = "Das Programm WeasyPrint fehlt. Bitte installieren Sie "
+                                                     "es, oder legen Sie unter Windows weasyprint.exe in "
+                                                     "den Ordner „runtime“ neben dem Programm.";
 
 }

@@ -1,5 +1,6 @@
 #include "sales/document/invoice_finder.h"
 
+#include "foundation/letters.h"
 #include "foundation/text.h"
 
 #include <algorithm>
@@ -12,11 +13,6 @@ struct PlainNumber {
     std::string text; // letters and digits, folded
     std::vector<size_t> gaps; // places in it where a sign stood between two digits
 };
-
-bool is_digit(char32_t letter)
-{
-    return letter >= U'0' && letter <= U'9';
-}
 
 PlainNumber plain(std::string_view number)
 {

@@ -7,6 +7,7 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/time.h"
+#include "platform/file.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/document_table.h"
@@ -45,10 +46,10 @@ Json last_change(SQLite::Database& db)
 bool is_behind(const Json& last, const fs::path& copies)
 {
     std::error_code missing;
-    const auto written = fs::last_write_time(copies, missing);
+    const auto written = platform::write_time(copies, missing);
     if (missing)
         return false;
-    if (const auto settled = fs::last_write_time(mark_file(), missing); !missing && written <= settled)
+    if (const auto settled = platform::write_time(mark_file(), missing); !missing && written <= settled)
         return false;
     const auto known = parse_utc_iso(text_at(last, "changed_at_utc"));
     return !known || std::chrono::file_clock::to_sys(written) > *known + A_MOMENT;

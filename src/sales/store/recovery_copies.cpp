@@ -1,6 +1,7 @@
 #include "sales/store/recovery_copies.h"
 
 #include "foundation/json_file.h"
+#include "platform/file.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/same_contents.h"
 #include "sales/document/snapshot_model.h"
@@ -19,7 +20,7 @@ std::vector<std::filesystem::path> newest_first(const std::filesystem::path& fol
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator(folder, error))
         if (entry.path().extension() == ".json")
-            found.emplace_back(entry.last_write_time(error), entry.path());
+            found.emplace_back(platform::write_time(entry.path(), error), entry.path());
     std::ranges::sort(found, std::greater());
     std::vector<std::filesystem::path> files;
     for (auto& [time, path] : found)

@@ -188,11 +188,8 @@ std::optional<SnapshotSaveReceipt> store(
     auto& snapshot = build.snapshot;
     if (const auto& context = editor.form().workflow_link_context; !context.empty())
         set_path(snapshot, "meta.workflow_link_context", context);
-    if (!new_status.empty()) {
-        if (!confirms_status(repository, snapshot, new_status, &editor))
-            return {};
-        sales::enter_status(repository, snapshot, new_status);
-    }
+    if (!new_status.empty() && !enter_confirmed_status(repository, snapshot, new_status, &editor))
+        return {};
     const auto receipt = write(
         editor, repository, snapshot, {editor.form().current_doc_type, target.based_on, !new_status.empty()});
     if (receipt)

@@ -170,7 +170,8 @@ void AttachmentsView::show_selected()
 {
     const auto* file = selected();
     open_->setEnabled(file);
-    remove_->setEnabled(file);
+    // What stands in the document itself is changed in the editor.
+    remove_->setEnabled(file && !file->attachment_id.empty());
     summary_->show_text(file ? to_qt(name_of(*file)) + " (" + file_size_text(file->size_bytes) + ")"
                              : QString("Keine Anhänge ausgewählt."));
     preview_->hide();

@@ -28,7 +28,8 @@ TEST_F(ZipWriterTest, WritesFilesAndTextsThatAreMadeInTurn)
     test::write_text(app_data.scratch() / "in/a.txt", "");
     int made = 0;
     ZipWriter zip(target);
-    zip.add_folder("top", app_data.scratch() / "in");
+    for (const std::string name : {"a.txt", "b/ä.txt"})
+        zip.add_file("top/" + name, app_data.scratch() / ("in/" + name));
     for (int i = 0; i < 5; ++i)
         zip.add_text("top/texts/" + std::to_string(i), [&made, i] {
             ++made;

@@ -7,6 +7,7 @@
 #include "pdf/export/pdf_settings.h"
 #include "pdf/letter/render_snapshot.h"
 #include "pdf/render/html_renderer.h"
+#include "platform/identity.h"
 #include "support/app_data.h"
 #include "support/sample_documents.h"
 
@@ -145,6 +146,17 @@ TEST_F(PdfBridge, ExportsADraftWhenTheUserAgrees)
     EXPECT_TRUE(result.ok) << result.message;
     EXPECT_THAT(test::read_text(output_), StartsWith("%PDF-"));
     EXPECT_THAT(prompt_.titles, testing::Each("Export-Warnung"));
+}
+
+TEST_F(PdfBridge, SaysWhichProgramIsMissing)
+{
+    const auto path = platform::environment("PATH");
+    platform::set_environment("PATH", data_.scratch().string());
+    const auto result = export_invoice();
+    platform::set_environment("PATH", path);
+    EXPECT_FALSE(result.ok);
+    EXPECT_EQ(result.message, HTML_RENDERER_MISSING);
+    EXPECT_TRUE(prompt_.titles.empty()) << "before anything is asked";
 }
 
 TEST_F(PdfBridge, KeepsTheEarlierFileWhenPdfAFails)

@@ -12,6 +12,7 @@
 #include <gtest/gtest.h>
 #include <io.h>
 #include <iostream>
+#include <set>
 #include <thread>
 #include <windows.h>
 
@@ -80,6 +81,43 @@ TEST_F(WindowsTest, ReplacesAFileThatOthersRead)
     CloseHandle(viewer);
     EXPECT_EQ(read_file(path).text, "new");
     EXPECT_EQ(std::distance(fs::directory_iterator(folder_), {}), 1) << "nothing half-written stays";
+}
+
+TEST_F(WindowsTest, RenamesAFolderThatAScannerReads)
+{
+    const auto fresh = folder_ / L"unpacked";
+    const auto target = folder_ / L"Büro-Paket";
+    write_file_atomic(fresh / L"rules.xsl", "rules");
+    const HANDLE scanner = CreateFileW(fresh.c_str(), GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING,
+        FILE_FLAG_BACKUP_SEMANTICS, nullptr);
+    std::thread later([scanner] {
+        std::this_thread::sleep_for(200ms);
+        CloseHandle(scanner);
+    });
+    rename_path(fresh, target);
+    later.join();
+    EXPECT_EQ(read_file(target / L"rules.xsl").text, "rules");
+
+    std::error_code error;
+    rename_path(fresh, target, error);
+    EXPECT_TRUE(error) << "it is gone";
+}
+
+TEST_F(WindowsTest, KnowsWhenAFileWasWrittenToTheTick)
+{
+    const auto path = folder_ / L"orvedo.db";
+    std::error_code error;
+    std::set<fs::file_time_type> times;
+    for (int i = 0; i < 5; ++i) {
+        write_file_atomic(path, "x");
+        times.insert(write_time(path, error));
+        std::this_thread::sleep_for(20ms);
+    }
+    EXPECT_EQ(times.size(), 5u);
+    EXPECT_LT(fs::file_time_type::clock::now() - *times.begin(), 5min);
+    EXPECT_LT(std::chrono::abs(*times.rbegin() - fs::last_write_time(path)), 1s) << "the same clock";
+    write_time(folder_ / L"missing", error);
+    EXPECT_TRUE(error);
 }
 
 TEST_F(WindowsTest, OnlyOneCreatesAFile)

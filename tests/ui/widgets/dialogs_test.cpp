@@ -209,6 +209,26 @@ TEST_F(Dialogs, WorkTellsHowFarItIsAndCanBeStopped)
         run_with_progress(nullptr, "Import", [] { throw std::runtime_error("kaputt"); }), std::runtime_error);
 }
 
+TEST_F(Dialogs, TheWindowGoesOnDuringShortWork)
+{
+    QWidget window;
+    window.show();
+    std::atomic<bool> went_on = false;
+    QTimer::singleShot(0, &window, [&] {
+        window.close();
+        went_on = true;
+    });
+    bool seen = false;
+    run_with_progress(&window, "Import", [&] {
+        for (int i = 0; i < 100 && !seen; ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            seen = went_on;
+        }
+    });
+    EXPECT_TRUE(seen);
+    EXPECT_TRUE(window.isVisible()) << "nobody closes it under the work";
+}
+
 TEST_F(Dialogs, AnAmountIsWrittenAsMoneyOrMarked)
 {
     const struct {

@@ -15,10 +15,12 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTabBar>
+#include <QTableView>
 #include <QTimer>
 #include <QVBoxLayout>
 
@@ -159,6 +161,30 @@ void save_picture(QWidget& widget, const char* name, const char* theme)
             QStringLiteral("%1/%2-%3.png").arg(folder, QLatin1String(name), QLatin1String(theme)));
 }
 
+void expect_readable(const QWidget& widget)
+{
+    for (const auto* label : widget.findChildren<QLabel*>()) {
+        if (!label->isVisibleTo(&widget) || label->text().isEmpty())
+            continue;
+        if (label->wordWrap())
+            EXPECT_GE(label->height(), label->heightForWidth(label->width())) << label->text().toStdString();
+        else
+            EXPECT_GE(label->width(), label->sizeHint().width()) << label->text().toStdString();
+    }
+}
+
+void expect_readable_cells(const QTableView& table)
+{
+    const auto& model = *table.model();
+    ASSERT_GT(model.rowCount(), 0);
+    for (int column = 0; column < model.columnCount(); ++column)
+        for (int row = 0; row < model.rowCount(); ++row) {
+            const auto text = model.index(row, column).data().toString();
+            EXPECT_GE(table.columnWidth(column), table.fontMetrics().horizontalAdvance(text))
+                << text.toStdString();
+        }
+}
+
 class Gallery : public orvedo::ui::test::WidgetTest { };
 
 }
@@ -196,6 +222,7 @@ TEST_F(Gallery, ShowsTheListInBothThemes)
         view->resize(960, 420);
         view->show();
         QApplication::processEvents();
+        expect_readable_cells(*view->findChild<QTableView*>());
         save_picture(*view, "list", theme);
     }
 }
@@ -220,6 +247,7 @@ TEST_F(Gallery, ShowsFindingsInBothThemes)
                 .place = "lines[0].Itemname",
                 .message = "Die Kennung der Spezifikation entspricht nicht der aktuellen Fassung."}});
         QApplication::processEvents();
+        expect_readable(list);
         save_picture(list, "findings", theme);
     }
 }
@@ -246,6 +274,7 @@ TEST_F(Gallery, ShowsThePositionsInBothThemes)
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
         table->findChild<QPushButton*>(QStringLiteral("toggle_details"))->click();
         QApplication::processEvents();
+        expect_readable(card);
         save_picture(card, "positions", theme);
     }
 }

@@ -199,10 +199,10 @@ TEST_F(Positions, TheirHeadingStaysAboveThemWhenThePageChanges)
     page.resize(900, 300);
     page.show();
     QApplication::processEvents();
-    const auto* row = table->findChild<PositionLine*>();
     const auto* heading = child<QWidget>(*table, "heading");
+    const int place = heading->y();
     page.verticalScrollBar()->setValue(200);
-    EXPECT_GT(heading->y(), row->y()) << "it stays in sight";
+    EXPECT_GT(heading->y(), place) << "it stays in sight";
     above->setFixedHeight(400);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return heading->y() < row->y(); }));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return heading->y() == place; }));
 }

@@ -77,6 +77,12 @@ TEST_F(Previews, APictureIsFittedAndZoomed)
         canvas.zoom_in();
     EXPECT_EQ(child<QLabel>(canvas, "zoom")->text(), QStringLiteral("Zoom: 430%"));
     canvas.grab();
+    image.scaled(10, 5).save(path);
+    canvas.load_image(path);
+    EXPECT_NEAR(canvas.zoom(), 39.6, 0.01) << "a small picture fills the view too";
+    canvas.zoom_in();
+    EXPECT_EQ(canvas.zoom(), 8.0);
+    image.save(path);
     EXPECT_EQ(canvas.load_image(path + 'x'), QStringLiteral("Bilddatei nicht gefunden."));
     EXPECT_EQ(build_image_preview(path, 100, 100).picture.size(), QSize(100, 50));
 }

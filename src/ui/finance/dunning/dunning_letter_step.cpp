@@ -20,14 +20,31 @@ namespace {
 
 const Logger LOG("dunning");
 
-// The bank has the money already, but nobody has said what it is for.
-bool is_wanted_in_spite_of_payment(const std::shared_ptr<database::SQLiteStore>& store,
-    const std::shared_ptr<sales::SalesRepository>& repository, const finance::OpenItem& invoice,
-    QWidget* parent)
+struct Reminded {
+    std::optional<finance::OpenItem> item;
+    std::optional<Json> invoice;
+    std::optional<finance::TransactionRow> payment; // the bank has it, but nobody has said what it is for
+
+    bool is_open() const
+    {
+        return item && !item->is_draft && item->payment.status != finance::PaymentStatus::paid;
+    }
+};
+
+Reminded read_reminded(const database::SQLiteStore& store, const sales::SalesRepository& repository,
+    const std::string& invoice_id)
 {
-    std::optional<finance::TransactionRow> payment;
-    run_with_progress(parent, "Zahlungen werden geprüft …",
-        [&] { payment = finance::find_waiting_payment(*store, *repository, invoice); });
+    Reminded read;
+    read.item = finance::OpenItems(store, repository).find(invoice_id);
+    if (read.is_open()) {
+        read.invoice = repository.load_document(sales::DocumentType::INVOICE, invoice_id);
+        read.payment = finance::find_waiting_payment(store, repository, *read.item);
+    }
+    return read;
+}
+
+bool is_wanted_in_spite_of(const std::optional<finance::TransactionRow>& payment, QWidget* parent)
+{
     return !payment
         || notify_confirm("Zahlung vorhanden",
             to_qt(fmt::format("Zu dieser Rechnung passt eine Zahlung, die noch nicht zugeordnet "
@@ -48,23 +65,25 @@ bool produce(
     };
     if (!store || !repository)
         return refuse("Rechnungsdaten konnten nicht geladen werden.");
-    const auto item = finance::OpenItems(*store, *repository).find(invoice_id);
+    Reminded reminded;
+    run_with_progress(parent, "Zahlungen werden geprüft …",
+        [&] { reminded = read_reminded(*store, *repository, invoice_id); });
+    const auto& item = reminded.item;
     if (item && item->is_draft)
         return refuse("Die Rechnung ist noch ein Entwurf. Es wird keine Mahnung erzeugt.");
-    if (!item || item->payment.status == finance::PaymentStatus::paid)
+    if (!reminded.is_open())
         return refuse("Die Rechnung ist inzwischen beglichen. Es wird keine Mahnung erzeugt.");
-    const auto snapshot = repository->load_document(sales::DocumentType::INVOICE, invoice_id);
-    if (!snapshot)
+    if (!reminded.invoice)
         return refuse("Rechnungsdaten konnten nicht geladen werden.");
     if (const auto problem = finance::check_letter_dates(item->due_date, today(), to_iso(terms.deadline));
         !problem.empty())
         return refuse(to_qt(problem));
 
-    if (!is_wanted_in_spite_of_payment(store, repository, *item, parent))
+    if (!is_wanted_in_spite_of(reminded.payment, parent))
         return false;
 
     finance::DunningEvents events(*store);
-    const auto context = finance::build_dunning_context(*snapshot,
+    const auto context = finance::build_dunning_context(*reminded.invoice,
         {invoice_id, item->number, item->payment.open(),
             events.next_letter_number(invoice_id, item->number, terms.stage)},
         terms, from_qt(app.pdf_language()));

@@ -43,7 +43,7 @@ std::optional<DunningPdf> generate_dunning_pdf(AppContext& app, QWidget* window,
     const auto path = path_from_qt(chosen);
     if (!pdf::html_renderer_available()) {
         LOG.error("PDFRenderer not available");
-        notify_error("Fehler", "PDF-Erstellung ist nicht möglich: Das Programm WeasyPrint fehlt.", window);
+        notify_error("PDF-Fehler", pdf::HTML_RENDERER_MISSING, window);
         return {};
     }
     bool written = false;

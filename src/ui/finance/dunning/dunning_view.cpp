@@ -149,19 +149,22 @@ void DunningView::reload()
         return;
     list_reader_.ask(
         [store, repository, filter = finance::DunningFilter{mode_, target_.customer_number}] {
-            return finance::list_dunning_items(
+            Listing listing;
+            listing.items = finance::list_dunning_items(
                 *store, *repository, finance::read_dunning_settings().days(), filter);
+            listing.rows = dunning_rows(listing.items, filter.mode);
+            return listing;
         },
-        [this](std::vector<finance::DunningItem>& items) { show_items(std::move(items)); },
+        [this](Listing& listing) { show_listing(std::move(listing)); },
         [this](const std::exception& error) {
             notify_unreadable_invoices("Fehler beim Laden der Mahnvorschläge", error, this);
         });
 }
 
-void DunningView::show_items(std::vector<finance::DunningItem> items)
+void DunningView::show_listing(Listing listing)
 {
-    items_ = std::move(items);
-    list_->show_rows(dunning_rows(items_, mode_));
+    items_ = std::move(listing.items);
+    list_->show_rows(std::move(listing.rows));
     const auto id = std::exchange(target_.invoice_id, {});
     const auto number = std::exchange(target_.invoice_number, {});
     const auto find = [&](const char* key, const std::string& value) {
@@ -244,8 +247,10 @@ void DunningView::send_standard_letter()
 
 void DunningView::adjust_letter()
 {
-    const auto* item = selected();
-    if (!item || !app_.ensure_shared_db_write_allowed(QString("Mahnung erzeugen"), this))
+    if (!app_.ensure_shared_db_write_allowed(QString("Mahnung erzeugen"), this))
+        return;
+    const auto* item = selected(); // the list may have been read anew
+    if (!item)
         return;
     DunningDialog dialog(app_,
         {item->item.id, item->item.number, item->item.customer, item->item.due_date, item->item.currency,

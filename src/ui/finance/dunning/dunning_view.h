@@ -33,7 +33,11 @@ public:
 private:
     QWidget* build_panel();
     void reload();
-    void show_items(std::vector<finance::DunningItem> items);
+    struct Listing {
+        std::vector<finance::DunningItem> items;
+        std::vector<Json> rows;
+    };
+    void show_listing(Listing listing);
     void select(const std::vector<Json>& rows);
     void read_letters();
     void show_letters(const Letters& letters);

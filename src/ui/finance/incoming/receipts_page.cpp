@@ -253,7 +253,7 @@ void ReceiptsPage::on_received_document_changed(const std::string&)
 void ReceiptsPage::on_runtime_repo_rebind()
 {
     target_ = {};
-    show_receipts({});
+    show_listing({});
     if (isVisible())
         reload();
 }
@@ -293,22 +293,27 @@ void ReceiptsPage::reload()
 {
     const auto store = app_.repositories().repo();
     if (!store)
-        return show_receipts({});
-    list_reader_.ask([store] { return finance::read_receipts(*store); },
-        [this](std::vector<Receipt>& receipts) { show_receipts(std::move(receipts)); },
+        return show_listing({});
+    list_reader_.ask([store, mode = mode_] { return read_listing(*store, mode); },
+        [this](Listing& listing) { show_listing(std::move(listing)); },
         [this](const std::exception& error) {
             notify_error("Fehler", QString("Belege konnten nicht geladen werden: ") + reason_of(error), this);
         });
 }
 
-void ReceiptsPage::show_receipts(std::vector<Receipt> receipts)
+ReceiptsPage::Listing ReceiptsPage::read_listing(const database::SQLiteStore& store, ReceiptsMode mode)
 {
-    std::erase_if(receipts, [this](const Receipt& receipt) { return !belongs_to(mode_, receipt); });
-    receipts_ = std::move(receipts);
-    std::vector<Json> rows;
-    for (const auto& receipt : receipts_)
-        rows.push_back(receipt_row(receipt, rows.size(), mode_));
-    list_->show_rows(std::move(rows));
+    Listing listing{finance::read_receipts(store), {}};
+    std::erase_if(listing.receipts, [&](const Receipt& receipt) { return !belongs_to(mode, receipt); });
+    for (const auto& receipt : listing.receipts)
+        listing.rows.push_back(receipt_row(receipt, listing.rows.size(), mode));
+    return listing;
+}
+
+void ReceiptsPage::show_listing(Listing listing)
+{
+    receipts_ = std::move(listing.receipts);
+    list_->show_rows(std::move(listing.rows));
     select(list_->get_selected());
     follow_target();
 }
@@ -500,8 +505,10 @@ void ReceiptsPage::edit_metadata(const Receipt& receipt)
     if (!may_leave(receipt.id(), this))
         return;
     if (!editor_) {
+        if (!app_.ensure_shared_db_write_allowed(QString("Metadaten bearbeiten"), this))
+            return;
         const auto store = app_.repositories().repo();
-        if (!store || !app_.ensure_shared_db_write_allowed(QString("Metadaten bearbeiten"), this))
+        if (!store)
             return;
         finance::record_editing(*store, receipt.id());
         editor_ = new MetadataEditor(app_, receipt.document, receipt.file_name, this);

@@ -49,7 +49,12 @@ private:
     QPushButton* add_button(QLayout* row, QPushButton* button, std::function<void()> run);
 
     void reload();
-    void show_receipts(std::vector<finance::Receipt> receipts);
+    struct Listing {
+        std::vector<finance::Receipt> receipts;
+        std::vector<Json> rows;
+    };
+    static Listing read_listing(const database::SQLiteStore& store, ReceiptsMode mode); // on a worker
+    void show_listing(Listing listing);
     void follow_target();
 
     void clear_selection();

@@ -4,6 +4,7 @@
 #include "ui/widgets/look/qt_text.h"
 
 #include <QBoxLayout>
+#include <QCoreApplication>
 #include <QDialog>
 #include <QProgressBar>
 #include <QPushButton>
@@ -20,6 +21,7 @@ namespace orvedo::ui {
 namespace {
 
 constexpr std::chrono::milliseconds BLINK(150);
+constexpr std::chrono::milliseconds LOOK(5);
 constexpr int POLL_MS = 30;
 constexpr int WIDTH = 360;
 constexpr int WIDE = 460; // with a text that changes
@@ -136,16 +138,40 @@ private:
 
 namespace {
 
+// As long as no dialog stands before the windows, none of them may be closed under the work.
+class KeepWindowsOpen final : public QObject {
+public:
+    KeepWindowsOpen() { qApp->installEventFilter(this); }
+    bool eventFilter(QObject*, QEvent* event) override
+    {
+        if (event->type() != QEvent::Close)
+            return false;
+        event->ignore();
+        return true;
+    }
+};
+
+// What is done within a blink shows no dialog. Until then the window paints, but takes no input.
+bool ends_within_a_blink(const std::future<void>& running)
+{
+    const KeepWindowsOpen keep_open;
+    using Clock = std::chrono::steady_clock;
+    for (const auto end = Clock::now() + BLINK; Clock::now() < end;) {
+        if (running.wait_for(LOOK) == std::future_status::ready)
+            return true;
+        QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+    }
+    return false;
+}
+
 void wait_for(std::future<void>& running, QWidget* parent, const QString& title, const QString& heading,
     const Progress& progress, bool can_cancel)
 {
-    const auto is_done
-        = [&] { return running.wait_for(std::chrono::seconds(0)) == std::future_status::ready; };
-    if (running.wait_for(BLINK) != std::future_status::ready) {
+    if (!ends_within_a_blink(running)) {
         ProgressDialog dialog(parent, title, heading, progress, can_cancel);
         QTimer poll;
         QObject::connect(&poll, &QTimer::timeout, &dialog, [&] {
-            if (is_done())
+            if (running.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
                 dialog.accept();
             else
                 dialog.refresh();

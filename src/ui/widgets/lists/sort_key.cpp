@@ -1,6 +1,7 @@
 #include "ui/widgets/lists/sort_key.h"
 
 #include "foundation/collation.h"
+#include "foundation/letters.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 
@@ -14,16 +15,6 @@ namespace orvedo::ui {
 namespace {
 
 using std::chrono::sys_days;
-
-bool is_digit(char letter)
-{
-    return letter >= '0' && letter <= '9';
-}
-
-bool is_ascii_letter(char letter)
-{
-    return (letter >= 'a' && letter <= 'z') || (letter >= 'A' && letter <= 'Z');
-}
 
 struct Moment {
     std::chrono::year_month_day day;

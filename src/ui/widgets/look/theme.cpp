@@ -472,7 +472,7 @@ std::string get_theme_color(std::string_view color_key, std::string_view fallbac
 {
     std::error_code missing;
     const fs::path file = current_theme_folder() / THEME_FILE;
-    const fs::file_time_type time = fs::last_write_time(file, missing);
+    const fs::file_time_type time = platform::write_time(file, missing);
     ColorCache& cache = color_cache();
     if (!cache.valid || cache.id != in_memory_theme_id() || cache.file != file || cache.time != time)
         cache = {true, in_memory_theme_id(), file, time, load_theme()};

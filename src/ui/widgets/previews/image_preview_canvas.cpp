@@ -70,7 +70,7 @@ public:
         if (has_image()) {
             const double width = std::max(50, viewport()->width() - 4);
             const double height = std::max(50, viewport()->height() - 4);
-            zoom_ = std::min({LARGEST_ZOOM, width / image_.width(), height / image_.height()});
+            zoom_ = std::min(width / image_.width(), height / image_.height());
         }
         update_view();
     }

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string>
+
+// Single letters of UTF-8 text, for code that goes through it byte by byte.
+namespace orvedo {
+
+constexpr bool is_digit(char32_t letter)
+{
+    return letter >= U'0' && letter <= U'9';
+}
+constexpr bool is_ascii_letter(char32_t letter)
+{
+    return (letter >= U'a' && letter <= U'z') || (letter >= U'A' && letter <= U'Z');
+}
+// For words cut out byte by byte: what lies beyond ASCII belongs to them.
+constexpr bool is_word_byte(char byte)
+{
+    return is_digit(byte) || is_ascii_letter(byte) || static_cast<unsigned char>(byte) >= 0x80;
+}
+
+// "ä" as "ae", "ß" as "ss"; the text is in small letters.
+std::string write_out_umlauts(std::string text);
+
+}
