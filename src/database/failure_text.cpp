@@ -7,7 +7,6 @@
 #include "foundation/system_error.h"
 
 #include <SQLiteCpp/Exception.h>
-#include <filesystem>
 #include <sqlite3.h>
 #include <system_error>
 
