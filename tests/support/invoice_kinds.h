@@ -123,6 +123,13 @@ inline const std::vector<InvoiceKind>& invoice_kinds()
             [](sales::EditorForm& form, sales::PartyForms&) {
                 form.positions = {position("Plakate", 3, 19.99), position("Bücher", 2, 4.5, 7)};
             }},
+        {"one discount for two VAT rates, and a position taken back",
+            [](sales::EditorForm& form, sales::PartyForms&) {
+                auto returned = position("Rückgabe", -1, 30);
+                returned.line_allowances = Json::array({item("percent", 10, "95")});
+                form.positions = {position("Plakate", 3, 19.99), position("Bücher", 2, 4.5, 7), returned};
+                form.allowances = Json::array({item("percent", 3, "95")});
+            }},
         {"discounts and surcharges",
             [](sales::EditorForm& form, sales::PartyForms&) {
                 auto row = position("Flyer", 1000, 0.119);

@@ -1,17 +1,14 @@
 #include "ui/editor/document_editor.h"
 
-#include "foundation/json_access.h"
 #include "foundation/settings/doc_texts.h"
-#include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
-#include "sales/document/document_identity.h"
-#include "sales/document/lifecycle.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_load.h"
 #include "sales/form/form_presets.h"
 #include "sales/form/form_rules.h"
 #include "sales/form/form_texts.h"
 #include "sales/form/present_parties.h"
+#include "sales/steps/edited_document.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/unsaved_work.h"
 #include "ui/editor/autosave.h"
@@ -32,17 +29,6 @@
 
 namespace orvedo::ui {
 
-namespace {
-
-void drop_stored_version(sales::EditorForm& form)
-{
-    form.current_doc_id.clear();
-    form.last_saved_snapshot_id.clear();
-    form.last_saved_doc_number.clear();
-}
-
-}
-
 struct DocumentEditor::Parts {
     Parts(AppContext& context, DocumentEditor& editor)
         : app(context), binding([&editor] { editor.mark_dirty(); }), autosave(editor)
@@ -52,11 +38,8 @@ struct DocumentEditor::Parts {
     PartyAccess* party_tab() const { return app.neighbour<PartyAccess>(); }
 
     AppContext& app;
-    sales::EditorForm form;
-    sales::EditorState state;
-    // As long as no tab "Stammdaten" keeps them, and of what has left the house: that names whom it named.
-    sales::PartyForms own_parties;
-    std::filesystem::path database; // that holds the document
+    sales::EditedDocument document;
+    sales::EditorForm& form = document.form();
     sales::BuyerForm buyer; // the last one, whose reference goes with him
     FormBinding binding;
     EditorView* view = nullptr;
@@ -110,23 +93,18 @@ const sales::EditorForm& DocumentEditor::form() const
 
 const sales::EditorState& DocumentEditor::state() const
 {
-    return parts_->state;
-}
-
-bool DocumentEditor::is_issued() const
-{
-    return parts_->state.active && !parts_->form.last_saved_snapshot_id.empty() && !can_edit();
+    return parts_->document.state();
 }
 
 sales::PartyForms DocumentEditor::parties() const
 {
-    const auto* tab = is_issued() ? nullptr : parts_->party_tab();
-    return tab ? tab->party_forms() : parts_->own_parties;
+    const auto* tab = parts_->document.is_issued() ? nullptr : parts_->party_tab();
+    return tab ? tab->party_forms() : parts_->document.parties();
 }
 
 sales::SnapshotBuild DocumentEditor::build_document() const
 {
-    if (const auto problems = sales::unreadable_fields(form()); !problems.empty())
+    if (const auto problems = fields_to_mend(*this); !problems.empty())
         return {{}, problems.front().message};
     return build_with([this] { return document_settings(parts_->app); });
 }
@@ -145,9 +123,9 @@ sales::SnapshotBuild DocumentEditor::build_with(const std::function<Json()>& set
 
 void DocumentEditor::set_parties(const sales::PartyForms& parties, ChangedBy by)
 {
-    if (by == ChangedBy::user && is_issued())
+    if (by == ChangedBy::user && parts_->document.is_issued())
         return;
-    parts_->own_parties = parties;
+    parts_->document.name_parties(parties);
     if (auto* tab = parts_->party_tab())
         tab->set_party_forms(parties);
     on_parties_changed(by);
@@ -166,9 +144,9 @@ void DocumentEditor::change_form(const std::function<void(sales::EditorForm&)>& 
 
 void DocumentEditor::mark_dirty()
 {
-    if (!parts_->state.active)
+    parts_->document.mark_changed();
+    if (!has_active_document())
         return;
-    parts_->state.dirty = true;
     parts_->refresh.start();
     parts_->notice.start();
 }
@@ -182,9 +160,8 @@ void DocumentEditor::finish_typing()
     field->setFocus();
 }
 
-void DocumentEditor::set_state(const sales::EditorState& state)
+void DocumentEditor::show_anew()
 {
-    parts_->state = state;
     parts_->notice.start();
     parts_->view->show_record();
     parts_->app.refresh_document_status();
@@ -195,11 +172,11 @@ void DocumentEditor::change_doc_type(const QString& doc_type)
     const auto type = from_qt(doc_type);
     if (type == parts_->form.current_doc_type)
         return;
+    parts_->document.forget_stored_version(); // that one has the former type
     change_form([&](sales::EditorForm& form) {
         form.current_doc_type = type;
         if (!form.edit_mode)
             form.doc_number.clear();
-        drop_stored_version(form); // that one has the former type
         form.status = sales::validate_status(type, form.status);
         sales::apply_text_policy(form, *current_doc_texts(), default_choices(parts_->app).any());
     });
@@ -210,37 +187,31 @@ void DocumentEditor::show_document(sales::EditorForm form, const sales::PartyFor
 {
     const bool other_presets = form.current_doc_type != parts_->form.current_doc_type;
     parts_->view->forget_typed_customer();
-    parts_->form = std::move(form);
-    note_database();
+    parts_->document.open(std::move(form), parts_->app.repositories().sales_repo().get());
     set_parties(parties, ChangedBy::program);
-    set_state({.active = true, .dirty = false});
+    show_anew();
     if (other_presets)
         refresh_lists();
 }
 
-void DocumentEditor::set_saved(const sales::SnapshotSaveReceipt& receipt)
+void DocumentEditor::set_saved(
+    const sales::SnapshotSaveReceipt& receipt, const sales::SalesRepository& repository)
 {
-    parts_->own_parties = parties();
-    note_database();
-    auto& form = parts_->form;
-    form.current_doc_id = receipt.doc_id;
-    form.last_saved_snapshot_id = receipt.snapshot_id;
-    form.last_saved_doc_number = trimmed(form.doc_number);
-    form.doc_thread_id = receipt.thread_id;
-    form.status = receipt.status;
-    set_state({.active = true, .dirty = false});
+    parts_->document.name_parties(parties());
+    parts_->document.set_saved(receipt, repository);
+    show_anew();
 }
 
 void DocumentEditor::keep_until_saved(const std::filesystem::path& copy)
 {
-    parts_->state.recovery_copies.push_back(copy);
+    parts_->document.keep_until_saved(copy);
 }
 
 // Nothing of the document before stays, its buyer and the seller as he was then included.
-void DocumentEditor::reset(const std::string& doc_type, bool with_defaults)
+sales::EditorForm DocumentEditor::empty_form(const std::string& doc_type, bool with_defaults)
 {
     parts_->view->forget_typed_customer();
-    drop_stored_version(parts_->form);
+    parts_->document.forget_stored_version();
     const auto choices = with_defaults ? default_choices(parts_->app) : DefaultChoices();
     auto form = sales::new_form(doc_type, choices.payment, choices.due_days);
     if (choices.any())
@@ -255,14 +226,14 @@ void DocumentEditor::reset(const std::string& doc_type, bool with_defaults)
         form.logo_path = company.logo_path;
         sales::sync_payment_from_company(form, company);
     }
-    parts_->form = std::move(form);
-    refresh_lists();
+    return form;
 }
 
 void DocumentEditor::new_document(const QString& doc_type)
 {
-    reset(from_qt(doc_type), true);
-    set_state({.active = true, .dirty = false});
+    parts_->document.begin(empty_form(from_qt(doc_type), true));
+    refresh_lists();
+    show_anew();
     parts_->view->focus_first_field();
 }
 
@@ -276,7 +247,7 @@ bool DocumentEditor::start_new_document(bool confirm_discard)
 
 bool DocumentEditor::close_open_document()
 {
-    if (!parts_->state.active)
+    if (!has_active_document())
         return true;
     if (!confirm_leaving_tabs(parts_->app, "Dokument schließen"))
         return false;
@@ -289,8 +260,9 @@ bool DocumentEditor::close_open_document()
         if (answer == Answer::yes && has_unsaved_changes())
             return false;
     }
-    reset(parts_->form.current_doc_type, false);
-    set_state({});
+    parts_->document.close(empty_form(parts_->form.current_doc_type, false));
+    refresh_lists();
+    show_anew();
     parts_->app.notify("Dokument geschlossen.", Notice::info);
     return true;
 }
@@ -302,7 +274,7 @@ void DocumentEditor::refresh_lists()
 
 bool DocumentEditor::has_active_document() const
 {
-    return parts_->state.active;
+    return state().active;
 }
 
 bool DocumentEditor::has_unsaved_changes() const
@@ -348,22 +320,9 @@ bool DocumentEditor::open_copy(const Json& snapshot)
 {
     if (!open_snapshot(snapshot))
         return false;
-    forget_stored_version();
+    parts_->document.forget_stored_version();
+    show_anew();
     return true;
-}
-
-void DocumentEditor::forget_stored_version()
-{
-    drop_stored_version(parts_->form);
-    auto state = parts_->state;
-    state.dirty = true;
-    set_state(state);
-}
-
-void DocumentEditor::note_database()
-{
-    const auto repository = parts_->app.repositories().sales_repo();
-    parts_->database = repository ? repository->db_path() : std::filesystem::path();
 }
 
 bool DocumentEditor::choose_customer(const QString& customer_number)
@@ -373,7 +332,7 @@ bool DocumentEditor::choose_customer(const QString& customer_number)
 
 bool DocumentEditor::can_edit() const
 {
-    return parts_->state.active && sales::can_edit(parts_->form.current_doc_type, parts_->form.status);
+    return parts_->document.can_edit();
 }
 
 bool DocumentEditor::save()
@@ -445,55 +404,34 @@ void DocumentEditor::on_team_changed()
             0, this, guarded("editor.recovered", [this] { offer_recovered_documents(*this); }));
 }
 
-// Another database may hold another document under that number, or none: this one has still to be saved
-// there. What cannot be written may be a passing binding: the document then stays as it is.
 void DocumentEditor::on_runtime_repo_rebind()
 {
     refresh_lists();
-    const auto& form = parts_->form;
-    const auto repository = parts_->app.repositories().sales_repo();
-    if (!parts_->state.active || form.current_doc_id.empty() || !repository || repository->read_only())
-        return;
-    if (repository->db_path() == parts_->database) {
-        on_documents_changed(); // somebody else may have had the right to write meanwhile
-        return;
-    }
-    const auto stored = repository->load_document(form.current_doc_type, form.current_doc_id);
-    note_database();
-    if (!stored || text_at(*stored, "meta.snapshot_id") != form.last_saved_snapshot_id)
-        forget_stored_version();
+    on_documents_changed();
 }
 
-// Another tab may have stored the open document, with a new status for instance. What is typed here stays;
-// the next save then asks which version counts.
+// Another tab may have stored the open document, with a new status for instance.
 void DocumentEditor::on_documents_changed()
 {
-    const auto& form = parts_->form;
     const auto repository = parts_->app.repositories().sales_repo();
-    if (!repository || form.current_doc_id.empty() || repository->db_path() != parts_->database)
+    if (!repository)
         return;
-    if (!repository->document_exists(form.current_doc_type, form.current_doc_id)) {
-        if (!repository->read_only())
-            forget_stored_version(); // it was deleted: what stands here is all that is left of it
-        return;
-    }
-    if (!is_saved())
-        return;
-    const auto stored = repository->load_document(form.current_doc_type, form.current_doc_id);
-    if (stored
-        && (text_at(*stored, "meta.snapshot_id") != form.last_saved_snapshot_id
-            || sales::validate_status(form.current_doc_type, sales::document_status(*stored)) != form.status))
-        open_snapshot(*stored);
+    parts_->view->take_positions();
+    const auto id = parts_->form.current_doc_id;
+    if (const auto newer = parts_->document.follow(*repository))
+        open_snapshot(*newer);
+    else if (parts_->form.current_doc_id != id) // it has still to be saved there
+        show_anew();
 }
 
 // The buyer's data may be typed on another tab: the reference that came from them follows.
 void DocumentEditor::on_parties_changed(ChangedBy by)
 {
-    if (by == ChangedBy::user && is_issued())
+    if (by == ChangedBy::user && parts_->document.is_issued())
         return;
     const auto buyer = parties().buyer;
     const auto before = std::exchange(parts_->buyer, buyer);
-    if (by == ChangedBy::user && parts_->state.active)
+    if (by == ChangedBy::user && has_active_document())
         sales::update_buyer_reference(parts_->form, before, buyer);
     if (by == ChangedBy::user)
         mark_dirty();
@@ -526,7 +464,7 @@ void DocumentEditor::on_party_lists_changed()
 
 bool DocumentEditor::may_replace_buyer(const parties::PartyKey& customer) const
 {
-    if (!parts_->state.active || parts_->app.current_tab() != "Kontakte")
+    if (!has_active_document() || parts_->app.current_tab() != "Kontakte")
         return true;
     const auto own = customer_key(parties());
     return own.empty() || means_the_same(own, customer);
@@ -534,7 +472,8 @@ bool DocumentEditor::may_replace_buyer(const parties::PartyKey& customer) const
 
 bool DocumentEditor::is_saved() const
 {
-    return sales::is_saved_state(form(), state());
+    parts_->view->take_positions();
+    return parts_->document.is_saved();
 }
 
 }

@@ -62,7 +62,7 @@ public:
 
     // Shows a stored document as it is: open, with its parties, nothing to save.
     void show_document(sales::EditorForm form, const sales::PartyForms& parties);
-    void set_saved(const sales::SnapshotSaveReceipt& receipt);
+    void set_saved(const sales::SnapshotSaveReceipt& receipt, const sales::SalesRepository& repository);
     // A save has failed and left this copy.
     void keep_until_saved(const std::filesystem::path& copy);
     // Offers to discard what is unsaved. False when the user keeps it.
@@ -109,12 +109,9 @@ public:
 
 private:
     sales::SnapshotBuild build_with(const std::function<Json()>& settings) const;
-    void reset(const std::string& doc_type, bool with_defaults);
-    void set_state(const sales::EditorState& state);
-    void forget_stored_version();
-    void note_database();
-    // A customer may have it in hand: it stays as it is stored.
-    bool is_issued() const;
+    // For another document: its buyer and seller are shown already.
+    sales::EditorForm empty_form(const std::string& doc_type, bool with_defaults);
+    void show_anew();
 
     struct Parts;
     std::unique_ptr<Parts> parts_;

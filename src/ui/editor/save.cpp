@@ -128,10 +128,10 @@ std::optional<SnapshotSaveReceipt> write(
     }
 }
 
-void show_saved(DocumentEditor& editor, const SnapshotSaveReceipt& receipt)
+void show_saved(DocumentEditor& editor, const SalesRepository& repository, const SnapshotSaveReceipt& receipt)
 {
     remove_recovery_copies(editor.state());
-    editor.set_saved(receipt);
+    editor.set_saved(receipt, repository);
     auto& app = editor.app();
     app.dispatcher().post([&app] { app.documents_changed(); });
     app.notify(QString("Dokument gespeichert: %1 %2 (%3)")
@@ -187,15 +187,12 @@ std::optional<SnapshotSaveReceipt> store(
     auto& snapshot = build.snapshot;
     if (const auto& context = editor.form().workflow_link_context; !context.empty())
         set_path(snapshot, "meta.workflow_link_context", context);
-    if (!new_status.empty()) {
-        if (!confirms_status(repository, snapshot, new_status, &editor))
-            return {};
-        sales::enter_status(repository, snapshot, new_status);
-    }
+    if (!new_status.empty() && !enter_confirmed_status(repository, snapshot, new_status, &editor))
+        return {};
     const auto receipt = write(
         editor, repository, snapshot, {editor.form().current_doc_type, target.based_on, !new_status.empty()});
     if (receipt)
-        show_saved(editor, *receipt);
+        show_saved(editor, repository, *receipt);
     return receipt;
 }
 
@@ -233,11 +230,17 @@ std::optional<SnapshotSaveReceipt> try_to_store(
 
 }
 
+std::vector<sales::FormProblem> fields_to_mend(const DocumentEditor& editor)
+{
+    const bool is_issued = editor.is_saved() && !editor.can_edit();
+    return is_issued ? std::vector<sales::FormProblem>() : sales::unreadable_fields(editor.form());
+}
+
 bool take_in_fields(DocumentEditor& editor)
 {
     editor.finish_typing();
     QStringList messages;
-    for (const auto& problem : sales::unreadable_fields(editor.form()))
+    for (const auto& problem : fields_to_mend(editor))
         messages << to_qt(problem.message);
     if (messages.isEmpty())
         return true;

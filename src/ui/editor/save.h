@@ -1,10 +1,16 @@
 #pragma once
 
+#include "sales/form/form_export.h"
+
 #include <string>
 
 namespace orvedo::ui {
 
 class DocumentEditor;
+
+// What has to be mended before the document is saved or leaves the house. An issued one stays as it is: older
+// versions took any text for the period of a position.
+std::vector<sales::FormProblem> fields_to_mend(const DocumentEditor& editor);
 
 // Before anything is made of the form: takes in the field that is still being typed in. False when some text
 // cannot be read, which would be missing or 0 on the document; the user has been told.

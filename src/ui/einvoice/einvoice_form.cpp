@@ -451,8 +451,9 @@ sales::SnapshotBuild EInvoiceForm::build_document() const
 einvoice::Findings EInvoiceForm::check() const
 {
     einvoice::Findings findings;
-    for (auto& problem : sales::unreadable_fields(record_.form))
-        findings.push_back({.message = std::move(problem.message)});
+    if (open_ == Open::invoice)
+        for (auto& problem : sales::unreadable_fields(record_.form))
+            findings.push_back({.message = std::move(problem.message)});
     if (!findings.empty()) // there is no document before they are mended
         return findings;
     const auto build = build_document();

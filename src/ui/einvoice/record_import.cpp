@@ -8,6 +8,7 @@
 #include "platform/file.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
+#include "sales/form/form_fields.h"
 #include "sales/form/form_load.h"
 
 namespace orvedo::ui {
@@ -95,6 +96,7 @@ void fill_payment(sales::EditorForm& form, const einvoice::EInvoice& record)
     form.payment_mandate_id = payment.mandate;
     form.payment_creditor_id = payment.creditor_id;
     form.payment_card_holder = payment.card_holder;
+    form.payment_card_pan = sales::last_four_digits(payment.card_number);
 }
 
 // What was paid before, so that the new invoice asks for the same amount.

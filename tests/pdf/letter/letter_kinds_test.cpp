@@ -58,7 +58,8 @@ Sample print_shop(const std::string& language = "de")
 {
     Sample sample;
     sample.language = language;
-    auto& [buyer, company, customer, profile, id, label] = sample.parties;
+    auto& buyer = sample.parties.buyer;
+    auto& company = sample.parties.company;
     company.name = "Hollerbusch & Wiek OHG";
     company.street = "Tintenstieg";
     company.house_no = "14";

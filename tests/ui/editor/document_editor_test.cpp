@@ -154,7 +154,7 @@ protected:
     }
 
     // Answers the question for another number.
-    void answer_with_number(const char* button, const QString& number)
+    void answer_with_number(const char* button, const QString& number, const QStringList& then = {})
     {
         prompts_.disconnect();
         QObject::connect(&prompts_, &QTimer::timeout, [=, this] {
@@ -163,6 +163,8 @@ protected:
             if (field) {
                 prompts_.stop();
                 field->setText(number);
+                if (!then.isEmpty())
+                    answer(then);
                 child<QAbstractButton>(*prompt, "ok")->click();
             } else if (prompt && prompt->findChild<QAbstractButton*>(button))
                 child<QAbstractButton>(*prompt, button)->click();
@@ -355,7 +357,7 @@ TEST_F(DocumentEditorTest, FinalIsWhatIsSavedWithIt)
     ASSERT_TRUE(editor_.save());
     start_complete_invoice("RE-1");
     type("reference", "Meine");
-    answer_with_number("message_no", "RE-2");
+    answer_with_number("message_no", "RE-2", {"message_ok"});
     choose_status("FINAL");
     EXPECT_EQ(stored("RE-1", "meta.status"), "DRAFT") << "the other customer's";
     EXPECT_EQ(stored("RE-2", "meta.status"), "FINAL");
@@ -392,6 +394,11 @@ TEST_F(DocumentEditorTest, WhatHasLeftTheHouseStaysAsItIs)
     FakeMasterData master_data(editor_);
     app_.tabs["Stammdaten"] = &master_data;
     start_complete_invoice("RE-1");
+    answer({"message_cancel"});
+    choose_status("FINAL");
+    EXPECT_TRUE(messages_.last().contains("nicht rückgängig"));
+    EXPECT_FALSE(repository_->document_exists("INVOICE", "RE-1"));
+    answer({"message_ok"});
     choose_status("FINAL");
     ASSERT_TRUE(editor_.is_saved());
     master_data.forms.company.phone = "0431 99";
@@ -490,6 +497,20 @@ TEST_F(DocumentEditorTest, AnUnreadablePriceComesOnNoDocument)
             << messages_.join("").toStdString();
     }
     EXPECT_FALSE(repository_->document_exists("INVOICE", "RE-1"));
+}
+
+TEST_F(DocumentEditorTest, AnIssuedInvoiceOfAnOlderVersionStillLeavesTheHouse)
+{
+    start_invoice("RE-1");
+    auto document = editor_.build_document().snapshot;
+    document["lines"][0]["period_start"] = "im Mai";
+    for (const bool is_final : {false, true}) {
+        if (is_final)
+            for (const auto* block : {"meta", "doc", "invoice"})
+                document[block]["status"] = "FINAL";
+        ASSERT_TRUE(editor_.open_snapshot(document));
+        EXPECT_EQ(editor_.build_document().ok(), is_final);
+    }
 }
 
 TEST_F(DocumentEditorTest, ASmallBusinessSeesWhatIsStored)

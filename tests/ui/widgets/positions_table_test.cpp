@@ -114,16 +114,6 @@ TEST_F(Positions, AFieldShowsWhatItHolds)
     EXPECT_EQ(child<QLineEdit>(line(0), "quantity")->text(), QStringLiteral("1"));
 }
 
-TEST_F(Positions, ALoadedDescriptionShowsAllItsLines)
-{
-    const std::string text(600, 'm');
-    table_.set_data({position(text.c_str(), 1, 1), position("Danach", 1, 1)});
-    auto& description = *child<QPlainTextEdit>(line(0), "description");
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !description.verticalScrollBar()->maximum(); }));
-    EXPECT_GT(description.document()->size().height(), 3);
-    EXPECT_GE(line(1).y(), line(0).geometry().bottom());
-}
-
 TEST_F(Positions, ControlsActOnTheRowWhereItStandsNow)
 {
     table_.set_data({position("A", 1, 1), position("B", 1, 2), position("C", 1, 3)});

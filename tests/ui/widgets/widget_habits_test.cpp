@@ -7,6 +7,7 @@
 #include <QHelpEvent>
 #include <QLabel>
 #include <QSignalSpy>
+#include <QTableWidget>
 #include <QTextDocument>
 #include <QToolTip>
 
@@ -39,15 +40,25 @@ TEST_F(WidgetHabits, AChoiceWithConsequencesIsNeverMadeInPassing)
 TEST_F(WidgetHabits, ToolTipsShowTheirTextAsItStands)
 {
     install_widget_habits();
+    const auto ask = [](QWidget& widget, const QPoint& place) {
+        QHelpEvent event(QEvent::ToolTip, place, widget.mapToGlobal(place));
+        QApplication::sendEvent(&widget, &event);
+        QTextDocument shown;
+        shown.setHtml(QToolTip::text());
+        return shown.toPlainText();
+    };
     QLabel field;
     const QString text
         = "Müller & Sohn <b>GmbH</b>\nLange Straße 12, hinter der alten Druckerei, dritter Hof links, "
           "bitte am Tor klingeln";
     field.setToolTip(text);
     field.show();
-    QHelpEvent event(QEvent::ToolTip, {}, field.mapToGlobal(QPoint()));
-    QApplication::sendEvent(&field, &event);
-    QTextDocument shown;
-    shown.setHtml(QToolTip::text());
-    EXPECT_EQ(shown.toPlainText(), text);
+    EXPECT_EQ(ask(field, {}), text);
+
+    QTableWidget list(1, 1);
+    auto* cell = new QTableWidgetItem("BR-CO-16");
+    cell->setToolTip("<img src='file:///x'>");
+    list.setItem(0, 0, cell);
+    list.show();
+    EXPECT_EQ(ask(*list.viewport(), list.visualItemRect(cell).center()), cell->toolTip());
 }

@@ -147,8 +147,11 @@ QWidget* ReceiptsPage::build_panel()
     panel_ = named(new ArtifactPreviewPanel({.enable_report = !has_checks,
                        .extra_custom_tabs = has_checks ? QStringList{FINDINGS} : QStringList()}),
         "preview");
-    if (has_checks)
-        panel_->get_tab(FINDINGS)->layout()->addWidget(findings_ = named(new FindingsList, "findings"));
+    if (has_checks) {
+        findings_ = named(new FindingsList, "findings");
+        findings_->setColumnHidden(2, true); // the place in the file: what is wrong needs the room
+        panel_->get_tab(FINDINGS)->layout()->addWidget(findings_);
+    }
     auto* card = make_preview_card(panel_);
     auto* details = panel_->get_details_frame();
     details->setSpacing(GAP);
@@ -500,8 +503,10 @@ void ReceiptsPage::edit_metadata(const Receipt& receipt)
     if (!may_leave(receipt.id(), this))
         return;
     if (!editor_) {
+        if (!app_.ensure_shared_db_write_allowed(QString("Metadaten bearbeiten"), this))
+            return;
         const auto store = app_.repositories().repo();
-        if (!store || !app_.ensure_shared_db_write_allowed(QString("Metadaten bearbeiten"), this))
+        if (!store)
             return;
         finance::record_editing(*store, receipt.id());
         editor_ = new MetadataEditor(app_, receipt.document, receipt.file_name, this);

@@ -5,6 +5,7 @@
 #include "ui/widgets/look/theme_style.h"
 #include "ui/widgets/look/tool_tip.h"
 
+#include <QAbstractItemView>
 #include <QAbstractSpinBox>
 #include <QApplication>
 #include <QComboBox>
@@ -57,6 +58,15 @@ bool would_choose(const QKeyEvent& event)
     return moves || (types && !(event.modifiers() & (Qt::ControlModifier | Qt::AltModifier)));
 }
 
+// Its own, or that of the row in a list.
+QString tool_tip_at(const QWidget& widget, const QPoint& place)
+{
+    const auto* list = qobject_cast<const QAbstractItemView*>(widget.parentWidget());
+    return widget.toolTip().isEmpty() && list && list->viewport() == &widget
+        ? list->indexAt(place).data(Qt::ToolTipRole).toString()
+        : widget.toolTip();
+}
+
 class WidgetHabits final : public QObject {
 public:
     using QObject::QObject;
@@ -78,11 +88,14 @@ protected:
             static_cast<QComboBox*>(watched)->showPopup();
             return true;
         }
-        if (event->type() == QEvent::ToolTip && watched->isWidgetType())
-            if (auto* widget = static_cast<QWidget*>(watched); !widget->toolTip().isEmpty()) {
-                show_tool_tip(static_cast<QHelpEvent*>(event)->globalPos(), widget->toolTip(), widget);
+        if (event->type() == QEvent::ToolTip && watched->isWidgetType()) {
+            auto* widget = static_cast<QWidget*>(watched);
+            const auto& help = *static_cast<QHelpEvent*>(event);
+            if (const auto tip = tool_tip_at(*widget, help.pos()); !tip.isEmpty()) {
+                show_tool_tip(help.globalPos(), tip, widget);
                 return true;
             }
+        }
         if (event->type() == QEvent::Show && has_placeholder(watched))
             set_placeholder_color(static_cast<QWidget*>(watched));
         if (event->type() == QEvent::Show && applied_theme().is_dark())

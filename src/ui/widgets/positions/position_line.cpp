@@ -10,7 +10,6 @@
 #include "ui/widgets/positions/position_details.h"
 
 #include <QAbstractItemView>
-#include <QAbstractTextDocumentLayout>
 #include <QComboBox>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -138,14 +137,6 @@ void PositionLine::build_fields()
             emit height_changed();
         emit edited();
     });
-    // Where the text wraps shows only when it is drawn.
-    connect(
-        description_->document()->documentLayout(), &QAbstractTextDocumentLayout::documentSizeChanged, this,
-        [this] {
-            if (text_height() != shown_height_)
-                emit height_changed();
-        },
-        Qt::QueuedConnection);
     connect(description_, &QWidget::customContextMenuRequested, this,
         [this](const QPoint& position) { emit menu_requested(description_->mapToGlobal(position)); });
 
