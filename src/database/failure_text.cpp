@@ -1,13 +1,34 @@
 #include "database/failure_text.h"
 
 #include "database/write_permit.h"
+#include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/binding_context.h"
+#include "foundation/system_error.h"
 
 #include <SQLiteCpp/Exception.h>
 #include <sqlite3.h>
 #include <system_error>
 
 namespace orvedo::database {
+
+namespace {
+
+constexpr const char* NO_SPACE = "Auf dem Laufwerk der Datenbank ist kein Platz mehr.";
+
+// A database beside which no file can be made looks like one that is out of reach. A share is not asked: it
+// might not answer.
+bool local_disk_is_full()
+{
+    constexpr uintmax_t LEAST = 64 * 1024;
+    const auto context = get_active_context();
+    const auto path = context.db_path.empty() ? get_db_path() : context.db_path;
+    std::error_code error;
+    return !context.shared_mode && std::filesystem::space(path.parent_path(), error).available < LEAST
+        && !error;
+}
+
+}
 
 bool is_full_disk(const std::exception& error)
 {
@@ -19,16 +40,22 @@ bool is_full_disk(const std::exception& error)
 
 std::string describe_failure(const std::exception& error)
 {
+    if (const auto* of_system = dynamic_cast<const std::system_error*>(&error))
+        return describe_system_error(*of_system);
     const auto* of_sqlite = dynamic_cast<const SQLite::Exception*>(&error);
     switch (of_sqlite ? of_sqlite->getErrorCode() : SQLITE_OK) {
     case SQLITE_BUSY:
     case SQLITE_LOCKED:
         return "Ein anderer Arbeitsplatz speichert gerade. Bitte versuchen Sie es gleich noch einmal.";
     case SQLITE_FULL:
-        return "Auf dem Laufwerk der Datenbank ist kein Platz mehr.";
+        return NO_SPACE;
     case SQLITE_CANTOPEN:
     case SQLITE_IOERR:
-        return "Die Datenbank ist nicht erreichbar. Bitte prüfen Sie die Verbindung.";
+        if (local_disk_is_full())
+            return NO_SPACE;
+        return get_active_context().shared_mode
+            ? "Die Team-Datenbank ist nicht erreichbar. Bitte prüfen Sie die Verbindung."
+            : "Die Datenbank ist nicht erreichbar. Bitte prüfen Sie die Verbindung.";
     case SQLITE_READONLY:
     case SQLITE_PERM:
         return "Ihnen fehlt das Recht, im Ordner der Datenbank zu schreiben.";

@@ -610,6 +610,7 @@ const char* const SCHEMA_ADDITIONS_SQL = R"sql(
 ALTER TABLE schema_version ADD COLUMN applied_date TEXT;
 ALTER TABLE schema_version ADD COLUMN description TEXT;
 ALTER TABLE series_runs ADD COLUMN period_key TEXT;
+ALTER TABLE datev_export_items ADD COLUMN taken_back TEXT;
 CREATE INDEX idx_series_runs_series_period ON series_runs (series_id, period_key);
 
 -- Lists are read from indexes that hold all their columns: behind a document of many pages, the row itself

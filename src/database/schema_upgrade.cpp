@@ -1,5 +1,6 @@
 #include "database/schema_upgrade.h"
 
+#include "database/running_keys.h"
 #include "database/schema.h"
 #include "foundation/hash.h"
 #include "foundation/log.h"
@@ -105,6 +106,7 @@ constexpr std::pair<const char*, const char*> COLUMNS_OF_OLDER_TABLES[] = {
     {"document_allowances", "doc_type doc_id code reason amount currency"},
     {"document_charges", "doc_type doc_id code reason amount currency"},
     {"incoming_documents", ALL},
+    {"datev_export_items", "taken_back"},
     {"series_templates", "output_default"},
     {"series_runs", "period_key"},
 };
@@ -208,6 +210,7 @@ constexpr struct {
         "UPDATE snapshots SET snapshot_id = CAST(id AS TEXT)"
         " WHERE (snapshot_id IS NULL OR snapshot_id = '') AND id IS NOT NULL"},
     {"snapshots", "id",
+        // Those that name_documents_by_number() could not name.
         "UPDATE snapshots SET doc_id = CAST(id AS TEXT) WHERE (doc_id IS NULL OR doc_id = '') AND id IS NOT "
         "NULL"},
     // Two statements, since one for both would read every row.
@@ -228,12 +231,14 @@ constexpr struct {
     {"document_allowances", "invoice_id",
         "UPDATE document_allowances SET doc_type = 'INVOICE' WHERE doc_type IS NULL OR doc_type = ''"},
     {"document_allowances", "invoice_id",
-        "UPDATE document_allowances SET doc_id = CAST(invoice_id AS TEXT)"
+        "UPDATE document_allowances SET doc_id = coalesce((SELECT r.doc_id FROM temp.renamed_documents r"
+        " WHERE r.doc_type = 'INVOICE' AND r.former = CAST(invoice_id AS TEXT)), CAST(invoice_id AS TEXT))"
         " WHERE (doc_id IS NULL OR doc_id = '') AND invoice_id IS NOT NULL"},
     {"document_charges", "invoice_id",
         "UPDATE document_charges SET doc_type = 'INVOICE' WHERE doc_type IS NULL OR doc_type = ''"},
     {"document_charges", "invoice_id",
-        "UPDATE document_charges SET doc_id = CAST(invoice_id AS TEXT)"
+        "UPDATE document_charges SET doc_id = coalesce((SELECT r.doc_id FROM temp.renamed_documents r"
+        " WHERE r.doc_type = 'INVOICE' AND r.former = CAST(invoice_id AS TEXT)), CAST(invoice_id AS TEXT))"
         " WHERE (doc_id IS NULL OR doc_id = '') AND invoice_id IS NOT NULL"},
     {"series_templates", "",
         "UPDATE series_templates SET output_default = 'pdf' WHERE output_default IS NULL OR "
@@ -381,6 +386,8 @@ void upgrade_schema(SQLite::Database& db, SchemaEnsureResult& result)
         if (missing)
             create_table(db, object, result);
         add_missing_columns(db, object.name, result);
+        if (object.name == "snapshots")
+            name_documents_by_number(db);
         if (!missing)
             fill_empty_values(db, object.name, result);
         if (object.name == "app_meta")

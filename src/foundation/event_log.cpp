@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cxxabi.h>
 #include <fstream>
 #include <mutex>
 #include <unicode/regex.h>
@@ -64,6 +65,13 @@ std::string redact_event_text(std::string_view text)
     static const Mask ADDRESS_WORD(R"(\b(?:Straße|Str\.|PLZ)\b)", "<ADDR>", UREGEX_CASE_INSENSITIVE);
     static const Mask POSTCODE(R"(\b\d{5}\b)", "<ZIP>");
     return masked(mask_private_text(text), {&ADDRESS_WORD, &POSTCODE});
+}
+
+std::string class_name(const std::exception& error)
+{
+    const std::unique_ptr<char, decltype(&std::free)> name(
+        abi::__cxa_demangle(typeid(error).name(), nullptr, nullptr, nullptr), std::free);
+    return name ? name.get() : typeid(error).name();
 }
 
 bool contains_any(const std::string& text, std::initializer_list<const char*> parts)
@@ -183,6 +191,18 @@ void log_safe_event(std::string_view event, const Json& fields) noexcept
     } catch (const std::exception& error) {
         LOG.debug("Event {} lost: {}", event, error.what());
     }
+}
+
+SafeException sanitize_exception(const std::exception& error)
+{
+    const auto name = class_name(error);
+    auto text = redact_event_text(name + ": " + error.what());
+    try {
+        std::rethrow_if_nested(error);
+    } catch (const std::exception& cause) {
+        text += "\n" + sanitize_exception(cause).text;
+    }
+    return {name, text};
 }
 
 std::string short_document_id(std::string_view doc_id)

@@ -2,6 +2,7 @@
 
 #include "foundation/json.h"
 
+#include <exception>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -14,6 +15,13 @@ namespace orvedo {
 
 // One line of `safe_events.jsonl`. Never throws; an event that cannot be written is lost.
 void log_safe_event(std::string_view event, const Json& fields = Json::object()) noexcept;
+
+// What an event may say of an exception.
+struct SafeException {
+    std::string name; // of its class
+    std::string text; // a line for it and for each one that caused it, masked as an event's texts are
+};
+SafeException sanitize_exception(const std::exception& error);
 
 // How identifiers are shortened before they are logged.
 std::string short_document_id(std::string_view doc_id); // "id#" and 8 hex digits

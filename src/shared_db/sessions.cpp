@@ -104,7 +104,7 @@ void SessionService::touch_session(std::string_view session_id)
             },
             TOUCH);
     } catch (const database::MetaLockTimeoutError& error) {
-        LOG.debug("Session touch uebersprungen: {}", error.what());
+        LOG.debug("Session touch übersprungen: {}", error.what());
     } catch (const std::exception& error) {
         LOG.warning("Session touch fehlgeschlagen: {}", error.what());
     }
@@ -124,7 +124,7 @@ void SessionService::cleanup_expired_sessions()
     try {
         change_under_meta_lock(db_path_, end_expired, CLEANUP);
     } catch (const database::MetaLockTimeoutError& error) {
-        LOG.warning("Session-Cleanup uebersprungen: {}", error.what());
+        LOG.warning("Session-Cleanup übersprungen: {}", error.what());
     }
 }
 

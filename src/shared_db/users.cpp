@@ -58,6 +58,8 @@ struct NewUser {
 
     long long insert(SQLite::Database& db) const
     {
+        if (!database::query_value(db, "SELECT 1 FROM users WHERE username = ?", {values.front()}).is_null())
+            throw UserError("Diesen Benutzernamen gibt es schon.");
         database::execute(db,
             "INSERT INTO users (username, display_name, role, password_hash, is_active, "
             "must_change_password, created_utc, updated_utc) VALUES (?, ?, ?, ?, 1, 0, ?, ?)",

@@ -30,9 +30,10 @@ BackupState backup_state(
 {
     std::error_code ignored;
     BackupState state{
-        folder, !folder.empty() && std::filesystem::exists(to_path(folder), ignored), confirmed};
-    if (const auto time = parse_confirmation(confirmed))
-        state.days_since = std::chrono::floor<std::chrono::days>(now - *time).count();
+        folder, !folder.empty() && std::filesystem::is_directory(expand_path(folder), ignored), confirmed};
+    // A confirmation from tomorrow was given while the clock was ahead; an hour is the change to winter time.
+    if (const auto time = parse_confirmation(confirmed); time && *time <= now + std::chrono::hours(1))
+        state.days_since = std::max<int>(0, std::chrono::floor<std::chrono::days>(now - *time).count());
     state.status = status_of(state);
     return state;
 }

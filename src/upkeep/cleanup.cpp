@@ -1,6 +1,6 @@
 #include "upkeep/cleanup.h"
 
-#include "database/upkeep/bootstrap.h"
+#include "database/backups.h"
 #include "foundation/files/archive.h"
 #include "foundation/paths.h"
 #include "foundation/program/bundle_pointer.h"
@@ -34,12 +34,6 @@ std::vector<fs::directory_entry> entries_of(const fs::path& folder)
     return {fs::directory_iterator(folder), fs::directory_iterator()};
 }
 
-bool is_backup(const fs::directory_entry& entry)
-{
-    const auto name = from_path(entry.path().filename());
-    return entry.is_regular_file() && name.starts_with("orvedo_backup_") && name.ends_with(".db");
-}
-
 }
 
 int cleanup_logs()
@@ -67,23 +61,21 @@ int cleanup_temp(double max_age_hours)
 
 int cleanup_old_backups(int retention)
 {
-    std::vector<fs::directory_entry> backups;
-    std::ranges::copy_if(entries_of(get_db_backup_dir()), std::back_inserter(backups), is_backup);
-    // The time in their names: the files carry that of the database they were made from.
-    std::ranges::sort(backups, std::ranges::greater(), [](const auto& entry) { return entry.path(); });
+    auto backups = database::list_backups();
+    std::erase_if(backups, [](const auto& path) { return database::backup_time(path).empty(); });
     const size_t kept = std::clamp<size_t>(std::max(retention, 0), 0, backups.size());
     if (kept == backups.size() || !fs::exists(get_db_path()) || !database::find_damage(get_db_path()).empty())
         return 0;
 
     const auto before_restore = std::ranges::find_if(
-        backups, [](const auto& entry) { return from_path(entry.path().stem()).ends_with("_pre_restore"); });
+        backups, [](const auto& path) { return from_path(path.stem()).ends_with("_pre_restore"); });
     int deleted = 0;
     std::error_code error;
     for (auto backup = backups.begin() + kept; backup != backups.end(); ++backup)
         if (backup != before_restore) {
             deleted += fs::remove(*backup, error);
             for (const char* ending : {"-wal", "-shm"}) // beside the copy of a damaged database
-                fs::remove(fs::path(backup->path()) += ending, error);
+                fs::remove(fs::path(*backup) += ending, error);
         }
     return deleted;
 }

@@ -1,6 +1,7 @@
 #include "upkeep/gobd_status.h"
 
 #include "database/connection.h"
+#include "exports/runs/history.h"
 #include "foundation/files/csv.h"
 #include "foundation/files/text_encoding.h"
 #include "foundation/files/xml.h"
@@ -12,6 +13,8 @@
 #include "foundation/time.h"
 #include "pdf/render/html_printer.h"
 #include "platform/file.h"
+
+#include <algorithm>
 
 namespace orvedo::upkeep {
 
@@ -87,6 +90,18 @@ std::string table_row(const std::string& name, const std::string& value)
 
 }
 
+// Those that only this PC or their folders know of, too.
+int GobdStatusService::count_exports(std::chrono::system_clock::time_point since) const
+{
+    constexpr size_t MOST = 500;
+    const exports::ExportHistoryService history(db_path_, settings_ ? settings_->get_all_settings() : Json());
+    const auto runs = history.list_export_runs(MOST);
+    return static_cast<int>(std::ranges::count_if(runs, [&](const exports::ExportRun& run) {
+        const auto time = parse_iso_time(run.created_at);
+        return time && *time >= since;
+    }));
+}
+
 GobdStatus GobdStatusService::compute_kpis(std::chrono::system_clock::time_point now) const
 {
     using std::chrono::days;
@@ -113,16 +128,7 @@ GobdStatus GobdStatusService::compute_kpis(std::chrono::system_clock::time_point
                 return count_since(db, "SELECT ts_utc AS time FROM audit_events", now - days(30));
             });
         });
-        // A run for DATEV stands in both tables under one id.
-        try_step("export counts", [&] {
-            kpis.exports_90d = read([&](auto& db) {
-                return count_since(db,
-                    "SELECT created_at AS time FROM export_runs UNION ALL SELECT created_at"
-                    " FROM datev_export_runs"
-                    " WHERE export_id NOT IN (SELECT export_id FROM export_runs)",
-                    now - days(90));
-            });
-        });
+        try_step("export counts", [&] { kpis.exports_90d = count_exports(now - days(90)); });
     }
     if (settings_)
         kpis.backup

@@ -43,6 +43,8 @@ public:
     std::filesystem::path export_pdf(const GobdStatus& kpis, const std::filesystem::path& target_path) const;
 
 private:
+    int count_exports(std::chrono::system_clock::time_point since) const;
+
     std::filesystem::path db_path_;
     SettingsStore* settings_;
 };

@@ -47,17 +47,18 @@ void refuse_used(const fs::path& path)
             + ". Bitte warten Sie, bis er freigegeben ist.");
 }
 
+constexpr const char* SIDE_FILES[] = {"", "-wal", "-shm", "-journal"};
+
 struct KeptFile {
     fs::path place;
     fs::path kept;
 };
 
 // With the files that belong to it; the new database must not meet them.
-std::vector<KeptFile> keep_aside(const fs::path& path)
+void keep_aside(const fs::path& path, std::vector<KeptFile>& files)
 {
-    std::vector<KeptFile> files;
     const auto ending = ".former_" + file_stamp();
-    for (const char* side : {"", "-wal", "-shm", "-journal"}) {
+    for (const char* side : SIDE_FILES) {
         auto file = path;
         file += side;
         auto kept = path;
@@ -67,26 +68,6 @@ std::vector<KeptFile> keep_aside(const fs::path& path)
             fs::rename(file, kept);
             files.push_back({file, kept});
         }
-    }
-    return files;
-}
-
-// A database that lies there already makes room, and comes back when the new one cannot be made.
-void make_database(const fs::path& path, const std::function<void()>& make)
-{
-    std::vector<KeptFile> former;
-    if (fs::exists(path)) {
-        refuse_used(path);
-        former = keep_aside(path);
-    }
-    try {
-        make();
-    } catch (...) {
-        std::error_code ignored;
-        if (!fs::exists(path, ignored))
-            for (const auto& file : former)
-                fs::rename(file.kept, file.place, ignored);
-        throw;
     }
 }
 
@@ -140,14 +121,33 @@ std::string prepare_team_database(const fs::path& path)
     return database::ensure_db_instance_id(path, database::Journal::shared);
 }
 
-std::string create_team_database(const fs::path& path)
+NewTeamDatabase::NewTeamDatabase(fs::path place) : place_(std::move(place)), path_(place_)
 {
-    make_database(path, [&] { database::create_shared_database(path); });
-    return database::get_db_instance_id(path);
+    if (fs::exists(place_))
+        refuse_used(place_);
+    path_ += ".new";
+    remove(); // a former attempt may have been killed
 }
 
-MoveReport move_to_team_database(
-    const fs::path& target, const std::function<bool(const std::string& step, double share_done)>& go_on)
+NewTeamDatabase::~NewTeamDatabase()
+{
+    remove();
+}
+
+void NewTeamDatabase::remove() const
+{
+    std::error_code ignored;
+    for (const char* side : SIDE_FILES)
+        fs::remove(fs::path(path_) += side, ignored);
+}
+
+void NewTeamDatabase::create_empty()
+{
+    database::create_shared_database(path_);
+}
+
+MoveReport NewTeamDatabase::copy_local(
+    const std::function<bool(const std::string& step, double share_done)>& go_on)
 {
     const auto begin = [&](const char* step) {
         if (!go_on(step, 0))
@@ -156,20 +156,36 @@ MoveReport move_to_team_database(
     const auto source = get_db_path();
     if (!fs::exists(source))
         throw TeamDatabaseError("Keine lokale Datenbank zum Kopieren gefunden.");
-    make_database(target, [&] {
-        begin("Die Datenbank wird kopiert …");
-        database::copy_database(source, target);
-    });
+    begin("Die Datenbank wird kopiert …");
+    database::copy_database(source, path_);
+    database::ensure_schema(path_, database::Journal::shared);
     MoveReport result;
-    result.db_id = database::ensure_db_instance_id(target, database::Journal::shared);
+    const auto folder = place_.parent_path();
     begin("Die Anhänge werden kopiert …");
-    result.attachments = team_checkout::migrate_external_attachments(source, target, target.parent_path());
+    result.attachments = team_checkout::migrate_external_attachments(source, path_, folder);
     constexpr const char* FILES = "Die PDF- und XML-Dateien werden kopiert …";
-    result.artifacts = sales::migrate_db_linked_artifacts_to_shared_root(source, target,
-        get_data_dir() / "artifacts", target.parent_path() / "artifacts",
+    result.artifacts = sales::migrate_db_linked_artifacts_to_shared_root(source, path_,
+        get_data_dir() / "artifacts", folder / "artifacts",
         [&](size_t done, size_t all) { return go_on(FILES, double(done) / double(all)); });
     begin(FILES);
     return result;
+}
+
+std::string NewTeamDatabase::take_place()
+{
+    if (fs::exists(place_))
+        refuse_used(place_); // somebody may have opened it meanwhile
+    std::vector<KeptFile> former;
+    try {
+        keep_aside(place_, former);
+        fs::rename(path_, place_);
+    } catch (...) {
+        std::error_code ignored;
+        for (const auto& file : former)
+            fs::rename(file.kept, file.place, ignored);
+        throw;
+    }
+    return database::get_db_instance_id(place_);
 }
 
 }

@@ -30,22 +30,37 @@ struct TeamDatabaseError : std::runtime_error {
 // foreign file and for one that somebody is writing to.
 std::string prepare_team_database(const std::filesystem::path& path);
 
-// A new, empty database; answers its id. A file that lies there is kept beside it, unless somebody works with
-// it.
-std::string create_team_database(const std::filesystem::path& path);
-
 struct MoveReport {
-    std::string db_id;
     team_checkout::AttachmentMigrationReport attachments;
     sales::ArtifactMigrationReport artifacts;
 
     size_t failures() const { return attachments.errors.size() + artifacts.errors.size(); }
 };
-// Copies this workstation's documents with their files to the new place; the local ones stay as they are. A
-// file that lies there is kept beside it. Called again, it goes on with the files that are still missing.
-// `go_on` hears what is being done and how much of it, 0 to 1; when it says no, a TeamDatabaseError ends the
-// move, and the copy is of no use.
-MoveReport move_to_team_database(const std::filesystem::path& target,
-    const std::function<bool(const std::string& step, double share_done)>& go_on);
+
+// A new team database. It is made beside its place and takes it only when all is done: until then, and when
+// it never comes to that, colleagues find there what they had.
+class NewTeamDatabase {
+public:
+    // Throws a TeamDatabaseError when somebody works with the database that lies there.
+    explicit NewTeamDatabase(std::filesystem::path place);
+    ~NewTeamDatabase();
+    NewTeamDatabase(const NewTeamDatabase&) = delete;
+    NewTeamDatabase& operator=(const NewTeamDatabase&) = delete;
+
+    void create_empty();
+    // Copies this workstation's documents with their files; the local ones stay as they are. A later attempt
+    // copies only the files that are still missing. `go_on` hears what is being done and how much of it, 0 to
+    // 1; when it says no, a TeamDatabaseError ends the copying.
+    MoveReport copy_local(const std::function<bool(const std::string& step, double share_done)>& go_on);
+
+    // A database that lies there is kept beside it. Answers the id of the new one.
+    std::string take_place();
+
+private:
+    void remove() const;
+
+    std::filesystem::path place_;
+    std::filesystem::path path_;
+};
 
 }

@@ -37,8 +37,8 @@ TEST_F(SchemaGate, CreatesEverythingOnceAndThenChangesNothing)
     EXPECT_EQ(created.created_tables.front(), "schema_version");
     EXPECT_EQ(created.created_tables.back(), "einvoice_additions");
     EXPECT_THAT(created.altered_tables,
-        ElementsAre(
-            "schema_version", "app_meta", "snapshots", "offers", "order_confirmations", "series_runs"));
+        ElementsAre("schema_version", "app_meta", "datev_export_items", "snapshots", "offers",
+            "order_confirmations", "series_runs"));
     EXPECT_THAT(created.warnings, IsEmpty());
 
     auto db = open();
@@ -223,6 +223,32 @@ TEST_F(SchemaGate, GivesOldDocumentsTheirNewKeys)
     EXPECT_EQ(after["snapshots"][0]["doc_id"], "42");
     EXPECT_EQ(after["document_allowances"][0]["doc_type"], "INVOICE");
     EXPECT_EQ(after["document_allowances"][0]["doc_id"], "42");
+}
+
+TEST_F(SchemaGate, CallsOldDocumentsByTheirNumbers)
+{
+    // 57 was given twice: both keep their running numbers, and so does the one that is called like them.
+    write_old_database(R"sql(
+        CREATE TABLE snapshots (id INTEGER PRIMARY KEY, doc_type TEXT, document_number TEXT, payload_json TEXT);
+        INSERT INTO snapshots VALUES (200, 'INVOICE', 'RE-7', '{}'), (7, 'OFFER', '200', '{}'),
+            (57, 'INVOICE', '57', '{}'), (58, 'INVOICE', '57', '{}'), (59, 'INVOICE', '58', '{}'),
+            (60, 'INVOICE', '61', '{}'), (61, 'INVOICE', '62', '{}'), (62, 'INVOICE', '', '{}');
+        CREATE TABLE document_charges (id INTEGER PRIMARY KEY, invoice_id INTEGER, amount REAL);
+        INSERT INTO document_charges VALUES (1, 200, 5.0), (2, 58, 5.0);
+        CREATE TABLE dunning_cases (id INTEGER PRIMARY KEY, invoice_id INTEGER UNIQUE NOT NULL);
+        INSERT INTO dunning_cases VALUES (1, 200), (2, 57);
+    )sql");
+    EXPECT_THAT(ensure_schema(path_).warnings, IsEmpty());
+    auto db = open();
+    EXPECT_EQ(query_value(db,
+                  "SELECT group_concat(id || '=' || doc_id, ' ') FROM (SELECT * FROM snapshots ORDER BY id)"),
+        "7=200 57=57 58=58 59=59 60=60 61=61 62=62 200=RE-7");
+    EXPECT_EQ(
+        query_value(db, "SELECT group_concat(doc_id, ' ') FROM (SELECT * FROM document_charges ORDER BY id)"),
+        "RE-7 58");
+    EXPECT_EQ(query_value(
+                  db, "SELECT group_concat(invoice_id, ' ') FROM (SELECT * FROM dunning_cases ORDER BY id)"),
+        "RE-7 57");
 }
 
 TEST_F(SchemaGate, ReportsDocumentsWhoseKeysStayUnclear)

@@ -44,6 +44,22 @@ TEST_F(EventLogTest, DropsBusinessFieldsAtEveryDepth)
         R"({"event": "export.done", "ok": true, "profile_name": "Büro", "counts": {"positions_count": 3}, "list": [{"kept": 1}]})");
 }
 
+TEST_F(EventLogTest, TellsWhatCausedAnExceptionWithoutPrivateText)
+{
+    try {
+        try {
+            throw std::invalid_argument("eva.m@firma-x.de unbekannt");
+        } catch (...) {
+            std::throw_with_nested(std::runtime_error("12345 Ort fehlt"));
+        }
+    } catch (const std::exception& error) {
+        const auto safe = sanitize_exception(error);
+        EXPECT_NE(safe.name.find("std::runtime_error"), std::string::npos) << safe.name;
+        EXPECT_TRUE(safe.text.ends_with("<ZIP> Ort fehlt\nstd::invalid_argument: <EMAIL> unbekannt"))
+            << safe.text;
+    }
+}
+
 TEST_F(EventLogTest, MasksPrivateText)
 {
     const auto data = platform::environment(APPDATA_ENV);

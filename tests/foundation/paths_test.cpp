@@ -1,10 +1,13 @@
 #include "foundation/paths.h"
 
 #include "foundation/file_uri.h"
+#include "platform/file.h"
 #include "platform/identity.h"
 #include "support/app_data.h"
 
 #include <gtest/gtest.h>
+#include <regex>
+#include <set>
 
 namespace orvedo {
 namespace {
@@ -53,6 +56,31 @@ TEST_F(PathsTest, FindsItsResourcesBesideTheProgram)
         EXPECT_TRUE(std::filesystem::exists(get_help_index_path(language))) << language;
     EXPECT_EQ(get_help_index_path(" EN").parent_path().filename(), "en");
     EXPECT_EQ(get_help_index_path("fr").parent_path().filename(), "de");
+}
+
+TEST_F(PathsTest, TheHelpHasTheSamePagesInBothLanguagesAndLeadsToAll)
+{
+    const std::regex link("<a href=\"([^\"#]*)#?([^\"]*)\"");
+    std::set<std::string> pages[2];
+    for (const bool english : {false, true}) {
+        const auto folder = get_help_index_path(english ? "en" : "de").parent_path();
+        std::set<std::string> linked{"index.html"};
+        for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+            const auto name = pages[english].insert(entry.path().filename().string()).first;
+            const auto text = platform::read_file(entry.path()).text;
+            for (std::sregex_iterator found(text.begin(), text.end(), link), end; found != end; ++found) {
+                const auto target = (*found)[1].length() ? (*found)[1].str() : *name;
+                const auto place = (*found)[2].length() ? "id=\"" + (*found)[2].str() + "\"" : "";
+                const auto there = platform::read_file(folder / target);
+                EXPECT_TRUE(there.ok() && there.text.find(place) != there.text.npos)
+                    << entry.path() << ": " << found->str();
+                if (*name == "index.html")
+                    linked.insert(target);
+            }
+        }
+        EXPECT_EQ(linked, pages[english]);
+    }
+    EXPECT_EQ(pages[0], pages[1]);
 }
 
 }

@@ -91,7 +91,7 @@ TEST_F(Users, AreRefusedWithAReason)
             EXPECT_STREQ(error.what(), reason);
         }
     users_.create_user("anna", "", "viewer", PASSWORD);
-    EXPECT_THROW(users_.create_user("Anna", "", "viewer", PASSWORD), SQLite::Exception);
+    EXPECT_THROW(users_.create_user("Anna", "", "viewer", PASSWORD), UserError);
     EXPECT_EQ(users_.count_users(), 1);
 }
 

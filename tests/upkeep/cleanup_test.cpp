@@ -35,17 +35,23 @@ protected:
 TEST_F(Cleanup, KeepsTheNewestBackupsAndWhatTheLastRestoreReplaced)
 {
     const auto folder = get_db_backup_dir();
-    for (const char* name : {"orvedo_backup_5.db", "orvedo_backup_4.db", "orvedo_backup_3_pre_restore.db",
-             "orvedo_backup_2.db", "orvedo_backup_1_pre_restore.db", "Steuer 2025.db"})
+    for (const char* name : {"orvedo_backup_20260105_120000.db", "orvedo_backup_20260104_120000.db",
+             "orvedo_backup_20260103_120000_pre_restore.db", "orvedo_backup_20260102_120000.db",
+             "orvedo_backup_20260101_120000_pre_restore.db", "Steuer 2025.db",
+             "orvedo_backup_22220101_120000.db"})
         test::write_text(folder / name, "x");
     EXPECT_EQ(cleanup_old_backups(1), 0) << "there is no database to rely on";
 
     database::ensure_schema(get_db_path());
     EXPECT_EQ(cleanup_old_backups(1), 3);
     EXPECT_THAT(names_in(folder),
-        UnorderedElementsAre("orvedo_backup_5.db", "orvedo_backup_3_pre_restore.db", "Steuer 2025.db"));
+        UnorderedElementsAre("orvedo_backup_20260105_120000.db",
+            "orvedo_backup_20260103_120000_pre_restore.db", "Steuer 2025.db",
+            "orvedo_backup_22220101_120000.db"));
     EXPECT_EQ(cleanup_old_backups(-1), 1);
-    EXPECT_THAT(names_in(folder), UnorderedElementsAre("orvedo_backup_3_pre_restore.db", "Steuer 2025.db"));
+    EXPECT_THAT(names_in(folder),
+        UnorderedElementsAre("orvedo_backup_20260103_120000_pre_restore.db", "Steuer 2025.db",
+            "orvedo_backup_22220101_120000.db"));
 }
 
 TEST_F(Cleanup, SparesWhatTheActiveBundleNeeds)

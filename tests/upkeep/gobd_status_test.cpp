@@ -27,6 +27,7 @@ TEST(BackupState, IsATrafficLightOfDaysAndFolder)
         {folder, "28.02.2026 09:00", 31, "RED"},
         {folder + "/weg", "28.03.2026 18:00", 3, "RED"},
         {folder, "gestern", std::nullopt, "RED"},
+        {folder, "28.03.2027 18:00", std::nullopt, "RED"},
         {folder, "", std::nullopt, "RED"},
     };
     for (const auto& item : cases) {

@@ -13,9 +13,6 @@ namespace orvedo::upkeep {
 
 using State = TeamDatabaseState;
 
-constexpr auto GO_ON = [](const std::string&, double) { return true; };
-constexpr auto STOP = [](const std::string&, double) { return false; };
-
 TEST(TeamDatabase, IsToldFromOtherFiles)
 {
     const test::TemporaryAppData data;
@@ -48,17 +45,25 @@ TEST(TeamDatabase, TakesTheLocalDocumentsAndKeepsWhatWasThere)
     test::write_text(path, "older");
     shared_db::SharedDbLockManager colleague(path);
     ASSERT_TRUE(colleague.acquire().acquired);
-    EXPECT_THROW(move_to_team_database(path, GO_ON), TeamDatabaseError);
+    EXPECT_THROW(NewTeamDatabase{path}, TeamDatabaseError);
     colleague.release();
     const team_checkout::TeamCheckoutLockManager laptop(path);
     ASSERT_TRUE(laptop.acquire().acquired);
-    EXPECT_THROW(move_to_team_database(path, GO_ON), TeamDatabaseError);
+    EXPECT_THROW(NewTeamDatabase{path}, TeamDatabaseError);
     laptop.release();
 
-    EXPECT_THROW(move_to_team_database(path, STOP), TeamDatabaseError);
-    EXPECT_EQ(test::read_text(path), "older") << "what was there comes back";
-    const auto report = move_to_team_database(path, GO_ON);
-    EXPECT_EQ(report.failures(), 0u);
+    {
+        NewTeamDatabase given_up(path);
+        int steps = 0;
+        EXPECT_THROW(
+            given_up.copy_local([&](const auto&, double) { return ++steps < 3; }), TeamDatabaseError);
+        EXPECT_EQ(test::read_text(path), "older") << "colleagues may open it at any time";
+    }
+    EXPECT_EQ(test::read_text(path), "older");
+    NewTeamDatabase moved(path);
+    EXPECT_EQ(moved.copy_local([](const auto&, double) { return true; }).failures(), 0u);
+    EXPECT_EQ(test::read_text(path), "older");
+    const auto id = moved.take_place();
     auto db = database::open_connection(path, database::Access::read);
     EXPECT_EQ(database::query_value(db, "SELECT name FROM customers"), "Anna");
     EXPECT_EQ(database::query_value(db, "PRAGMA journal_mode"), "delete");
@@ -66,10 +71,11 @@ TEST(TeamDatabase, TakesTheLocalDocumentsAndKeepsWhatWasThere)
     for (const auto& file : std::filesystem::directory_iterator(share))
         kept |= file.is_regular_file() && test::read_text(file) == "older";
     EXPECT_TRUE(kept);
-    EXPECT_THROW(move_to_team_database(get_db_path(), GO_ON), TeamDatabaseError);
-    EXPECT_THROW(create_team_database(get_db_path()), TeamDatabaseError);
+    EXPECT_THROW(NewTeamDatabase{get_db_path()}, TeamDatabaseError);
 
-    EXPECT_NE(create_team_database(path), report.db_id);
+    NewTeamDatabase other(path);
+    other.create_empty();
+    EXPECT_NE(other.take_place(), id);
     auto empty = database::open_connection(path, database::Access::read);
     EXPECT_EQ(database::query_value(empty, "SELECT count(*) FROM customers"), 0);
 }

@@ -1,9 +1,11 @@
 #include "database/upkeep/admin.h"
 
+#include "database/backups.h"
 #include "database/connection.h"
 #include "database/failure_text.h"
 #include "database/schema_gate.h"
 #include "database/upkeep/bootstrap.h"
+#include "database/upkeep/queued_restore.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
@@ -130,14 +132,9 @@ private:
     std::string damage_;
 };
 
-void queue_restore(const PreparedCopy& copy, const fs::path& source, DbAdminResult& result)
+void restore_at_next_start(const PreparedCopy& copy, const fs::path& source, DbAdminResult& result)
 {
-    result.staged_path = get_migrations_dir() / ("pending_restore_" + file_stamp() + ".db");
-    result.queued_marker = get_migrations_dir() / PENDING_RESTORE_MARKER;
-    copy_database(copy.path(), result.staged_path);
-    platform::write_file_atomic(result.queued_marker,
-        to_json_line({{"staged_path", from_path(result.staged_path)}, {"source_path", from_path(source)},
-            {"created_at", local_now_iso()}, {"damage_accepted", !copy.damage().empty()}}));
+    result.staged_path = queue_restore({copy.path(), source, !copy.damage().empty()});
     result.restart_required = true;
 }
 
@@ -254,16 +251,16 @@ DbAdminResult restore_db(const fs::path& source, DamagedCopy damaged)
             return result;
         }
         if (!is_free(db_path)) {
-            queue_restore(copy, source, result);
+            restore_at_next_start(copy, source, result);
             return result;
         }
         try {
-            replace_database(copy.path(), db_path);
+            replace_local_database(copy.path());
             result.restored_to = db_path;
         } catch (const SQLite::Exception& error) {
             if (!is_busy(error))
                 throw;
-            queue_restore(copy, source, result);
+            restore_at_next_start(copy, source, result);
         }
     } catch (const std::exception& error) {
         LOG.warning("Restore failed: {}", error.what());
@@ -271,21 +268,6 @@ DbAdminResult restore_db(const fs::path& source, DamagedCopy damaged)
         result.error = text_of(error);
     }
     return result;
-}
-
-bool restore_is_pending()
-{
-    return fs::exists(get_migrations_dir() / PENDING_RESTORE_MARKER);
-}
-
-void abandon_restore()
-{
-    const auto marker = get_migrations_dir() / PENDING_RESTORE_MARKER;
-    const auto staged = to_path(text_at(read_json_file(marker).value, "staged_path"));
-    fs::remove(marker);
-    std::error_code ignored;
-    if (is_inside(staged, get_migrations_dir()))
-        fs::remove(staged, ignored);
 }
 
 }

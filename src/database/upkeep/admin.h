@@ -25,7 +25,6 @@ struct DbAdminResult {
     std::filesystem::path restored_to;
     // Another connection holds the database: the restore waits for the next start.
     bool restart_required = false;
-    std::filesystem::path queued_marker;
     // Only a damaged copy is at hand and the present database is no better: ask the user.
     bool damage_may_be_accepted = false;
     std::filesystem::path staged_path;
@@ -49,10 +48,5 @@ enum class DamagedCopy { refuse, accept };
 // either fails. A damaged file is refused; only when the database is damaged or missing too can the caller
 // accept it. Bind the database anew afterwards.
 DbAdminResult restore_db(const std::filesystem::path& source, DamagedCopy damaged = DamagedCopy::refuse);
-
-// True while a restore waits for the next start: what is written until then would be lost.
-bool restore_is_pending();
-// Gives it up; the present database stays in use.
-void abandon_restore();
 
 }

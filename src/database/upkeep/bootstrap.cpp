@@ -1,8 +1,10 @@
 #include "database/upkeep/bootstrap.h"
 
+#include "database/backups.h"
 #include "database/connection.h"
 #include "database/schema_gate.h"
 #include "database/upkeep/legacy_merge.h"
+#include "database/upkeep/queued_restore.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/log.h"
@@ -45,6 +47,8 @@ public:
             LOG.warning("{}: {}", error_name, error.what());
             note(error_name, error.what());
             result.ok = false;
+            const auto* of_database = dynamic_cast<const SQLite::Exception*>(&error);
+            result.is_damaged |= of_database && is_damage(*of_database);
         }
     }
 
@@ -89,20 +93,8 @@ public:
                 throw std::runtime_error("Die vorgemerkte Sicherung ist beschädigt: " + damage);
             if (fs::exists(db_path_))
                 back_up_database(db_path_, former_database());
-            // A marker that stayed in force would replace each day's work at the next start.
-            auto done = marker;
-            done += ".done";
-            platform::replace_file(marker, done);
-            try {
-                replace_database(staged, db_path_);
-            } catch (...) {
-                platform::replace_file(done, marker);
-                throw;
-            }
+            replace_local_database(staged);
             note("pending_restore_applied", staged_path);
-            std::error_code ignored;
-            fs::remove(staged, ignored);
-            fs::remove(done, ignored);
         });
     }
 
@@ -152,7 +144,9 @@ public:
             return;
         const auto report = merge_legacy_database(legacy_db_, db_path_);
         cleanup_dev_fingerprints(db_path_);
-        platform::write_file_atomic(marker, to_json_line({{"done", true}, {"ts", local_now_iso()}}));
+        platform::write_file_atomic(marker,
+            to_json_line({{"done", true}, {"ts", local_now_iso()}, {"source", from_path(legacy_db_)},
+                {"not_taken", report["not_taken"]}}));
         result.actions.push_back({{"migrate_legacy_db", report}, {"marker", from_path(marker)}});
     }
 
@@ -164,7 +158,8 @@ public:
             bring_schema_up_to_date();
             auto db = open_connection(db_path_, Access::write, std::chrono::seconds(5));
             const auto answer = query_value(db, "PRAGMA integrity_check");
-            if (answer != "ok")
+            result.is_damaged = answer != "ok";
+            if (result.is_damaged)
                 throw std::runtime_error("integrity_check: " + as_text(answer));
             note("db_open", "ok");
         });
@@ -233,15 +228,21 @@ private:
 
 }
 
-std::string find_damage(const fs::path& path)
+MergeLosses read_merge_losses()
 {
-    try {
-        auto db = open_foreign_database(path);
-        const auto answer = as_text(query_value(db, "PRAGMA integrity_check"));
-        return answer == "ok" ? std::string() : answer;
-    } catch (const SQLite::Exception& error) {
-        return error.what();
-    }
+    const auto marker = read_json_file(get_migrations_dir() / LEGACY_MIGRATION_MARKER).value;
+    MergeLosses losses{to_path(text_at(marker, "source"))};
+    for (const auto& name : list_at(marker, "not_taken"))
+        losses.names.push_back(as_text(name));
+    return losses;
+}
+
+void forget_merge_losses()
+{
+    const auto path = get_migrations_dir() / LEGACY_MIGRATION_MARKER;
+    auto marker = read_json_file(path).value;
+    marker.erase("not_taken");
+    platform::write_file_atomic(path, to_json_line(marker));
 }
 
 StartupActions bootstrap_appdata(const StartupOptions& options)

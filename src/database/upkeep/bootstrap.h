@@ -8,8 +8,7 @@
 
 namespace orvedo::database {
 
-// Both lie in the migrations folder.
-inline constexpr const char* PENDING_RESTORE_MARKER = "pending_restore.json";
+// In the migrations folder.
 inline constexpr const char* LEGACY_MIGRATION_MARKER = "legacy_project_to_appdata_v1.done";
 
 // What a start has done, for the log.
@@ -19,6 +18,7 @@ struct StartupActions {
     Json dirs = Json::object();
     std::string db_path;
     bool ok = true; // of the warm-up
+    bool is_damaged = false; // the database, as the warm-up has found it
 };
 
 struct StartupOptions {
@@ -27,13 +27,19 @@ struct StartupOptions {
     bool force_migration = false;
 };
 
-// What a full check finds wrong; empty for a sound database.
-std::string find_damage(const std::filesystem::path& path);
-
 // Brings the user's folder into a usable state before anything opens the database: folders, a restore that
 // waited for this start, the database with its schema, the first master-data files and presets, and once the
 // data of a database beside the program. Safe at every start; nothing of the user's is overwritten.
 StartupActions bootstrap_appdata(const StartupOptions& options = {});
+
+// What stayed in the database beside the program, because another record has its name here. Until it is
+// forgotten: the user must hear of it once.
+struct MergeLosses {
+    std::filesystem::path source;
+    std::vector<std::string> names;
+};
+MergeLosses read_merge_losses();
+void forget_merge_losses();
 
 // Checks that the database opens and is whole. `ok` is false when not; nothing is thrown but for folders that
 // cannot be made.

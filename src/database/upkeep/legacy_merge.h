@@ -6,8 +6,9 @@
 
 namespace orvedo::database {
 
-// Adds the rows of the older database to the current one; rows that are there already win. Answers a report
-// for each table. Either all tables are merged or, when it throws, none.
+// Adds the records of the older database to the current one, each with all that belongs to it; records that
+// are there already win. Answers a report: for each table, and in `not_taken` the names of records that say
+// something else there or do not fit. Either all is merged or, when it throws, nothing.
 Json merge_legacy_database(const std::filesystem::path& legacy_db, const std::filesystem::path& db_path);
 
 // Removes the test records that development databases carry.

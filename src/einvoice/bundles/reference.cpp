@@ -175,8 +175,8 @@ fs::path find_active_bundle()
         return std::move(*folder);
     throw std::runtime_error(
         "BundleRoot nicht gefunden. Erwartet canonical: "
-        "%LOCALAPPDATA%\\Orvedo\\data\\xr_bundles\\_current.txt Tipp: Stelle sicher, dass das "
-        "Bundle installiert ist und/oder setze OV_XR_BUNDLE explizit.");
+        "%LOCALAPPDATA%\\Orvedo\\data\\xr_bundles\\_current.txt Tipp: Stellen Sie sicher, dass das "
+        "Bundle installiert ist, oder setzen Sie OV_XR_BUNDLE.");
 }
 
 BundleRef get_bundle_ref(const fs::path& bundle_root)

@@ -22,6 +22,15 @@ std::string syntax_of(const Json& file, const std::filesystem::path& path)
     return text_or(text_at(file, "meta.syntax"), in_name);
 }
 
+std::vector<std::string> aliases_of(const Json& entry)
+{
+    std::vector<std::string> aliases;
+    for (const auto& alias : list_at(entry, "aliases"))
+        if (!alias.is_null())
+            aliases.push_back(as_text(alias));
+    return aliases;
+}
+
 }
 
 Json CompiledPlanItem::targets_for_syntax(std::string_view syntax) const
@@ -44,7 +53,8 @@ CompiledPlan load_compiled_plan(const std::filesystem::path& path, const Expecte
     if (!file.ok())
         throw AutogenContractError("Compiled-Plan ist nicht lesbar: " + file.error);
     CompiledPlan plan{text_at(file.value, "meta.created_at_utc"), text_at(file.value, "meta.bundle_id"),
-        syntax_of(file.value, path), {}};
+        syntax_of(file.value, path), text_at(file.value, "meta.source_skeleton"),
+        text_at(file.value, "meta.source_overlay"), {}};
     if (plan.created_at_utc.empty() || plan.bundle_id.empty())
         throw AutogenContractError("plan_compiled_*.json ist unvollständig (meta.created_at_utc oder "
                                    "meta.bundle_id fehlt). Pfad: "
@@ -64,19 +74,25 @@ CompiledPlan load_compiled_plan(const std::filesystem::path& path, const Expecte
         if (auto key = trimmed_at(entry, "key"); !key.empty())
             plan.items.push_back(
                 {std::move(key), text_or(text_at(entry, "bt"), text_at(entry, "spec_ref.bt")),
-                    text_at(entry, "group_id"), text_at(entry, "cardinality"), get(entry, "targets")});
+                    text_at(entry, "group_id"), text_at(entry, "cardinality"), text_at(entry, "type"),
+                    aliases_of(entry), get(entry, "targets"), entry});
     return plan;
 }
 
-size_t count_items_with_targets(const CompiledPlan& plan, std::string_view syntax)
+CompiledPlanTargets compiled_plan_target_stats(const CompiledPlan& plan, std::string_view syntax)
 {
-    return static_cast<size_t>(std::ranges::count_if(
-        plan.items, [&](const CompiledPlanItem& item) { return !item.targets_for_syntax(syntax).empty(); }));
+    CompiledPlanTargets stats{.items_total = plan.items.size()};
+    for (const auto& item : plan.items) {
+        const auto targets = item.targets_for_syntax(syntax).size();
+        stats.items_with_targets += targets > 0;
+        stats.targets_total += targets;
+    }
+    return stats;
 }
 
 void require_targets(const CompiledPlan& plan, std::string_view syntax, size_t min_items_with_targets)
 {
-    const auto found = count_items_with_targets(plan, syntax);
+    const auto found = compiled_plan_target_stats(plan, syntax).items_with_targets;
     if (found < min_items_with_targets)
         throw AutogenContractError(fmt::format(
             "Compiled-Plan ist (noch) nicht generatorfähig: Es sind keine 'targets' befüllt.\n"

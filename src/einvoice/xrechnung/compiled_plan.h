@@ -16,7 +16,10 @@ struct CompiledPlanItem {
     std::string bt;
     std::string group_id;
     std::string cardinality;
+    std::string value_type;
+    std::vector<std::string> aliases;
     Json targets_raw; // a list, or lists by syntax
+    Json raw; // all that the file says
 
     Json targets_for_syntax(std::string_view syntax) const;
 };
@@ -25,6 +28,8 @@ struct CompiledPlan {
     std::string created_at_utc;
     std::string bundle_id;
     std::string syntax; // empty when neither the file nor its name says
+    std::string source_skeleton;
+    std::string source_overlay;
     std::vector<CompiledPlanItem> items;
 };
 
@@ -36,7 +41,12 @@ struct ExpectedPlan {
 // Throws AutogenContractError for a file that is incomplete or belongs to something else.
 CompiledPlan load_compiled_plan(const std::filesystem::path& path, const ExpectedPlan& expected = {});
 
-size_t count_items_with_targets(const CompiledPlan& plan, std::string_view syntax);
+struct CompiledPlanTargets {
+    size_t items_total = 0;
+    size_t items_with_targets = 0;
+    size_t targets_total = 0;
+};
+CompiledPlanTargets compiled_plan_target_stats(const CompiledPlan& plan, std::string_view syntax = "UBL");
 // Throws AutogenContractError when fewer items have a place.
 void require_targets(const CompiledPlan& plan, std::string_view syntax, size_t min_items_with_targets = 1);
 

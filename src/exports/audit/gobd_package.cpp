@@ -117,7 +117,7 @@ public:
     }
 
     // A draft without a PDF was never an invoice.
-    void add(const sales::ArchiveRow& invoice)
+    void add(const sales::ArchiveRow& invoice, const Json& snapshot)
     {
         const auto pdf = files_.pdf(sales::DocumentType::INVOICE, invoice.id, invoice.snapshot_id);
         if (!pdf && !sales::is_issued(invoice.status))
@@ -130,14 +130,18 @@ public:
         const auto xml = files_.artifact(invoice.snapshot_id, sales::KIND_XR_XML);
         add_file(folder + "invoice.pdf", pdf, "invoice.pdf nicht verfügbar");
         add_file(folder + "invoice.xml", xml, "invoice.xml nicht verfügbar");
-        if (!pdf && !xml)
-            missing_.push_back("Rechnung " + invoice.number);
+        for (const auto& name : files_.damaged(invoice.snapshot_id))
+            entry_["warnings"].push_back(name + " beschädigt");
+        for (auto& name : files_.missing("Rechnung " + invoice.number, invoice.snapshot_id, pdf || xml))
+            missing_.push_back(std::move(name));
 
         attachment_names_ = {};
+        auto attachments = sales::attachments_in_document(snapshot, job_.source.attachments_root);
         if (const auto own = attachments_.find(invoice.id); own != attachments_.end())
-            for (const auto& attachment : own->second)
-                add_attachment(folder, text_or(attachment.display_filename, attachment.original_filename),
-                    attachment.exists ? std::optional(attachment.abs_path) : std::nullopt, invoice.number);
+            std::ranges::copy(own->second, std::back_inserter(attachments));
+        for (const auto& attachment : attachments)
+            add_attachment(folder, text_or(attachment.display_filename, attachment.original_filename),
+                whole_file(attachment), invoice.number);
         for (const auto& attachment : older_.of(invoice.id)) {
             const auto name = text_or(attachment.name, fmt::format("attachment_{}", attachment.id));
             if (attachment.has_data)
@@ -156,6 +160,15 @@ public:
     const std::vector<std::string>& missing() const { return missing_; }
 
 private:
+    static std::optional<std::filesystem::path> whole_file(const sales::DocumentAttachment& attachment)
+    {
+        const auto size
+            = attachment.size_bytes > 0 ? std::optional<std::uintmax_t>(attachment.size_bytes) : std::nullopt;
+        return attachment.exists && is_as_stored(attachment.abs_path, size, attachment.sha256)
+            ? std::optional(attachment.abs_path)
+            : std::nullopt;
+    }
+
     void add_file(
         const std::string& name, const std::optional<std::filesystem::path>& file, const char* warning)
     {
@@ -261,10 +274,17 @@ ExportPart add_gobd_package(const Package& root, const ExportJob& job, const sal
     InvoiceFolders folders(root, job);
 
     const auto audit = add_audit_events(root, job);
-    for (size_t i = 0; i < invoices.size(); ++i) {
-        job.report("Rechnungen werden gesammelt", i, invoices.size());
-        folders.add(invoices[i]);
-    }
+    std::vector<std::string> ids;
+    for (const auto& invoice : invoices)
+        ids.push_back(invoice.id);
+    size_t done = 0;
+    sales::read_documents(*job.source.documents, sales::DocumentType::INVOICE, ids,
+        [&](const std::string& id, const Json& snapshot) {
+            while (invoices[done].id != id) // gone meanwhile
+                ++done;
+            job.report("Rechnungen werden gesammelt", done, invoices.size());
+            folders.add(invoices[done++], snapshot);
+        });
     const auto count = folders.count();
     const auto info = build_gobd_app_info(job.source);
     root.add_text("meta/app_info.json",

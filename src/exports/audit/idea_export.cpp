@@ -129,7 +129,7 @@ private:
         for (const auto& number : wanted_customers_) {
             const auto& customer = customers_.at(number);
             tables_.customers.push_back({{"customer_id", number}, {"customer_number", number},
-                {"name", customer.name}, {"street", customer.street},
+                {"name", customer.name}, {"street", trimmed(customer.street + " " + customer.house_no)},
                 {"postcode", text_or(customer.postcode, customer.zip)}, {"city", customer.city},
                 {"country", customer.country}, {"vat_id", customer.vat_id}, {"email", customer.email},
                 {"phone", customer.phone}, {"debtor_number", customer.datev_debtor_number}});

@@ -128,6 +128,16 @@ private:
         result_.blockers.push_back({code, message, field_path});
     }
 
+    // The settings have fields for the usual rates alone: any other belongs to its invoice.
+    void block_rate(const char* code, const char* what, const std::string& rate, const char* setting)
+    {
+        const bool is_usual = rate == "19.0" || rate == "7.0" || rate == "0.0";
+        block(code,
+            fmt::format("{} für USt-Satz {} fehlt.{}", what, rate,
+                is_usual ? " Bitte in den DATEV-Einstellungen eintragen." : ""),
+            is_usual ? setting : "invoice.tax_breakdown");
+    }
+
     // False when the accounts in the settings cannot be used at all.
     bool read_common_fields()
     {
@@ -168,8 +178,7 @@ private:
             return;
         const auto account = for_rate(settings_.revenue_accounts_by_vat, amount.vat_rate);
         if (account.empty())
-            return block("DATEV_REVENUE_ACCOUNT_MISSING",
-                "Erlöskonto für USt-Satz " + amount.vat_rate + " fehlt.",
+            return block_rate("DATEV_REVENUE_ACCOUNT_MISSING", "Erlöskonto", amount.vat_rate,
                 "datev.extf700.revenue_accounts_by_vat");
         if (full_ && account.size() > static_cast<size_t>(settings_.account_length))
             return block("DATEV_REVENUE_ACCOUNT_TOO_LONG",
@@ -177,9 +186,8 @@ private:
                 "datev.extf700.revenue_accounts_by_vat");
         const auto vat_key = for_rate(settings_.vat_keys_by_vat, amount.vat_rate);
         if (vat_key.empty())
-            return block("DATEV_VAT_KEY_MISSING",
-                "Steuerschlüssel für USt-Satz " + amount.vat_rate + " fehlt.",
-                "datev.extf700.vat_keys_by_vat");
+            return block_rate(
+                "DATEV_VAT_KEY_MISSING", "Steuerschlüssel", amount.vat_rate, "datev.extf700.vat_keys_by_vat");
 
         auto row = common_;
         row.soll_haben = amount.gross.is_negative() ? "H" : "S";

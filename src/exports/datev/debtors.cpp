@@ -1,5 +1,6 @@
 #include "exports/datev/debtors.h"
 
+#include "database/failure_text.h"
 #include "exports/datev/batch_writer.h"
 #include "exports/datev/layouts.h"
 #include "foundation/json_access.h"
@@ -27,6 +28,18 @@ long long last_before_start(const DatevSettings& settings)
     return std::llround(std::pow(10, settings.account_length));
 }
 
+// How it is written must not make another customer of somebody: letters and digits alone, "str" for "Straße".
+std::string address_of(const parties::Customer& customer)
+{
+    std::u32string letters;
+    for (const auto& part :
+        {customer.street + customer.house_no, text_or(customer.postcode, customer.zip), customer.city})
+        for (const char32_t letter : to_code_points(replace_all(fold(part), "strasse", "str")))
+            if (is_letter_or_digit(letter))
+                letters += letter;
+    return from_code_points(letters);
+}
+
 std::string payment_days(const Json& customer)
 {
     for (const char* key : {"payment_terms_days", "payment_days", "payment_terms"})
@@ -44,79 +57,141 @@ std::string cash_discount(const Json& customer)
 
 }
 
-DebtorAccounts::DebtorAccounts(const ExportSource& source, const DatevSettings& settings)
-    : source_(source), account_length_(settings.account_length), highest_(last_before_start(settings))
+DebtorAccounts::DebtorAccounts(const ExportJob& job, const DatevSettings& settings)
+    : job_(job), account_length_(settings.account_length), highest_(last_before_start(settings))
 {
-    const parties::Customers stored(*source.store);
-    for (auto& customers : {stored.list_deleted_customers(), stored.list_customers()})
-        for (const auto& customer : customers) {
-            const auto account = trimmed(customer.datev_debtor_number);
-            if (is_debtor_account(account, account_length_))
-                highest_ = std::max(highest_, *parse_integer(account));
-            customers_[customer.customer_number] = customer;
-        }
+    const parties::Customers stored(*job.source.store);
+    for (const auto& customers : {stored.list_customers(), stored.list_deleted_customers()})
+        for (const auto& customer : customers)
+            add(customer);
+}
+
+void DebtorAccounts::add(const Customer& customer)
+{
+    const auto account = trimmed(customer.datev_debtor_number);
+    if (is_debtor_account(account, account_length_))
+        highest_ = std::max(highest_, *parse_integer(account));
+    auto* kept = &customers_.emplace_back(customer);
+    if (!customer.customer_number.empty())
+        by_number_.emplace(customer.customer_number, kept);
+    by_name_[fold(trimmed(customer.name))].push_back(kept);
+}
+
+parties::Customer* DebtorAccounts::find(const DatevInvoiceData& invoice)
+{
+    if (!invoice.customer_number.empty()) {
+        const auto found = by_number_.find(invoice.customer_number);
+        return found == by_number_.end() ? nullptr : found->second;
+    }
+    const auto namesakes = by_name_.find(fold(trimmed(invoice.customer_name)));
+    if (namesakes == by_name_.end())
+        return nullptr;
+    const auto address = address_of(invoice.buyer);
+    for (auto* customer : namesakes->second)
+        if (address_of(*customer) == address)
+            return customer;
+    return address.empty() && namesakes->second.size() == 1 ? namesakes->second.front() : nullptr;
+}
+
+bool DebtorAccounts::gives_anew(const Customer& customer)
+{
+    if (!gives_anew_)
+        gives_anew_ = job_.source.may_write
+            && job_.ask("Gespeicherte Debitorenkonten passen nicht zur Sachkontenlänge, zum Beispiel "
+                + customer.datev_debtor_number + " (" + customer.name
+                + "). Sollen solche Konten neu vergeben werden?\n\nDie neuen Konten stehen in den "
+                  "Stammdaten, "
+                  "die zum Buchungsstapel gehören.");
+    return *gives_anew_;
 }
 
 std::string DebtorAccounts::account_for(const DatevInvoiceData& invoice, std::vector<DatevIssue>& issues)
 {
-    const auto who = text_or(invoice.customer_number, invoice.customer_name);
-    const auto stop = [&](const char* code, const std::string& message, const char* field) {
-        issues.push_back({code, message, field});
-        return std::string();
-    };
     if (is_debtor_account(invoice.debtor_number, account_length_))
         return invoice.debtor_number;
-    const auto customer = customers_.find(invoice.customer_number);
-    if (!invoice.customer_number.empty() && customer != customers_.end())
-        if (const auto own = trimmed(customer->second.datev_debtor_number); !own.empty()) {
-            if (is_debtor_account(own, account_length_))
-                return own;
-            return stop("DATEV_DEBTOR_NUMBER_INVALID",
-                "Debitorenkonto " + own + " passt nicht zur Sachkontenlänge (" + who + "): Es braucht "
-                    + std::to_string(account_length_ + 1) + " Ziffern und beginnt mit 1 bis 6.",
-                FIELD);
+    auto* customer = find(invoice);
+    if (const auto own = customer ? trimmed(customer->datev_debtor_number) : ""; !own.empty()) {
+        if (is_debtor_account(own, account_length_))
+            return own;
+        if (!gives_anew(*customer)) {
+            issues.push_back({"DATEV_DEBTOR_NUMBER_INVALID",
+                "Debitorenkonto " + own + " passt nicht zur Sachkontenlänge (" + customer->name
+                    + "): Es braucht " + std::to_string(account_length_ + 1)
+                    + " Ziffern und beginnt mit 1 bis 6. Der Export kann es nach Rückfrage neu vergeben.",
+                FIELD});
+            return {};
         }
-    if (invoice.customer_number.empty())
-        return stop("DATEV_DEBTOR_CUSTOMER_NUMBER_MISSING",
-            invoice.invoice_number + ": Ohne Kundennummer kann kein Debitorenkonto vergeben werden (" + who
-                + ").",
-            "customer.customer_number");
-    if (!source_.may_write)
-        return stop("DATEV_DEBTOR_PERSIST_FAILED",
-            "Debitorenkonto fehlt (" + who + "). Ohne Schreibrecht kann keines vergeben werden.", FIELD);
-    const auto account = std::to_string(++highest_);
-    if (!is_debtor_account(account, account_length_))
-        return stop("DATEV_DEBTOR_NUMBER_GENERATION_OVERFLOW",
-            "Auto-generierte Debitorennummer passt nicht zur Sachkontenlänge.",
-            "datev.extf700.account_length");
-
-    auto& owner = customers_[invoice.customer_number]; // a new customer when the invoice alone knows him
-    owner.customer_number = invoice.customer_number;
-    owner.name = text_or(owner.name, text_or(invoice.customer_name, invoice.customer_number));
-    owner.datev_debtor_number = account;
-    assignments_.push_back({invoice.customer_number, account});
+    }
+    const auto account = next_account(invoice, issues);
+    if (account.empty())
+        return {};
+    if (!customer) { // the invoice alone knows him
+        auto buyer = invoice.buyer;
+        buyer.customer_number = text_or(invoice.customer_number, account);
+        buyer.name = text_or(invoice.customer_name, buyer.customer_number);
+        add(buyer);
+        customer = &customers_.back();
+    }
+    customer->datev_debtor_number = account;
+    changed_.push_back(customer);
+    assignments_.push_back({customer->customer_number, account});
     return account;
+}
+
+std::string DebtorAccounts::next_account(const DatevInvoiceData& invoice, std::vector<DatevIssue>& issues)
+{
+    const auto who = text_or(invoice.customer_number, invoice.customer_name);
+    if (who.empty()) {
+        issues.push_back({"DATEV_DEBTOR_CUSTOMER_NUMBER_MISSING",
+            invoice.invoice_number
+                + ": Ohne Kundennummer und Namen kann kein Debitorenkonto vergeben werden.",
+            "invoice.customer_number"});
+        return {};
+    }
+    if (!job_.source.may_write) {
+        issues.push_back({"DATEV_DEBTOR_PERSIST_FAILED",
+            "Debitorenkonto fehlt (" + who
+                + "). Ohne Schreibrecht kann keines vergeben werden: Bitte fordern Sie es an und wiederholen "
+                  "Sie "
+                  "den Export.",
+            FIELD});
+        return {};
+    }
+    do
+        ++highest_;
+    // It becomes the number of a new customer who has none.
+    while (invoice.customer_number.empty() && by_number_.contains(std::to_string(highest_)));
+    const auto account = std::to_string(highest_);
+    if (is_debtor_account(account, account_length_))
+        return account;
+    issues.push_back({"DATEV_DEBTOR_NUMBER_GENERATION_OVERFLOW",
+        "Auto-generierte Debitorennummer passt nicht zur Sachkontenlänge. Bitte in den DATEV-Einstellungen "
+        "einen niedrigeren Debitor-Start wählen.",
+        "datev.extf700.debtor_start_number"});
+    return {};
 }
 
 std::vector<DatevIssue> DebtorAccounts::store()
 {
-    parties::Customers stored(*source_.store);
+    parties::Customers stored(*job_.source.store);
     std::vector<DatevIssue> issues;
-    for (const auto& assignment : assignments_)
+    for (const auto* changed : changed_)
         try {
             // Somebody else may have worked on the customer since the run began.
-            auto customer = stored.find_customer(assignment.customer_number)
-                                .value_or(customers_.at(assignment.customer_number));
+            auto customer
+                = (changed->customer_number.empty() ? stored.find_active_customer(key_of(*changed))
+                                                    : stored.find_customer(changed->customer_number))
+                      .value_or(*changed);
             if (const auto other = trimmed(customer.datev_debtor_number);
-                !other.empty() && other != assignment.assigned_debtor_number)
+                is_debtor_account(other, account_length_) && other != changed->datev_debtor_number)
                 throw ExportError(
                     "inzwischen hat der Kunde das Konto " + other + ", bitte den Export wiederholen");
-            customer.datev_debtor_number = assignment.assigned_debtor_number;
+            customer.datev_debtor_number = changed->datev_debtor_number;
             stored.upsert_customer(customer);
         } catch (const std::exception& error) {
             issues.push_back({"DATEV_DEBTOR_PERSIST_FAILED",
-                "Debitorenkonto konnte nicht gespeichert werden (" + assignment.customer_number
-                    + "): " + error.what(),
+                "Debitorenkonto konnte nicht gespeichert werden (" + changed->name
+                    + "): " + database::describe_failure(error),
                 FIELD});
         }
     return issues;
@@ -124,8 +199,8 @@ std::vector<DatevIssue> DebtorAccounts::store()
 
 void DebtorAccounts::add_master_data(const DatevInvoiceData& invoice, const std::string& account)
 {
-    const auto known = customers_.find(invoice.customer_number);
-    const auto customer = known == customers_.end() ? parties::Customer() : known->second;
+    const auto* known = find(invoice);
+    const auto customer = known ? *known : Customer();
     const auto record = to_json(customer);
     const auto street = customer.street.empty() ? "" : trimmed(customer.street + " " + customer.house_no);
     master_data_[account] = {account, text_or(invoice.customer_name, customer.name), customer.contact_name,

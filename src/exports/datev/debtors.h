@@ -5,6 +5,7 @@
 #include "exports/runs/export_job.h"
 #include "parties/customers.h"
 
+#include <deque>
 #include <map>
 #include <optional>
 #include <string>
@@ -17,7 +18,8 @@ namespace orvedo::exports {
 // accounts are never given to anybody else. Throws when they cannot be read.
 class DebtorAccounts {
 public:
-    DebtorAccounts(const ExportSource& source, const DatevSettings& settings);
+    // The job must outlive it. It is asked, once, whether accounts of another length shall be given anew.
+    DebtorAccounts(const ExportJob& job, const DatevSettings& settings);
 
     // The account that the invoice carries, else the customer's own, else a new one. Empty with an issue.
     std::string account_for(const DatevInvoiceData& invoice, std::vector<DatevIssue>& issues);
@@ -31,10 +33,22 @@ public:
     std::string render_master_data(const std::string& encoding_mode) const;
 
 private:
-    const ExportSource& source_;
+    using Customer = parties::Customer;
+
+    void add(const Customer& customer);
+    // By number; who was written down without one is known by name and address.
+    Customer* find(const DatevInvoiceData& invoice);
+    bool gives_anew(const Customer& customer);
+    std::string next_account(const DatevInvoiceData& invoice, std::vector<DatevIssue>& issues);
+
+    const ExportJob& job_;
     int account_length_;
     long long highest_ = 0;
-    std::unordered_map<std::string, parties::Customer> customers_; // by number
+    std::optional<bool> gives_anew_; // what the user has answered
+    std::deque<Customer> customers_; // active ones first
+    std::unordered_map<std::string, Customer*> by_number_;
+    std::unordered_map<std::string, std::vector<Customer*>> by_name_;
+    std::vector<Customer*> changed_; // beside the assignments
     std::vector<DebtorAssignment> assignments_;
     std::map<std::string, std::vector<std::string>> master_data_; // by account
 };

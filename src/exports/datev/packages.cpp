@@ -53,9 +53,10 @@ std::string month_of(Date date)
 std::string package_name(const PackageKind& kind, const DatevExport& run)
 {
     const auto& result = run.result();
-    const auto company = text_or(result.mandant_label, run.seller());
-    return fmt::format("{}{}_{}_{}", kind.title, safe_segment(company, "Mandant"), month_of(result.date_to),
-        date_digits(today()));
+    auto company = text_or(result.mandant_label, run.seller());
+    if (!company.empty())
+        company = safe_segment(company) + "_";
+    return fmt::format("{}{}{}_{}", kind.title, company, month_of(result.date_to), date_digits(today()));
 }
 
 // Fills one package below its root folder.
@@ -75,7 +76,8 @@ public:
             root_.add_text("EXTF_datev_buchungen.csv", [this] { return run_.render_bookings(); });
             root_.add_text("datev_stammdaten.csv", run_.render_master_data());
             add_list("reports/offene_posten.csv", open_item_table(open_items_in_period(job_)), "OP-Zeilen");
-            add_list("reports/mahnuebersicht.csv", letter_table(letters_in_period(job_)), "Mahn-Zeilen");
+            add_list(
+                "reports/mahnuebersicht.csv", letter_table(job_, letters_in_period(job_)), "Mahn-Zeilen");
         }
         size_t done = 0;
         for (const auto& document : run_.documents()) {
@@ -96,7 +98,7 @@ public:
                         {"sha256", file.sha256}, {"size_bytes", file.size}};
                 });
             });
-        root_.add_text("README.md", readme());
+        root_.add_text("README.md", readme() + missing_lines());
         root_.add_listing("checksums.sha256", render_checksums);
         return std::move(missing_);
     }
@@ -127,8 +129,9 @@ private:
             root_.add_file("xrechnung_xml/" + xmls_.take_file(name + ".xml"), *xml);
         else
             warn("DATEV_PACKAGE_XML_MISSING", "XML");
-        if (!pdf && !xml)
-            missing_.push_back("Rechnung " + document.invoice_number);
+        for (auto& name :
+            files.missing("Rechnung " + document.invoice_number, document.snapshot_id, pdf || xml))
+            missing_.push_back(std::move(name));
     }
 
     void warn(const char* code, const char* kind)
@@ -185,6 +188,11 @@ private:
               "- Abgrenzung: Dieses DATEV-Steuerberater-Paket ist DATEV-zentriert und nicht identisch mit "
               "dem neutralen Steuerberater-Komplettpaket.\n"
               "- Hinweise: PDF/XML stammen primär aus dem DB-Artefaktstore.\n";
+    }
+
+    std::string missing_lines() const
+    {
+        return missing_.empty() ? "" : "\n## Es fehlt\n\n- " + join(missing_, "\n- ") + "\n";
     }
 
     const PackageKind& kind_;

@@ -2,6 +2,7 @@
 
 #include "database/audit.h"
 #include "database/connection.h"
+#include "exports/runs/handed_over.h"
 #include "foundation/safe_path.h"
 #include "platform/identity.h"
 
@@ -61,7 +62,7 @@ void register_datev_export(
         insert_run(open, result);
         SQLite::Statement item(open,
             "INSERT OR IGNORE INTO datev_export_items (export_id, batch_id, doc_id, invoice_number,"
-            " snapshot_id, exported_at) VALUES (?, ?, ?, nullif(?, ''), nullif(?, ''), ?)");
+            " snapshot_id, exported_at, taken_back) VALUES (?, ?, ?, nullif(?, ''), nullif(?, ''), ?, ?)");
         database::AuditEvent event;
         event.action = "invoice_exported";
         event.entity = "invoice";
@@ -72,7 +73,8 @@ void register_datev_export(
             item.reset();
             database::bind_values(item,
                 {result.export_id, result.batch_id, document.doc_id, document.invoice_number,
-                    document.snapshot_id, result.finished_at});
+                    document.snapshot_id, result.finished_at,
+                    document.taken_back ? Json(to_json_line(to_json(*document.taken_back))) : Json()});
             item.exec();
             event.entity_id = document.doc_id;
             if (!document.snapshot_id.empty())

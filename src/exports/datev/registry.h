@@ -17,6 +17,7 @@ struct ExportedDocument {
     std::string invoice_number;
     std::string snapshot_id = {};
     std::optional<Date> date = {};
+    std::optional<std::vector<sales::BookedTaking>> taken_back = {};
 };
 
 // Throws when the database cannot be asked.

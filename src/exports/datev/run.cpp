@@ -1,10 +1,12 @@
 #include "exports/datev/run.h"
 
+#include "database/failure_text.h"
 #include "exports/datev/batch_writer.h"
 #include "exports/datev/invoice_data.h"
 #include "exports/runs/export_period.h"
 #include "exports/runs/protocol.h"
 #include "finance/dunning/stored_letters.h"
+#include "foundation/files/file_copy.h"
 #include "foundation/hash.h"
 #include "foundation/json_file.h"
 #include "foundation/paths.h"
@@ -25,6 +27,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr const char* LEFT_OUT = "DATEV_INVOICE_LEFT_OUT";
 constexpr size_t MOST_ROWS = 99'999; // that the format takes in one file
 
 Date first_of_month(Date day)
@@ -37,9 +40,48 @@ void append(std::vector<DatevIssue>& issues, std::vector<DatevIssue> more)
     std::ranges::move(more, std::back_inserter(issues));
 }
 
+std::vector<std::string> first_few(std::vector<std::string> names)
+{
+    constexpr size_t NAMED = 10;
+    if (names.size() > NAMED) {
+        const auto others = names.size() - NAMED;
+        names.resize(NAMED);
+        names.push_back(fmt::format("… und {} weitere", others));
+    }
+    return names;
+}
+
+// Anything else is mended in the settings or with the customer, and must not be left out.
+bool lies_in_invoice(const DatevIssue& issue)
+{
+    return issue.field_path.starts_with("invoice") || issue.field_path.starts_with("snapshot");
+}
+
 fs::path history_folder(const ExportResult& result)
 {
     return get_exports_root() / "datev_history" / to_path(result.export_id);
+}
+
+// Both or none: the old ones belong together, too.
+void write_files(const DatevFileNames& names, const std::string& master_data, const std::string& bookings)
+{
+    std::error_code ignored;
+    const bool has_former = is_file(names.master_data);
+    auto former = names.master_data;
+    former += ".former";
+    if (has_former)
+        copy_file_atomic(names.master_data, former);
+    platform::write_file_atomic(names.master_data, master_data);
+    try {
+        platform::write_file_atomic(names.bookings, bookings);
+    } catch (...) {
+        if (has_former)
+            platform::replace_file(former, names.master_data);
+        else
+            fs::remove(names.master_data, ignored);
+        throw;
+    }
+    fs::remove(former, ignored);
 }
 
 }
@@ -72,7 +114,7 @@ DatevExport::DatevExport(const ExportJob& job, DatevRunOptions options)
         return;
     files_.emplace(job.source);
     if (options_.books)
-        debtors_.emplace(job.source, settings_);
+        debtors_.emplace(job, settings_);
     read_invoices();
     check_size();
     if (options_.books && !is_blocked()) {
@@ -120,14 +162,15 @@ void DatevExport::read_invoices()
         else
             ids.push_back(row.id);
     }
-    BookedInvoices(job_, all).read(
-        ids, [&](const std::string& id, const Json& snapshot, BookedInvoice& booked) {
-            auto invoice = read_datev_invoice(id, snapshot, std::move(booked), *files_);
-            accept(invoice);
-        });
+    BookedInvoices invoices(job_, all);
+    invoices.read(ids, [&](const std::string& id, const Json& snapshot, BookedInvoice& booked) {
+        auto invoice = read_datev_invoice(id, snapshot, std::move(booked), *files_);
+        accept(invoice);
+    });
     if (options_.books) {
+        leave_out_refused();
         warn_of_double_bookings(exported);
-        warn_of_forgotten_invoices(all, exported);
+        warn_of_forgotten_invoices(invoices, all, exported);
     }
     if (options_.books && settings_.export_dunning && !is_blocked())
         add_dunning_fees();
@@ -158,8 +201,8 @@ void DatevExport::warn_of_double_bookings(const std::unordered_set<std::string>&
 }
 
 // Issued when their month had been handed over already: no later period holds them.
-void DatevExport::warn_of_forgotten_invoices(
-    std::span<const sales::ArchiveRow> all, const std::unordered_set<std::string>& exported)
+void DatevExport::warn_of_forgotten_invoices(BookedInvoices& invoices, std::span<const sales::ArchiveRow> all,
+    const std::unordered_set<std::string>& exported)
 {
     const Period before{first_exported_day(job_.source), add_days(result_.date_from, -1)};
     if (!before.first)
@@ -167,26 +210,36 @@ void DatevExport::warn_of_forgotten_invoices(
     std::set<std::string> own;
     if (!job_.company_id.empty())
         own = sales::list_invoices_of_company(*job_.source.documents, job_.company_id);
-    std::vector<std::string> forgotten;
+    std::vector<std::string> ids;
     for (const auto& row : all)
         if (is_in_period(before, row.date) && !exported.contains(row.id)
             && std::ranges::count(options_.allowed_statuses, row.status) > 0
             && (job_.company_id.empty() || own.contains(row.id)))
-            forgotten.push_back(row.number);
-    if (forgotten.empty())
-        return;
-    const auto count = forgotten.size();
-    constexpr size_t NAMED = 10;
-    if (count > NAMED) {
-        forgotten.resize(NAMED);
-        forgotten.emplace_back("…");
-    }
-    warn("DATEV_INVOICES_FORGOTTEN",
-        fmt::format(
-            "Ältere Rechnungen, die noch kein Export übergeben hat: {} ({}). Bitte ihren Zeitraum mit "
-            "„Nur Delta“ nachholen.",
-            count, join(forgotten, ", ")),
-        "date_range");
+            ids.push_back(row.id);
+
+    std::vector<std::string> late;
+    std::vector<std::string> refused;
+    invoices.read(ids, [&](const std::string& id, const Json& snapshot, BookedInvoice& booked) {
+        const auto invoice = read_datev_invoice(id, snapshot, std::move(booked), *files_);
+        const auto issues = map(invoice).blockers;
+        if (issues.empty() || !std::ranges::all_of(issues, lies_in_invoice))
+            late.push_back(invoice.invoice_number);
+        else
+            refused.push_back(issues.front().message);
+    });
+    if (!late.empty())
+        warn("DATEV_INVOICES_FORGOTTEN",
+            fmt::format(
+                "Ältere Rechnungen, die noch kein Export übergeben hat: {} ({}). Bitte ihren Zeitraum mit "
+                "„Nur Delta“ nachholen.",
+                late.size(), join(first_few(late), ", ")),
+            "date_range");
+    if (!refused.empty())
+        warn("DATEV_INVOICES_FORGOTTEN",
+            fmt::format("Ältere Rechnungen, die sich nicht buchen lassen: {} ({}). Bitte geben Sie sie Ihrem "
+                        "Steuerberater als Beleg.",
+                refused.size(), join(first_few(refused), " ")),
+            "date_range");
 }
 
 void DatevExport::accept(DatevInvoiceData& invoice)
@@ -205,27 +258,75 @@ void DatevExport::accept(DatevInvoiceData& invoice)
         return;
     }
     ++result_.xrechnung_status_counts[invoice.xrechnung_status];
-    if (options_.books) {
-        append(result_.warnings, remarks_on(invoice));
-        if (!invoice.booked.amounts.blockers.empty())
-            return append(result_.blockers, invoice.booked.amounts.blockers);
-        std::vector<DatevIssue> issues;
-        const auto account = debtors_->account_for(invoice, issues);
-        if (!issues.empty())
-            return append(result_.blockers, std::move(issues));
-        auto mapped = map_invoice_to_booking_rows(invoice, account, settings_, layout_);
-        append(result_.warnings, std::move(mapped.warnings));
-        for (auto& issue : mapped.blockers)
-            issue.message = number + ": " + issue.message;
-        if (!mapped.blockers.empty())
-            return append(result_.blockers, std::move(mapped.blockers));
-        std::ranges::move(mapped.rows, std::back_inserter(rows_));
-        debtors_->add_master_data(invoice, account);
-    }
+    if (options_.books && !book(invoice))
+        return;
     ++result_.invoice_count;
     if (!invoice.mandant_label.empty() && std::ranges::count(sellers_, invoice.mandant_label) == 0)
         sellers_.push_back(invoice.mandant_label);
-    documents_.push_back({invoice.doc_id, number, invoice.snapshot_id, invoice.invoice_date});
+    documents_.push_back({invoice.doc_id, number, invoice.snapshot_id, invoice.invoice_date,
+        std::move(invoice.booked.taken_back)});
+}
+
+// False when something keeps the invoice out of the books.
+bool DatevExport::book(const DatevInvoiceData& invoice)
+{
+    auto mapped = map(invoice);
+    auto issues = std::move(mapped.blockers);
+    const auto account = issues.empty() ? debtors_->account_for(invoice, issues) : "";
+    if (!issues.empty()) {
+        if (std::ranges::all_of(issues, lies_in_invoice))
+            refused_.push_back(std::move(issues));
+        else
+            append(result_.blockers, std::move(issues));
+        return false;
+    }
+    append(result_.warnings, remarks_on(invoice));
+    append(result_.warnings, std::move(mapped.warnings));
+    for (auto& row : mapped.rows) {
+        row.konto = account;
+        rows_.push_back(std::move(row));
+    }
+    debtors_->add_master_data(invoice, account);
+    return true;
+}
+
+// Without the customer's account: who is not booked needs none.
+MappedInvoice DatevExport::map(const DatevInvoiceData& invoice) const
+{
+    MappedInvoice mapped;
+    if (invoice.booked.amounts.blockers.empty())
+        mapped = map_invoice_to_booking_rows(invoice, {}, settings_, layout_);
+    else
+        mapped.blockers = invoice.booked.amounts.blockers;
+    for (auto& issue : mapped.blockers)
+        if (issue.message.find(invoice.invoice_number) == std::string::npos)
+            issue.message = invoice.invoice_number + ": " + issue.message;
+    return mapped;
+}
+
+void DatevExport::leave_out_refused()
+{
+    if (refused_.empty())
+        return;
+    const bool others_remain = !documents_.empty() || settings_.export_dunning;
+    std::vector<std::string> reasons;
+    for (const auto& refused : refused_)
+        reasons.push_back("- " + refused.front().message);
+    if (is_blocked() || !others_remain
+        || !job_.ask("Diese Rechnungen lassen sich nicht buchen:\n" + join(first_few(reasons), "\n")
+            + "\n\nSoll der Export ohne sie weiterlaufen? Bitte geben Sie sie Ihrem Steuerberater als Beleg. "
+              "Jeder weitere Lauf nennt sie, bis sie übergeben sind.")) {
+        const auto* advice = others_remain ? " Der Export kann sie nach Rückfrage auslassen."
+                                           : " Sonst gibt es im Zeitraum nichts zu buchen: Bitte geben Sie "
+                                             "sie Ihrem Steuerberater als Beleg.";
+        for (auto& refused : refused_) {
+            refused.back().message += advice;
+            append(result_.blockers, std::move(refused));
+        }
+        return;
+    }
+    for (const auto& refused : refused_)
+        warn(LEFT_OUT, "Nicht im Buchungsstapel: " + refused.front().message, "invoice");
 }
 
 void DatevExport::add_dunning_fees()
@@ -361,7 +462,7 @@ const ExportResult& DatevExport::complete(const Written& written)
         try {
             register_datev_export(job_.source, result_, exported);
         } catch (const std::exception& error) {
-            no_registry(error.what());
+            no_registry(database::describe_failure(error));
         }
     else if (counts)
         no_registry("Es fehlt das Schreibrecht.");
@@ -372,8 +473,13 @@ const ExportResult& DatevExport::complete(const Written& written)
         platform::write_file_atomic(result_.export_log_txt_path, export_log_text(result_));
     } catch (const std::exception& error) { // the bookings stand all the same
         warn("DATEV_EXPORT_LOG_UNAVAILABLE",
-            std::string("Das Protokoll konnte nicht geschrieben werden: ") + error.what(), "report_path");
+            "Das Protokoll konnte nicht geschrieben werden: " + database::describe_failure(error),
+            "report_path");
     }
+    std::vector<std::string> left_out;
+    for (const auto& issue : result_.warnings)
+        if (issue.code == LEFT_OUT)
+            left_out.push_back(issue.message);
     const auto& main_file = result_.zip_path.empty() ? result_.csv_path : result_.zip_path;
     ExportProtocolWriter(job_.source)
         .write_protocol({.export_id = result_.export_id,
@@ -385,7 +491,8 @@ const ExportResult& DatevExport::complete(const Written& written)
                             .created_at = result_.created_at,
                             .filters = {{"mode", result_.mode}, {"mandant_id", result_.mandant_id},
                                 {"layout", result_.layout_profile}},
-                            .checksum_sha256 = main_file.empty() ? "" : sha256_file(main_file).value_or("")},
+                            .checksum_sha256 = main_file.empty() ? "" : sha256_file(main_file).value_or(""),
+                            .error_details = join(left_out, "\n")},
             history_folder(result_));
     return result_;
 }
@@ -394,7 +501,7 @@ std::vector<std::string> warnings_for_user(const std::vector<DatevIssue>& warnin
 {
     constexpr const char* CODES[] = {"DATEV_EXPORT_REGISTRY_UNAVAILABLE", "DATEV_EXPORT_LOG_UNAVAILABLE",
         "DATEV_PREPAYMENT_WITHOUT_INVOICE", "DATEV_CORRECTION_INVOICE", "DATEV_EXPORTED_AGAIN",
-        "DATEV_SEVERAL_COMPANIES", "DATEV_CLIENT_NUMBER_WRITTEN", "DATEV_INVOICES_FORGOTTEN"};
+        "DATEV_SEVERAL_COMPANIES", "DATEV_CLIENT_NUMBER_WRITTEN", "DATEV_INVOICES_FORGOTTEN", LEFT_OUT};
     std::vector<std::string> messages;
     for (const auto& issue : warnings)
         if (std::ranges::count(CODES, issue.code) > 0)
@@ -431,8 +538,7 @@ ExportResult export_datev_extf700(const ExportJob& job, const DatevRunOptions& o
         if (pack)
             written.zip = pack(run);
         job.check_cancelled();
-        platform::write_file_atomic(names.master_data, run.render_master_data());
-        platform::write_file_atomic(names.bookings, run.render_bookings());
+        write_files(names, run.render_master_data(), run.render_bookings());
         written.csv = names.bookings;
         written.stammdaten_csv = names.master_data;
     } catch (const ExportCancelled&) {
@@ -442,7 +548,7 @@ ExportResult export_datev_extf700(const ExportJob& job, const DatevRunOptions& o
         if (!written.zip.empty())
             fs::remove(written.zip, ignored);
         written = {};
-        run.fail(error.what());
+        run.fail(database::describe_failure(error));
     }
     return run.complete(written);
 }

@@ -28,9 +28,10 @@ struct DatevRunOptions {
     std::vector<std::string> allowed_statuses = {"FINAL", "ARCHIVED"};
 };
 
-// A run in two steps. The first works everything out; any blocker stops it as a whole. The caller then writes
-// the files where they belong, alone or in a package, and completes the run when the last one stands there:
-// only then do its invoices count as exported.
+// A run in two steps. The first works everything out; any blocker stops it as a whole. Only invoices that
+// cannot be booked as they are may stay out, when the user agrees: every later run names them. The caller
+// then writes the files where they belong, alone or in a package, and completes the run when the last one
+// stands there: only then do its invoices count as exported.
 class DatevExport {
 public:
     // The job must outlive the export. Throws ExportCancelled, and what the database throws.
@@ -39,8 +40,8 @@ public:
     const ExportResult& result() const { return result_; }
     bool is_blocked() const { return !result_.blockers.empty(); }
     const std::vector<ExportedDocument>& documents() const { return documents_; }
-    // The company that has written them, else the first of several.
-    std::string seller() const { return sellers_.empty() ? "" : sellers_.front(); }
+    // The company that has written them; none of several.
+    std::string seller() const { return sellers_.size() == 1 ? sellers_.front() : ""; }
     const StoredFiles& files() const { return *files_; }
 
     std::string render_bookings() const;
@@ -64,9 +65,12 @@ private:
     void check_period();
     void read_invoices();
     void accept(DatevInvoiceData& invoice);
+    bool book(const DatevInvoiceData& invoice);
+    MappedInvoice map(const DatevInvoiceData& invoice) const;
+    void leave_out_refused();
     void warn_of_double_bookings(const std::unordered_set<std::string>& exported);
-    void warn_of_forgotten_invoices(
-        std::span<const sales::ArchiveRow> all, const std::unordered_set<std::string>& exported);
+    void warn_of_forgotten_invoices(BookedInvoices& invoices, std::span<const sales::ArchiveRow> all,
+        const std::unordered_set<std::string>& exported);
     void add_dunning_fees();
     void check_size();
     void block(const char* code, const std::string& message, const char* field_path);
@@ -79,6 +83,7 @@ private:
     ExportResult result_;
     std::optional<StoredFiles> files_;
     std::optional<DebtorAccounts> debtors_;
+    std::vector<std::vector<DatevIssue>> refused_; // of each invoice that cannot be booked as it is
     std::vector<BookingRow> rows_;
     std::vector<ExportedDocument> documents_;
     std::vector<ExportedDocument> dunning_fees_;

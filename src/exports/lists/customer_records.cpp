@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/paths.h"
+#include "foundation/text.h"
 #include "parties/customers.h"
 
 #include <set>
@@ -53,6 +54,11 @@ std::vector<Json> load_customers(const ExportSource& source)
     return customers.empty() && !source.store->shared_mode() ? customers_in_file() : customers;
 }
 
+std::string street_of(const Json& customer)
+{
+    return trimmed(text_at(customer, "street") + " " + text_at(customer, "house_no"));
+}
+
 ListTable customer_table(const std::vector<Json>& customers, CustomerFields fields)
 {
     ListTable table;
@@ -68,9 +74,10 @@ ListTable customer_table(const std::vector<Json>& customers, CustomerFields fiel
     for (const auto& customer : customers) {
         auto& row = table.rows.emplace_back();
         for (const auto& column : table.columns)
-            row.emplace_back(column == "zip" && fields == CustomerFields::reduced
-                    ? first_text(customer, {"zip", "postcode"})
-                    : cell(get(customer, column)));
+            row.emplace_back(fields == CustomerFields::full ? cell(get(customer, column))
+                    : column == "zip"                       ? first_text(customer, {"zip", "postcode"})
+                    : column == "street"                    ? street_of(customer)
+                                                            : cell(get(customer, column)));
     }
     return table;
 }

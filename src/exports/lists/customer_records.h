@@ -12,6 +12,9 @@ namespace orvedo::exports {
 // empty database; a shared one never exports what lies on this workstation. Throws when they cannot be read.
 std::vector<Json> load_customers(const ExportSource& source);
 
+// With the house number.
+std::string street_of(const Json& customer);
+
 enum class CustomerFields { reduced, full };
 ListTable customer_table(const std::vector<Json>& customers, CustomerFields fields);
 

@@ -13,8 +13,6 @@
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <map>
-#include <set>
 
 namespace orvedo::exports {
 
@@ -46,26 +44,6 @@ std::string to_json_lines(const ListTable& table)
         text += to_json_line(record) + "\n";
     }
     return text;
-}
-
-// One row for each letter, with what is still open on its invoice, whenever that was written.
-ListTable dunning_overview_table(const ExportJob& job)
-{
-    ListTable table{{"invoice_id", "invoice_number", "customer", "invoice_date", "due_date", "dunning_level",
-                        "last_dunning_date", "gross_amount", "open_amount", "status"},
-        {}};
-    std::map<std::string, finance::OpenItem> items;
-    for (auto& item : finance::OpenItems(*job.source.store, *job.source.documents).list())
-        items.emplace(item.id, item);
-    for (const auto& letter : letters_in_period(job)) {
-        const auto found = items.find(letter.invoice_id);
-        const auto item = found == items.end() ? finance::OpenItem() : found->second; // else it is closed
-        table.rows.push_back({letter.invoice_id, letter.invoice_number, letter.customer, iso_day(item.date),
-            item.due_date, std::to_string(letter.stage), letter.date,
-            found == items.end() ? letter.invoice_gross : item.payment.amount.to_double(),
-            item.payment.open().to_double(), "Erstellt"});
-    }
-    return table;
 }
 
 bool is_in_euros(const std::string& currency)
@@ -108,15 +86,11 @@ struct OpenSums {
     Decimal overdue;
 };
 
-OpenSums sum_open_items(std::span<const sales::ArchiveRow> invoices, std::span<const finance::OpenItem> items)
+OpenSums sum_open_items(std::span<const finance::OpenItem> items)
 {
-    std::set<std::string> drafts;
-    for (const auto& row : invoices)
-        if (!sales::is_issued(row.status))
-            drafts.insert(row.id);
     OpenSums sums;
     for (const auto& item : items)
-        if (!drafts.contains(item.id) && is_in_euros(item.currency)) {
+        if (!item.is_draft && is_in_euros(item.currency)) {
             sums.all += item.payment.open();
             if (item.is_overdue())
                 sums.overdue += item.payment.open();
@@ -190,7 +164,7 @@ ExportOutcome export_period_overview(const ExportJob& job, bool)
     const auto issued = issued_in_euros(invoices, outcome.missing);
     const auto revenue = sum_revenue(job, all, issued, outcome.missing);
     const auto items = open_items_in_period(job);
-    const auto open = sum_open_items(all, items);
+    const auto open = sum_open_items(items);
     const auto final_count = std::ranges::count(invoices, "FINAL", &sales::ArchiveRow::status);
     const auto letters = letters_in_period(job).size();
 
@@ -220,7 +194,7 @@ ExportOutcome export_minimal_steuerberater(const ExportJob& job, bool)
         const auto number = trimmed(first_text(each, {"customer_number", "customer_id"}));
         const auto text
             = [&](std::initializer_list<std::string_view> keys) { return first_text(each, keys); };
-        customers.rows.push_back({text_or(text({"id"}), number), number, text({"name"}), text({"street"}),
+        customers.rows.push_back({text_or(text({"id"}), number), number, text({"name"}), street_of(each),
             text({"zip", "postcode", "postal_code"}), text({"city"}), text_or(text({"country"}), "DE"),
             text({"vat_id"}), text({"email"}), text({"debtor_number", "datev_debtor_number"})});
     }
@@ -228,9 +202,8 @@ ExportOutcome export_minimal_steuerberater(const ExportJob& job, bool)
         const char* name;
         ListTable table;
     };
-    std::vector<File> files
-        = {{"rechnungen.csv", invoice_table(invoices_in_period(job))}, {"kunden.csv", std::move(customers)},
-            {"offene_posten.csv", open_item_table(open_items_in_period(job))}};
+    std::vector<File> files = {{"rechnungen.csv", invoice_table(job)}, {"kunden.csv", std::move(customers)},
+        {"offene_posten.csv", open_item_table(open_items_in_period(job))}};
     const auto letters = letters_in_period(job);
 
     folder.add_text("README.md",
@@ -239,6 +212,9 @@ ExportOutcome export_minimal_steuerberater(const ExportJob& job, bool)
             "Dieser Export ist bewusst tool-agnostisch und reduziert.\n"
             "Zeitraum: {} bis {}\n\n"
             "## Enthaltene Dateien\n- rechnungen.csv\n- kunden.csv\n- offene_posten.csv\n- README.md\n{}\n"
+            "## Beträge\n"
+            "- gross_amount: Summe der Rechnung; due_amount: was sie nach allen Abzügen fordert.\n"
+            "- revenue_amount: was sie zum Umsatz beiträgt. Nur diese Spalte ergibt als Summe den Umsatz.\n\n"
             "## Abgrenzung\n"
             "- Unterschied zum Steuerberater-Komplettpaket: kein ZIP-Gesamtpaket mit "
             "Belegen/Manifesten/DATEV-Unterordnern.\n"
@@ -247,7 +223,7 @@ ExportOutcome export_minimal_steuerberater(const ExportJob& job, bool)
             shown_bound(first_day(job.period)), shown_bound(last_day(job.period)),
             letters.empty() ? "" : "- mahnuebersicht.csv (optional)\n"));
     if (!letters.empty())
-        files.push_back({"mahnuebersicht.csv", letter_table(letters)});
+        files.push_back({"mahnuebersicht.csv", letter_table(job, letters)});
     ExportOutcome outcome;
     for (const auto& file : files) {
         folder.add_text(file.name, to_csv(file.table));

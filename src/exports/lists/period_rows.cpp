@@ -1,6 +1,7 @@
 #include "exports/lists/period_rows.h"
 
 #include "einvoice/incoming/incoming_documents.h"
+#include "exports/runs/booked_invoices.h"
 #include "exports/runs/export_period.h"
 #include "finance/bank/bank_links.h"
 #include "finance/bank/bank_terms.h"
@@ -12,6 +13,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <map>
 #include <set>
 #include <unordered_map>
 
@@ -43,6 +45,42 @@ std::vector<Row> in_period(const ExportJob& job, std::vector<Row> rows, Date dat
     std::ranges::stable_sort(rows, std::greater(), [&](const Row& row) { return iso_day(row.*date); });
     return rows;
 }
+
+// Below zero for money that the customer gets.
+double due_amount(const finance::InvoicePayments& payments, const std::string& invoice_id)
+{
+    const auto found = payments.find(invoice_id);
+    if (found == payments.end())
+        return 0.0;
+    const auto& payment = found->second;
+    return (payment.is_refund ? -payment.amount : payment.amount).to_double();
+}
+
+class DunnedInvoices {
+public:
+    explicit DunnedInvoices(const ExportJob& job)
+    {
+        const auto all = job.source.documents->list_invoices_for_archive_strict();
+        payments_ = finance::read_invoice_payments(*job.source.store, all);
+        for (const auto& row : all)
+            currencies_.emplace(row.id, row.currency);
+    }
+
+    double due(const finance::StoredLetter& letter) const
+    {
+        return payments_.contains(letter.invoice_id) ? due_amount(payments_, letter.invoice_id)
+                                                     : letter.invoice_gross;
+    }
+    std::string currency(const finance::StoredLetter& letter) const
+    {
+        const auto found = currencies_.find(letter.invoice_id);
+        return found == currencies_.end() ? "EUR" : text_or(found->second, "EUR");
+    }
+
+private:
+    finance::InvoicePayments payments_;
+    std::unordered_map<std::string, std::string> currencies_;
+};
 
 // How a person knows the document to which a payment belongs.
 class TargetNames {
@@ -101,38 +139,67 @@ database::Records bank_transactions_in_period(const ExportJob& job)
     return transactions;
 }
 
-ListTable invoice_table(std::span<const sales::ArchiveRow> invoices)
+ListTable invoice_table(const ExportJob& job)
 {
-    ListTable table{{"invoice_id", "invoice_number", "invoice_date", "customer_id", "customer", "status",
-                        "net_amount", "tax_amount", "gross_amount", "currency"},
+    ListTable table{
+        {"invoice_id", "invoice_number", "invoice_date", "customer_id", "customer", "status", "net_amount",
+            "tax_amount", "gross_amount", "currency", "due_amount", "revenue_amount"},
         {}};
-    for (const auto& row : invoices)
+    const auto all = job.source.documents->list_invoices_for_archive_strict();
+    const auto payments = finance::read_invoice_payments(*job.source.store, all);
+    const BookedInvoices booked(job, all);
+    for (const auto& row : invoices_in_period(job))
         table.rows.push_back({row.id, row.number, iso_day(row.date), row.customer_number, row.customer,
             row.status, signed_amount(row, row.net), signed_amount(row, row.tax),
-            signed_amount(row, row.amount), text_or(row.currency, "EUR")});
+            signed_amount(row, row.amount), text_or(row.currency, "EUR"), due_amount(payments, row.id),
+            booked.revenue(row.id).to_double()});
     return table;
 }
 
 ListTable open_item_table(std::span<const finance::OpenItem> items)
 {
     ListTable table{{"invoice_id", "invoice_number", "customer", "invoice_date", "due_date", "gross_amount",
-                        "allocated_amount", "open_amount", "status"},
+                        "allocated_amount", "open_amount", "status", "currency", "due_amount"},
         {}};
     for (const auto& item : items) {
         const auto& payment = item.payment;
         table.rows.push_back({item.id, item.number, item.customer, iso_day(item.date), item.due_date,
-            payment.amount.to_double(), payment.allocated.to_double(), payment.open().to_double(),
-            payment_code(payment.status)});
+            item.gross.to_double(), payment.allocated.to_double(), payment.open().to_double(),
+            item.is_draft ? "Entwurf" : payment_code(payment.status), text_or(item.currency, "EUR"),
+            payment.amount.to_double()});
     }
     return table;
 }
 
-ListTable letter_table(std::span<const finance::StoredLetter> letters)
+ListTable letter_table(const ExportJob& job, std::span<const finance::StoredLetter> letters)
 {
-    ListTable table{{"dunning_id", "invoice_number", "date", "customer", "amount", "status", "pdf_path"}, {}};
+    ListTable table{
+        {"dunning_id", "invoice_number", "date", "customer", "amount", "status", "pdf_path", "currency"}, {}};
+    const DunnedInvoices invoices(job);
     for (const auto& letter : letters)
         table.rows.push_back({letter.id, fmt::format("Stufe {} zu {}", letter.stage, letter.invoice_number),
-            letter.date, letter.customer, letter.invoice_gross, "Erstellt", letter.pdf_path});
+            letter.date, letter.customer, invoices.due(letter), "Erstellt", letter.pdf_path,
+            invoices.currency(letter)});
+    return table;
+}
+
+ListTable dunning_overview_table(const ExportJob& job)
+{
+    ListTable table{
+        {"invoice_id", "invoice_number", "customer", "invoice_date", "due_date", "dunning_level",
+            "last_dunning_date", "gross_amount", "open_amount", "status", "currency", "due_amount"},
+        {}};
+    const DunnedInvoices invoices(job);
+    std::map<std::string, finance::OpenItem> items;
+    for (auto& item : finance::OpenItems(*job.source.store, *job.source.documents).list())
+        items.emplace(item.id, item);
+    for (const auto& letter : letters_in_period(job)) {
+        const auto found = items.find(letter.invoice_id);
+        const auto item = found == items.end() ? finance::OpenItem() : found->second; // else it is closed
+        table.rows.push_back({letter.invoice_id, letter.invoice_number, letter.customer, iso_day(item.date),
+            item.due_date, std::to_string(letter.stage), letter.date, letter.invoice_gross,
+            item.payment.open().to_double(), "Erstellt", invoices.currency(letter), invoices.due(letter)});
+    }
     return table;
 }
 
@@ -179,4 +246,5 @@ BankLinkTables bank_link_tables(const ExportJob& job, const database::Records& t
     }
     return tables;
 }
+
 }

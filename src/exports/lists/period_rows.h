@@ -18,9 +18,14 @@ std::vector<finance::OpenItem> open_items_in_period(const ExportJob& job);
 std::vector<finance::StoredLetter> letters_in_period(const ExportJob& job);
 database::Records bank_transactions_in_period(const ExportJob& job);
 
-ListTable invoice_table(std::span<const sales::ArchiveRow> invoices);
+// One word means one figure in every list: `gross_amount` is the sum of the invoice, `due_amount` what it
+// asks for after deductions and all that was set off, `revenue_amount` what the books gain by it.
+ListTable invoice_table(const ExportJob& job);
 ListTable open_item_table(std::span<const finance::OpenItem> items);
-ListTable letter_table(std::span<const finance::StoredLetter> letters);
+// The amount is what is due.
+ListTable letter_table(const ExportJob& job, std::span<const finance::StoredLetter> letters);
+// With what is still open on the invoice, whenever that was written.
+ListTable dunning_overview_table(const ExportJob& job);
 ListTable bank_transaction_table(const database::Records& transactions);
 
 // The links of these transactions to documents: as stored, and readable.

@@ -1,5 +1,6 @@
 #include "exports/packages/adviser_package.h"
 
+#include "database/failure_text.h"
 #include "exports/datev/packages.h"
 #include "exports/datev/run.h"
 #include "exports/lists/period_rows.h"
@@ -33,6 +34,8 @@ constexpr FileDescription DESCRIPTIONS[] = {{"manifest/manifest.json", "Maschine
     {"reports/report_open_items.csv", "Offene Posten Übersicht"},
     {"reports/report_dunning_overview.csv", "Mahnübersicht"}};
 
+constexpr const char* FAILED = "DATEV_EXPORT_FAILED";
+
 // The DATEV part: it never keeps the rest from being packed.
 class DatevPart {
 public:
@@ -43,6 +46,10 @@ public:
             if (run_->is_blocked()) {
                 const auto& result = run_->complete();
                 blockers_ = result.blockers;
+                // What the settings lack is said as it is.
+                if (preflight_datev_extf700_settings(job.source.settings).blockers.empty())
+                    blockers_.insert(
+                        blockers_.begin(), {FAILED, "DATEV-Export nicht erfolgreich.", "export"});
                 warnings_ = result.warnings;
                 return;
             }
@@ -51,12 +58,18 @@ public:
         } catch (const ExportCancelled&) {
             throw;
         } catch (const std::exception& error) {
-            blockers_ = {{"DATEV_PRECHECK_EXCEPTION", error.what(), "preflight"}};
+            blockers_ = {{"DATEV_PRECHECK_EXCEPTION", database::describe_failure(error), "preflight"}};
         }
     }
 
     bool is_included() const { return blockers_.empty(); }
     const std::vector<DatevIssue>& blockers() const { return blockers_; }
+    // Why the bookings are missing.
+    const std::string& reason() const
+    {
+        const bool is_named_behind = blockers_.front().code == FAILED && blockers_.size() > 1;
+        return blockers_[is_named_behind ? 1 : 0].message;
+    }
     const std::vector<DatevIssue>& warnings() const { return warnings_; }
 
     // The package stands: from now on its invoices count as booked.
@@ -135,15 +148,15 @@ ListTable open_item_report(const ExportJob& job)
 {
     auto table = open_item_table(open_items_in_period(job));
     table.columns = {"invoice_id", "invoice_number", "customer", "invoice_date", "due_date", "gross",
-        "allocated", "open_amount", "status"};
+        "allocated", "open_amount", "status", "currency", "due_amount"};
     return table;
 }
 
 ListTable dunning_report(const ExportJob& job)
 {
-    const auto letters = letter_table(letters_in_period(job));
-    ListTable table{
-        {"dunning_id", "invoice_number", "stage_label", "date", "customer", "amount", "status", "pdf_path"},
+    const auto letters = letter_table(job, letters_in_period(job));
+    ListTable table{{"dunning_id", "invoice_number", "stage_label", "date", "customer", "amount", "status",
+                        "pdf_path", "currency"},
         {}};
     for (auto row : letters.rows) {
         row.insert(row.begin() + 2, row[1]);
@@ -201,8 +214,7 @@ ExportOutcome export_steuerberater_komplettpaket(const ExportJob& job)
         outcome.lines.push_back(fmt::format("- [{}] {}", text_or(issue.code, "?"), issue.message));
     // Who has entered no numbers for it expects no bookings.
     if (!datev.is_included() && !DatevSettings(job.source.settings).advisor_number.empty())
-        outcome.warnings.push_back(
-            "Die DATEV-Buchungen fehlen im Paket: " + datev.blockers().front().message);
+        outcome.warnings.push_back("Die DATEV-Buchungen fehlen im Paket: " + datev.reason());
     return outcome;
 }
 

@@ -1,5 +1,6 @@
 #include "exports/packages/audit_package.h"
 
+#include "database/failure_text.h"
 #include "exports/audit/audit_zip.h"
 #include "exports/audit/gobd_package.h"
 #include "exports/audit/idea_export.h"
@@ -139,7 +140,7 @@ private:
         } catch (const std::exception& error) {
             if (root_.size() > before) // half a part must not pass for the whole
                 throw;
-            component.error = error.what();
+            component.error = database::describe_failure(error);
         }
     }
 

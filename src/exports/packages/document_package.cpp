@@ -183,10 +183,22 @@ void BelegpaketExporter::add_documents()
     files_.reset();
 }
 
+void BelegpaketExporter::name_missing(const std::string& document, const std::string& owner, bool has_file)
+{
+    for (auto& name : files_->missing(document, owner, has_file)) {
+        if (has_file) // a damaged one beside it
+            warnings_.push_back(name);
+        missing_.push_back(std::move(name));
+    }
+}
+
 void BelegpaketExporter::add_outgoing(const sales::ArchiveRow& invoice)
 {
     const auto begin = token(invoice.id, "inv") + "__" + token(invoice.number, "nr");
-    if (const auto file = files_->outgoing_file(invoice)) {
+    const auto file = files_->outgoing_file(invoice);
+    if (file || sales::is_issued(invoice.status)) // a draft needs none
+        name_missing("Rechnung " + invoice.number, invoice.snapshot_id, file.has_value());
+    if (file) {
         root_.add_file(fmt::format("outgoing/invoices/{}__{}__{}__{}{}", begin, token(invoice.date, "date"),
                            token(fixed_text(invoice.amount, 2), "0.00"), token(invoice.currency, "EUR"),
                            from_path(file->extension())),
@@ -194,10 +206,9 @@ void BelegpaketExporter::add_outgoing(const sales::ArchiveRow& invoice)
         return;
     }
     if (!sales::is_issued(invoice.status))
-        return; // a draft needs none
+        return;
     root_.add_text("outgoing/invoices/" + begin + "__missing.txt", "Outgoing invoice artifact missing.");
     warnings_.push_back("Outgoing invoice missing artifact: " + invoice.id);
-    missing_.push_back("Rechnung " + invoice.number);
 }
 
 void BelegpaketExporter::add_incoming(const Json& document)
@@ -207,7 +218,11 @@ void BelegpaketExporter::add_incoming(const Json& document)
     const auto name = fmt::format("{}__{}__{}__{}__{}__{}", token(id, "incoming"), token(vendor, "vendor"),
         token(date_of(document), "date"), token(fixed_text(number_at(document, "amount_gross"), 2), "0.00"),
         token(currency_of(document), "EUR"), token(text_at(document, "source_type"), "OTHER"));
-    if (const auto file = received_file(*files_, id)) {
+    const auto file = received_file(*files_, id);
+    name_missing("Eingangsbeleg " + text_or(first_text(document, {"invoice_number", "source_filename"}), id)
+            + (vendor.empty() ? "" : " (" + vendor + ")"),
+        id, file.has_value());
+    if (file) {
         // The store keeps pictures without their type.
         const auto original = to_path(text_at(document, "source_filename")).extension();
         const auto extension
@@ -217,9 +232,6 @@ void BelegpaketExporter::add_incoming(const Json& document)
     }
     root_.add_text("incoming/docs/" + name + ".missing.txt", "Incoming document artifact missing.");
     warnings_.push_back("Incoming document missing artifact: " + id);
-    missing_.push_back("Eingangsbeleg "
-        + text_or(first_text(document, {"invoice_number", "source_filename"}), id)
-        + (vendor.empty() ? "" : " (" + vendor + ")"));
 }
 
 void BelegpaketExporter::add_report(const char* name, const std::string& text)

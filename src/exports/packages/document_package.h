@@ -40,6 +40,7 @@ public:
     const Json& links() const { return links_; }
 
 private:
+    void name_missing(const std::string& document, const std::string& owner, bool has_file);
     void add_outgoing(const sales::ArchiveRow& invoice);
     void add_incoming(const Json& document);
     void add_reports(const database::Records& transactions);

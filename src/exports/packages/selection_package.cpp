@@ -59,13 +59,20 @@ public:
         Json paths = {{"snapshot", "snapshots/" + base + ".snapshot.json"}, {"pdf", nullptr}};
         auto warnings = Json::array();
         root_.add_text(text_at(paths, "snapshot"), to_pretty_json(*snapshot));
+        const auto damaged = files_.damaged(snapshot_id);
         if (include_pdf_) {
             if (const auto pdf = files_.pdf(doc_type_, id, snapshot_id)) {
                 paths["pdf"] = "pdf/" + base + ".pdf";
                 root_.add_file(text_at(paths, "pdf"), *pdf);
             } else {
                 warnings.push_back("PDF nicht verfügbar");
+                if (std::ranges::count(damaged, "PDF") == 0)
+                    missing_.push_back("PDF zu " + number);
             }
+        }
+        for (const auto& name : damaged) {
+            warnings.push_back(name + " beschädigt");
+            missing_.push_back(number + ": " + name + " beschädigt");
         }
         add_artifacts(snapshot_id, base, paths, warnings);
 
@@ -82,6 +89,8 @@ public:
     }
 
     Json take_items() { return std::move(items_); }
+    // Files of the documents that were added.
+    const std::vector<std::string>& missing() const { return missing_; }
 
 private:
     void add_artifacts(const std::string& snapshot_id, const std::string& base, Json& paths, Json& warnings)
@@ -130,6 +139,7 @@ private:
     const Package& root_;
     NameRegistry names_;
     Json items_ = Json::array();
+    std::vector<std::string> missing_;
 };
 
 }
@@ -157,6 +167,7 @@ ExportOutcome export_belegpaket_zip(const ExportJob& job, const std::string& doc
             outcome.missing.push_back("Dokument " + ids[i]);
     }
     const auto written = ids.size() - outcome.missing.size();
+    outcome.missing.insert(outcome.missing.end(), documents.missing().begin(), documents.missing().end());
     root.add_text("export_manifest.json",
         to_pretty_json({{"export_time", started_at}, {"tool_version", EXPORT_TOOL_VERSION},
             {"export_mode", "MODUS_1_BELEG"}, {"doc_type", doc_type}, {"doc_count", ids.size()},

@@ -1,5 +1,6 @@
 #include "exports/runs/booked_invoices.h"
 
+#include "exports/runs/handed_over.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/document_reader.h"
 #include "sales/store/invoice_claims.h"
@@ -70,7 +71,8 @@ BookedInvoices::BookedInvoices(const ExportJob& job, std::span<const sales::Arch
 {
     if (all.empty())
         return;
-    worths_ = read_invoice_worths(all, sales::read_money_received(*job.source.store, all));
+    const auto& store = *job.source.store;
+    worths_ = read_booked_revenue(all, sales::read_money_received(store, all), read_booked_takings(store));
     for (size_t place = 0; place < all.size(); ++place)
         places_.emplace(all[place].id, place);
     for (size_t entry = 0; entry < worths_.taken.size(); ++entry) {
@@ -93,11 +95,23 @@ void BookedInvoices::read(const std::vector<std::string>& ids, const Use& use)
         });
 }
 
+Decimal BookedInvoices::revenue(const std::string& id) const
+{
+    const auto place = places_.find(id);
+    return place != places_.end() && sales::is_issued(all_[place->second].status)
+        ? Decimal::from_cents(worths_.invoices[place->second].revenue)
+        : Decimal();
+}
+
 void BookedInvoices::add_deductions(BookedInvoice& booked, size_t place)
 {
     booked.has_payment_without_invoice = worths_.invoices[place].deducts_other_money;
+    if (!all_[place].deducted.empty())
+        booked.taken_back.emplace();
     for (const auto entry : taken_by_[place]) {
         const auto& taken = worths_.taken[entry];
+        if (booked.taken_back && !taken.whole && !taken.undoes)
+            booked.taken_back->push_back({all_[taken.from].id, taken.gross, taken.tax_rate});
         const auto& number = all_[taken.from].number;
         auto deduction = std::ranges::find_if(booked.deductions, [&](const Deduction& each) {
             return each.invoice_number == number && each.replaces == taken.whole;

@@ -5,6 +5,7 @@
 #include "sales/document/invoice_worth.h"
 
 #include <functional>
+#include <optional>
 #include <span>
 #include <string>
 #include <unordered_map>
@@ -24,6 +25,8 @@ struct BookedInvoice {
     BookedAmounts amounts;
     std::vector<Deduction> deductions;
     bool has_payment_without_invoice = false;
+    // Of an invoice with down payments, what the registry of exports has to remember.
+    std::optional<std::vector<sales::BookedTaking>> taken_back;
 
     // What the books gain by it.
     RateAmount sum() const;
@@ -40,6 +43,9 @@ public:
     // snapshot of a damaged document is null.
     using Use = std::function<void(const std::string& id, const Json& snapshot, BookedInvoice& booked)>;
     void read(const std::vector<std::string>& ids, const Use& use);
+
+    // What the books gain by an issued invoice, gross.
+    Decimal revenue(const std::string& id) const;
 
 private:
     void add_deductions(BookedInvoice& booked, size_t place);

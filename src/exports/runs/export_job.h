@@ -45,6 +45,10 @@ struct ExportJob {
 
     std::function<void(const std::string& what, double share_done)> progress;
     std::function<bool()> cancelled;
+    // Asks the user and waits for the answer. Where there is none, nobody agrees.
+    std::function<bool(const std::string& question)> agrees;
+
+    bool ask(const std::string& question) const { return agrees && agrees(question); }
 
     // Call it often. Throws ExportCancelled when the user has had enough.
     void report(const std::string& what, size_t done, size_t total) const;

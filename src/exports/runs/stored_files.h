@@ -3,6 +3,7 @@
 #include "exports/runs/export_job.h"
 #include "sales/document/archive_row.h"
 
+#include <cstdint>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -14,7 +15,7 @@ namespace orvedo::exports {
 
 // The files that belong to stored documents, as registered when the export began: one query, however many
 // there are. Rows of a shared database may name anything: only a file below the program's own folders whose
-// content begins as its kind does is ever answered.
+// content begins as its kind does is ever answered, and only while it is as it was stored.
 class StoredFiles {
 public:
     explicit StoredFiles(const ExportSource& source);
@@ -27,13 +28,37 @@ public:
     // The owner is a snapshot id or the id of a received document; the kinds are those of the artifact store.
     std::optional<std::filesystem::path> artifact(const std::string& owner, std::string_view kind) const;
 
+    // The owner's files that are there, but no longer as they were stored: "PDF", "XRechnung" and the like.
+    std::vector<std::string> damaged(const std::string& owner) const;
+    // What a person must know of a document: "Rechnung RE-1: PDF beschädigt", or "Rechnung RE-1" alone where
+    // no file of it was found.
+    std::vector<std::string> missing(
+        const std::string& document, const std::string& owner, bool has_file) const;
+
     // A path that a row of the database names, under the same conditions.
     std::optional<std::filesystem::path> checked(const std::filesystem::path& path) const;
 
 private:
+    enum class State { missing, damaged, whole };
+    struct Artifact {
+        std::string rel_path;
+        std::string sha256;
+        std::optional<std::uintmax_t> size;
+        // Worked out when it is first asked for.
+        std::optional<State> state = {};
+        std::filesystem::path file = {};
+    };
+    const Artifact* find(const std::string& owner, std::string_view kind) const;
+    void inspect(Artifact& artifact) const;
+    bool is_own_file(const std::filesystem::path& path) const;
+
     const ExportSource& source_;
-    std::unordered_map<std::string, std::string> artifacts_; // relative path by "owner|kind"
+    mutable std::unordered_map<std::string, Artifact> artifacts_; // by "owner|kind"
     std::vector<std::filesystem::path> own_folders_;
 };
+
+// Whether the file has kept its size and content, as far as they are known.
+bool is_as_stored(
+    const std::filesystem::path& file, std::optional<std::uintmax_t> size, const std::string& sha256);
 
 }

@@ -133,7 +133,8 @@ std::vector<OpenItem> list_open_items(const database::SQLiteStore& store,
             continue;
         items.push_back({id_of(row), std::move(row.number), std::move(row.customer),
             std::move(row.customer_number), std::move(row.date), std::move(row.due_date),
-            std::move(row.currency), std::move(payments[place]), row.status == sales::DocumentStatus::DRAFT});
+            std::move(row.currency), std::move(payments[place]), row.status == sales::DocumentStatus::DRAFT,
+            Decimal::from_double(signed_amount(row, row.amount)).rounded()});
     }
     return items;
 }

@@ -43,6 +43,7 @@ struct OpenItem {
     std::string currency;
     InvoicePayment payment;
     bool is_draft = false; // nobody owes it yet: it belongs in no sum and is never overdue
+    Decimal gross; // of the invoice itself
 
     bool is_overdue() const { return payment.status == PaymentStatus::overdue; }
 };

@@ -1,6 +1,7 @@
 #include "foundation/files/zip_writer.h"
 
 #include "foundation/safe_path.h"
+#include "foundation/system_error.h"
 
 #include <algorithm>
 #include <cstring>
@@ -103,6 +104,13 @@ int ask_cancelled(zip_t*, void* run)
     return static_cast<const ZipWriter::Run*>(run)->cancelled();
 }
 
+std::string reason_of(zip_error_t& error)
+{
+    return zip_error_system_type(&error) == ZIP_ET_SYS
+        ? describe_system_error(std::error_code(zip_error_code_system(&error), std::generic_category()))
+        : zip_error_strerror(&error);
+}
+
 }
 
 ZipWriter::ZipWriter(fs::path target, Times times)
@@ -178,7 +186,7 @@ bool ZipWriter::write(const Run& run)
         return true;
     }
     const bool was_cancelled = zip_error_code_zip(zip_get_error(zip_.get())) == ZIP_ER_CANCELLED;
-    const std::string reason = zip_strerror(zip_.get());
+    const auto reason = reason_of(*zip_get_error(zip_.get()));
     zip_.reset();
     if (failure_)
         std::rethrow_exception(failure_);

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <mutex>
 
 namespace orvedo::pdf {
 
@@ -117,14 +118,76 @@ const char* probe_message(const std::string& error_code)
                                            : "veraPDF konnte nicht gestartet werden.";
 }
 
-void check(PdfaValidationResult& result, const PdfaValidationService& service, const JobRunner& runner,
-    const std::filesystem::path& pdf, Seconds timeout, const std::string& flavor)
+// The program that has said its version last. Java takes a second to say it again, and an e-invoice is
+// checked several times.
+class KnownVersion {
+public:
+    void remember(const VerapdfProbe& probe)
+    {
+        const std::lock_guard lock(mutex_);
+        command_ = probe.command;
+        version_ = probe.version_hint;
+    }
+    bool recall(VerapdfProbe& probe)
+    {
+        const std::lock_guard lock(mutex_);
+        if (command_ != probe.command)
+            return false;
+        probe.version_hint = version_;
+        return probe.found = true;
+    }
+
+private:
+    std::mutex mutex_;
+    std::vector<std::string> command_;
+    std::string version_;
+};
+
+KnownVersion& known_version()
+{
+    static KnownVersion known;
+    return known;
+}
+
+// Without starting it.
+VerapdfProbe find_verapdf()
+{
+    const auto command = resolve_verapdf_command();
+    VerapdfProbe probe;
+    probe.install_hint_short = INSTALL_HINT;
+    probe.resolved_from = command.mode;
+    probe.checked_locations = command.checked_locations;
+    probe.command = command.tokens;
+    if (!command_exists(command.tokens))
+        probe.error_code = "verapdf_missing";
+    return probe;
+}
+
+void ask_version(VerapdfProbe& probe, const JobRunner& runner, Seconds timeout)
+{
+    const auto result = run(runner, probe.command, {"--version"}, timeout);
+    if (result.timed_out) {
+        probe.error_code = "verapdf_timeout";
+        return;
+    }
+    probe.version_hint = first_line(result);
+    probe.found = result.exit_code == 0;
+    if (probe.found)
+        known_version().remember(probe);
+    else
+        probe.error_code = "verapdf_execution_failed";
+}
+
+void check(PdfaValidationResult& result, const JobRunner& runner, const std::filesystem::path& pdf,
+    Seconds timeout, const std::string& flavor)
 {
     std::error_code error;
     if (!std::filesystem::is_regular_file(pdf, error))
         return fail(result, "pdf_not_found", "PDF-Datei wurde nicht gefunden.");
 
-    const auto probe = service.probe_verapdf(std::clamp(timeout * 0.25, Seconds(5), Seconds(20)));
+    auto probe = find_verapdf();
+    if (probe.error_code.empty() && !known_version().recall(probe))
+        ask_version(probe, runner, std::clamp(timeout * 0.25, Seconds(5), Seconds(20)));
     result.verapdf_version_hint = probe.version_hint;
     result.resolver_mode = probe.resolved_from;
     result.checked_locations = probe.checked_locations;
@@ -151,25 +214,9 @@ void check(PdfaValidationResult& result, const PdfaValidationService& service, c
 
 VerapdfProbe PdfaValidationService::probe_verapdf(Seconds timeout) const
 {
-    const auto command = resolve_verapdf_command();
-    VerapdfProbe probe;
-    probe.install_hint_short = INSTALL_HINT;
-    probe.resolved_from = command.mode;
-    probe.checked_locations = command.checked_locations;
-    probe.command = command.tokens;
-    if (!command_exists(command.tokens)) {
-        probe.error_code = "verapdf_missing";
-        return probe;
-    }
-    const auto result = run(runner_, command.tokens, {"--version"}, timeout);
-    if (result.timed_out) {
-        probe.error_code = "verapdf_timeout";
-        return probe;
-    }
-    probe.version_hint = first_line(result);
-    probe.found = result.exit_code == 0;
-    if (!probe.found)
-        probe.error_code = "verapdf_execution_failed";
+    auto probe = find_verapdf();
+    if (probe.error_code.empty())
+        ask_version(probe, runner_, timeout);
     return probe;
 }
 
@@ -181,7 +228,7 @@ PdfaValidationResult PdfaValidationService::validate_pdf(
     result.install_hint_short = INSTALL_HINT;
     try {
         log_run("pdfa_validate.started", result, Seconds(0), {{"flavor", flavor}});
-        check(result, *this, runner_, pdf, timeout, flavor);
+        check(result, runner_, pdf, timeout, flavor);
         log_run(result.ok ? "pdfa_validate.completed" : "pdfa_validate.failed", result,
             std::chrono::steady_clock::now() - start);
     } catch (const std::exception& error) {

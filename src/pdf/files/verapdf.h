@@ -49,6 +49,7 @@ public:
 
     explicit PdfaValidationService(JobRunner runner = JobRunner(12000)) : runner_(std::move(runner)) { }
 
+    // Always starts it; a check does so only for a program that it doesn't know yet.
     VerapdfProbe probe_verapdf(Seconds timeout = Seconds(5)) const;
     // The report is kept in the folder `pdfa/reports` of the logs.
     PdfaValidationResult validate_pdf(const std::filesystem::path& pdf, Seconds timeout = Seconds(45),

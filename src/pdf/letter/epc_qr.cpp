@@ -41,7 +41,7 @@ std::string amount_element(std::optional<double> amount)
     if (!amount)
         return {};
     if (!(*amount >= MIN_AMOUNT && *amount <= MAX_AMOUNT))
-        throw EPCErr("Betrag ausserhalb EPC-Grenzen.");
+        throw EPCErr("Betrag außerhalb der EPC-Grenzen.");
     return "EUR" + fixed_text(*amount, 2);
 }
 

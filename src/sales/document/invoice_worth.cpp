@@ -29,7 +29,8 @@ long long cents(double amount)
 
 class Accounts {
 public:
-    Accounts(std::span<const ArchiveRow> invoices, const MoneyReceived& received) : rows_(invoices)
+    Accounts(std::span<const ArchiveRow> invoices, const MoneyReceived& received, const BookedTakings& booked)
+        : rows_(invoices), booked_(booked)
     {
         worths_.reserve(rows_.size());
         for (Place place = 0; place < rows_.size(); ++place) {
@@ -50,6 +51,7 @@ public:
             for (const auto place : acting_)
                 join(place);
             open_accounts();
+            set_booked_aside();
             for (const auto place : acting_)
                 move_revenue(place);
             for (const auto& [account, members] : members_)
@@ -150,6 +152,36 @@ private:
 
     // --- revenue
 
+    // An invoice that is written later with an earlier date must not take it first.
+    void set_booked_aside()
+    {
+        if (booked_.empty())
+            return;
+        for (Place place = 0; place < rows_.size(); ++place)
+            places_.emplace(rows_[place].id, place);
+        for (const auto place : acting_)
+            for (const auto& [from, taking] : booked_by(place))
+                revenue_left(account_of(from)) -= taking.gross;
+    }
+
+    std::vector<std::pair<Place, BookedTaking>> booked_by(Place place) const
+    {
+        std::vector<std::pair<Place, BookedTaking>> takings;
+        if (const auto booked = booked_.find(rows_[place].id); booked != booked_.end())
+            for (const auto& taking : booked->second)
+                if (const auto from = places_.find(taking.from); from != places_.end())
+                    takings.emplace_back(from->second, taking);
+        return takings;
+    }
+
+    void take_as_booked(Place place)
+    {
+        for (const auto& [from, taking] : booked_by(place)) {
+            revenue_left(account_of(from)) += taking.gross;
+            take({.by = place, .from = from, .gross = taking.gross, .tax_rate = taking.tax_rate});
+        }
+    }
+
     void move_revenue(Place place)
     {
         const auto account = account_of(place);
@@ -197,15 +229,18 @@ private:
 
     void deduct(Place place)
     {
+        const bool is_booked = booked_.contains(rows_[place].id);
+        if (is_booked)
+            take_as_booked(place);
         std::map<Place, double> touched; // accounts, with the rate that their row names
         for (const auto& payment : rows_[place].deducted) {
             auto named = find(payment.invoice, place);
             if (!named)
                 named = find(payment.reference, place);
-            if (named && !is_refund(rows_[*named]))
-                deduct(place, account_of(*named), payment, touched);
-            else
+            if (!named || is_refund(rows_[*named]))
                 worths_[place].deducts_other_money = true;
+            else if (!is_booked)
+                deduct(place, account_of(*named), payment, touched);
         }
         for (const auto& [account, tax_rate] : touched) {
             // The invoice is lowered by no more than was deducted: what nobody has paid, it claims anew.
@@ -332,6 +367,8 @@ private:
     }
 
     std::span<const ArchiveRow> rows_;
+    const BookedTakings& booked_;
+    std::unordered_map<std::string_view, Place> places_; // by id, where something is booked
     std::vector<InvoiceWorth> worths_;
     std::vector<RevenueTaken> taken_;
     std::vector<MovedClaim> claims_;
@@ -355,7 +392,17 @@ private:
 
 InvoiceWorths read_invoice_worths(std::span<const ArchiveRow> invoices, const MoneyReceived& received)
 {
-    return Accounts(invoices, received).run();
+    static const BookedTakings NOTHING;
+    return Accounts(invoices, received, NOTHING).run();
+}
+
+InvoiceWorths read_booked_revenue(
+    std::span<const ArchiveRow> invoices, const MoneyReceived& received, const BookedTakings& booked)
+{
+    auto worths = Accounts(invoices, received, booked).run();
+    for (auto& worth : worths.invoices)
+        worth.due = worth.paid = 0;
+    return worths;
 }
 
 }

@@ -59,4 +59,20 @@ using MoneyReceived = std::unordered_map<std::string, long long>;
 // Hand in all stored invoices, not those of a period.
 InvoiceWorths read_invoice_worths(std::span<const ArchiveRow> invoices, const MoneyReceived& received);
 
+// Revenue that an invoice took back when it went into the books.
+struct BookedTaking {
+    std::string from; // document id
+    long long gross = 0; // cents
+    double tax_rate = 0.0;
+
+    bool operator==(const BookedTaking&) const = default;
+};
+// By the document id of the invoice that took it.
+using BookedTakings = std::unordered_map<std::string, std::vector<BookedTaking>>;
+
+// Revenue alone, without `due` and `paid`: what is in the books stays there, whatever has become known of
+// payments since, and later invoices take back what that has left.
+InvoiceWorths read_booked_revenue(
+    std::span<const ArchiveRow> invoices, const MoneyReceived& received, const BookedTakings& booked);
+
 }

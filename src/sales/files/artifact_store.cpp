@@ -289,8 +289,18 @@ ArtifactRegisterResult store(
     }
     const auto slot = root / to_path(record.rel_path);
     const UnfinishedArtifact unfinished(record);
+    const bool is_new = !is_file(slot);
     const bool stored = store_file(source, slot, replace);
-    auto result = enter(record, slot, digest);
+    ArtifactRegisterResult result;
+    try {
+        result = enter(record, slot, digest);
+    } catch (...) {
+        // No row names it: on a share it would lie there for ever.
+        std::error_code ignored;
+        if (is_new && std::filesystem::remove(slot, ignored))
+            unfinished.finished();
+        throw;
+    }
     result.stored = stored;
     unfinished.finished();
     return result;

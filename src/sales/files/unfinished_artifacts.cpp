@@ -1,12 +1,16 @@
 #include "sales/files/unfinished_artifacts.h"
 
+#include "database/connection.h"
+#include "database/write_permit.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/binding_context.h"
 #include "foundation/settings/mode_paths.h"
+#include "foundation/time.h"
 #include "sales/files/artifact_journal.h"
 
 namespace orvedo::sales {
@@ -52,6 +56,32 @@ void settle_artifacts()
         } catch (const std::exception& failure) {
             LOG.warning("{} stays unsettled: {}", text_at(note, "kind"), failure.what());
         }
+    }
+}
+
+void forget_unstored_receipts()
+{
+    try {
+        const bool shared = get_active_context().shared_mode;
+        auto db = database::open_connection(
+            get_artifact_db_path(), shared ? database::Access::write_shared : database::Access::write);
+        if (shared)
+            database::require_write_permit(db);
+        // One of today may be on its way.
+        constexpr const char* LOST = "FROM artifacts WHERE doc_type = 'INCOMING' AND created_at < ?"
+                                     " AND snapshot_id NOT IN (SELECT id FROM incoming_documents)";
+        const auto files = database::in_transaction(db, [](SQLite::Database& inside) {
+            const database::Values before{to_iso(add_days(today(), -1))};
+            auto rows = database::query(inside, std::string("SELECT rel_path ") + LOST, before);
+            if (!rows.empty())
+                database::execute(inside, std::string("DELETE ") + LOST, before);
+            return rows;
+        });
+        for (const auto& file : files)
+            if (const auto path = resolve_inside(get_artifacts_root(), text_at(file, "rel_path")))
+                fs::remove(*path);
+    } catch (const std::exception& error) {
+        LOG.warning("Unstored receipts stay: {}", error.what());
     }
 }
 

@@ -20,5 +20,7 @@ private:
 
 // For the next start: lets the rows of such files say what lies in their place.
 void settle_artifacts();
+// Files of received documents whose own row was never stored: without it nothing shows them.
+void forget_unstored_receipts();
 
 }

@@ -104,15 +104,13 @@ std::optional<std::string> conversion_refusal(const FollowUp& follow_up, const s
         follow_up.source_type, source_status, follow_up.target_type);
     if (check.allowed)
         return std::nullopt;
-    return fmt::format("Ein {0} mit Status '{1}' kann nicht in eine {2} umgewandelt werden.\n\n"
-                       "Bitte ändern Sie zuerst den Status des Dokuments auf '{3}'.\n\n"
+    return fmt::format("Daraus lässt sich noch keine {0} machen: Das Dokument braucht dafür den Status "
+                       "„{1}“.\n\n"
                        "So gehen Sie vor:\n"
-                       "1. Wählen Sie das {0} in der Liste aus\n"
-                       "2. Klicken Sie auf 'Status ändern'\n"
-                       "3. Wählen Sie '{3}'\n"
-                       "4. Versuchen Sie die Transformation erneut",
-        get_doc_type_label(follow_up.source_type), source_status, get_doc_type_label(follow_up.target_type),
-        required_status(follow_up));
+                       "1. Wählen Sie das Dokument in der Liste aus\n"
+                       "2. Wählen Sie in der Statusliste darüber „{1}“\n"
+                       "3. Versuchen Sie die Umwandlung erneut",
+        get_doc_type_label(follow_up.target_type), get_status_label(required_status(follow_up)));
 }
 
 Json build_follow_up(const Json& source, const FollowUp& follow_up)

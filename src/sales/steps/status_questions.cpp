@@ -2,6 +2,8 @@
 
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
+#include "foundation/text.h"
+#include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_identity.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/invoice_kind.h"
@@ -40,25 +42,29 @@ bool names_unknown_invoice(const SalesRepository& repository, const Json& invoic
 
 }
 
-std::vector<std::string> questions_before_status(
+std::string question_before_status(
     const SalesRepository& repository, const Json& document, const std::string& to)
 {
-    if (normalize_doc_type(snapshot_doc_type(document)) != DocumentType::INVOICE)
+    const auto doc_type = normalize_doc_type(snapshot_doc_type(document));
+    const auto from = normalize_status(document_status(document));
+    if (from == to)
         return {};
-    std::vector<std::string> questions;
-    if (!is_issued(normalize_status(document_status(document))) && is_issued(to)
-        && names_unknown_invoice(repository, document))
-        questions.push_back(fmt::format("Unter den ausgestellten Rechnungen gibt es keine mit der Nummer "
-                                        "„{}“. Die genannte Rechnung bleibt "
-                                        "deshalb offen und wird weiter angemahnt. Trotzdem fortfahren?",
+    const bool is_invoice = doc_type == DocumentType::INVOICE;
+    std::vector<std::string> facts;
+    if (is_invoice && !is_issued(from) && is_issued(to) && names_unknown_invoice(repository, document))
+        facts.push_back(fmt::format("Unter den ausgestellten Rechnungen gibt es keine mit der Nummer „{}“. "
+                                    "Die genannte Rechnung bleibt deshalb offen und wird weiter angemahnt.",
             trimmed_at(document, "invoice.preceding_number")));
-    if (to == DocumentStatus::ARCHIVED)
+    if (is_invoice && to == DocumentStatus::ARCHIVED)
         if (const auto open = open_claim(repository, snapshot_primary_id(document)); !open.empty())
-            questions.push_back(fmt::format("Auf dieser Rechnung sind noch {} offen. Archiviert verschwindet "
-                                            "sie aus den offenen Posten und "
-                                            "wird nicht mehr angemahnt. Trotzdem archivieren?",
+            facts.push_back(fmt::format("Auf dieser Rechnung sind noch {} offen. Archiviert verschwindet sie "
+                                        "aus den offenen Posten und wird nicht mehr angemahnt.",
                 open));
-    return questions;
+    if (can_edit(doc_type, from) && !can_edit(doc_type, to))
+        facts.push_back(fmt::format("„{}“ lässt sich nicht rückgängig machen: {} {} kann danach nicht mehr "
+                                    "geändert werden.",
+            get_status_label(to), get_doc_type_label(doc_type), snapshot_primary_id(document)));
+    return facts.empty() ? std::string() : join(facts, "\n\n") + "\n\nFortfahren?";
 }
 
 }

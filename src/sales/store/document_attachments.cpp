@@ -227,4 +227,32 @@ std::map<std::string, std::vector<DocumentAttachment>> read_attachments(
     return attachments;
 }
 
+std::vector<DocumentAttachment> attachments_in_document(
+    const Json& snapshot, const std::filesystem::path& root)
+{
+    const auto& block = get(snapshot, "attachments");
+    std::vector<DocumentAttachment> attachments;
+    for (const auto& item : block.is_array() ? block : list_at(block, "items")) {
+        const auto path
+            = trimmed(item.is_string() ? as_text(item) : first_text(item, {"rel_path", "file_path", "path"}));
+        if (path.empty() || text_at(item, "uri").find("://") != std::string::npos) // a place on the web
+            continue;
+        auto& attachment = attachments.emplace_back(attachment_from({{"rel_path", path}}, root));
+        if (attachment.abs_path.empty()) {
+            attachment.abs_path = to_path(path);
+            attachment.exists = is_own_path(attachment.abs_path) && is_file(attachment.abs_path);
+        }
+        const auto name = to_path(replace_all(path, "\\", "/")).filename();
+        attachment.original_filename
+            = text_or(trimmed(first_text(item, {"filename", "file_name"})), from_path(name));
+        attachment.sha256 = trimmed(first_text(item, {"hash", "sha256"}));
+        attachment.mime_type = trimmed(first_text(item, {"mime", "mime_type"}));
+        std::error_code error;
+        if (attachment.exists)
+            attachment.size_bytes
+                = static_cast<int64_t>(std::filesystem::file_size(attachment.abs_path, error));
+    }
+    return attachments;
+}
+
 }

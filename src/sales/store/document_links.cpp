@@ -138,7 +138,7 @@ std::optional<LinkedDocument> seen_from(const Json& record, const std::string& t
 
 bool SalesRepository::create_document_link(const DocumentLink& link)
 {
-    ensure_write_allowed("Dokumenten-Verknuepfung speichern");
+    ensure_write_allowed("Dokumentenverknüpfung speichern");
     const auto record = link_record(link);
     if (record.is_null())
         return false;

@@ -30,4 +30,9 @@ std::set<std::string> list_invoices_of_company(
 std::map<std::string, std::vector<DocumentAttachment>> read_attachments(
     const SalesRepository& repository, const std::string& doc_type, const std::filesystem::path& root);
 
+// Those that were added in the editor: they stand in the document itself, and have no id. A file outside the
+// program's folders counts as missing, whatever lies there.
+std::vector<DocumentAttachment> attachments_in_document(
+    const Json& snapshot, const std::filesystem::path& root);
+
 }

@@ -272,11 +272,8 @@ void SalesRepository::check_change(const DocumentIdentity& identity,
     const bool approves
         = identity.status == DocumentStatus::FINAL || identity.status == DocumentStatus::ARCHIVED;
     if (approves && before != identity.status && role != "admin" && role != "approver")
-        throw refuse(
-            fmt::format(
-                "Berechtigung fehlt: Status '{}' darf nur von einem Approver oder Administrator gesetzt "
-                "werden (aktuelle Rolle: '{}').",
-                identity.status, role),
+        throw refuse(fmt::format("Den Status „{}“ darf nur ein Administrator setzen. Ihre Rolle: {}.",
+                         get_status_label(identity.status), role),
             identity.doc_id, role, before, identity.status);
 }
 

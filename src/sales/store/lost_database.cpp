@@ -1,5 +1,6 @@
 #include "sales/store/lost_database.h"
 
+#include "database/backups.h"
 #include "foundation/event_log.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
@@ -24,36 +25,6 @@ const Logger LOG("sales_repository");
 
 constexpr const char* TYPES[] = {DocumentType::INVOICE, DocumentType::OFFER, DocumentType::OC};
 
-bool holds_data(const fs::path& database)
-{
-    try {
-        auto db = database::open_foreign_database(database);
-        return std::ranges::any_of(
-            std::initializer_list<const char*>{"snapshots", "offers", "order_confirmations", "customers"},
-            [&](const char* table) {
-                return database::table_exists(db, table)
-                    && !database::query_value(db, std::string("SELECT 1 FROM ") + table + " LIMIT 1")
-                            .is_null();
-            });
-    } catch (const SQLite::Exception& error) {
-        LOG.warning("{} nicht gelesen: {}", from_path(database), error.what());
-        return false;
-    }
-}
-
-fs::path newest_backup_with_data()
-{
-    std::vector<std::pair<fs::file_time_type, fs::path>> backups;
-    std::error_code error;
-    for (const auto& entry : fs::directory_iterator(get_db_backup_dir(), error))
-        if (entry.path().extension() == ".db")
-            backups.emplace_back(entry.last_write_time(error), entry.path());
-    std::ranges::sort(backups, std::greater());
-    const auto found
-        = std::ranges::find_if(backups, [](const auto& each) { return holds_data(each.second); });
-    return found == backups.end() ? fs::path() : found->second;
-}
-
 // A new status leaves the version and the time of the last change as they are.
 std::pair<std::string, std::string> times_of(const Json& document)
 {
@@ -70,15 +41,15 @@ bool is_newer(const Json& copy, const std::optional<StoredDocument>& stored)
 fs::path find_backup_of_lost_database(const SalesRepository& repository)
 {
     const bool is_lost = repository.use_db() && DocumentFiles(repository.db_path()).can_stand_in()
-        && !holds_data(repository.db_path());
-    return is_lost ? newest_backup_with_data() : fs::path();
+        && !database::holds_data(repository.db_path());
+    return is_lost ? database::find_good_backup() : fs::path();
 }
 
 bool may_have_newer_copies(const SalesRepository& repository)
 {
     return !repository.read_only() && repository.use_db()
         && DocumentFiles(repository.db_path()).can_stand_in()
-        && !(holds_data(repository.db_path()) && belongs_to_copies(repository));
+        && !(database::holds_data(repository.db_path()) && belongs_to_copies(repository));
 }
 
 std::vector<Json> find_newer_copies(const SalesRepository& repository)

@@ -48,10 +48,8 @@ std::string archive_hint()
 {
     return "RECHNUNGSARCHIV\n\n"
            "Rechnung auswählen für:\n\n"
-           "PDF öffnen\nZUGFeRD-XML öffnen\nZUGFeRD-Hybrid-PDF öffnen\nDuplizieren\nAls Vorlage laden\n\n"
-           "Lifecycle-Regeln:\n"
-           "• Final: Lesen, Duplizieren, Als Vorlage\n"
-           "• Archived: Lesen, Duplizieren, Als Vorlage\n\n"
+           "PDF öffnen\nXML öffnen\nZUGFeRD-XML öffnen\nZUGFeRD-Hybrid-PDF öffnen\nAls Vorlage laden\n\n"
+           "Finale und archivierte Rechnungen lassen sich lesen und als Vorlage laden, aber nicht ändern.\n\n"
            "Doppelklick = Als Vorlage laden";
 }
 
@@ -60,7 +58,7 @@ std::string describe_invoice(const Json& row)
     return fmt::format(
         "RECHNUNG: {}\n\nDatum: {}\nKunde: {}\nBetrag: {}\nStatus: {}\nFällig: {}\n\nID: {}\n\n"
         "AKTIONEN:\nPDF öffnen\nXML öffnen\nZUGFeRD-XML öffnen\nZUGFeRD-Hybrid-PDF öffnen\n"
-        "Zur E-Rechnung (ZUGFeRD)\nDuplizieren\nAls Vorlage laden",
+        "Zur E-Rechnung\nAls Vorlage laden",
         value_of(row, "number"), value_of(row, "date"), value_of(row, "customer"), value_of(row, "amount"),
         value_of(row, "status"), value_of(row, "due_date"), value_of(row, "id"));
 }

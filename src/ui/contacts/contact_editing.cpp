@@ -164,7 +164,7 @@ std::optional<ContactKey> ContactEditing::edit_until_saved(const Record* before,
 template <class Record>
 ContactEditing::Outcome ContactEditing::save(const Record* before, const Record& input)
 {
-    const auto repo = store();
+    auto repo = store();
     if (!repo)
         return Outcome::refused;
     if (const auto reasons = duplicate_reasons(*repo, input); !reasons.empty()) {
@@ -175,6 +175,9 @@ ContactEditing::Outcome ContactEditing::save(const Record* before, const Record&
     }
     const auto texts = texts_for(input);
     if (!app_.ensure_shared_db_write_allowed(QString(texts.action), parent_))
+        return Outcome::refused;
+    repo = store(); // another one may be bound since the questions
+    if (!repo)
         return Outcome::refused;
     try {
         if (const auto refusal = save_contact(*repo, before, input); !refusal.empty()) {
@@ -208,8 +211,10 @@ void ContactEditing::tell_others(const Customer& saved)
 
 void ContactEditing::enter_in_document(const std::string& incoming_id, const ContactKey& vendor)
 {
+    if (!app_.ensure_shared_db_write_allowed(QString("Lieferantenzuordnung speichern"), parent_))
+        return;
     const auto repo = store();
-    if (!repo || !app_.ensure_shared_db_write_allowed(QString("Lieferantenzuordnung speichern"), parent_))
+    if (!repo)
         return;
     try {
         if (finance::enter_new_vendor(*repo, incoming_id, vendor.number, vendor.name))
@@ -225,14 +230,14 @@ void ContactEditing::enter_in_document(const std::string& incoming_id, const Con
 
 std::optional<parties::ContactImportResult> ContactEditing::import(const ContactVariant& variant)
 {
-    const auto repo = store();
-    if (!repo || !app_.ensure_shared_db_write_allowed(QString("Kontakte importieren"), parent_))
+    if (!app_.ensure_shared_db_write_allowed(QString("Kontakte importieren"), parent_))
         return std::nullopt;
     const bool csv = variant.file_type == std::string_view("csv");
     const auto path = QFileDialog::getOpenFileName(parent_,
         csv ? "Kontakte-Import (CSV-Datei wählen)" : "Kontakte-Import (XLSX-Datei wählen)", {},
         csv ? "CSV-Datei (*.csv)" : "Excel-Datei (*.xlsx)");
-    if (path.isEmpty())
+    const auto repo = path.isEmpty() ? nullptr : store();
+    if (!repo)
         return std::nullopt;
     const auto result = import_contacts(parent_, parties::ContactsImportService(repo),
         {.file_path = from_qt(path),

@@ -183,8 +183,7 @@ void ContactsTab::connect_list()
         show_selection();
         show_menu(position, contact);
     };
-    list_->set_filter_fn(
-        [this](const Json& row) { return shows(view_, contact_of(row), figures_ ? &*figures_ : nullptr); });
+    list_->set_filter_fn([this](const Json& row) { return shows(view_, contact_of(row), figures_.get()); });
 }
 
 const Contact& ContactsTab::contact_of(const Json& row) const
@@ -211,12 +210,21 @@ void ContactsTab::reload()
         say("Repository nicht verfügbar");
         return;
     }
-    list_reader_.ask([store, status = view_.status] { return read_contacts(*store, status); },
-        [this](StoredContacts& read) {
-            contacts_ = std::make_shared<const std::vector<Contact>>(std::move(read.contacts));
-            if (!read.problem.empty())
-                say(to_qt(read.problem));
-            show_rows();
+    struct Listing {
+        StoredContacts read;
+        std::vector<Json> rows;
+    };
+    list_reader_.ask(
+        [store, view = view_, figures = figures_] {
+            Listing listing{read_contacts(*store, view.status), {}};
+            listing.rows = build_contact_rows(listing.read.contacts, view, figures.get());
+            return listing;
+        },
+        [this](Listing& listing) {
+            contacts_ = std::make_shared<const std::vector<Contact>>(std::move(listing.read.contacts));
+            if (!listing.read.problem.empty())
+                say(to_qt(listing.read.problem));
+            show_rows(std::move(listing.rows));
             const auto wanted = std::exchange(wanted_, std::nullopt);
             if (wanted && !select(*wanted) && view_ != view_showing(*wanted))
                 list_contact(*wanted);
@@ -237,30 +245,44 @@ void ContactsTab::read_figures()
 {
     const auto store = app_.repositories().repo();
     const auto sales = app_.repositories().sales_repo();
-    const auto take = [this](std::optional<ContactFigures> figures, FiguresState state) {
-        figures_ = std::move(figures);
-        figures_state_ = state;
-        filters_->set_figures_known(figures_.has_value());
-        show_rows();
+    const auto do_without = [this] {
+        figures_.reset();
+        figures_state_ = FiguresState::failed;
+        filters_->set_figures_known(false);
+        show_rows(build_contact_rows(*contacts_, view_, nullptr));
     };
     if (!store || !sales)
-        return take(std::nullopt, FiguresState::failed);
+        return do_without();
+    struct Listing {
+        std::shared_ptr<const std::vector<Contact>> contacts;
+        std::shared_ptr<const ContactFigures> figures;
+        std::vector<Json> rows;
+    };
     figures_reader_.ask(
-        [store, sales, contacts = contacts_] {
+        [store, sales, contacts = contacts_, view = view_] {
             std::vector<parties::Vendor> vendors;
             for (const auto& contact : *contacts)
                 if (contact.vendor())
                     vendors.push_back(*contact.vendor());
-            return read_contact_figures(*store, *sales, vendors);
+            const auto figures
+                = std::make_shared<const ContactFigures>(read_contact_figures(*store, *sales, vendors));
+            return Listing{contacts, figures, build_contact_rows(*contacts, view, figures.get())};
         },
-        [take](ContactFigures& figures) { take(std::move(figures), FiguresState::ready); },
-        [take](const std::exception&) { take(std::nullopt, FiguresState::failed); });
+        [this](Listing& listing) {
+            if (listing.contacts != contacts_)
+                return; // read anew meanwhile, and with them their figures
+            figures_ = listing.figures;
+            figures_state_ = FiguresState::ready;
+            filters_->set_figures_known(true);
+            show_rows(std::move(listing.rows));
+        },
+        [do_without](const std::exception&) { do_without(); });
 }
 
-void ContactsTab::show_rows()
+void ContactsTab::show_rows(std::vector<Json> rows)
 {
     shown_view_ = view_;
-    list_->show_rows(build_contact_rows(*contacts_, view_, figures_ ? &*figures_ : nullptr));
+    list_->show_rows(std::move(rows));
     show_selection();
 }
 
@@ -268,7 +290,7 @@ void ContactsTab::show_selection()
 {
     const auto* contact = selected();
     commands_.select(contact ? std::optional(*contact) : std::nullopt);
-    card_->show_contact(contact, figures_state_, figures_ ? &*figures_ : nullptr);
+    card_->show_contact(contact, figures_state_, figures_.get());
     const auto count = list_->get_selected().size();
     count_->setText(QString("%1 Kontakte angezeigt").arg(list_->shown_count())
         + (count > 0 ? QString(" · %1 ausgewählt").arg(count) : QString()));
@@ -283,12 +305,12 @@ void ContactsTab::take_filters()
         if (other && views_.find(other))
             apply_view(other);
     }
-    if (view_.status != shown_view_.status) {
+    const bool sorts_anew = view_.finance_sort != shown_view_.finance_sort;
+    if (view_.status != shown_view_.status || sorts_anew) {
         shown_view_ = view_;
+        if (sorts_anew)
+            sort_list();
         reload();
-    } else if (view_.finance_sort != shown_view_.finance_sort) {
-        sort_list();
-        show_rows();
     } else {
         shown_view_ = view_;
         list_->refresh();
@@ -518,7 +540,7 @@ void ContactsTab::on_runtime_repo_rebind()
     if (!views_.find(view_name_))
         view_name_ = views_.names().front();
     filters_->show_view_names(views_.names(), view_name_);
-    show_rows();
+    show_rows({});
     if (app_.repositories().repo())
         reload_timer_.start(0);
 }

@@ -51,7 +51,7 @@ private:
 
     void reload();
     void read_figures();
-    void show_rows();
+    void show_rows(std::vector<Json> rows);
     void sort_list();
     bool select(const ContactKey& key);
     void show_selection();
@@ -89,7 +89,7 @@ private:
 
     // Workers read them while the next ones are loaded.
     std::shared_ptr<const std::vector<Contact>> contacts_ = std::make_shared<std::vector<Contact>>();
-    std::optional<ContactFigures> figures_;
+    std::shared_ptr<const ContactFigures> figures_;
     FiguresState figures_state_;
     std::optional<ContactKey> wanted_; // to be selected after the next reload
 

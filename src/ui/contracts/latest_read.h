@@ -26,9 +26,13 @@ public:
             [is_latest, work = std::move(work)]() mutable -> std::optional<Result> {
                 return is_latest() ? std::optional<Result>(work()) : std::nullopt;
             },
-            [is_latest, show = std::move(show)](std::optional<Result>& result) mutable {
-                if (result && is_latest())
+            [this, is_latest, show = std::move(show)](std::optional<Result>& result) mutable {
+                if (!result)
+                    return;
+                if (is_latest())
                     show(*result);
+                else // destroyed here, 100,000 rows would hold up who types
+                    queue_.submit([outdated = std::move(result)] {});
             },
             [is_latest, on_error = std::move(on_error)](const std::exception& error) {
                 if (on_error && is_latest())

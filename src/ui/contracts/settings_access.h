@@ -4,7 +4,7 @@
 
 namespace orvedo::ui {
 
-enum class SettingsPlace { general, pdf, system, gobd };
+enum class SettingsPlace { general, datev, pdf, system, gobd };
 enum class ProcedureFormat { ask, markdown, pdf };
 
 // What others ask of the tab "Einstellungen"; its widget implements it.

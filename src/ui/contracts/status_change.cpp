@@ -10,8 +10,6 @@
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 
-#include <algorithm>
-
 namespace orvedo::ui {
 
 namespace {
@@ -35,7 +33,7 @@ const char* write_label(const std::string& doc_type)
 
 bool show_failure(AppContext& app, const std::exception& error, QWidget* window)
 {
-    LOG.error("Status-Aenderung fehlgeschlagen: {}", error.what());
+    LOG.error("Statusänderung fehlgeschlagen: {}", error.what());
     if (notify_confirm("Fehler beim Speichern",
             QString("Status konnte nicht gespeichert werden.\n\n") + error.what()
                 + "\n\nBitte prüfen Sie die Log-Dateien für Details.",
@@ -52,13 +50,16 @@ bool may_take_status(const sales::StatusChange& change, QWidget* window)
     return refusal.empty() || fail("Status nicht möglich", refusal, window);
 }
 
-bool confirms_status(const sales::SalesRepository& repository, const Json& document, const std::string& to,
-    QWidget* window)
+bool enter_confirmed_status(
+    const sales::SalesRepository& repository, Json& document, const std::string& to, QWidget* window)
 {
-    return std::ranges::all_of(
-        sales::questions_before_status(repository, document, to), [&](const std::string& question) {
-            return notify_confirm("Status ändern", to_qt(question), window, {.loses_data = true});
-        });
+    auto changed = document;
+    sales::enter_status(repository, changed, to);
+    const auto question = sales::question_before_status(repository, document, to);
+    if (!question.empty() && !notify_confirm("Status ändern", to_qt(question), window, {.loses_data = true}))
+        return false;
+    document = std::move(changed);
+    return true;
 }
 
 bool change_status(AppContext& app, const sales::StatusChange& change, QWidget* window)
@@ -75,15 +76,15 @@ bool change_status(AppContext& app, const sales::StatusChange& change, QWidget* 
     if (!repository)
         return fail("Fehler", "Repository ist nicht verfügbar.", window);
     try {
-        const auto document = repository->load_document(change.doc_type, change.doc_id);
-        if (document && !confirms_status(*repository, *document, change.to, window))
+        auto document = repository->load_document(change.doc_type, change.doc_id);
+        if (document && !enter_confirmed_status(*repository, *document, change.to, window))
             return false;
         sales::change_status(*repository, change, [&](Json& draft) { take_present_look(draft, app); });
     } catch (const sales::PermissionError& error) {
         LOG.warning("{}", error.what());
         return fail("Berechtigung fehlt (GoBD Freigabe)",
             std::string(error.what())
-                + "\n\nBitte prüfen Sie die Rollen/Freigaben Hilfe für mehr Informationen.",
+                + "\n\nWas jede Rolle darf, steht in der Hilfe (F1) unter „Gemeinsam arbeiten“.",
             window);
     } catch (const sales::StatusNotStored& failure) {
         return fail("Status-Update fehlgeschlagen", failure.what(), window);

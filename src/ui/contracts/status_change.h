@@ -11,10 +11,11 @@ class AppContext;
 // Whether the lifecycle allows the step; the user is told why not.
 bool may_take_status(const sales::StatusChange& change, QWidget* window);
 
-// Asks before what cannot be undone or leaves a claim behind. `document` is what would be stored, still with
-// its former status.
-bool confirms_status(const sales::SalesRepository& repository, const Json& document, const std::string& to,
-    QWidget* window);
+// Gives a document the status that it is about to be stored with, and asks before what cannot be undone or
+// leaves a claim behind. False when the user says no: the document is as it was. Throws SalesError when its
+// lifecycle or its contents do not allow the step; then nothing is asked.
+bool enter_confirmed_status(
+    const sales::SalesRepository& repository, Json& document, const std::string& to, QWidget* window);
 
 // Moves a stored document to another status, when its lifecycle, its contents and the user's rights allow it.
 // True when it has that status now; the user is told either way.

@@ -53,7 +53,7 @@ constexpr TextField TAX_REPRESENTATIVE_FIELDS[] = {
     {"Name:", &Form::tax_rep_name, "Name des Steuervertreters", "tax_rep_name"},
     {"Steuer-ID:", &Form::tax_rep_tax_id, "Tax ID", "tax_rep_tax_id"},
     {"USt-IdNr:", &Form::tax_rep_vat_id, "DE123456789", "tax_rep_vat_id"},
-    {"Strasse:", &Form::tax_rep_street, "Musterstrasse 1", "tax_rep_street"},
+    {"Straße:", &Form::tax_rep_street, "Musterstraße 1", "tax_rep_street"},
     {"PLZ:", &Form::tax_rep_zip, "12345", "tax_rep_zip"},
     {"Ort:", &Form::tax_rep_city, "Musterstadt", "tax_rep_city"},
     {"Land:", &Form::tax_rep_country, "DE", "tax_rep_country"},
@@ -188,7 +188,7 @@ QWidget* AdvancedTabs::tax_representative()
     page.rows->addWidget(column);
     page.rows->addWidget(
         hint("Hinweis: Diese Angaben sind optional und werden nur ausgegeben, wenn mindestens ein "
-             "Feld befuellt ist."));
+             "Feld ausgefüllt ist."));
     return page.finish();
 }
 

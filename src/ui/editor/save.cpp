@@ -189,10 +189,9 @@ std::optional<SnapshotSaveReceipt> store(
     if (const auto& context = editor.form().workflow_link_context; !context.empty())
         set_path(snapshot, "meta.workflow_link_context", context);
     if (!new_status.empty()) {
-        if (!confirms_status(repository, snapshot, new_status, &editor))
-            return {};
         take_present_look(snapshot, editor.app());
-        sales::enter_status(repository, snapshot, new_status);
+        if (!enter_confirmed_status(repository, snapshot, new_status, &editor))
+            return {};
     }
     const auto receipt = write(
         editor, repository, snapshot, {editor.form().current_doc_type, target.based_on, !new_status.empty()});

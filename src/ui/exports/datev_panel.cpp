@@ -22,6 +22,7 @@ namespace orvedo::ui {
 
 namespace {
 
+const Readiness READY{"Readiness: DATEV Export bereit", Tone::quiet};
 constexpr int CAPTION_WIDTH = 68;
 constexpr int COMPANY_WIDTH = 230;
 
@@ -68,7 +69,13 @@ DatevPanel::DatevPanel(AppContext& app, ExportRunner& runner, const PeriodFields
     column->addLayout(build_target());
     column->addSpacing(GAP_SMALL);
     column->addLayout(build_buttons());
-    show_readiness({"Readiness: DATEV Export bereit", Tone::quiet});
+    show_readiness(READY);
+}
+
+void DatevPanel::start_anew()
+{
+    show_readiness(READY);
+    refresh_companies();
 }
 
 QLayout* DatevPanel::build_head()

@@ -20,6 +20,8 @@ class DatevPanel final : public QFrame {
 public:
     DatevPanel(AppContext& app, ExportRunner& runner, const PeriodFields& global, QWidget* parent = nullptr);
 
+    // When the area opens: what the last run has told is over.
+    void start_anew();
     // Offers the companies that are stored now.
     void refresh_companies();
     // Both empty for all companies; with a single one only its name.

@@ -39,7 +39,9 @@ PreflightTexts preflight_texts(
             {fmt::format(
                  "Readiness: Blockiert | Blocker={} | Warnungen={}", blockers.size(), warnings.size()),
                 Tone::danger},
-            "Preflight hat Blocker gefunden:\n\n" + issues, Tone::danger};
+            "Preflight hat Blocker gefunden:\n\n" + issues
+                + "\n\nDie Angaben stehen in den Einstellungen unter „DATEV Export“.",
+            Tone::danger};
     if (!warnings.empty())
         return {"DATEV Preflight: Warnungen",
             {fmt::format("Readiness: Warnungen | Blocker=0 | Warnungen={}", warnings.size()), Tone::warning},

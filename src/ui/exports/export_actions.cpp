@@ -1,5 +1,6 @@
 #include "ui/exports/export_actions.h"
 
+#include "database/failure_text.h"
 #include "exports/runs/export_period.h"
 #include "foundation/event_log.h"
 #include "foundation/text.h"
@@ -9,6 +10,7 @@
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
 
+#include <QApplication>
 #include <QDir>
 #include <QFileDialog>
 
@@ -40,7 +42,8 @@ void tell_outcome(const QString& name, const exports::ExportOutcome& outcome, QW
         {std::pair("Warnungen", &outcome.warnings), {"Es fehlt", &outcome.missing}})
         if (!lines->empty()) {
             report.figures.push_back({heading, lines->size(), Tone::warning});
-            report.groups.push_back({.heading = heading, .tone = Tone::warning, .lines = *lines});
+            report.groups.push_back(
+                {.heading = heading, .tone = Tone::warning, .lines = *lines, .noun = "Einträge"});
         }
     show_findings_dialog(parent, report);
 }
@@ -92,6 +95,20 @@ ExportEnd ExportRunner::run_export_action(const ExportAction& action, const Choi
     return ExportEnd::written;
 }
 
+// Called by the worker, which waits for the answer.
+bool ExportRunner::ask(const QString& name, const std::string& question, QWidget* parent)
+{
+    bool agreed = false;
+    QMetaObject::invokeMethod(
+        this,
+        [&] {
+            auto* above = QApplication::activeModalWidget(); // the progress, which keeps others waiting
+            agreed = notify_confirm(name, to_qt(question), above ? above : parent);
+        },
+        Qt::BlockingQueuedConnection);
+    return agreed;
+}
+
 bool ExportRunner::work(const QString& name, exports::ExportJob job,
     const std::function<void(const exports::ExportJob& job)>& work, QWidget* parent)
 {
@@ -111,6 +128,7 @@ bool ExportRunner::work(const QString& name, exports::ExportJob job,
         run_with_progress(parent, "Erzeuge " + name + "…", [&](const Progress& progress) {
             job.progress = [&](const std::string& what, double share) { progress.report(what, share); };
             job.cancelled = [&] { return progress.is_cancelled(); };
+            job.agrees = [&](const std::string& question) { return ask(name, question, parent); };
             work(job);
         });
         done = true;
@@ -120,7 +138,7 @@ bool ExportRunner::work(const QString& name, exports::ExportJob job,
         tell(name + " abgebrochen");
     } catch (const std::exception& error) {
         tell(name + " fehlgeschlagen");
-        notify_error("Fehler", to_qt("Export fehlgeschlagen:\n" + std::string(error.what())), parent);
+        notify_error("Fehler", to_qt("Export fehlgeschlagen:\n" + database::describe_failure(error)), parent);
     }
     is_running_ = false;
     log("export.done", done);

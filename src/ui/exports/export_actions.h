@@ -55,6 +55,7 @@ public:
 private:
     std::filesystem::path ask_target(const ExportAction& action, QWidget* parent) const;
     void tell(const QString& text) const;
+    bool ask(const QString& name, const std::string& question, QWidget* parent);
 
     AppContext& app_;
     bool is_running_ = false;

@@ -220,7 +220,7 @@ void ExportTab::toggle_datev()
 {
     const bool open = datev_->isHidden();
     if (open) {
-        datev_->refresh_companies();
+        datev_->start_anew();
         history_->refresh();
     }
     datev_->setVisible(open);
@@ -242,9 +242,11 @@ void ExportTab::run_with_dialog(const ExportAction& action, const std::string& c
 void ExportTab::run_journal(const QString& suffix)
 {
     const auto type = selection_->doc_type();
-    if (type.empty())
+    if (type.empty()) {
+        selection_->fold(false); // there he chooses it
         return notify_warning(
             "Hinweis", "Bitte wählen Sie einen Dokumenttyp (Rechnung/Angebot/Auftragsbestätigung).", this);
+    }
     runner_.run_export_action(journal_action(type, selection_->filter(), suffix), {}, this);
 }
 
@@ -263,7 +265,7 @@ void ExportTab::open_settings()
     if (!settings)
         return;
     app_.navigation().push(from_qt(app_.current_tab()), {});
-    settings->show_settings(SettingsPlace::general);
+    settings->show_settings(SettingsPlace::datev);
     status_->setText("Einstellungen geöffnet");
 }
 

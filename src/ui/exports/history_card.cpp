@@ -195,9 +195,13 @@ void ExportHistoryDialog::open_selected(bool technical, const QString& nothing_t
 
 void ExportHistoryDialog::open_folder()
 {
-    if (!selected_run(*list_, runs_))
+    const auto* run = selected_run(*list_, runs_);
+    if (!run)
         return;
-    auto path = selected_file(false);
+    // Where the exported files are; the protocols lie elsewhere.
+    auto path = exported_files(*run);
+    if (path.empty())
+        path = selected_file(false);
     if (!path.empty() && !std::filesystem::is_directory(path))
         path = path.parent_path();
     if (path.empty() || !platform::open_document(path))

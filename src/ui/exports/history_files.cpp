@@ -48,6 +48,11 @@ fs::path packed_file(const exports::ExportRun& run)
     return existing(run.zip_path);
 }
 
+fs::path exported_files(const exports::ExportRun& run)
+{
+    return first_existing({run.target_path, run.csv_path, run.zip_path});
+}
+
 Json history_row(const exports::ExportRun& run, size_t index)
 {
     constexpr size_t TO_THE_SECOND = 19;

@@ -2,6 +2,7 @@
 
 #include "ui/exports/period_fields.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
 #include <QBoxLayout>
@@ -55,7 +56,9 @@ PeriodTexts show_period_dialog(
         column->addWidget(make_label(action.note, TextRole::caption));
     column->addSpacing(GAP_SMALL);
 
-    auto* fields = new PeriodFields("dialog", question.proposed, dialog);
+    const auto range = preset_to_range(from_qt(question.preset));
+    const bool is_filled = question.proposed.is_complete() || !range.is_complete();
+    auto* fields = new PeriodFields("dialog", is_filled ? question.proposed : range, dialog);
     fields->show_preset(question.preset);
     for (QWidget* field : {static_cast<QWidget*>(fields->preset()), static_cast<QWidget*>(fields->first()),
              static_cast<QWidget*>(fields->last())})

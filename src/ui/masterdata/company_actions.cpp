@@ -153,15 +153,23 @@ void CompanyActions::refresh_database_list(const parties::PartyKey& choice)
     }
 }
 
+// The chosen preset, or the company that only the database has.
+std::string CompanyActions::chosen_profile() const
+{
+    const auto preset = chosen_party(preset_list_).name;
+    return preset.empty() && !forms_.active_company_profile_id.empty() ? forms_.active_company_profile_label
+                                                                       : preset;
+}
+
 void CompanyActions::show_start_profile()
 {
-    const auto chosen = chosen_party(preset_list_).name;
+    const auto chosen = chosen_profile();
     is_start_profile_->setChecked(!chosen.empty() && chosen == start_profile_.name());
 }
 
 void CompanyActions::change_start_profile(bool on)
 {
-    const auto chosen = chosen_party(preset_list_).name;
+    const auto chosen = chosen_profile();
     if (chosen.empty())
         notify_info("Standardprofil", "Bitte zuerst ein Firmenprofil auswählen.", &tab_);
     else if (on || start_profile_.name() == chosen)
@@ -212,9 +220,11 @@ void CompanyActions::load_start_profile()
         names.push_back(entry.key.name);
     try {
         const auto store = tab_.app().repositories().repo();
-        parties::PartyKey key{.name = start_profile_.choose(names)};
-        if (const auto newest = key.empty() && store ? Companies(*store).get_company() : std::nullopt)
-            key = key_of(*newest);
+        const auto wanted = start_profile_.name();
+        auto stored = std::ranges::count(names, wanted) ? std::nullopt : find_stored({.name = wanted});
+        if (!stored && names.empty() && store)
+            stored = Companies(*store).get_company();
+        const auto key = stored ? key_of(*stored) : parties::PartyKey{.name = start_profile_.choose(names)};
         if (const auto company = sales::present_company(store.get(), key)) {
             fill_form(*company, ChangedBy::program);
             show_party(database_list_, key);
@@ -279,7 +289,7 @@ void CompanyActions::load_from_database()
 {
     const auto key = chosen_party(database_list_);
     if (key.empty()) {
-        notify_warning("Hinweis", "Bitte Firma aus DB-Dropdown auswählen.", &tab_);
+        notify_warning("Hinweis", "Bitte eine Firma in der Liste „DB“ auswählen.", &tab_);
         return;
     }
     tab_.attempt("Fehler beim Laden: ", [&] {

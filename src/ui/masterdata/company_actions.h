@@ -43,6 +43,7 @@ private:
     void build_lists();
     void build_logo_row();
     void refresh_database_list(const parties::PartyKey& choice);
+    std::string chosen_profile() const;
     void show_start_profile();
     void change_start_profile(bool on);
 

@@ -211,7 +211,7 @@ void CustomerActions::load_from_database()
 {
     const auto key = chosen_party(database_list_);
     if (key.empty()) {
-        notify_warning("Hinweis", "Bitte Kunde aus DB-Dropdown auswählen.", &tab_);
+        notify_warning("Hinweis", "Bitte einen Kunden in der Liste „DB“ auswählen.", &tab_);
         return;
     }
     tab_.attempt("Fehler beim Laden: ", [&] {
@@ -258,7 +258,7 @@ void CustomerActions::delete_from_database()
     const auto key = chosen_party(database_list_);
     const auto name = database_list_->currentText().trimmed();
     if (key.empty()) {
-        notify_warning("Hinweis", "Bitte Kunde auswählen.", &tab_);
+        notify_warning("Hinweis", "Bitte einen Kunden auswählen.", &tab_);
         return;
     }
     if (!notify_confirm("Kunde löschen?",

@@ -107,7 +107,8 @@ FormColumn* add_company_sections(PartyPanel& panel, sales::CompanyForm& company)
         });
     auto* small_business = named(new QCheckBox("Kleinunternehmer §19 UStG"), "f_small_business");
     panel.binding().bind(small_business, company.small_business);
-    tax->add("", small_business, new InfoIcon(to_qt(info_text("small_business"))));
+    tax->add("", small_business,
+        new InfoIcon(small_business, small_business->text(), to_qt(info_text("small_business"))));
     panel.add_section("Bank",
         {
             {"f_bank_name", "Bankname:", company.bank_name},

@@ -1,5 +1,6 @@
 #include "ui/multiuser/setup_assistant.h"
 
+#include "database/failure_text.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/settings/binding_context.h"
@@ -205,7 +206,7 @@ private:
             store_team_database(path);
         } catch (const std::exception& error) {
             LOG.warning("Beitritt fehlgeschlagen: {}", error.what());
-            return tell(error.what(), true);
+            return tell(to_qt(database::describe_failure(error)), true);
         }
         accept();
         done_();

@@ -18,6 +18,6 @@ void open_team_join(QWidget* parent, const SetupDone& done);
 // Makes a new one, empty or from the local documents.
 void open_team_creation(QWidget* parent, const SetupDone& done);
 // Prepares a database for later, without switching to it. Answers which one; empty when none.
-QString open_team_preparation(QWidget* parent, const QString& path);
+QString open_team_preparation(QWidget* parent, const QString& path, const std::string& mode);
 
 }

@@ -1,3 +1,4 @@
+#include "database/failure_text.h"
 #include "foundation/log.h"
 #include "ui/multiuser/setup_assistant.h"
 #include "ui/multiuser/setup_dialog.h"
@@ -15,6 +16,7 @@
 #include <QPushButton>
 #include <QStackedWidget>
 #include <QUrl>
+#include <optional>
 
 namespace orvedo::ui {
 
@@ -23,10 +25,10 @@ namespace {
 const Logger LOG("team_setup");
 
 // Stopped by the user, it answers nothing.
-upkeep::MoveReport move_here(const std::filesystem::path& target, const Progress& progress)
+upkeep::MoveReport copy_local(upkeep::NewTeamDatabase& database, const Progress& progress)
 {
     try {
-        return upkeep::move_to_team_database(target, [&](const std::string& step, double share_done) {
+        return database.copy_local([&](const std::string& step, double share_done) {
             progress.report(step, share_done);
             return !progress.is_cancelled();
         });
@@ -154,14 +156,15 @@ private:
                 this))
             return;
         try {
+            std::optional<upkeep::NewTeamDatabase> database;
             upkeep::MoveReport report;
             const bool finished = run_with_progress(
                 this, "Die Team-Datenbank wird eingerichtet …", [&](const Progress& progress) {
-                    const auto target = path_from_qt(path);
-                    if (!copies())
-                        report.db_id = upkeep::create_team_database(target);
+                    database.emplace(path_from_qt(path));
+                    if (copies())
+                        report = copy_local(*database, progress);
                     else
-                        report = move_here(target, progress);
+                        database->create_empty();
                 });
             if (!finished)
                 return notify_info("Abgebrochen",
@@ -175,16 +178,18 @@ private:
                         .arg(report.failures()),
                     this))
                 return;
+            const auto id = database->take_place();
             store_team_database(path);
             is_stored_ = true;
-            show_result(report, path);
+            show_result(report, path, to_qt(id));
         } catch (const std::exception& error) {
             LOG.error("Fehler während der Shared-DB Aktion: {}", error.what());
-            notify_error("Fehler", QString("Ein Fehler ist aufgetreten:\n") + error.what(), this);
+            notify_error(
+                "Fehler", "Ein Fehler ist aufgetreten:\n" + to_qt(database::describe_failure(error)), this);
         }
     }
 
-    void show_result(const upkeep::MoveReport& report, const QString& path)
+    void show_result(const upkeep::MoveReport& report, const QString& path, const QString& db_id)
     {
         auto* column = new QVBoxLayout(result_);
         column->setContentsMargins(0, 0, 0, 0);
@@ -194,7 +199,7 @@ private:
         status->setProperty("mark", "success");
         column->addWidget(status);
         auto* row = new QHBoxLayout;
-        auto* id = named(new QLineEdit(to_qt(report.db_id)), "db_id");
+        auto* id = named(new QLineEdit(db_id), "db_id");
         id->setReadOnly(true);
         auto* copied = wrapped({}, TextRole::caption);
         copied->setProperty("mark", "info");
@@ -211,7 +216,7 @@ private:
             summaries->addWidget(summary(files,
                 {"Dateianhänge", "Einige Dateien konnten nicht kopiert werden. Details im Report.",
                     has_report ? "Ordner (Report) öffnen" : "Ordner (Dateianhänge) öffnen",
-                    has_report ? files.report_path->parent_path() : folder / "attachments"}));
+                    has_report ? files.report_path->parent_path() : folder / "document_attachments"}));
         }
         if (const auto& files = report.artifacts; files.total_found > 0)
             summaries->addWidget(summary(files,

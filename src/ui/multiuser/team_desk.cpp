@@ -344,7 +344,7 @@ bool TeamDesk::ask_for_first_admin()
                 });
             return {};
         } catch (const std::exception& error) {
-            return QString("Erstadmin konnte nicht angelegt werden:\n") + error.what();
+            return "Erstadmin konnte nicht angelegt werden:\n" + to_qt(database::describe_failure(error));
         }
     };
     while (!ask_first_admin(&app_, create))
@@ -403,7 +403,7 @@ void TeamDesk::greet()
                 });
             return {};
         } catch (const std::exception& error) {
-            return error.what();
+            return to_qt(database::describe_failure(error));
         }
     };
     if (ask_new_password(&app_, "Passwort wurde zurückgesetzt. Bitte zeitnah neues Passwort setzen.", submit))
@@ -637,9 +637,9 @@ void TeamDesk::open_assistant(QWidget* parent, AssistantStart start)
         open_start_assistant(parent, start, [this] { control_.on_runtime_assistant_completed(); });
 }
 
-QString TeamDesk::open_preparation(QWidget* parent, const QString& path)
+QString TeamDesk::open_preparation(QWidget* parent, const QString& path, const std::string& mode)
 {
-    return open_team_preparation(parent, path);
+    return open_team_preparation(parent, path, mode);
 }
 
 void install_team_desk(App& app)

@@ -35,7 +35,7 @@ public:
     TeamStatus status() const override;
     QString refuse_mode_change() const override;
     void open_assistant(QWidget* parent, AssistantStart start) override;
-    QString open_preparation(QWidget* parent, const QString& path) override;
+    QString open_preparation(QWidget* parent, const QString& path, const std::string& mode) override;
     void open_user_administration(QWidget* parent) override;
 
 private:

@@ -1,7 +1,10 @@
+#include "database/failure_text.h"
+#include "foundation/event_log.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/settings/binding_context.h"
 #include "foundation/settings/settings_store.h"
+#include "platform/identity.h"
 #include "ui/contracts/mode/operating_mode.h"
 #include "ui/multiuser/setup_assistant.h"
 #include "ui/multiuser/setup_dialog.h"
@@ -37,20 +40,19 @@ constexpr struct {
 
 class PreparationDialog final : public SetupDialog {
 public:
-    PreparationDialog(QWidget* parent, const QString& path)
+    PreparationDialog(QWidget* parent, const QString& path, const std::string& chosen)
         : SetupDialog(parent, "team_preparation", "Shared-DB vorbereiten", "Shared-DB vorbereiten",
             "Datenbank vorbereiten und DB-ID für Team / Shared verwenden.", 640),
           mode_(new QButtonGroup(this))
     {
         body_->addWidget(wrapped("Vorbereitung erzeugt nur die Datenbank und die DB-ID."));
-        const auto stored = SettingsStore(get_config_path()).get_shared_db_settings().mode;
         auto* modes = new QWidget;
         auto* choices = new QHBoxLayout(modes);
         choices->setContentsMargins(0, 0, 0, 0);
         choices->setSpacing(GAP);
         for (const auto& future : FUTURE_MODES) {
             auto* choice = named(new QRadioButton(future.label), future.mode);
-            choice->setChecked(future.mode == stored || !mode_->checkedButton());
+            choice->setChecked(future.mode == chosen || !mode_->checkedButton());
             mode_->addButton(choice, static_cast<int>(&future - FUTURE_MODES));
             choices->addWidget(choice);
         }
@@ -115,12 +117,15 @@ private:
             remember(from_qt(path));
         } catch (const std::exception& error) {
             LOG.error("Shared-DB Provisioning fehlgeschlagen: {}", error.what());
-            tell(QString("Fehler bei der Vorbereitung: ") + error.what(), true);
+            tell("Fehler bei der Vorbereitung: " + to_qt(database::describe_failure(error)), true);
             return notify_error(
                 "Shared-DB", "DB konnte nicht vorbereitet werden. Details stehen im Log.", this);
         }
         id_->setText(to_qt(id));
         prepared_ = path;
+        if (!service)
+            log_safe_event(
+                "shared_db_provisioned", {{"db_instance_id", id}, {"host", platform::host_name()}});
         tell(service ? "Team-Service-Modus wurde vorbereitet. Die technische Service-Einrichtung folgt in "
                        "einem späteren Stand."
                      : QString("Datenbank vorbereitet. Ausgewählter Modus: %1.").arg(future().label));
@@ -145,9 +150,9 @@ private:
 
 }
 
-QString open_team_preparation(QWidget* parent, const QString& path)
+QString open_team_preparation(QWidget* parent, const QString& path, const std::string& mode)
 {
-    PreparationDialog dialog(parent, path);
+    PreparationDialog dialog(parent, path, mode);
     dialog.exec();
     return dialog.prepared();
 }

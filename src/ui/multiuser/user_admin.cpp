@@ -166,7 +166,7 @@ void UserAdminDialog::change(const std::function<void(shared_db::UserService& us
         ask_share_with_progress(
             this, "Benutzer werden gespeichert …", [team = team_, work] { work(*team->users()); });
     } catch (const std::exception& error) {
-        notify_warning(TITLE, error.what(), this);
+        notify_warning(TITLE, to_qt(database::describe_failure(error)), this);
         return;
     }
     refresh_users();
@@ -194,7 +194,7 @@ void UserAdminDialog::create_user()
                 });
             return {};
         } catch (const std::exception& error) {
-            return error.what();
+            return to_qt(database::describe_failure(error));
         }
     });
     if (created)
@@ -234,7 +234,7 @@ void UserAdminDialog::reset_password()
                 });
             return {};
         } catch (const std::exception& error) {
-            return error.what();
+            return to_qt(database::describe_failure(error));
         }
     });
     if (changed)

@@ -206,7 +206,8 @@ void ZugferdPage::jump_to_editor()
     if (!app_.show_neighbour<DocumentEditorAccess>())
         return notify_warning(
             "Fehler", "Fehler beim Wechsel zum Editor: Der Dokumenteditor ist nicht verfügbar.", this);
-    notify_info("Editor Link", "Bitte lade " + to_qt(file()) + " manuell im Editor.", this);
+    notify_info("Editor Link",
+        "Bitte öffnen Sie hier die Rechnung, zu der diese Datei gehört:\n" + to_qt(file()), this);
 }
 
 }

@@ -108,9 +108,19 @@ void show_help(QWidget* parent)
 
 void insert_test_values(SettingsFields& fields, QWidget* parent)
 {
+    constexpr const char* ADVISOR = "12345";
+    constexpr const char* CLIENT = "54321";
     auto& form = fields.record().form();
-    form.advisor_number = "12345";
-    form.client_number = "54321";
+    const bool has_other = (!form.advisor_number.empty() && form.advisor_number != ADVISOR)
+        || (!form.client_number.empty() && form.client_number != CLIENT);
+    if (has_other
+        && !notify_confirm("DATEV Testwerte",
+            QString("Beraternummer %1 und Mandantennummer %2 durch Testwerte ersetzen?")
+                .arg(to_qt(text_or(form.advisor_number, "-")), to_qt(text_or(form.client_number, "-"))),
+            parent, {.ok_text = "Ersetzen", .cancel_text = "Abbrechen", .loses_data = true}))
+        return;
+    form.advisor_number = ADVISOR;
+    form.client_number = CLIENT;
     fields.show_record();
     notify_info("DATEV Testwerte",
         "Beraternummer 12345 und Mandantennummer 54321 wurden eingesetzt.\nBitte für produktive Exporte "
@@ -155,7 +165,7 @@ QHBoxLayout* make_flat_fees(SettingsFields& fields)
 
 Card* make_datev_card(SettingsFields& fields)
 {
-    auto* card = new Card("DATEV Export");
+    auto* card = named(new Card("DATEV Export"), "datev_card");
     auto* test_values = make_button("datev_test_values", "Testwerte einsetzen", Tone::quiet);
     test_values->setToolTip("Setzt nur Testwerte für Berater- und Mandantennummer (12345 / 54321).");
     auto* help = make_icon_button("datev_help", "?", "Kurzhilfe zu DATEV", Tone::quiet);

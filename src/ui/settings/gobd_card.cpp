@@ -224,12 +224,14 @@ Card* make_gobd_card(SettingsFields& fields, AppContext& app)
         [&app, card] { open_procedure_wizard(app, ProcedureFormat::markdown, card); }));
     row->addWidget(add_button("procedure_pdf", "PDF erstellen",
         [&app, card] { open_procedure_wizard(app, ProcedureFormat::pdf, card); }));
-    row->addWidget(add_button("procedure_help", "Hilfe", [card] {
+    auto* help = add_button("procedure_help", "Hilfe", [card] {
         notify_info("GoBD Verfahrensdokumentation",
             "Die Eingabeschritte trennen Hersteller-/Produktangaben von Ihren organisatorischen Angaben. "
             "Markdown wird immer erzeugt; PDF zusätzlich, wenn PDF-Rendering verfügbar ist.",
             card);
-    }));
+    });
+    help->setAccessibleName("Hilfe: Verfahrensdokumentation");
+    row->addWidget(help);
     column->addLayout(row);
     return card;
 }

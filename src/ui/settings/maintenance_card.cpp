@@ -7,7 +7,7 @@
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/mode/mode_access.h"
 #include "ui/settings/system_cards.h"
-#include "ui/widgets/dialogs/newer_copies.h"
+#include "ui/shell/start/restore_database.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/entry_menu.h"
@@ -211,7 +211,12 @@ void MaintenanceCard::create_backup()
     database::DbAdminResult result;
     run_with_progress(this, "Backup wird erstellt …", [&] { result = database::create_backup(); });
     if (result.ok && result.warnings.empty())
-        notify_info("Backup erstellt", "Backup erstellt:\n" + to_qt(result.backup_path), this);
+        notify_info("Backup erstellt",
+            "Backup erstellt:\n" + to_qt(result.backup_path)
+                + "\n\nDarin ist die Datenbank. PDF- und XML-Dateien und Anhänge sind nicht enthalten. Bitte "
+                  "sichern Sie dafür auch diesen Ordner:\n"
+                + to_qt(get_data_dir()),
+            this);
     else if (result.ok)
         notify_warning("Datenbank beschädigt",
             "Die Datenbank ist beschädigt und ihre Kopie ebenso:\n" + to_qt(result.backup_path)
@@ -234,51 +239,13 @@ void MaintenanceCard::restore()
         this, "DB-Datei auswählen", to_qt(get_db_backup_dir()), "SQLite DB (*.db);;Alle Dateien (*)");
     if (chosen.isEmpty() || !app_.confirm_discard_if_needed(RESTORE))
         return;
-    const auto result = restore_from(path_from_qt(chosen));
-    if (result.restart_required)
-        notify_warning("Neustart erforderlich",
-            "Die Datenbank ist aktuell gesperrt.\nDer Restore wurde vorgemerkt und wird beim nächsten Start "
-            "angewendet.\nBitte starten Sie die App neu.",
-            this);
-    else if (result.ok)
-        show_restored(result.backup_path);
-    else
-        notify_error("Fehler", "Restore fehlgeschlagen:\n" + to_qt(result.error), this);
-    refresh();
-}
-
-database::DbAdminResult MaintenanceCard::restore_from(const std::filesystem::path& source)
-{
-    database::DbAdminResult result;
-    const auto run = [&](database::DamagedCopy damaged) {
-        run_with_progress(this, "Datenbank wird wiederhergestellt …", [&] {
-            const std::lock_guard lock(*reading_);
-            result = database::restore_db(source, damaged);
-        });
+    const auto bind_anew = [this] {
+        if (auto* mode = app_.mode_access())
+            mode->reconnect();
+        return app_.repositories().sales_repo();
     };
-    run(database::DamagedCopy::refuse);
-    if (!result.ok && result.damage_may_be_accepted
-        && notify_confirm(RESTORE,
-            to_qt(result.error)
-                + "\n\nDie jetzige Datenbank ist ebenfalls unbrauchbar. Trotzdem wiederherstellen, was "
-                  "lesbar ist?",
-            this))
-        run(database::DamagedCopy::accept);
-    return result;
-}
-
-void MaintenanceCard::show_restored(const std::filesystem::path& former)
-{
-    auto* mode = app_.mode_access();
-    if (mode)
-        mode->reconnect();
-    notify_info("Restore abgeschlossen",
-        "Datenbank wurde wiederhergestellt."
-            + (former.empty() ? QString() : "\n\nDer vorherige Stand liegt hier:\n" + to_qt(former)),
-        this);
-    const auto repository = app_.repositories().sales_repo();
-    if (repository && offer_newer_copies(this, *repository) && mode)
-        mode->reconnect();
+    restore_local_database(this, path_from_qt(chosen), bind_anew, reading_.get());
+    refresh();
 }
 
 void MaintenanceCard::clean_up()

@@ -33,8 +33,6 @@ private:
 
     void create_backup();
     void restore();
-    database::DbAdminResult restore_from(const std::filesystem::path& source);
-    void show_restored(const std::filesystem::path& former);
     void clean_up();
     void reset_all();
     void export_support_bundle();

@@ -271,6 +271,12 @@ void add_change(
     found->second[member] = value;
 }
 
+// The export reads no defaults: what the card shows must stand in the file.
+bool is_lacking(const SettingsField& field, const StoredSettings& stored)
+{
+    return field.path.starts_with(DATEV) && *field.fallback && is_unset(stored_value(field, stored));
+}
+
 bool is_reset(const SettingsField& field)
 {
     const bool is_dunning = field.path.find("dunning") != std::string_view::npos;
@@ -325,7 +331,7 @@ SettingsChanges SettingsRecord::take_changes(const StoredSettings& stored)
 
     SettingsChanges changes;
     for (const auto& field : FIELDS)
-        if (!is_same(field, form_, loaded_))
+        if (!is_same(field, form_, loaded_) || is_lacking(field, stored))
             add_change(changes, field, value_of(field, form_), stored);
     return changes;
 }

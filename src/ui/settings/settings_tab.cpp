@@ -1,5 +1,6 @@
 #include "ui/settings/settings_tab.h"
 
+#include "database/failure_text.h"
 #include "database/settings_table.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
@@ -249,7 +250,7 @@ void SettingsTab::store()
             if (const auto line = card->store(); !line.isEmpty())
                 lines << line;
         } catch (const std::exception& error) {
-            failures << error.what();
+            failures << to_qt(database::describe_failure(error));
         }
     }
     if (failures.isEmpty())
@@ -273,7 +274,8 @@ void SettingsTab::store_changes(SettingsChanges& changes, QStringList& failures)
             app_.repositories().repo()->set_settings(changes.table);
         } catch (const std::exception& error) {
             LOG.warning("{}", error.what());
-            failures << card_names(changes.table).join(", ") + ": " + error.what();
+            failures << card_names(changes.table).join(", ") + ": "
+                    + to_qt(database::describe_failure(error));
             std::erase_if(
                 changes.file, [&](const auto& change) { return changes.table.contains(change.first); });
             changes.table.clear();
@@ -283,7 +285,7 @@ void SettingsTab::store_changes(SettingsChanges& changes, QStringList& failures)
         try {
             SettingsStore(get_config_path()).set_settings(changes.file);
         } catch (const std::exception& error) {
-            failures << card_names(changes.file).join(", ") + ": " + error.what();
+            failures << card_names(changes.file).join(", ") + ": " + to_qt(database::describe_failure(error));
             changes.file.clear();
         }
     }
@@ -309,7 +311,8 @@ void SettingsTab::reset()
         changes.file.emplace_back(LEGACY_SCENE_KEY, "default");
         SettingsStore(get_config_path()).set_settings(changes.file);
     } catch (const std::exception& error) {
-        notify_error("Fehler", QString("Zurücksetzen fehlgeschlagen:\n") + error.what(), this);
+        notify_error(
+            "Fehler", "Zurücksetzen fehlgeschlagen:\n" + to_qt(database::describe_failure(error)), this);
         return;
     }
     app_.set_pdf_language("DE");
@@ -330,11 +333,12 @@ void SettingsTab::reset()
 void SettingsTab::show_settings(SettingsPlace place)
 {
     app_.select_tab("Einstellungen");
-    switch_->setCurrentIndex(place == SettingsPlace::general ? GENERAL
-            : place == SettingsPlace::pdf                    ? PDF
-                                                             : SYSTEM);
+    const bool is_general = place == SettingsPlace::general || place == SettingsPlace::datev;
+    switch_->setCurrentIndex(is_general ? GENERAL : place == SettingsPlace::pdf ? PDF : SYSTEM);
     if (place == SettingsPlace::gobd)
-        scroll_to_backup();
+        scroll_to(SYSTEM, "gobd_card");
+    if (place == SettingsPlace::datev)
+        open_datev_card();
 }
 
 void SettingsTab::open_procedure_wizard(ProcedureFormat format)
@@ -342,12 +346,19 @@ void SettingsTab::open_procedure_wizard(ProcedureFormat format)
     ui::open_procedure_wizard(app_, format, this);
 }
 
-// Once the page has its layout.
-void SettingsTab::scroll_to_backup()
+void SettingsTab::open_datev_card()
 {
-    QTimer::singleShot(50, this, [this] {
-        if (auto* card = findChild<QWidget*>("gobd_card"))
-            static_cast<QScrollArea*>(pages_->widget(SYSTEM))
+    if (auto* card = findChild<Card*>("datev_card"))
+        card->set_open(true);
+    scroll_to(GENERAL, "datev_card");
+}
+
+// Once the page has its layout.
+void SettingsTab::scroll_to(int page, const QString& card_name)
+{
+    QTimer::singleShot(50, this, [this, page, card_name] {
+        if (auto* card = findChild<QWidget*>(card_name))
+            static_cast<QScrollArea*>(pages_->widget(page))
                 ->verticalScrollBar()
                 ->setValue(card->y() - GAP_CARD);
     });
@@ -359,8 +370,11 @@ void SettingsTab::apply_navigation_payload(const NavigationPayload& payload)
     for (int page = GENERAL; page <= SYSTEM; ++page)
         if (wanted == NAMES[page])
             switch_->setCurrentIndex(page);
-    if (trimmed_at(payload, "target_section") == "gobd_docs")
-        scroll_to_backup();
+    const auto section = trimmed_at(payload, "target_section");
+    if (section == "gobd_docs")
+        scroll_to(SYSTEM, "gobd_card");
+    if (section == "datev_settings")
+        open_datev_card();
 }
 
 // What another window or a colleague has stored shows where nothing was typed here.

@@ -42,7 +42,8 @@ private:
     void build_system();
     QVBoxLayout* add_page();
     void select_page(int index);
-    void scroll_to_backup();
+    void open_datev_card();
+    void scroll_to(int page, const QString& card_name);
 
     StoredSettings read_stored() const;
     void load(bool other_database = false);

@@ -43,6 +43,14 @@ bool is_same(const SharedDbSettings& a, const SharedDbSettings& b)
         && (!a.enabled || a.mode == b.mode);
 }
 
+const char* operation_of(const RuntimeMode& mode)
+{
+    const auto operating = current_operating_mode(mode);
+    return operating == LOCAL_SINGLE      ? "Lokal"
+        : operating == TEAM_CHECKOUT_MODE ? "Team Checkout"
+                                          : "Shared-Live";
+}
+
 QHBoxLayout* add_row(QBoxLayout* column)
 {
     auto* row = new QHBoxLayout;
@@ -353,7 +361,8 @@ void TeamCard::open_assistant()
 void TeamCard::prepare()
 {
     auto* team = app_.team();
-    const auto path = team ? team->open_preparation(window(), path_->text().trimmed()) : QString();
+    const auto path
+        = team ? team->open_preparation(window(), path_->text().trimmed(), entered().mode) : QString();
     if (!path.isEmpty())
         path_->setText(path);
     refresh();
@@ -373,7 +382,7 @@ void TeamCard::refresh()
         status.sentence.isEmpty() ? "Dieser PC arbeitet allein, ohne Team-Datenbank." : status.sentence);
     login_->setText(status.login.isEmpty() ? "Nicht angemeldet" : status.login);
     const auto mode = app_.mode_access() ? app_.mode_access()->mode() : std::make_shared<const RuntimeMode>();
-    operation_->setText(current_operating_mode(*mode) == LOCAL_SINGLE ? "Lokal" : "Shared-Live");
+    operation_->setText(operation_of(*mode));
     to_local_->setEnabled(team && stored_.enabled);
     users_->setEnabled(mode->shared_db_enabled && mode->auth.role == "admin");
     checkout_->setVisible(entered().mode == TEAM_CHECKOUT_MODE);
@@ -460,8 +469,10 @@ void TeamCard::show_cache(const std::optional<shared_db::SharedCacheDiagnostics>
     for (size_t i = 0; i < cache_values_.size(); ++i)
         cache_values_[i]->setText(values[static_cast<int>(i)]);
     reset_cache_->setEnabled(cache.has_value());
-    if (cache && cache->is_stale)
+    if (cache && cache->is_stale) {
+        set_open(true);
         set_cache_open(true);
+    }
 }
 
 void TeamCard::choose_file()

@@ -182,6 +182,10 @@ void App::connect_parts()
         for (auto* consumer : neighbours<RuntimeRepoConsumer>())
             guarded("runtime_repo_rebind", [consumer] { consumer->on_runtime_repo_rebind(); })();
     }));
+    parts_->shared.on_cache_ready = [this] {
+        for (auto* consumer : neighbours<TeamConsumer>())
+            consumer->on_team_changed();
+    };
     parts_->shared.bind(*mode.backends().mode());
     mode.update_context(
         {"APP_START", "success", "Runtime-Kontext wurde beim Start initialisiert.", "app_start"});
@@ -222,8 +226,8 @@ void App::show_instead_of_splash()
 void App::ask_questions()
 {
     const QPointer<App> alive(this);
-    const bool accepted = ask_startup_questions(
-        this, parts_->mode, parts_->settings_problem, [this](const QString& folder) { open_file(folder); });
+    const bool accepted = ask_startup_questions(this, parts_->mode, parts_->check, parts_->settings_problem,
+        [this](const QString& folder) { open_file(folder); });
     if (!alive)
         return;
     if (!accepted)
@@ -233,6 +237,17 @@ void App::ask_questions()
         });
     for (auto* tab : neighbours<StartupConsumer>())
         guarded("started", [tab] { tab->on_started(); })();
+    tell_damage();
+}
+
+// Reading a large database takes longer than the questions.
+void App::tell_damage()
+{
+    constexpr int PAUSE_MS = 500;
+    if (parts_->check.is_done())
+        tell_damaged_database(this, parts_->mode, parts_->check);
+    else
+        QTimer::singleShot(PAUSE_MS, this, guarded("startup_check", [this] { tell_damage(); }));
 }
 
 ModeControl& App::mode_control()

@@ -74,6 +74,7 @@ private:
     void bind_shortcuts();
     void show_instead_of_splash();
     void ask_questions();
+    void tell_damage();
     void enter_tab(const QString& label);
     EInvoiceAccess* show_einvoice(EInvoiceView view);
     void change_pdf_language();

@@ -1,5 +1,6 @@
 #include "ui/shell/mode_control.h"
 
+#include "database/failure_text.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/text.h"
@@ -72,7 +73,7 @@ void ModeControl::reload(std::function<void(const std::string& error)> then)
         try {
             open_first_binding();
         } catch (const std::exception& e) {
-            error = e.what();
+            error = database::describe_failure(e);
         }
         QMetaObject::invokeMethod(this, guarded("mode_control.reload", [this, then, error] {
             emit rebound();

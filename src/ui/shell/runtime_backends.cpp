@@ -153,7 +153,7 @@ void RuntimeBackends::reconnect()
             return;
         }
         LOG.warning("Shared-DB Reconnect fehlgeschlagen: {}", e.what());
-        open_stores(open_fail_closed(*mode, e.what()));
+        open_stores(open_fail_closed(*mode, database::describe_failure(e)));
     }
 }
 
@@ -200,6 +200,7 @@ void RuntimeBackends::open_stores(const RuntimeDatabase& database)
     });
     if (!database.read_only) {
         sales::settle_artifacts();
+        sales::forget_unstored_receipts();
         sales::settle_copies(*sales_repo);
     }
     const auto problem = storage_problem(*sales_repo);

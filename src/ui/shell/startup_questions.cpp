@@ -1,16 +1,23 @@
 #include "ui/shell/startup_questions.h"
 
-#include "database/upkeep/admin.h"
+#include "database/backups.h"
+#include "database/upkeep/bootstrap.h"
+#include "database/upkeep/queued_restore.h"
+#include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/store/lost_database.h"
 #include "sales/store/sales_repository.h"
 #include "ui/shell/mode_control.h"
 #include "ui/shell/start/eula_store.h"
 #include "ui/shell/start/first_run_prompt.h"
+#include "ui/shell/start/restore_database.h"
+#include "ui/shell/start/startup_check.h"
 #include "ui/widgets/dialogs/eula_dialog.h"
 #include "ui/widgets/dialogs/newer_copies.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <QPointer>
@@ -20,13 +27,19 @@ namespace orvedo::ui {
 
 namespace {
 
-// The window opens on a damaged database too, and looks as if there were no data.
-void tell_damaged_database(QWidget* window, const RuntimeBackends& backends)
+// The window opens on a database that it cannot read or write, and looks as if all were well.
+void tell_unusable_database(QWidget* window, ModeControl& mode, StartupCheck& check)
 {
-    const auto mode = backends.mode();
-    if (current_operating_mode(*mode) != LOCAL_SINGLE)
+    const auto state = mode.mode();
+    const auto database = mode.backends().database();
+    if (current_operating_mode(*state) != LOCAL_SINGLE)
         return;
-    if (const auto database = backends.database(); database.read_only)
+    const bool is_usable = !database.read_only && state->repository_problem.empty();
+    if (!is_usable)
+        run_with_progress(window, "Die Datenbank wird geprüft …", [&] { check.ok(); });
+    if (check.is_done() && tell_damaged_database(window, mode, check))
+        return;
+    if (database.read_only)
         notify_warning("Datenbank nur lesbar",
             "Ihre Dokumente können angesehen, aber nicht geändert werden.\n\nDatei: "
                 + to_qt(database.db_path) + "\nGrund: " + to_qt(database.reason)
@@ -34,13 +47,21 @@ void tell_damaged_database(QWidget* window, const RuntimeBackends& backends)
                   "Schreibrechte und "
                   "freien Platz, und starten Sie Orvedo neu.",
             window);
-    else if (!mode->repository_problem.empty())
+    else if (!is_usable)
         notify_error("Datenbank",
             "Die Datenbank kann nicht gelesen werden. Ihre Dokumente und Stammdaten fehlen deshalb in der "
             "Anzeige.\n\nDatei: "
-                + to_qt(backends.database().db_path) + "\nGrund: " + to_qt(mode->repository_problem)
+                + to_qt(database.db_path) + "\nGrund: " + to_qt(state->repository_problem)
                 + "\n\nBitte stellen Sie eine Datensicherung wieder her, bevor Sie weiterarbeiten.",
             window);
+}
+
+BindAnew binding_of(ModeControl& mode)
+{
+    return [&mode] {
+        mode.reconnect();
+        return mode.backends().repositories().sales_repo();
+    };
 }
 
 // Until it is applied or given up, nothing can be saved.
@@ -62,7 +83,7 @@ void tell_failed_restore(QWidget* window)
 void offer_lost_data(QWidget* window, ModeControl& mode)
 {
     const auto repository = mode.backends().repositories().sales_repo();
-    if (!repository || repository->read_only())
+    if (!repository || repository->read_only() || database::restore_is_pending())
         return;
     const auto backup = sales::find_backup_of_lost_database(*repository);
     if (!backup.empty()
@@ -70,13 +91,28 @@ void offer_lost_data(QWidget* window, ModeControl& mode)
             "Die Datenbank enthält keine Dokumente und Kunden mehr. Ihre Datei wurde wahrscheinlich gelöscht "
             "oder ersetzt.\n\nDie neueste Datensicherung ist: "
                 + to_qt(backup.filename()) + "\n\nSoll sie wiederhergestellt werden?",
-            window, {NoticeKind::warning, "Wiederherstellen", "Nicht jetzt"})) {
-        if (const auto restored = database::restore_db(backup); !restored.ok)
-            notify_error("Datensicherung", to_qt(restored.error), window);
+            window, {NoticeKind::warning, "Wiederherstellen", "Nicht jetzt"}))
+        restore_local_database(window, backup, binding_of(mode));
+    else if (offer_newer_copies(window, *repository))
         mode.reconnect();
-    }
-    if (offer_newer_copies(window, *mode.backends().repositories().sales_repo()))
-        mode.reconnect();
+}
+
+// What stayed behind when an older database was taken over.
+void tell_merge_losses(QWidget* window)
+{
+    constexpr size_t NAMED = 12;
+    auto [source, names] = database::read_merge_losses();
+    if (names.empty())
+        return;
+    const auto others = names.size() - std::min(names.size(), NAMED);
+    names.resize(names.size() - others);
+    notify_warning("Ältere Datenbank übernommen",
+        "Einiges wurde nicht übernommen, weil es hier schon etwas anderes unter derselben Nummer oder "
+        "demselben Namen gibt:\n\n"
+            + to_qt(join(names, "\n")) + (others > 0 ? QString("\nund %1 weitere").arg(others) : QString())
+            + "\n\nDie ältere Datenbank ist unverändert:\n" + to_qt(source),
+        window);
+    database::forget_merge_losses();
 }
 
 void tell_conflicts(QWidget* window, RuntimeBackends& backends)
@@ -111,8 +147,35 @@ bool accept_licence(QWidget* window)
 
 }
 
-bool ask_startup_questions(QWidget* window, ModeControl& mode, const std::string& settings_problem,
-    const std::function<void(const QString&)>& open_folder)
+bool tell_damaged_database(QWidget* window, ModeControl& mode, StartupCheck& check)
+{
+    if (current_operating_mode(*mode.mode()) != LOCAL_SINGLE || !check.take_damage())
+        return false;
+    std::filesystem::path backup;
+    run_with_progress(
+        window, "Eine Datensicherung wird gesucht …", [&] { backup = database::find_good_backup(); });
+    const auto damaged
+        = "Die Datenbank ist beschädigt. Dokumente können in der Anzeige fehlen, und Speichern kann "
+          "misslingen.\n\nDatei: "
+        + to_qt(get_db_path());
+    if (backup.empty())
+        notify_error("Datenbank beschädigt",
+            damaged + "\n\nIn diesem Ordner liegt keine unbeschädigte Datensicherung:\n"
+                + to_qt(get_db_backup_dir())
+                + "\n\nHaben Sie eine an anderer Stelle, stellen Sie sie in den Einstellungen mit „DB "
+                  "wiederherstellen“ wieder her.",
+            window);
+    else if (notify_confirm("Datenbank beschädigt",
+                 damaged + "\n\nDie letzte unbeschädigte Datensicherung ist vom "
+                     + to_qt(text_or(database::backup_time(backup), from_path(backup.filename())))
+                     + ". Soll sie jetzt wiederhergestellt werden? Die beschädigte Datei bleibt erhalten.",
+                 window, {NoticeKind::error, "Jetzt wiederherstellen", "Nicht jetzt"}))
+        restore_local_database(window, backup, binding_of(mode));
+    return true;
+}
+
+bool ask_startup_questions(QWidget* window, ModeControl& mode, StartupCheck& check,
+    const std::string& settings_problem, const std::function<void(const QString&)>& open_folder)
 {
     bool accepted = true;
     const std::function<void()> questions[] = {
@@ -125,7 +188,8 @@ bool ask_startup_questions(QWidget* window, ModeControl& mode, const std::string
                     window);
         },
         [&] { tell_failed_restore(window); },
-        [&] { tell_damaged_database(window, mode.backends()); },
+        [&] { tell_unusable_database(window, mode, check); },
+        [&] { tell_merge_losses(window); },
         [&] { offer_lost_data(window, mode); },
         [&] { tell_conflicts(window, mode.backends()); },
         [&] { mode.show_startup_block(window, open_folder); },

@@ -70,6 +70,11 @@ std::string checkout_sentence(const RuntimeMode& mode)
     const auto phase = summary.checkout_phase;
     if (phase == context_pending)
         return "Der Checkout wird gerade vorbereitet. Bitte warten Sie einen Moment.";
+    const bool is_unfinished
+        = may_resume_checkout(mode) || phase == recovery_required || phase == commit_partial_pending;
+    if (is_unfinished && !shared_db::meets_role(mode.auth.role, "editor"))
+        return std::string("Auf diesem PC liegen Änderungen, die noch nicht in der Team-Datenbank sind. ")
+            + ONLY_READING;
     if (may_resume_checkout(mode))
         return (summary.is_dirty() ? waiting_changes(summary, " von Ihnen") + " auf diesem PC."
                                    : "Ihr Checkout ist noch da.")
@@ -95,11 +100,14 @@ std::string reader_sentence(const RuntimeMode& mode)
 {
     if (!get(mode.shared_db_lock_info, "actor").is_object())
         return shared_db::meets_role(mode.auth.role, "editor")
-            ? "Niemand schreibt gerade. Mit „Schreibrecht anfordern“ können Sie speichern."
+            ? "Niemand schreibt gerade. Klicken Sie oben auf „Shared-Live“, dann auf „Schreibrecht "
+              "anfordern“."
             : ONLY_READING;
     const auto [name, since] = holder_of(mode.shared_db_lock_info);
     switch (mode.shared_db_lock_holder) {
     case LockHolder::interrupted:
+        if (!shared_db::meets_role(mode.auth.role, "editor"))
+            return ONLY_READING;
         return "Ihr Programm wurde beim Schreiben unterbrochen. Mit „Schreibrecht anfordern“ arbeiten Sie "
                "weiter.";
     case LockHolder::silent:

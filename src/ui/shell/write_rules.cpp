@@ -1,7 +1,7 @@
 #include "ui/shell/write_rules.h"
 
 #include "database/repository_provider.h"
-#include "database/upkeep/admin.h"
+#include "database/upkeep/queued_restore.h"
 #include "foundation/text.h"
 #include "shared_db/roles.h"
 #include "ui/shell/team_sentence.h"

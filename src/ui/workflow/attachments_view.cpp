@@ -170,7 +170,8 @@ void AttachmentsView::show_selected()
 {
     const auto* file = selected();
     open_->setEnabled(file);
-    remove_->setEnabled(file);
+    // What stands in the document itself is changed in the editor.
+    remove_->setEnabled(file && !file->attachment_id.empty());
     summary_->show_text(file ? to_qt(name_of(*file)) + " (" + file_size_text(file->size_bytes) + ")"
                              : QString("Keine Anhänge ausgewählt."));
     preview_->hide();
@@ -272,8 +273,8 @@ void AttachmentsView::remove()
     const auto id = file->attachment_id;
     const auto name = to_qt(name_of(*file));
     if (!app_.ensure_shared_db_write_allowed(QStringLiteral("Dokument-Anhang entfernen"), this)
-        || !notify_confirm("Anhang entfernen", "Anhang '" + name + "' wirklich entfernen?", this,
-            {.loses_data = true}))
+        || !notify_confirm(
+            "Anhang entfernen", "Anhang '" + name + "' wirklich entfernen?", this, {.loses_data = true}))
         return;
     try {
         if (!app_.repositories().sales_repo()->remove_document_attachment(id)) {

@@ -40,6 +40,15 @@ bool remove_document(sales::SalesRepository& repository, const std::string& type
     return type == DocumentType::OC ? repository.delete_oc(id) : repository.delete_document(type, id);
 }
 
+// Else one Enter there would store again what was just deleted. What was typed since the last save stays.
+void close_in_editor(AppContext& app, const std::string& type, const std::string& id)
+{
+    auto* editor = app.document_editor();
+    if (editor && editor->has_active_document() && !editor->has_unsaved_changes()
+        && from_qt(editor->current_doc_type()) == type && from_qt(editor->current_doc_id()) == id)
+        editor->close_document();
+}
+
 }
 
 std::string DocumentCommands::at(std::string_view key) const
@@ -279,6 +288,7 @@ void DocumentCommands::remove()
         notify_error("Fehler", QString("Löschen fehlgeschlagen: ") + error.what(), window_);
         return;
     }
+    close_in_editor(app_, type, id);
     notify_info("Gelöscht", name + " erfolgreich gelöscht!", window_);
     app_.documents_changed();
 }

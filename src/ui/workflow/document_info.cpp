@@ -2,9 +2,11 @@
 
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
 #include "sales/related/series.h"
+#include "sales/store/document_reader.h"
 #include "sales/store/sales_repository.h"
 
 #include <fmt/format.h>
@@ -112,6 +114,8 @@ DocumentInfo read_document_info(
     info.links = repository.list_document_links(type, id);
     try {
         info.attachments = repository.list_document_attachments(type, id);
+        for (auto& attachment : sales::attachments_in_document(document, get_document_attachments_root()))
+            info.attachments.push_back(std::move(attachment));
     } catch (const std::exception& error) {
         info.attachments_error = error.what();
     }

@@ -2,10 +2,14 @@
 #include "database/schema_gate.h"
 #include "database/upkeep/admin.h"
 #include "database/upkeep/bootstrap.h"
+#include "database/upkeep/leftovers.h"
+#include "database/upkeep/queued_restore.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/text.h"
+#include "foundation/time.h"
 #include "support/app_data.h"
 
 #include <gmock/gmock.h>
@@ -106,6 +110,57 @@ TEST_F(Startup, MergesTheRowsThatFitAndLetsExistingOnesWin)
     EXPECT_EQ(query_value(db, "SELECT group_concat(id) FROM invoice_lines"), "1");
 }
 
+TEST_F(Startup, MergesRecordsWithAllThatBelongsToThem)
+{
+    bootstrap_appdata(options_);
+    const auto legacy = *options_.project_root / "data" / "sqlite" / "orvedo.db";
+    ensure_schema(legacy);
+    const auto fill = [](const std::filesystem::path& path, const char* sql) {
+        open_connection(path, Access::write).exec(sql);
+    };
+    fill(get_db_path(), R"sql(
+        INSERT INTO customers (customer_number, name) VALUES ('K-1', 'Berta');
+        INSERT INTO offers (offer_id, customer_name, snapshot_json) VALUES ('A-1', 'Berta', '{}');
+        INSERT INTO document_charges (doc_type, doc_id, amount) VALUES ('OFFER', 'A-1', 1);
+    )sql");
+    fill(legacy, R"sql(
+        INSERT INTO customers (customer_number, name) VALUES ('K-1', 'Anna'), ('K-2', 'Carl'), (NULL, 'Dora');
+        INSERT INTO offers (offer_id, customer_name, snapshot_json) VALUES
+            ('A-1', 'Anna', '{}'), ('A-2', 'Carl', '{}');
+        INSERT INTO document_charges (doc_type, doc_id, amount) VALUES ('OFFER', 'A-1', 2), ('OFFER', 'A-2', 3);
+        INSERT INTO document_links (link_id, source_doc_type, source_doc_id, target_doc_type, target_doc_id,
+            link_type) VALUES ('a', 'OFFER', 'A-1', 'OC', 'B-1', 'x'), ('b', 'OFFER', 'A-2', 'OC', 'B-1', 'x');
+        DROP TABLE invoice_lines;
+        DROP TABLE invoices;
+        CREATE TABLE invoices (id INTEGER PRIMARY KEY, invoice_number TEXT UNIQUE, invoice_date TEXT, total REAL);
+        CREATE TABLE invoice_lines (id INTEGER PRIMARY KEY, invoice_id INTEGER REFERENCES invoices (id), total REAL);
+        INSERT INTO invoices VALUES (1, 'RE-1', '2020-01-31', 119);
+        INSERT INTO invoice_lines VALUES (1, 1, 100);
+    )sql");
+    bootstrap_appdata(options_);
+
+    auto db = open_connection(get_db_path(), Access::read);
+    const auto all = [&](const char* what) { return query_value(db, what); };
+    EXPECT_EQ(all("SELECT group_concat(name, ' ') FROM customers"), "Berta Carl Dora");
+    EXPECT_EQ(all("SELECT group_concat(doc_id || amount, ' ') FROM document_charges"), "A-11.0 A-23.0");
+    EXPECT_EQ(all("SELECT group_concat(link_id) FROM document_links"), "b") << "A-1 is another one here";
+    EXPECT_EQ(all("SELECT invoice_number || invoice_date || total FROM invoices"), "RE-12020-01-31119.0");
+    EXPECT_EQ(all("SELECT count(*) FROM invoice_lines JOIN invoices i ON i.id = invoice_id"), 1);
+    EXPECT_THAT(read_merge_losses().names, ElementsAre("Kunde K-1 Anna", "Angebot A-1"));
+    forget_merge_losses();
+    EXPECT_TRUE(read_merge_losses().names.empty());
+
+    // The next older database has invoices of the first generation, too, under the same running ids.
+    fill(legacy,
+        "DELETE FROM invoice_lines; DELETE FROM invoices; DELETE FROM offers; DELETE FROM customers;"
+        "INSERT INTO invoices VALUES (1, 'RE-2', '2021-01-31', 238);"
+        "INSERT INTO invoice_lines VALUES (1, 1, 200)");
+    bootstrap_appdata({.project_root = options_.project_root, .force_migration = true});
+    EXPECT_EQ(all("SELECT group_concat(invoice_number || l.total, ' ') FROM invoice_lines l"
+                  " JOIN invoices i ON i.id = invoice_id"),
+        "RE-1100.0 RE-2200.0");
+}
+
 TEST_F(Startup, ReportsADamagedDatabaseAndLeavesItAlone)
 {
     const std::string damaged(5000, 'x');
@@ -155,6 +210,46 @@ TEST_F(Administration, QueuesARestoreWhileTheDatabaseIsInUse)
     EXPECT_TRUE(std::filesystem::is_empty(get_migrations_dir()));
     EXPECT_THAT(
         steps(bootstrap_appdata(options_)), testing::Not(testing::Contains("pending_restore_applied")));
+}
+
+TEST_F(Administration, TheLastRestoreCounts)
+{
+    {
+        auto other = open_connection(get_db_path(), Access::write);
+        SQLite::Transaction writing(other, SQLite::TransactionBehavior::IMMEDIATE);
+        ASSERT_TRUE(restore_db(new_database("first.db", "first")).restart_required);
+    }
+    ASSERT_TRUE(restore_db(new_database("second.db", "second")).ok);
+    EXPECT_FALSE(restore_is_pending());
+    EXPECT_TRUE(std::filesystem::is_empty(get_migrations_dir()));
+    bootstrap_appdata(options_);
+    EXPECT_THAT(offers_in(get_db_path()), ElementsAre("second"));
+}
+
+TEST_F(Administration, ClearsWhatAKillHasLeft)
+{
+    const auto databases = get_db_path().parent_path();
+    const auto day = [](int age) { return replace_all(to_iso(add_days(today(), -age)), "-", ""); };
+    const std::filesystem::path old[] = {databases / "orvedo.restore-0a1b2c3d",
+        databases / ("orvedo.db.bak_schema_version_" + day(31) + "_120000"),
+        get_db_backup_dir() / "orvedo_backup_x.db.part-0a1b2c3d",
+        get_exports_root() / "datev_history" / "EXTF.csv.0a1b2c3d.tmp"};
+    const std::filesystem::path kept[] = {databases / "orvedo.restore-new",
+        databases / ("orvedo.db.bak_schema_version_" + day(20) + "_120000"),
+        get_migrations_dir() / ("pending_restore_" + day(9) + "_120000.db"),
+        get_db_backup_dir() / "Steuer.part"};
+    for (const auto& file : old)
+        test::write_text(file, "x");
+    for (const auto& file : kept)
+        test::write_text(file, "x");
+    const auto long_ago = std::filesystem::file_time_type::clock::now() - std::chrono::days(40);
+    for (const auto& file : {old[0], old[2], old[3], kept[1], kept[3]})
+        std::filesystem::last_write_time(file, long_ago);
+    test::write_text(
+        get_migrations_dir() / PENDING_RESTORE_MARKER, to_json_line({{"staged_path", from_path(kept[2])}}));
+    EXPECT_EQ(clear_leftovers(), 4);
+    for (const auto& file : kept)
+        EXPECT_TRUE(std::filesystem::exists(file)) << file;
 }
 
 TEST_F(Administration, TriesAFailedRestoreAgainUntilItIsGivenUp)

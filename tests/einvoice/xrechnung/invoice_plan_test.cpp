@@ -77,13 +77,16 @@ TEST(CompiledPlans, BecomeATreeOfTheirTargets)
     test::write_text(path, R"({"meta": {"created_at_utc": "2026-01-31", "bundle_id": "b"}, "items": [
         {"key": "Sellername", "group_id": "SELLER", "cardinality": "1..1", "spec_ref": {"bt": "BT-27"},
             "targets": ["/Invoice/cac:AccountingSupplierParty/cac:Party/cbc:Name"]},
-        {"key": "totals.vat", "targets": {"ubl": ["cbc:TaxAmount"]}},
+        {"key": "totals.vat", "type": "amount", "aliases": ["mwst", null, 7], "targets": {"ubl": ["cbc:TaxAmount"]}},
         {"key": "invoice.currency", "targets": ["cbc:TaxAmount/@currencyID", "cbc:Unknown/@a"]}, {"key": " "}]})");
     EXPECT_THROW(load_compiled_plan(path, {.syntax = "cii"}), AutogenContractError);
     EXPECT_THROW(load_compiled_plan(path, {.bundle_id = "other"}), AutogenContractError);
     const auto plan = load_compiled_plan(path, {"b", "ubl"});
     EXPECT_NO_THROW(require_targets(plan, "UBL", 3));
     EXPECT_THROW(require_targets(plan, "UBL", 4), AutogenContractError);
+    EXPECT_EQ(compiled_plan_target_stats(plan).targets_total, 4u);
+    EXPECT_EQ(plan.items[1].value_type, "amount");
+    EXPECT_THAT(plan.items[1].aliases, testing::ElementsAre("mwst", "7"));
 
     const auto xml = write_by_plan(to_invoice_plan(plan),
         {{"supplier", {{"Sellername", "Lang"}}}, {"totals", {{"vat", 19}}},

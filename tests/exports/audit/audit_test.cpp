@@ -67,7 +67,12 @@ TEST_F(AuditTest, TellsWhoDidWhatInThePeriod)
 
 TEST_F(AuditTest, PacksTheInvoicesOfThePeriodWithAllTheirFiles)
 {
-    const auto issued = save(with(invoice("RE-1", {{19, 100}}), {{"meta.status", "ARCHIVED"}}));
+    // Attached in the editor, and there since deleted.
+    const Json attached = {{{"filename", "Skizze.txt"}, {"rel_path", "editor/1/Skizze.txt"}},
+        {{"filename", "Weg.txt"}, {"rel_path", "editor/2/Weg.txt"}}};
+    test::write_text(job().source.attachments_root / "editor/1/Skizze.txt", "Skizze");
+    const auto issued = save(
+        with(invoice("RE-1", {{19, 100}}), {{"meta.status", "ARCHIVED"}, {"attachments.items", attached}}));
     save(with(invoice("RE-2", {{19, 100}}), {{"doc.document_date", "2025-12-31"}}));
     save(with(invoice("RE-3", {{19, 100}}), {{"meta.status", "DRAFT"}}));
     keep(issued, sales::KIND_PDF, "re.pdf", "%PDF-1.7");
@@ -82,6 +87,8 @@ TEST_F(AuditTest, PacksTheInvoicesOfThePeriodWithAllTheirFiles)
     const auto folder = outcome.path / "documents/invoices/RE-1";
     EXPECT_EQ(test::read_text(folder / "invoice.pdf"), "%PDF-1.7");
     EXPECT_EQ(test::read_text(folder / "invoice.xml"), "<Invoice/>");
+    EXPECT_EQ(test::read_text(folder / "attachments/Skizze.txt"), "Skizze");
+    EXPECT_THAT(outcome.missing, ElementsAre("Anhang Weg.txt der Rechnung RE-1"));
     EXPECT_EQ(test::read_text(folder / "attachments/Plan.txt"), "Plan");
     EXPECT_EQ(test::read_text(folder / "attachments/Plan (2).txt"), "Plan");
     EXPECT_THAT(test::read_text(outcome.path / "audit_events.jsonl"), HasSubstr("RE-1"));
@@ -102,7 +109,8 @@ TEST_F(AuditTest, TakesNothingFromElsewhereOnTheDisk)
     run("CREATE TABLE attachments (id INTEGER PRIMARY KEY, invoice_id INTEGER, filename TEXT, external_uri "
         "TEXT,"
         " embedded_data BLOB)");
-    save(invoice("RE-1", {{19, 100}}));
+    save(with(invoice("RE-1", {{19, 100}}),
+        {{"attachments.items", {{{"rel_path", (data_.scratch() / "passwort.txt").string()}}}}}));
     const auto own = job().source.attachments_root / "eigen.txt";
     test::write_text(own, "eigen");
     test::write_text(data_.scratch() / "passwort.txt", "geheim");
@@ -115,6 +123,7 @@ TEST_F(AuditTest, TakesNothingFromElsewhereOnTheDisk)
     const auto folder = outcome.path / "documents/invoices/RE-1/attachments";
     EXPECT_EQ(test::read_text(folder / "a.txt"), "eigen");
     EXPECT_TRUE(fs::exists(folder / "b.txt.missing.txt"));
+    EXPECT_TRUE(fs::exists(folder / "passwort.txt.missing.txt"));
     EXPECT_EQ(test::read_text(folder / ".._c.txt"), "c");
     EXPECT_THAT(outcome.missing, testing::Contains("Anhang b.txt der Rechnung RE-1"));
 }

@@ -1,6 +1,7 @@
 #include "exports/datev/booking_batch_reader.h"
 #include "exports/datev/run.h"
 #include "exports/lists/period_lists.h"
+#include "exports/lists/period_rows.h"
 #include "finance/bank/bank_imports.h"
 #include "finance/bank/bank_links.h"
 #include "finance/bank/bank_transactions.h"
@@ -23,12 +24,20 @@ protected:
         const char* names = "";
         // Gross, by the invoice that asked for it.
         std::vector<std::pair<const char*, double>> deducted = {};
+        const char* currency = "EUR";
     };
+    static constexpr const char* UNNUMBERED = "without a number";
+    static std::string customer_of(const std::string& name)
+    {
+        return name.substr(std::string("Kunde ").size());
+    }
 
     void issue(const std::string& customer, const Paper& paper)
     {
         auto document = with(invoice(paper.number, paper.rates, customer),
             {{"doc.document_date", fmt::format("2026-{:02}-15", paper.month)},
+                {"doc.currency", paper.currency},
+                {"buyer.customer_number", customer == UNNUMBERED ? "" : customer},
                 {"invoice.invoice_variant", paper.variant}, {"invoice.preceding_number", paper.names}});
         for (const auto& [number, gross] : paper.deducted)
             document["prepayments"].push_back(
@@ -55,20 +64,21 @@ protected:
         std::map<std::string, Decimal> balances;
         for (const auto& invoice : invoices) {
             const auto& payment = payments.at(invoice.id);
-            balances[invoice.customer_number] += payment.is_refund ? -payment.open() : payment.open();
+            balances[customer_of(invoice.customer)] += payment.is_refund ? -payment.open() : payment.open();
         }
         return balances;
     }
 
-    // Twelve hand-overs, each of what is new: by customer what the books ask of him.
-    std::map<std::string, Decimal> hand_over_each_month()
+    // Monthly hand-overs, each of what is new: by customer what the books ask of him.
+    std::map<std::string, Decimal> hand_over(const std::vector<unsigned>& months)
     {
         std::map<std::string, Decimal> accounts;
-        for (unsigned month = 1; month <= 12; ++month) {
+        for (const auto month : months) {
             const Date first = std::chrono::year(2026) / std::chrono::month(month) / 1;
             auto work = job(to_iso(first),
                 to_iso(std::chrono::year(2026) / std::chrono::month(month) / std::chrono::last));
             work.target = data_.scratch() / fmt::format("{}.csv", month);
+            work.agrees = [](const std::string&) { return true; };
             const auto result = export_datev_extf700(work, {.only_new = true});
             EXPECT_THAT(codes(result.blockers), testing::IsEmpty()) << month;
             for (const auto& [account, balance] : BookingBatchReader(result.csv_path).balances())
@@ -76,7 +86,7 @@ protected:
         }
         std::map<std::string, Decimal> customers;
         for (const auto& customer : parties::Customers(store_).list_customers())
-            customers[customer.customer_number] = accounts[customer.datev_debtor_number];
+            customers[customer_of(customer.name)] = accounts[customer.datev_debtor_number];
         return customers;
     }
 
@@ -93,6 +103,7 @@ TEST_F(JobsOfAYear, CountOnceInOpenItemsRevenueAndBooks)
         std::vector<std::pair<const char*, double>> payments = {};
     } jobs[] = {
         {"plain", 119, {{1, "RE-1", {{19, 100}}}}, {{"RE-1", 100}}},
+        {UNNUMBERED, 238, {{1, "RE-21", {{19, 100}}}, {9, "RE-22", {{19, 100}}}}},
         {"cancelled", 0,
             {{2, "RE-2", {{19, 100}}}, {3, "ST-2", {{19, 100}}, "CANCELLATION_INVOICE", "re 2"}}},
         {"cancelled once paid", 0,
@@ -148,12 +159,41 @@ TEST_F(JobsOfAYear, CountOnceInOpenItemsRevenueAndBooks)
         }
     }
     EXPECT_EQ(balances(), open);
-    EXPECT_EQ(hand_over_each_month(), wholes);
+    issue("dollars", {.month = 5, .number = "RE-20", .rates = {{19, 100}}, .currency = "USD"}); // left out
+    EXPECT_EQ(hand_over({1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}), wholes);
     auto year = job("2026-01-01", "2026-12-31");
     year.target = data_.scratch();
     const auto overview = export_period_overview(year, false);
     EXPECT_THAT(test::read_text(overview.path / "periodenuebersicht.csv"),
         testing::HasSubstr(fmt::format(";{};", revenue.to_double())));
+    Decimal listed;
+    for (const auto& row : invoice_table(year).rows)
+        if (std::get<std::string>(row[9]) == "EUR")
+            listed += Decimal::from_double(std::get<double>(row.back()));
+    EXPECT_EQ(listed, revenue);
+}
+
+// A down payment is paid, or its payment taken back, when the first final invoice is in the books already.
+TEST_F(JobsOfAYear, KeepMonthsThatWereHandedOverWhenPaymentsChange)
+{
+    for (const bool paid_before : {false, true}) {
+        const std::string customer = paid_before ? "paid before" : "paid after";
+        const auto* number = paid_before ? "AZ-1" : "AZ-2";
+        issue(customer, {1, number, {{19, 10000}}, "DOWN_PAYMENT"});
+        issue(customer,
+            {8, paid_before ? "SR-1" : "SR-2", {{19, 8000}}, "FINAL_INVOICE", "", {{number, 4760}}});
+        issue(customer,
+            {11, paid_before ? "SR-3" : "SR-4", {{19, 9000}}, "FINAL_INVOICE", "", {{number, 7140}}});
+    }
+    pay("AZ-1", 11900);
+    auto booked = hand_over({1, 8});
+    run("DELETE FROM bank_tx_links");
+    pay("AZ-2", 11900);
+    for (const auto& [customer, rest] : hand_over({11}))
+        booked[customer] += rest;
+    EXPECT_THAT(booked,
+        testing::ElementsAre(
+            testing::Pair("paid after", Decimal(20230)), testing::Pair("paid before", Decimal(20230))));
 }
 
 }

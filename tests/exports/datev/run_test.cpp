@@ -16,16 +16,22 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 using testing::Pair;
 
 class DatevRunTest : public ExportTest {
 protected:
-    ExportResult run_datev(DatevRunOptions options = {})
+    ExportResult run_datev(DatevRunOptions options = {}, bool user_agrees = false)
     {
         auto work = job();
         work.target = data_.scratch() / "April.csv";
+        work.agrees = [=, this](const std::string& question) {
+            questions_.push_back(question);
+            return user_agrees;
+        };
         return export_datev_extf700(work, options);
     }
+    std::vector<std::string> questions_;
     size_t count(const std::string& table) { return select("SELECT 1 FROM " + table).size(); }
 };
 
@@ -148,6 +154,67 @@ TEST_F(DatevRunTest, NamesInvoicesThatWereIssuedAfterTheirMonthHadGone)
     EXPECT_THAT(may.result().warnings[0].message, HasSubstr("übergeben hat: 1 (RE-2)."));
 }
 
+TEST_F(DatevRunTest, LeavesOutWhatCannotBeBookedWhenTheUserAgrees)
+{
+    save(invoice("RE-1", {{19, 100}}));
+    save(with(invoice("RE-2", {{19, 100}}), {{"doc.currency", "USD"}}));
+    save(with(invoice("RE-3", {{16, 100}}), {{"doc.document_date", "2026-04-16"}}));
+    EXPECT_THAT(codes(run_datev().blockers),
+        testing::UnorderedElementsAre("DATEV_CURRENCY_UNSUPPORTED", "DATEV_REVENUE_ACCOUNT_MISSING"));
+    const auto result = run_datev({}, true);
+    ASSERT_TRUE(result.success);
+    EXPECT_EQ(result.invoice_count, 1);
+    EXPECT_EQ(questions_.size(), 2U);
+    EXPECT_THAT(questions_.back(), testing::AllOf(HasSubstr("RE-2: Nur EUR"), HasSubstr("RE-3: Erlöskonto")));
+    EXPECT_THAT(warnings_for_user(result.warnings), Contains(HasSubstr("RE-2: Nur EUR")));
+    EXPECT_THAT(select("SELECT error_details AS text FROM export_runs ORDER BY run_id DESC").at(0)["text"],
+        HasSubstr("RE-3"));
+
+    const auto later = job("2026-05-01", "2026-05-31");
+    const DatevExport may(later);
+    ASSERT_THAT(codes(may.result().warnings), ElementsAre("DATEV_INVOICES_FORGOTTEN"));
+    EXPECT_THAT(may.result().warnings[0].message,
+        testing::AllOf(HasSubstr("nicht buchen lassen: 2"), Not(HasSubstr("Nur Delta"))));
+    // Nothing but these is left in April: there is nothing to ask.
+    EXPECT_THAT(run_datev({.only_new = true}, true).blockers.front().message, HasSubstr("als Beleg"));
+    EXPECT_EQ(questions_.size(), 2U);
+
+    settings_["datev"]["extf700"]["revenue_accounts_by_vat"]["19.0"] = "";
+    EXPECT_THAT(codes(run_datev({}, true).blockers), Contains("DATEV_REVENUE_ACCOUNT_MISSING"));
+    EXPECT_EQ(questions_.size(), 2U) << "settings are to be mended";
+}
+
+TEST_F(DatevRunTest, BooksBuyersWithoutNumberOnAccountsOfTheirOwn)
+{
+    parties::Customers customers(store_);
+    customers.upsert_customer({.customer_number = "K-7",
+        .name = "Adler",
+        .street = "Hauptstraße",
+        .house_no = "5",
+        .city = "Kiel"});
+    customers.upsert_customer({.name = "Adler", .street = "Am Markt 1", .city = "Kiel"});
+    const auto sell = [&](const char* number, const char* name, const char* street) {
+        save(with(invoice(number, {{19, 100}}, ""),
+            {{"buyer.name", name}, {"buyer.street", street}, {"buyer.city", "Kiel"}}));
+    };
+    sell("RE-1", "ADLER", "Hauptstr. 5");
+    sell("RE-2", "Adler", "Am Markt 1");
+    sell("RE-3", "Adler", "Hafen 3");
+    sell("RE-4", "Adler", "Hafen 3");
+    for (int run = 0; run < 2; ++run) {
+        const auto result = run_datev();
+        ASSERT_TRUE(result.success);
+        EXPECT_EQ(result.debtor_assignments.size(), run == 0 ? 3U : 0U);
+        std::map<std::string, std::string> accounts;
+        const auto balances = BookingBatchReader(result.csv_path).balances();
+        for (const auto& customer : customers.list_customers())
+            accounts[customer.street] = balances.at(customer.datev_debtor_number);
+        EXPECT_THAT(accounts,
+            ElementsAre(
+                Pair("Am Markt 1", "119.00"), Pair("Hafen 3", "238.00"), Pair("Hauptstraße", "119.00")));
+    }
+}
+
 TEST_F(DatevRunTest, LeavesEverythingToBeBookedWhenItIsBlocked)
 {
     save(invoice("RE-1", {{19, 100}}));
@@ -167,6 +234,12 @@ TEST_F(DatevRunTest, LeavesEverythingToBeBookedWhenItIsBlocked)
     std::filesystem::create_directories(data_.scratch() / "April_Stammdaten.csv"); // cannot be written
     EXPECT_THAT(codes(run_datev().blockers), ElementsAre("DATEV_CSV_WRITE_FAILED"));
     EXPECT_EQ(count("datev_export_items"), 0U);
+    for (const auto* name : {"April_Stammdaten.csv", "EXTF_April_Buchungen.csv"})
+        std::filesystem::remove(data_.scratch() / name);
+    test::write_text(data_.scratch() / "April_Stammdaten.csv", "März");
+    std::filesystem::create_directories(data_.scratch() / "EXTF_April_Buchungen.csv");
+    EXPECT_THAT(codes(run_datev().blockers), ElementsAre("DATEV_CSV_WRITE_FAILED"));
+    EXPECT_EQ(test::read_text(data_.scratch() / "April_Stammdaten.csv"), "März");
 
     auto cancelled = job();
     cancelled.cancelled = [] { return true; };
@@ -188,6 +261,12 @@ TEST_F(DatevRunTest, GivesAccountsAboveAllThatWereEverUsed)
 
     save(invoice("RE-3", {{19, 100}}, "K-9"));
     EXPECT_THAT(codes(run_datev().blockers), ElementsAre("DATEV_DEBTOR_NUMBER_INVALID"));
+    save(invoice("RE-4", {{19, 100}}, "K-8"));
+    customers.upsert_customer({.customer_number = "K-8", .name = "Alt", .datev_debtor_number = "1400002"});
+    questions_.clear();
+    EXPECT_TRUE(run_datev({}, true).success);
+    EXPECT_EQ(questions_.size(), 1U) << "once for all customers";
+    EXPECT_EQ(customers.find_customer("K-9")->datev_debtor_number.size(), 5U);
 }
 
 TEST_F(DatevRunTest, NeedsNoRightToWriteOnceAllCustomersHaveAccounts)

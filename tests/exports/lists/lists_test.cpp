@@ -113,6 +113,27 @@ TEST_F(ListsTest, SumWhatTheBooksHold)
     EXPECT_EQ(minimal.lines.size(), 3U);
 }
 
+// A final invoice of 1190.00 with 476.00 of down payments.
+TEST_F(ListsTest, MeanOneFigureByOneWord)
+{
+    save(with(invoice("AZ-1", {{19, 400}}), {{"invoice.invoice_variant", "DOWN_PAYMENT"}}));
+    save(with(invoice("12", {{19, 1000}}),
+        {{"amounts.payable", 714},
+            {"prepayments", {{{"invoice_reference", "AZ-1"}, {"amount_gross", 476}, {"tax_rate", 19}}}}}));
+    save(with(invoice("E-1", {{19, 100}}), {{"meta.status", "DRAFT"}, {"invoice.due_date", "2026-01-01"}}));
+    dun(12, 1, "2026-04-10");
+    const auto overview = export_dunning_overview(list_job(), false);
+    EXPECT_THAT(
+        rows(overview.path / "mahnuebersicht.csv").at(0), HasSubstr("|1190.0|714.0|Erstellt|EUR|714.0"));
+    const auto minimal = export_minimal_steuerberater(list_job());
+    EXPECT_THAT(rows(minimal.path / "mahnuebersicht.csv").at(0), HasSubstr("|714.0|Erstellt||EUR"));
+    EXPECT_THAT(rows(minimal.path / "rechnungen.csv"),
+        testing::Contains(HasSubstr("|1000.0|190.0|1190.0|EUR|714.0|714.0")));
+    const auto items = rows(minimal.path / "offene_posten.csv");
+    EXPECT_THAT(items, testing::Contains(HasSubstr("|1190.0|0.0|714.0|OVERDUE|EUR|714.0")));
+    EXPECT_THAT(items, testing::Contains(HasSubstr("|119.0|Entwurf|")));
+}
+
 TEST_F(ListsTest, ShowWhatIsOpenOnADunnedInvoiceWhateverItsDate)
 {
     save(with(invoice("12", {{19, 100}}), {{"doc.document_date", "2026-01-10"}}));
@@ -124,9 +145,9 @@ TEST_F(ListsTest, ShowWhatIsOpenOnADunnedInvoiceWhateverItsDate)
     dun(13, 1, "2026-03-01");
     const auto outcome = export_dunning_overview(list_job(), true);
     EXPECT_THAT(rows(outcome.path / "mahnuebersicht.csv"),
-        ElementsAre("12|12|Kunde K-1|2026-01-10|2026-04-29|2|2026-04-20|119.0|119.0|Erstellt",
-            "12|12|Kunde K-1|2026-01-10|2026-04-29|1|2026-04-10|119.0|119.0|Erstellt",
-            "13|13|Kunde K-1|2026-01-10|2026-04-29|1|2026-04-01|119.0|0.0|Erstellt"));
+        ElementsAre("12|12|Kunde K-1|2026-01-10|2026-04-29|2|2026-04-20|119.0|119.0|Erstellt|EUR|119.0",
+            "12|12|Kunde K-1|2026-01-10|2026-04-29|1|2026-04-10|119.0|119.0|Erstellt|EUR|119.0",
+            "13|13|Kunde K-1|2026-01-10|2026-04-29|1|2026-04-01|119.0|0.0|Erstellt|EUR|119.0"));
     EXPECT_TRUE(fs::exists(outcome.path / "mahnuebersicht.xlsx"));
 }
 

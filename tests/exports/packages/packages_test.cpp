@@ -100,6 +100,19 @@ TEST_F(PackagesTest, NameWhatIsMissingAndWhyThereAreNoBookings)
     EXPECT_THAT(test::read_text(root / "README.md"), HasSubstr("DATEV_CLIENT_NUMBER_MISSING"));
 }
 
+TEST_F(PackagesTest, NameDamagedFiles)
+{
+    run("UPDATE artifacts SET size_bytes = 4000, sha256 = ''");
+    run("UPDATE artifacts SET size_bytes = NULL, sha256 = 'abc' WHERE snapshot_id = 'beleg'");
+    const auto outcome = export_steuerberater_komplettpaket(into("April.zip"));
+    EXPECT_THAT(outcome.missing,
+        ElementsAre("Rechnung RE-2: XRechnung beschädigt", "Rechnung RE-1: PDF beschädigt",
+            "Eingangsbeleg P-beleg (Papier & Söhne): XRechnung beschädigt"));
+    const auto selection = export_belegpaket_zip(into("Auswahl.zip"), "INVOICE", {"RE-1", "RE-2"});
+    EXPECT_THAT(
+        selection.missing, ElementsAre("RE-1: PDF beschädigt", "PDF zu RE-2", "RE-2: XRechnung beschädigt"));
+}
+
 TEST_F(PackagesTest, TellAViewerThatNothingWasNoted)
 {
     parties::Customers(store_).upsert_customer(
@@ -157,7 +170,7 @@ TEST_F(PackagesTest, HoldExactlyWhatWasPicked)
     const auto outcome
         = export_belegpaket_zip(into("auswahl.zip"), "INVOICE", {"RE-1", "RE-5", "RE-1", "fehlt"});
     EXPECT_THAT(outcome.lines, ElementsAre("Dokumente: 2 von 3"));
-    EXPECT_THAT(outcome.missing, ElementsAre("Dokument fehlt"));
+    EXPECT_THAT(outcome.missing, ElementsAre("Dokument fehlt", "PDF zu RE-5"));
     EXPECT_TRUE(safe_extract_zip(outcome.path, data_.scratch() / "out"));
     const auto root = fs::directory_iterator(data_.scratch() / "out")->path();
     EXPECT_EQ(test::read_text(root / "pdf/RE-1.pdf"), "%PDF-1.7");

@@ -68,6 +68,16 @@ TEST_F(Verapdf, ReportsWhatItFound)
     }
 }
 
+TEST_F(Verapdf, AsksForTheVersionOnce)
+{
+    test::write_text(pdf_, "%PDF-1.7");
+    test::install_verapdf_stub(data_.scratch(), "<r isCompliant=\"true\"/>");
+    EXPECT_TRUE(PdfaValidationService().probe_verapdf().found);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(PdfaValidationService().validate_pdf(pdf_).verapdf_version_hint, "veraPDF 1.26");
+    EXPECT_EQ(test::read_text(data_.scratch() / "starts"), "--version\n--format\n--format\n");
+}
+
 TEST_F(Verapdf, TellsAMissingFileFromAMissingProgram)
 {
     test::use_verapdf("/nowhere/verapdf");

@@ -64,8 +64,8 @@ TEST(EpcQr, RefusesWhatNoBankReads)
     } cases[] = {
         {"IBAN fehlt.", {.bank = {"  "}}},
         {"IBAN zu lang.", {.bank = {std::string(35, '1')}}},
-        {"Betrag ausserhalb EPC-Grenzen.", {.bank = {"DE1"}, .amount_eur = 0.0}},
-        {"Betrag ausserhalb EPC-Grenzen.", {.bank = {"DE1"}, .amount_eur = 1e9}},
+        {"Betrag außerhalb der EPC-Grenzen.", {.bank = {"DE1"}, .amount_eur = 0.0}},
+        {"Betrag außerhalb der EPC-Grenzen.", {.bank = {"DE1"}, .amount_eur = 1e9}},
         {"EPC Payload überschreitet 331 bytes (UTF-8).",
             {.bank = {"DE1", "", replace_all(std::string(70, 'x'), "x", "ü")},
                 .remittance_unstructured = replace_all(std::string(140, 'x'), "x", "ü")}},

@@ -1,9 +1,11 @@
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
+#include "foundation/safe_path.h"
 #include "foundation/time.h"
 #include "sales/files/artifact_migration.h"
 #include "sales/files/artifact_store.h"
+#include "sales/files/unfinished_artifacts.h"
 #include "sales/related/invoice_files.h"
 #include "sales/store/repository_fixture.h"
 
@@ -46,6 +48,29 @@ TEST_F(ArtifactStore, HasOneFixedPlaceForEachOwnerAndKind)
         artifact_rel_path("a/b", "PDF", ""), testing::MatchesRegex("a_b__[0-9a-f]{12}/pdf/DOCUMENT.pdf"));
     EXPECT_EQ(artifact_rel_path(std::string(64, 'x'), "xml", "").substr(0, 65), std::string(64, 'x') + "/");
     EXPECT_THAT(artifact_rel_path(std::string(65, 'x'), "xml", ""), StartsWith(std::string(24, 'x') + "__"));
+}
+
+TEST_F(ArtifactStore, NoFileStaysWithoutItsRecord)
+{
+    execute("CREATE TRIGGER refuse BEFORE INSERT ON artifacts BEGIN SELECT RAISE(ABORT, 'no'); END");
+    EXPECT_FALSE(register_artifact("r", KIND_INCOMING_PDF_RAW, "INCOMING", file("x")).ok);
+    const auto place
+        = active_artifacts_root() / to_path(artifact_rel_path("r", KIND_INCOMING_PDF_RAW, "INCOMING"));
+    EXPECT_FALSE(std::filesystem::exists(place)) << "the row was refused";
+    execute("DROP TRIGGER refuse");
+
+    // The program was killed before the received document was stored.
+    for (const char* id : {"lost", "stored", "new"})
+        ASSERT_TRUE(register_artifact(id, KIND_INCOMING_PDF_RAW, "INCOMING", file(id)).ok);
+    execute("UPDATE artifacts SET created_at = '2020-01-01T10:00:00' WHERE snapshot_id <> 'new';"
+            "INSERT INTO incoming_documents (id, source_type, doc_kind, created_at, updated_at)"
+            " VALUES ('stored', 'PDF', 'OTHER', '', '')");
+    const auto lost = resolve_artifact_path("lost", KIND_INCOMING_PDF_RAW);
+    forget_unstored_receipts();
+    EXPECT_FALSE(std::filesystem::exists(*lost));
+    EXPECT_EQ(stored("lost", KIND_INCOMING_PDF_RAW), "");
+    EXPECT_EQ(stored("stored", KIND_INCOMING_PDF_RAW), "stored");
+    EXPECT_EQ(stored("new", KIND_INCOMING_PDF_RAW), "new");
 }
 
 TEST_F(ArtifactStore, OnlyFilesOfADraftAreReplaced)

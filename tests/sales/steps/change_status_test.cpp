@@ -11,9 +11,10 @@
 
 namespace orvedo::sales {
 
-using testing::ElementsAre;
+using testing::AllOf;
 using testing::HasSubstr;
-using testing::IsEmpty;
+using testing::Not;
+using testing::StartsWith;
 
 class ChangeStatusTest : public testing::Test {
 protected:
@@ -68,15 +69,15 @@ TEST_F(ChangeStatusTest, ADraftIsArchivedOnlyWhenItIsComplete)
 TEST_F(ChangeStatusTest, AsksBeforeAClaimIsLostOrNeverFound)
 {
     const auto invoice = save("RE-1", "FINAL");
-    EXPECT_THAT(questions_before_status(repository_, invoice, "ARCHIVED"),
-        ElementsAre(HasSubstr("Auf dieser Rechnung sind noch")));
+    EXPECT_THAT(question_before_status(repository_, invoice, "ARCHIVED"),
+        AllOf(HasSubstr("Auf dieser Rechnung sind noch"), Not(HasSubstr("rückgängig"))));
     const auto typing_error = save("ST-1", "DRAFT", "CANCELLATION_INVOICE", "RE-11");
-    EXPECT_THAT(
-        questions_before_status(repository_, typing_error, "FINAL"), ElementsAre(HasSubstr("„RE-11“")));
+    EXPECT_THAT(question_before_status(repository_, typing_error, "FINAL"),
+        AllOf(HasSubstr("„RE-11“"), HasSubstr("„Final“ lässt sich nicht rückgängig machen")));
     const auto cancellation = save("ST-2", "DRAFT", "CANCELLATION_INVOICE", "re 1");
-    EXPECT_THAT(questions_before_status(repository_, cancellation, "FINAL"), IsEmpty());
+    EXPECT_THAT(question_before_status(repository_, cancellation, "FINAL"), StartsWith("„Final“ lässt sich"));
     EXPECT_EQ(issue("ST-2"), "");
-    EXPECT_THAT(questions_before_status(repository_, invoice, "ARCHIVED"), IsEmpty()) << "nothing is owed";
+    EXPECT_EQ(question_before_status(repository_, invoice, "ARCHIVED"), "") << "nothing is owed";
 }
 
 }

@@ -65,10 +65,10 @@ TEST(FollowUp, RefusalNamesTheStatusThatIsNeeded)
         const char* status;
         const char* needed; // nothing: allowed
     } cases[] = {
-        {{"OFFER", "1", "OC"}, "DRAFT", "auf 'FINAL'"},
+        {{"OFFER", "1", "OC"}, "DRAFT", "Status „Final“"},
         {{"OFFER", "1", "OC"}, "ACCEPTED", nullptr},
         {{"OC", "1", "INVOICE"}, "CONFIRMED", nullptr},
-        {{"INVOICE", "1", "OC"}, "FINAL", "auf 'FINAL/SENT'"},
+        {{"INVOICE", "1", "OC"}, "FINAL", "Status „FINAL/SENT“"},
     };
     for (const auto& [follow_up, status, needed] : cases) {
         const auto refusal = conversion_refusal(follow_up, status);

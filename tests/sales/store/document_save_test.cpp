@@ -161,7 +161,7 @@ TEST_F(DocumentSave, AReadOnlyRepositoryWritesNothing)
     EXPECT_THROW(repository_.delete_document("INVOICE", "RE-1"), PermissionError);
     EXPECT_THROW(repository_.create_document_link({}), PermissionError);
     EXPECT_THAT(text_at(repository_.get_backend_status().last_db_error, "reason"),
-        HasSubstr("Dokumenten-Verknuepfung speichern"));
+        HasSubstr("Dokumentenverknüpfung speichern"));
     EXPECT_TRUE(repository_.load_document("INVOICE", "RE-1"));
 }
 

@@ -155,7 +155,7 @@ protected:
     }
 
     // Answers the question for another number.
-    void answer_with_number(const char* button, const QString& number)
+    void answer_with_number(const char* button, const QString& number, const QStringList& then = {})
     {
         prompts_.disconnect();
         QObject::connect(&prompts_, &QTimer::timeout, [=, this] {
@@ -164,6 +164,8 @@ protected:
             if (field) {
                 prompts_.stop();
                 field->setText(number);
+                if (!then.isEmpty())
+                    answer(then);
                 child<QAbstractButton>(*prompt, "ok")->click();
             } else if (prompt && prompt->findChild<QAbstractButton*>(button))
                 child<QAbstractButton>(*prompt, button)->click();
@@ -356,7 +358,7 @@ TEST_F(DocumentEditorTest, FinalIsWhatIsSavedWithIt)
     ASSERT_TRUE(editor_.save());
     start_complete_invoice("RE-1");
     type("reference", "Meine");
-    answer_with_number("message_no", "RE-2");
+    answer_with_number("message_no", "RE-2", {"message_ok"});
     choose_status("FINAL");
     EXPECT_EQ(stored("RE-1", "meta.status"), "DRAFT") << "the other customer's";
     EXPECT_EQ(stored("RE-2", "meta.status"), "FINAL");
@@ -393,6 +395,11 @@ TEST_F(DocumentEditorTest, WhatHasLeftTheHouseStaysAsItIs)
     FakeMasterData master_data(editor_);
     app_.tabs["Stammdaten"] = &master_data;
     start_complete_invoice("RE-1");
+    answer({"message_cancel"});
+    choose_status("FINAL");
+    EXPECT_TRUE(messages_.last().contains("nicht rückgängig"));
+    EXPECT_FALSE(repository_->document_exists("INVOICE", "RE-1"));
+    answer({"message_ok"});
     choose_status("FINAL");
     ASSERT_TRUE(editor_.is_saved());
     master_data.forms.company.phone = "0431 99";
@@ -427,7 +434,7 @@ TEST_F(DocumentEditorTest, AnIssuedLetterKeepsTheLookOfThatDay)
     ASSERT_TRUE(editor_.save());
     EXPECT_EQ(stored("RE-9", "settings.pdf_theme"), "Corporate");
     choose("Standard");
-    answer({"message_ok"});
+    answer({"message_ok", "message_ok"});
     choose_status("FINAL");
     EXPECT_EQ(stored("RE-9", "settings.pdf_theme"), "Standard");
     EXPECT_EQ(stored("RE-9", "settings.pdf_lang"), "en") << "the letter's own, not the window's";

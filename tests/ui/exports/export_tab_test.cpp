@@ -4,6 +4,8 @@
 #include "foundation/paths.h"
 #include "foundation/settings/settings_store.h"
 #include "sales/store/sales_repository.h"
+#include "support/app_data.h"
+#include "ui/exports/history_files.h"
 #include "ui/exports/package_dialogs.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/window_test.h"
@@ -47,10 +49,10 @@ protected:
         EXPECT_TRUE(QTest::qWaitFor([&] { return list().shown_count() == 3; }));
     }
 
-    void save(const char* number, const char* date, const char* status)
+    void save(const char* number, const char* date, const char* status, const char* currency = "EUR")
     {
         Json document = {{"meta", {{"doc_type", "INVOICE"}, {"status", status}}},
-            {"doc", {{"document_number", number}, {"document_date", date}}},
+            {"doc", {{"document_number", number}, {"document_date", date}, {"currency", currency}}},
             {"buyer", {{"name", "Sandkamp Architekten"}, {"customer_number", "K-1"}}},
             {"amounts",
                 {{"total_gross", 119}, {"payable", 119}, {"tax_total", 19},
@@ -135,6 +137,24 @@ TEST_F(Exports, BookTheMonthForDatev)
     EXPECT_THAT(child<QLabel>(tab_, "datev_readiness")->text().toStdString(), HasSubstr("Rechnungen=2"));
     answer({{"message_ok", "Keine Blocker"}, {"message_cancel", "EXTF_April_Buchungen.csv"}});
     press("datev_start");
+
+    press("datev_fold");
+    press("datev_bookings");
+    EXPECT_EQ(child<QLabel>(tab_, "datev_readiness")->text(), "Readiness: DATEV Export bereit");
+}
+
+TEST_F(Exports, AskBeforeAnInvoiceIsLeftOut)
+{
+    save("RE-4", "2026-04-21", "FINAL", "USD");
+    press("datev_bookings");
+    type("datev_from", "2026-04-01");
+    type("datev_to", "2026-04-30");
+    type("datev_target", scratch("April.csv").c_str());
+    answer({{"message_ok", "Keine Blocker"}, {"message_ok", "RE-4: Nur EUR"},
+        {"ok", "Nicht im Buchungsstapel"}});
+    press("datev_start");
+    EXPECT_EQ(answered_, 3);
+    EXPECT_THAT(child<QLabel>(tab_, "datev_readiness")->text().toStdString(), HasSubstr("Rechnungen=2"));
 }
 
 TEST_F(Exports, PickDocumentsByTypeAndYear)
@@ -146,7 +166,7 @@ TEST_F(Exports, PickDocumentsByTypeAndYear)
     emit years->activated(years->currentIndex());
     ASSERT_TRUE(QTest::qWaitFor([&] { return list().shown_count() == 2; }));
     press("select_all");
-    answer({{scratch("Auswahl.zip")}, {"message_ok", "Dokumente: 2 von 2"}});
+    answer({{scratch("Auswahl.zip")}, {"ok", "PDF zu RE-1"}});
     press("export_selection");
     EXPECT_TRUE(std::filesystem::exists(scratch("Auswahl.zip")));
 }
@@ -160,6 +180,26 @@ TEST_F(Exports, MakeACompletePackageOfAnotherPeriod)
     EXPECT_TRUE(std::filesystem::exists(scratch("Jahr.zip")));
     answer({{"cancel_export", "Nachweiszwecke"}});
     open_pruefungs_komplettpaket_dialog(runner, year, &tab_);
+
+    QTimer::singleShot(50, &window_, [] {
+        auto* dialog = QApplication::activeModalWidget();
+        EXPECT_EQ(child<QLineEdit>(*dialog, "dialog_to")->text(), to_iso(today()).c_str());
+        child<QPushButton>(*dialog, "cancel_export")->click();
+    });
+    open_pruefungs_komplettpaket_dialog(runner, {"", "2026-12-31"}, &tab_);
+}
+
+// Two labels for each of them would freeze the window.
+TEST_F(Exports, NameAHundredOfTheMissingFiles)
+{
+    ExportRunner runner(window_, &tab_);
+    const ExportAction action{"Probe", {}, [](const exports::ExportJob&, bool) {
+                                  return exports::ExportOutcome{
+                                      .missing = std::vector<std::string>(10000, "Rechnung")};
+                              }};
+    answer({{scratch("")}, {"ok", "und 9900 weitere Einträge"}});
+    runner.run_export_action(action, {}, &tab_);
+    EXPECT_EQ(answered_, 2);
 }
 
 TEST_F(Exports, AskForThePeriodOfAList)
@@ -174,6 +214,21 @@ TEST_F(Exports, AskForThePeriodOfAList)
     menu->close();
 }
 
+}
+
+TEST(HistoryFiles, LeadToWhatWasExported)
+{
+    const orvedo::test::TemporaryAppData data;
+    const auto package = data.scratch() / "April.zip";
+    const auto protocol = data.scratch() / "protokoll/log.txt";
+    for (const auto& file : {package, protocol})
+        orvedo::test::write_text(file, "x");
+    exports::ExportRun run;
+    run.export_log_txt_path = protocol.string();
+    EXPECT_EQ(exported_files(run), "");
+    run.target_path = package.string();
+    EXPECT_EQ(exported_files(run), package);
+    EXPECT_EQ(readable_protocol(run), protocol);
 }
 
 TEST(PeriodPresets, EndToday)

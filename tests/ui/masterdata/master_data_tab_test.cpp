@@ -503,6 +503,16 @@ TEST_F(MasterData, RemembersTheStartProfile)
     EXPECT_FALSE(box->isChecked());
     EXPECT_EQ(stored(), "none");
 
+    type("f_name", "Nur Datenbank");
+    press("save_company", {{"message_ok"}});
+    press("start_profile", {});
+    EXPECT_EQ(stored(), "Nur Datenbank");
+    parties::Companies(*app_.store).upsert_company({.name = "Neuere"});
+    open();
+    EXPECT_EQ(forms().company.name, "Nur Datenbank");
+    box = child<QCheckBox>(*tab_, "start_profile");
+    EXPECT_TRUE(box->isChecked());
+
     write_suppliers({company("Eins", "E"), company("Zwei", "Z")});
     tab_->on_runtime_repo_rebind();
     choose("company_preset", "Zwei");

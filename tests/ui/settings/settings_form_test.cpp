@@ -17,6 +17,9 @@ StoredSettings stored()
     StoredSettings stored;
     stored.file = default_settings();
     stored.table = Json::object();
+    SettingsRecord shown;
+    shown.load(stored);
+    set_path(stored.file, "datev.extf700", shown.datev_block(stored.file));
     return stored;
 }
 
@@ -89,9 +92,21 @@ TEST(SettingsForm, AmountsAndAccountsAreStoredUnderTheirOwnKeys)
     const auto changes = record.take_changes(before);
     const std::map<std::string, Json> file(changes.file.begin(), changes.file.end());
     EXPECT_EQ(file.at("dunning.defaults.dunning_fee_stage1"), 2.5);
-    EXPECT_EQ(file.at("datev.extf700.revenue_accounts_by_vat"), Json({{"16.0", "8340"}, {"19.0", "4400"}}));
+    EXPECT_EQ(file.at("datev.extf700.revenue_accounts_by_vat"),
+        Json({{"16.0", "8340"}, {"19.0", "4400"}, {"7.0", "8300"}, {"0.0", "8120"}}));
     EXPECT_EQ(file.at("datev_debtor_base"), "1500000") << "the older value follows";
     EXPECT_EQ(file.size(), 4u);
+}
+
+TEST(SettingsForm, WhatTheDatevCardShowsIsStored)
+{
+    auto before = stored();
+    before.file["datev"]["extf700"].erase("dunning_fee_account");
+    SettingsRecord record;
+    record.load(before);
+    EXPECT_EQ(record.form().dunning_account, "840500");
+    EXPECT_THAT(record.take_changes(before).file,
+        ElementsAre(Pair("datev.extf700.dunning_fee_account", Json("840500"))));
 }
 
 TEST(SettingsForm, ATeamSharesNoFolders)

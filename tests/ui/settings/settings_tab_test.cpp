@@ -70,6 +70,7 @@ TEST_F(SettingsTabTest, SavingChangesOneValueInFileAndDatabase)
     expected["due_days"] = 30;
     type("due_days", "30");
     EXPECT_NE(save().find("erfolgreich übernommen"), std::string::npos);
+    expected["datev"] = stored()["datev"]; // completed by what its card shows
     EXPECT_EQ(stored(), expected) << "what an assistant stored meanwhile is still there";
     EXPECT_EQ(app_.store->get(settings::DUE_DAYS), 30);
     EXPECT_EQ(team_->stores, 1);
@@ -125,6 +126,15 @@ TEST_F(SettingsTabTest, OpeningAnotherPageKeepsWhatIsTyped)
     EXPECT_EQ(child<QLineEdit>(tab_, "due_days")->text(), "30");
     tab_.apply_navigation_payload({{"target_subtab", "Unbekannt"}});
     EXPECT_EQ(child<QTabBar>(tab_, "settings_pages")->currentIndex(), 2);
+}
+
+TEST_F(SettingsTabTest, TestValuesReplaceNoRealNumberUnasked)
+{
+    tab_.show_settings(SettingsPlace::datev);
+    EXPECT_TRUE(child<QLineEdit>(tab_, "datev.extf700.advisor_number")->isVisible()) << "its card was folded";
+    type("datev.extf700.advisor_number", "777777");
+    const auto told = accept_messages([this] { child<QAbstractButton>(tab_, "datev_test_values")->click(); });
+    EXPECT_NE(told.find("777777"), std::string::npos);
 }
 
 TEST_F(SettingsTabTest, TheThemeOfTheLettersIsStoredWhole)

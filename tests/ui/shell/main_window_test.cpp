@@ -1,8 +1,11 @@
 #include "ui/shell/idle_editor.h"
 #include "ui/widgets/application.h"
 
+#include "database/backups.h"
 #include "database/schema_gate.h"
 #include "database/store.h"
+#include "database/upkeep/admin.h"
+#include "foundation/paths.h"
 #include "ui/contracts/draft_keeper.h"
 #include "ui/contracts/mode/shared_services.h"
 #include "ui/contracts/startup_consumer.h"
@@ -10,6 +13,7 @@
 #include "ui/shell/main_window.h"
 #include "ui/shell/mode_control.h"
 #include "ui/shell/window_test.h"
+#include "ui/widgets/look/qt_text.h"
 
 #include <QLabel>
 #include <QLineEdit>
@@ -157,20 +161,35 @@ TEST_F(MainWindow, TabsEndBeforeTheServicesTheyUse)
     EXPECT_TRUE(TidyTab::found_services);
 }
 
-TEST_F(MainWindow, ADamagedDatabaseIsNotTakenForAnEmptyOne)
+TEST_F(MainWindow, ADamagedDatabaseLeadsToItsLastGoodBackup)
 {
-    orvedo::test::write_text(data_.root() / "data/sqlite/orvedo.db", std::string(8192, 'x'));
-    QString told;
+    const auto database = data_.root() / "data/sqlite/orvedo.db";
+    database::ensure_schema(database);
+    database::open_connection(database, database::Access::write)
+        .exec("INSERT INTO customers (customer_number, name) VALUES ('1', 'Anna')");
+    const auto backup = database::create_backup().backup_path;
+    orvedo::test::write_text(database, std::string(8192, 'x'));
+    orvedo::test::write_text(
+        get_db_backup_dir() / "orvedo_backup_22220101_120000.db", std::string(8192, 'x'));
+
+    QStringList told;
     QTimer reader;
     QObject::connect(&reader, &QTimer::timeout, [&told] {
-        if (const auto* message = QApplication::activeModalWidget()) {
-            told = child<QLabel>(*message, "message_text")->text();
+        const auto* message = QApplication::activeModalWidget();
+        if (const auto* text = message ? message->findChild<QLabel*>("message_text") : nullptr) {
+            told << text->text();
             child<QPushButton>(*message, "message_ok")->click();
         }
     });
     reader.start(20);
     open();
-    EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("orvedo.db"); }));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return told.size() >= 2; }, 20'000));
+    ASSERT_GE(told.size(), 2);
+    EXPECT_TRUE(told[0].contains("beschädigt") && told[0].contains(to_qt(database::backup_time(backup))))
+        << from_qt(told[0]);
+    EXPECT_TRUE(told[1].contains("wurde wiederhergestellt")) << from_qt(told[1]);
+    auto db = database::open_connection(database, database::Access::read);
+    EXPECT_EQ(database::query_value(db, "SELECT name FROM customers"), "Anna");
 }
 
 TEST_F(MainWindow, SaysWhyADocumentDoesNotOpen)

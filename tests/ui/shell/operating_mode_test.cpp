@@ -257,6 +257,8 @@ TEST(TeamSentence, SaysWhatIsGoingOnAndWhatToDo)
     auto left_behind = checkout_with(
         CheckoutPhase::stale_lock_detected, [](CheckoutSummary& summary) { summary.dirty_count = 2; });
     left_behind.team_checkout_capabilities.can_resume = true;
+    auto left_for_viewer = left_behind;
+    left_for_viewer.auth.role = "viewer";
     const auto lock = [](CheckoutSummary& summary) {
         summary.lock_exists = true;
         summary.lock = {{"actor", {{"os_user", "anna"}, {"host", "PC-2"}}}};
@@ -265,7 +267,9 @@ TEST(TeamSentence, SaysWhatIsGoingOnAndWhatToDo)
     const std::pair<RuntimeMode, const char*> cases[] = {
         {RuntimeMode(), ""},
         {load(SHARED_TEAM), "Sie sind nicht angemeldet."},
-        {free, "Niemand schreibt gerade. Mit „Schreibrecht anfordern“ können Sie speichern."},
+        {free,
+            "Niemand schreibt gerade. Klicken Sie oben auf „Shared-Live“, dann auf „Schreibrecht "
+            "anfordern“."},
         {viewer, "Sie können lesen. Ihre Rolle erlaubt keine Änderungen."},
         {reader, "anna an PC-2 schreibt seit "},
         {writer, "Sie schreiben."},
@@ -278,6 +282,8 @@ TEST(TeamSentence, SaysWhatIsGoingOnAndWhatToDo)
         {load(TEAM_CHECKOUT_MODE, ""), "Für den Checkout fehlt die Team-Datenbank."},
         {checkout_with(CheckoutPhase::context_pending), "Der Checkout wird gerade vorbereitet."},
         {left_behind, "2 Änderungen von Ihnen warten auf diesem PC. Mit „Schreibrecht anfordern“"},
+        {left_for_viewer,
+            "Auf diesem PC liegen Änderungen, die noch nicht in der Team-Datenbank sind. Sie können"},
         {checkout_with(CheckoutPhase::ready_for_checkout),
             "Niemand hat den Checkout. Mit „Schreibrecht anfordern“"},
         {checkout_with(CheckoutPhase::locked_by_other,

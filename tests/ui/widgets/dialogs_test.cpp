@@ -7,6 +7,8 @@
 #include "ui/widgets/dialogs/amount_field.h"
 #include "ui/widgets/dialogs/contact_picker.h"
 #include "ui/widgets/dialogs/eula_dialog.h"
+#include "ui/widgets/dialogs/info_icon.h"
+#include "ui/widgets/dialogs/party_fields.h"
 #include "ui/widgets/dialogs/party_tables.h"
 #include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/progress.h"
@@ -17,6 +19,7 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QLabel>
 #include <QLineEdit>
 #include <QProgressBar>
 #include <QPushButton>
@@ -67,6 +70,34 @@ TEST_F(Dialogs, ADatePickerKnowsItsMonths)
     EXPECT_EQ(pick_date(nullptr), QString());
     when_open([](QWidget& dialog) { dialog.close(); });
     EXPECT_EQ(pick_date(nullptr), std::nullopt);
+}
+
+TEST_F(Dialogs, TheHelpOfAFieldOpensWithoutAMouse)
+{
+    const std::string country;
+    std::string id;
+    std::string tax_no;
+    PartyFields fields(country, [] {});
+    FormColumn form;
+    fields.add(&form,
+        {{"endpoint", "Endpoint-ID *:", id, "endpoint_id"}, {"tax_no", "Steuernr.:", tax_no, "tax_no"}});
+    QStringList names;
+    for (const auto* icon : form.findChildren<InfoIcon*>())
+        names << icon->accessibleName();
+    EXPECT_EQ(names, QStringList({"Hilfe: Endpoint-ID", "Hilfe: Steuernr."}));
+
+    form.show();
+    form.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&form));
+    child<QLineEdit>(form, "tax_no")->setFocus();
+    QString help;
+    when_open([&help](QWidget& dialog) {
+        for (const auto* label : dialog.findChildren<QLabel*>())
+            help += label->text();
+        dialog.close();
+    });
+    QTest::keyClick(&form, Qt::Key_F1, Qt::ShiftModifier);
+    EXPECT_TRUE(help.contains("Vom Finanzamt vergeben")) << help.toStdString();
 }
 
 TEST_F(Dialogs, AContactIsFoundByItsMailAddress)

@@ -65,7 +65,7 @@ protected:
 TEST_F(EditorIntegration, ConvertsAFinalOfferOnly)
 {
     save_offer("DRAFT");
-    answer("message_ok", "'FINAL'");
+    answer("message_ok", "„Final“");
     EXPECT_FALSE(integration_.create_from_template_with_status_validation("OFFER", "AN-7", "OC"));
     EXPECT_TRUE(editor_.draft.is_null());
 

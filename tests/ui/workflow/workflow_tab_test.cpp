@@ -42,6 +42,7 @@ public:
         opened = snapshot;
         return true;
     }
+    void close_document() override { opened = nullptr; }
 
     bool unsaved = false;
     Json opened;
@@ -213,9 +214,11 @@ TEST_F(Workflow, DeletesADraftAfterAQuestion)
     answer({{"message_cancel", "Die Serie, die das Dokument als Vorlage hat, endet damit"}});
     choose("more_menu", "Löschen");
     EXPECT_EQ(stored_status("INVOICE", "RE-1"), "DRAFT");
+    editor_.opened = {{"id", "RE-1"}};
     answer({{"message_ok", "wirklich löschen"}, {"message_ok", "erfolgreich gelöscht"}});
     choose("more_menu", "Löschen");
     EXPECT_EQ(stored_status("INVOICE", "RE-1"), "");
+    EXPECT_TRUE(editor_.opened.is_null()) << "Enter would store it again";
     EXPECT_TRUE(shows(1));
     EXPECT_TRUE(links.get_links_for_bank_tx(1).empty()) << "it would pay the next RE-1";
     EXPECT_FALSE(series.get_series_template_by_source("INVOICE", "RE-1")) << "nor is that one a template";

@@ -28,8 +28,11 @@ void SharedServices::bind(const RuntimeMode& mode)
         },
         [this, binding](const std::shared_ptr<shared_db::SharedCacheService>& cache) {
             // The user may have changed the database meanwhile.
-            if (binding == binding_)
-                read_cache_ = cache;
+            if (binding != binding_)
+                return;
+            read_cache_ = cache;
+            if (on_cache_ready)
+                on_cache_ready();
         },
         [](const std::exception& e) { LOG.warning("Shared cache warmup fehlgeschlagen: {}", e.what()); });
 }

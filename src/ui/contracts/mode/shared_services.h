@@ -21,6 +21,9 @@ public:
     // without a shared database, there is none.
     void bind(const RuntimeMode& mode);
 
+    // Called when the cache is there.
+    std::function<void()> on_cache_ready;
+
     WorkerQueue& queue() { return queue_; }
     // Lists fall back to the document store while it is empty. A worker keeps the pointer it started with.
     std::shared_ptr<shared_db::SharedCacheService> read_cache() const { return read_cache_; }

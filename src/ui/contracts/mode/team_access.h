@@ -27,7 +27,8 @@ public:
     // Moves the books to the office share, or joins the team that works there.
     virtual void open_assistant(QWidget* parent, AssistantStart start = AssistantStart::local) = 0;
     // Makes a database fit for several users, without using it yet. Answers which one; empty when none.
-    virtual QString open_preparation(QWidget* parent, const QString& path) = 0;
+    // The mode is what it is probably meant for.
+    virtual QString open_preparation(QWidget* parent, const QString& path, const std::string& mode) = 0;
     virtual void open_user_administration(QWidget* parent) = 0;
 };
 

@@ -58,7 +58,7 @@ std::optional<DunningPdf> generate_dunning_pdf(AppContext& app, QWidget* window,
     } catch (const std::exception& e) {
         LOG.error("Failed to copy to artifact store: {}", e.what());
         notify_error("Systemfehler",
-            "Lokale Speicherung der Mahnungskopie in der Datenbank fehlgeschlagen.\nAction "
+            "Lokale Speicherung der Mahnungskopie in der Datenbank fehlgeschlagen.\nVorgang "
             "abgebrochen.\nGrund: "
                 + to_qt(e.what()),
             window);

@@ -243,8 +243,10 @@ void DunningView::send_standard_letter()
 
 void DunningView::adjust_letter()
 {
-    const auto* item = selected();
-    if (!item || !app_.ensure_shared_db_write_allowed(QString("Mahnung erzeugen"), this))
+    if (!app_.ensure_shared_db_write_allowed(QString("Mahnung erzeugen"), this))
+        return;
+    const auto* item = selected(); // the list may have been read anew
+    if (!item)
         return;
     DunningDialog dialog(app_,
         {item->item.id, item->item.number, item->item.customer, item->item.due_date, item->item.currency,

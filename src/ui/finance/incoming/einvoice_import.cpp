@@ -144,16 +144,19 @@ std::string take_in_group(const std::shared_ptr<database::SQLiteStore>& store,
 
 void import_einvoices(AppContext& app, QWidget* parent)
 {
-    const auto store = app.repositories().repo();
-    if (!store || !app.ensure_shared_db_write_allowed(QString("E-Rechnungen importieren"), parent))
+    if (!app.ensure_shared_db_write_allowed(QString("E-Rechnungen importieren"), parent))
         return;
     const auto paths = QFileDialog::getOpenFileNames(parent, "E-Rechnungen importieren", {},
         "E-Rechnungen (*.xml *.pdf *.XML *.PDF);;XML (*.xml *.XML);;PDF (*.pdf *.PDF);;Alle Dateien (*)");
-    if (paths.isEmpty())
+    auto store = app.repositories().repo();
+    if (paths.isEmpty() || !store)
         return;
     Outcome outcome;
     auto files = examine(parent, paths);
     leave_out_duplicates(*store, files, outcome, parent);
+    store = app.repositories().repo(); // another one may be bound since the question
+    if (!store)
+        return;
 
     const auto skipped = paths.size() - files.size();
     std::string last_id;

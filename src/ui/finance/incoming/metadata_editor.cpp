@@ -113,8 +113,10 @@ void MetadataEditor::reject()
 
 void MetadataEditor::save()
 {
+    if (!app_.ensure_shared_db_write_allowed(QString("Metadaten speichern"), this))
+        return;
     const auto store = app_.repositories().repo();
-    if (!store || !app_.ensure_shared_db_write_allowed(QString("Metadaten speichern"), this))
+    if (!store)
         return;
     try {
         if (const auto error = finance::save_receipt_input(*store, document_, input_)) {

@@ -70,8 +70,10 @@ bool ReceiptCommands::write(const char* action, const char* failure,
     const std::function<void(database::SQLiteStore& store)>& work, QWidget* parent)
 {
     parent = parent ? parent : parent_;
-    const auto store = app_.repositories().repo();
-    if (!store || !app_.ensure_shared_db_write_allowed(QString(action), parent))
+    if (!app_.ensure_shared_db_write_allowed(QString(action), parent))
+        return false;
+    const auto store = app_.repositories().repo(); // a new right to write may have bound another one
+    if (!store)
         return false;
     try {
         work(*store);
@@ -90,8 +92,10 @@ void ReceiptCommands::decide(const Receipts& receipts, const DecisionTexts& text
         notify_info(HINT, "Bitte mindestens einen Beleg auswählen.", parent_);
         return;
     }
+    if (!may_write(texts.action))
+        return;
     const auto store = app_.repositories().repo();
-    if (!store || !app_.ensure_shared_db_write_allowed(QString(texts.action), parent_))
+    if (!store)
         return;
     const bool bulk = receipts.size() > 1;
     int decided = 0;
@@ -264,6 +268,8 @@ void ReceiptCommands::assign_vendor(const Receipt& receipt)
 void ReceiptCommands::copy_from_payment(const Receipt& receipt)
 {
     const QString title = "Bankdaten übernehmen";
+    if (!may_write("Daten aus Bankbuchung übernehmen"))
+        return;
     const auto repo = app_.repositories().repo();
     const auto payment = repo ? finance::payment_data(*repo, receipt.id()) : std::nullopt;
     if (!payment) {
@@ -277,8 +283,6 @@ void ReceiptCommands::copy_from_payment(const Receipt& receipt)
             title, "In der verknüpften Bankbuchung sind keine übernehmbaren Daten vorhanden.", parent_);
         return;
     }
-    if (!may_write("Daten aus Bankbuchung übernehmen"))
-        return;
     const auto amount = payment->amount ? fmt::format("{:.2f}", *payment->amount) : std::string();
     const auto question = fmt::format("Verknüpfte Bankbuchung: {}\nGegenpartei -> Lieferant (roh): {}\n"
                                       "Währung: {}\nBetrag (optional): {}\n\n"

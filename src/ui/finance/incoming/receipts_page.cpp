@@ -498,8 +498,10 @@ void ReceiptsPage::edit_metadata(const Receipt& receipt)
     if (!may_leave(receipt.id(), this))
         return;
     if (!editor_) {
+        if (!app_.ensure_shared_db_write_allowed(QString("Metadaten bearbeiten"), this))
+            return;
         const auto store = app_.repositories().repo();
-        if (!store || !app_.ensure_shared_db_write_allowed(QString("Metadaten bearbeiten"), this))
+        if (!store)
             return;
         finance::record_editing(*store, receipt.id());
         editor_ = new MetadataEditor(app_, receipt.document, receipt.file_name, this);

@@ -1,5 +1,6 @@
 #include "ui/shell/start/error_capture.h"
 
+#include "database/failure_text.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
@@ -84,10 +85,22 @@ void tell_user(const std::string& what)
     toast("Das hat nicht geklappt:\n" + to_qt(what), NoticeKind::error, nullptr, SHOWN_MS);
 }
 
+// The exception is still in flight.
+std::string failure_for_user()
+{
+    try {
+        throw;
+    } catch (const std::exception& error) {
+        return database::describe_failure(error);
+    } catch (...) {
+        return "unbekannter Fehler";
+    }
+}
+
 void capture_callback(const std::string& slot, const std::string& what)
 {
     write_trace("tk_callback_last.log", slot + ": " + what);
-    tell_user(what);
+    tell_user(std::current_exception() ? failure_for_user() : what);
 }
 
 void log_environment()

@@ -59,9 +59,9 @@ public:
         desktop_->setChecked(true);
         startmenu_->setChecked(true);
         auto* question
-            = make_label("Möchtest du Desktop- und Startmenü-Shortcuts erstellen?", TextRole::card_title);
+            = make_label("Möchten Sie Desktop- und Startmenü-Shortcuts erstellen?", TextRole::card_title);
         auto* hint = make_label(
-            "Hinweis: Du kannst die Shortcuts später in den Einstellungen ändern.", TextRole::muted);
+            "Hinweis: Sie können die Shortcuts später in den Einstellungen ändern.", TextRole::muted);
         auto* create = make_button("create_shortcuts", "Jetzt erstellen", Tone::accent, Emphasis::filled);
         auto* later = make_button("shortcuts_later", "Später", Tone::quiet);
 

@@ -14,9 +14,19 @@ public:
     void begin();
     // Waits for the check. A database that was not sound stays so until the next start.
     bool ok();
+    bool is_done() const;
+    // Waits as well, and is true once when the database is damaged: one message about it is enough.
+    bool take_damage();
 
 private:
-    std::shared_future<bool> result_;
+    struct Finding {
+        bool ok = false;
+        bool is_damaged = false;
+    };
+    static Finding check_database();
+
+    std::shared_future<Finding> result_;
+    bool is_told_ = false;
 };
 
 }

@@ -11,7 +11,9 @@
 #include <QPointer>
 #include <QPushButton>
 #include <QScrollArea>
+#include <algorithm>
 #include <fmt/format.h>
+#include <span>
 
 namespace orvedo::ui {
 
@@ -89,15 +91,18 @@ QWidget* make_group(const FindingsReport::Group& group)
     auto* heading = make_label(to_qt(group.heading), TextRole::heading);
     color_text(heading, group.tone);
     rows->addWidget(heading, 0, 0, 1, 2);
+    // Each line costs two labels: ten thousand would freeze the window.
+    constexpr size_t MOST_LINES = 100;
+    const auto shown = std::min(group.lines.size(), MOST_LINES);
+    const auto left_out = group.left_out + group.lines.size() - shown;
     int number = 0;
-    for (const auto& line : group.lines) {
+    for (const auto& line : std::span(group.lines).first(shown)) {
         ++number;
         rows->addWidget(make_label(QString::number(number) + ".", TextRole::muted), number, 0, Qt::AlignTop);
         rows->addWidget(make_text(line), number, 1);
     }
-    if (group.left_out > 0)
-        rows->addWidget(
-            make_text(fmt::format("… und {} weitere {}", group.left_out, group.noun), TextRole::muted),
+    if (left_out > 0)
+        rows->addWidget(make_text(fmt::format("… und {} weitere {}", left_out, group.noun), TextRole::muted),
             number + 1, 1);
     return box;
 }

@@ -20,7 +20,7 @@ struct FindingsReport {
     struct Group {
         std::string heading;
         Tone tone = Tone::danger;
-        std::vector<std::string> lines;
+        std::vector<std::string> lines; // the first hundred are shown
         size_t left_out = 0; // lines beyond those
         std::string noun = "Fehler"; // "… und 3 weitere Fehler"
     };

@@ -4,10 +4,10 @@
 
 namespace orvedo::ui {
 
-// The round "?" right of a field. Help shows on a click, never by itself.
+// The round "?" right of a field. Help shows on a click, and on Shift+F1 in the field; never by itself.
 class InfoIcon final : public QPushButton {
 public:
-    explicit InfoIcon(const QString& help_text, QWidget* parent = nullptr);
+    InfoIcon(QWidget* field, const QString& subject, const QString& help_text);
 };
 
 }

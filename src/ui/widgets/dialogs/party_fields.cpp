@@ -83,8 +83,9 @@ void PartyFields::add(FormColumn* column, const std::vector<PartyFieldRow>& rows
         }
         const auto help = info_text(row.help);
         last = fixed_width(row.kind) ? at_left(field, fixed_width(row.kind)) : field;
-        field->setAccessibleName(QString(row.caption).remove(':').remove('*').trimmed());
-        column->add(row.caption, last, help.empty() ? nullptr : new InfoIcon(to_qt(help)))
+        const auto name = QString(row.caption).remove(':').remove('*').trimmed();
+        field->setAccessibleName(name);
+        column->add(row.caption, last, help.empty() ? nullptr : new InfoIcon(field, name, to_qt(help)))
             ->setMinimumWidth(caption_width);
     }
 }

@@ -38,7 +38,7 @@ QString report_text(const std::filesystem::path& path)
     const std::string ending = to_lower(from_path(path.extension()));
     const std::string name = from_path(path.filename());
     if (ending == ".htm" || ending == ".html")
-        return to_qt(fmt::format("PRUEFBERICHT (HTML)\n{}\nDatei: {}\n\n{}", std::string(60, '='), name,
+        return to_qt(fmt::format("PRÜFBERICHT (HTML)\n{}\nDatei: {}\n\n{}", std::string(60, '='), name,
             einvoice::extract_text_from_html(path)));
     const platform::FileContent file = platform::read_file(path);
     if (!file.ok())

@@ -69,7 +69,7 @@ ImportNotice import_notice(const finance::ImportResult& result)
         break;
     }
     return {
-        Kind::success, "Import Erfolgreich", "Import abgeschlossen.\n\n" + counts(result, false) + profile};
+        Kind::success, "Import erfolgreich", "Import abgeschlossen.\n\n" + counts(result, false) + profile};
 }
 
 std::string sample_statement_csv()
@@ -97,7 +97,7 @@ std::string import_help()
         "Wichtige Hinweise:\n- Summen-/Saldozeilen werden nicht importiert\n"
         "- Bei unpassender Struktur erscheint eine Warnung\n"
         "- Im Zweifel zuerst mit einer kleinen Testdatei prüfen\n\n"
-        "Tipp: Über 'Beispiel-CSV...' können Sie direkt eine passende Vorlage speichern.\n\n"
+        "Tipp: „Importieren“, „Beispiel-CSV herunterladen“ speichert eine passende Vorlage.\n\n"
         "MT940-Kontoauszugsdateien werden unterstützt.",
         example(SAMPLE[0]), example(SAMPLE[1]));
 }

@@ -244,10 +244,7 @@ void MatchingView::select_target_of_jump()
 
 void MatchingView::take_safe_proposals()
 {
-    const auto store = app_.repositories().repo();
-    const auto repository = app_.repositories().sales_repo();
-    if (!store || !repository
-        || !app_.ensure_shared_db_write_allowed(QString("Sichere Vorschläge übernehmen"), this))
+    if (!app_.ensure_shared_db_write_allowed(QString("Sichere Vorschläge übernehmen"), this))
         return;
     const auto safe = finance::collect_safe_proposals(data_.transactions, data_.proposals);
     std::set<long long> shown;
@@ -269,6 +266,10 @@ void MatchingView::take_safe_proposals()
         return;
     finance::BatchResult result;
     const auto link_all = [&] {
+        const auto store = app_.repositories().repo();
+        const auto repository = app_.repositories().sales_repo();
+        if (!store || !repository)
+            throw finance::LinkRefused("Es ist keine Datenbank geöffnet.");
         run_with_progress(this, "Vorschläge werden übernommen …",
             [&] { result = finance::link_safe_proposals(*store, *repository, safe); });
     };
@@ -466,8 +467,10 @@ void MatchingView::reload_linked()
 
 void MatchingView::link_part()
 {
+    if (!app_.ensure_shared_db_write_allowed(QString("Zahlung zuordnen"), this))
+        return;
     auto pair = selected_pair();
-    if (!pair || !app_.ensure_shared_db_write_allowed(QString("Zahlung zuordnen"), this))
+    if (!pair)
         return;
     const auto open = pair->amount;
     const bool is_comparable = finance::currency_or_euro(booking()->currency)
@@ -500,9 +503,10 @@ void MatchingView::open_receipt(FinanceStep step)
 
 void MatchingView::create_vendor()
 {
-    if (!booking_.vendor)
+    const auto vendor = booking_.vendor; // another payment may be selected when the question is answered
+    if (!vendor)
         return;
-    const auto* known = booking_.vendor->likely();
+    const auto* known = vendor->likely();
     if (known
         && !notify_confirm("DKB Vorschlag",
             to_qt(fmt::format("Es gibt bereits einen möglichen Lieferanten-Treffer ({} / {}).\n\n"
@@ -512,18 +516,18 @@ void MatchingView::create_vendor()
         return;
     if (auto* contacts = app_.ask_neighbour<ContactsAccess>()) {
         app_.navigation().push("Finanzen");
-        contacts->create_vendor(booking_.vendor->prefill);
+        contacts->create_vendor(vendor->prefill);
     }
 }
 
 void MatchingView::complete_vendor()
 {
-    if (!booking_.vendor || booking_.vendor->candidates.empty())
+    const auto vendor = booking_.vendor; // the contacts ask while it is in use
+    if (!vendor || vendor->candidates.empty())
         return;
     if (auto* contacts = app_.ask_neighbour<ContactsAccess>()) {
         app_.navigation().push("Finanzen");
-        contacts->complete_vendor(
-            booking_.vendor->candidates.front().vendor_number, booking_.vendor->prefill);
+        contacts->complete_vendor(vendor->candidates.front().vendor_number, vendor->prefill);
     }
 }
 

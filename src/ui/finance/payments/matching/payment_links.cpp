@@ -26,6 +26,17 @@ namespace orvedo::ui {
 
 namespace {
 
+constexpr const char* NO_DATABASE = "Es ist keine Datenbank geöffnet.";
+
+// As it is bound now: another one may be since the last question.
+std::shared_ptr<database::SQLiteStore> open_store(AppContext& app)
+{
+    auto store = app.repositories().repo();
+    if (!store)
+        throw finance::LinkRefused(NO_DATABASE);
+    return store;
+}
+
 class PartDialog final : public QDialog {
 public:
     PartDialog(double open, double suggestion, QWidget* parent)
@@ -145,13 +156,12 @@ bool write_or_explain(AppContext& app, const QString& action, const QString& fai
 
 bool link_payment(AppContext& app, finance::PaymentLink link, const QString& success, QWidget* parent)
 {
-    const auto store = app.repositories().repo();
-    const auto repository = app.repositories().sales_repo();
-    if (!store || !repository)
-        return false;
-    const finance::BankLinks links(*store);
     bool is_wanted = true;
     const auto write = [&] {
+        const auto store = open_store(app);
+        const auto repository = app.repositories().sales_repo();
+        if (!repository)
+            throw finance::LinkRefused(NO_DATABASE);
         std::optional<finance::AmountDue> due;
         run_with_progress(parent, "Offener Betrag wird geprüft …", [&] {
             due = finance::AmountsDue::read(*store, *repository).of(link.target_type, link.target_id);
@@ -162,13 +172,13 @@ bool link_payment(AppContext& app, finance::PaymentLink link, const QString& suc
         if (!is_wanted)
             return;
         try {
-            links.create_bank_tx_link(link, due);
+            finance::BankLinks(*open_store(app)).create_bank_tx_link(link, due);
         } catch (const finance::ExceedsDocument& problem) {
             is_wanted = notify_confirm("Zahlung zuordnen",
                 QString("%1\n\nTrotzdem %2 zuordnen?").arg(problem.what(), to_qt(format_money(link.amount))),
                 parent, {.loses_data = true});
             if (is_wanted)
-                links.create_bank_tx_link(link);
+                finance::BankLinks(*open_store(app)).create_bank_tx_link(link);
         }
     };
     if (!write_or_explain(
@@ -181,8 +191,10 @@ bool link_payment(AppContext& app, finance::PaymentLink link, const QString& suc
 
 bool unlink_payment(AppContext& app, long long transaction_id, QWidget* parent)
 {
+    if (!app.ensure_shared_db_write_allowed(QString("Zuordnung lösen"), parent))
+        return false;
     const auto store = app.repositories().repo();
-    if (!store || !app.ensure_shared_db_write_allowed(QString("Zuordnung lösen"), parent))
+    if (!store)
         return false;
     const auto payment = finance::BankTransactions(*store).get_bank_transaction(transaction_id);
     if (!payment
@@ -193,7 +205,7 @@ bool unlink_payment(AppContext& app, long long transaction_id, QWidget* parent)
         return false;
     const bool removed = write_or_explain(
         app, "Zuordnung lösen", "Fehler beim Löschen der Zuordnung: ",
-        [&] { finance::BankLinks(*store).delete_links_of_bank_tx(transaction_id); }, parent);
+        [&] { finance::BankLinks(*open_store(app)).delete_links_of_bank_tx(transaction_id); }, parent);
     if (removed)
         toast("Zuordnung gelöst.", NoticeKind::success, parent);
     return removed;

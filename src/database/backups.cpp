@@ -1,0 +1,98 @@
+#include "database/backups.h"
+
+#include "database/connection.h"
+#include "foundation/json_access.h"
+#include "foundation/log.h"
+#include "foundation/paths.h"
+#include "foundation/safe_path.h"
+#include "foundation/time.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace orvedo::database {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+const Logger LOG("db_backups");
+
+constexpr std::string_view PREFIX = "orvedo_backup_";
+constexpr std::string_view BEFORE_RESTORE = "_pre_restore";
+
+// "20261231_183000" from the name: the file itself has the time of the database it was made from.
+std::string stamp_of(const fs::path& backup)
+{
+    constexpr size_t LENGTH = 15;
+    const auto name = from_path(backup.stem());
+    const auto stamp = name.starts_with(PREFIX) ? name.substr(PREFIX.size(), LENGTH) : std::string();
+    return stamp.size() == LENGTH && stamp[8] == '_' ? stamp : std::string();
+}
+
+}
+
+std::string find_damage(const fs::path& path)
+{
+    try {
+        auto db = open_foreign_database(path);
+        const auto answer = as_text(query_value(db, "PRAGMA integrity_check"));
+        return answer == "ok" ? std::string() : answer;
+    } catch (const SQLite::Exception& error) {
+        return error.what();
+    }
+}
+
+std::vector<fs::path> list_backups()
+{
+    const auto now = file_stamp();
+    std::vector<std::pair<std::string, fs::path>> found;
+    std::error_code error;
+    for (const auto& entry : fs::directory_iterator(get_db_backup_dir(), error)) {
+        const auto stamp = stamp_of(entry.path());
+        if (entry.path().extension() == ".db" && entry.is_regular_file(error) && stamp <= now)
+            found.emplace_back(stamp, entry.path());
+    }
+    std::ranges::sort(found, std::greater());
+    std::vector<fs::path> backups;
+    for (auto& [stamp, path] : found)
+        backups.push_back(std::move(path));
+    return backups;
+}
+
+fs::path find_good_backup()
+{
+    auto backups = list_backups();
+    // What a restore has replaced, the user did not want any more.
+    std::ranges::stable_partition(
+        backups, [](const auto& backup) { return !from_path(backup.stem()).ends_with(BEFORE_RESTORE); });
+    const auto found = std::ranges::find_if(
+        backups, [](const auto& backup) { return holds_data(backup) && find_damage(backup).empty(); });
+    return found == backups.end() ? fs::path() : *found;
+}
+
+std::string backup_time(const fs::path& backup)
+{
+    const auto stamp = stamp_of(backup);
+    return stamp.empty() ? std::string()
+                         : fmt::format("{}.{}.{} {}:{}", stamp.substr(6, 2), stamp.substr(4, 2),
+                             stamp.substr(0, 4), stamp.substr(9, 2), stamp.substr(11, 2));
+}
+
+bool holds_data(const fs::path& database)
+{
+    try {
+        auto db = open_foreign_database(database);
+        return std::ranges::any_of(
+            std::initializer_list<const char*>{"snapshots", "offers", "order_confirmations", "customers"},
+            [&](const char* table) {
+                return table_exists(db, table)
+                    && !query_value(db, std::string("SELECT 1 FROM ") + table + " LIMIT 1").is_null();
+            });
+    } catch (const SQLite::Exception& error) {
+        LOG.warning("{} nicht gelesen: {}", from_path(database), error.what());
+        return false;
+    }
+}
+
+}

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <filesystem>
+
+// A restore that waits for the next start, because others hold the database now. What the user restored last
+// is what he finds then: a later restore that works ends the waiting one.
+namespace orvedo::database {
+
+// In the migrations folder.
+inline constexpr const char* PENDING_RESTORE_MARKER = "pending_restore.json";
+
+struct QueuedRestore {
+    std::filesystem::path copy; // takes the database's place
+    std::filesystem::path source; // what the user chose
+    bool damage_accepted = false;
+};
+
+// True while a restore waits: what is written until then would be lost.
+bool restore_is_pending();
+// Keeps a copy of its own and answers it. Takes the place of one that waits already.
+std::filesystem::path queue_restore(const QueuedRestore& restore);
+// Gives it up; the present database stays in use.
+void abandon_restore();
+
+// Puts a copy of the file in the place of the local database. Nothing waits afterwards, also after a kill;
+// when it throws, all is as before.
+void replace_local_database(const std::filesystem::path& source);
+
+}
