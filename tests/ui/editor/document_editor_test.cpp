@@ -434,7 +434,7 @@ TEST_F(DocumentEditorTest, AnIssuedLetterKeepsTheLookOfThatDay)
     ASSERT_TRUE(editor_.save());
     EXPECT_EQ(stored("RE-9", "settings.pdf_theme"), "Corporate");
     choose("Standard");
-    answer({"message_ok"});
+    answer({"message_ok", "message_ok"});
     choose_status("FINAL");
     EXPECT_EQ(stored("RE-9", "settings.pdf_theme"), "Standard");
     EXPECT_EQ(stored("RE-9", "settings.pdf_lang"), "en") << "the letter's own, not the window's";
