@@ -31,8 +31,6 @@ public:
     virtual bool is_saved() const = 0;
     // False for a final invoice, and while nothing is open.
     virtual bool can_edit() const = 0;
-    // The user's save, with its questions and messages. True when the document is stored.
-    virtual bool save() = 0;
 };
 
 // A tab that shows the open document too. It is told once after each change, its own included, and after

@@ -4,10 +4,10 @@
 #include "sales/document/lifecycle.h"
 #include "sales/form/form_rules.h"
 #include "ui/editor/dialogs/attachments.h"
-#include "ui/editor/document_editor.h"
 #include "ui/editor/down_payments.h"
 #include "ui/editor/payment_tab.h"
 #include "ui/editor/prepayments.h"
+#include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/date_field.h"
 #include "ui/widgets/look/line_text_edit.h"
 #include "ui/widgets/look/qt_text.h"
@@ -124,7 +124,7 @@ QLabel* hint(const QString& text)
 AdvancedTabs::AdvancedTabs(const FormContext& context)
     : Card("Erweiterte Informationen"), context_(context), tabs_(named(new QTabBar, "advanced_tabs")),
       pages_(new QStackedWidget), payment_(new PaymentTab(context)),
-      prepayments_(new PrepaymentsTab(context)), attachments_(new AttachmentsTab(context.editor))
+      prepayments_(new PrepaymentsTab(context)), attachments_(new AttachmentsTab(context.document))
 {
     setFixedHeight(CARD_HEIGHT);
     set_tab_look(tabs_, TabLook::sub);
@@ -165,7 +165,7 @@ QWidget* AdvancedTabs::references()
     column->addWidget(guidance_text_);
     auto* fields = two_columns(context_, REFERENCE_FIELDS);
     connect(fields->findChild<QLineEdit*>("preceding_number"), &QLineEdit::editingFinished, this,
-        guarded("editor.preceding_number", [this] { take_over_down_payments(context_.editor); }));
+        guarded("editor.preceding_number", [this] { take_over_down_payments(context_.document); }));
     page.rows->addWidget(fields);
     page.rows->addWidget(guidance_);
     return page.finish();

@@ -5,7 +5,7 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "platform/file.h"
-#include "ui/editor/document_editor.h"
+#include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
@@ -25,11 +25,11 @@ std::filesystem::path autosave_file()
 
 }
 
-Autosave::Autosave(DocumentEditor& editor) : editor_(editor)
+Autosave::Autosave(ShownDocument& shown) : shown_(shown)
 {
     timer_.setSingleShot(true);
     timer_.setInterval(INTERVAL_MS);
-    QObject::connect(&timer_, &QTimer::timeout, &editor, guarded("autosave", [this] { write(); }));
+    QObject::connect(&timer_, &QTimer::timeout, shown.window(), guarded("autosave", [this] { write(); }));
 }
 
 Autosave::~Autosave()
@@ -41,7 +41,7 @@ Autosave::~Autosave()
 void Autosave::document_changed()
 {
     outlives_us_ = false;
-    const auto& state = editor_.state();
+    const auto& state = shown_.state();
     if (!state.active || !state.dirty) {
         timer_.stop();
         remove();
@@ -52,15 +52,15 @@ void Autosave::document_changed()
 
 void Autosave::write()
 {
-    if (!editor_.has_unsaved_changes())
+    if (!shown_.has_unsaved_changes())
         return;
-    auto build = editor_.build_document();
+    auto build = shown_.build_document();
     if (!build.ok()) // the share has gone, and some settings with it: the next save reads them anew
-        build = editor_.build_without_database();
+        build = shown_.build_without_database();
     if (!build.ok())
         return LOG.warning("{}", build.error);
     // The version that was changed: a save after a crash then asks the same questions as without one.
-    ensure_object(build.snapshot, "meta")["snapshot_id"] = editor_.form().last_saved_snapshot_id;
+    ensure_object(build.snapshot, "meta")["snapshot_id"] = shown_.form().last_saved_snapshot_id;
     platform::write_file_atomic(autosave_file(), build.snapshot.dump(2), platform::Access::owner_only);
     is_ours_ = true;
 }
@@ -89,13 +89,13 @@ void Autosave::offer()
     if (!file.ok() || !file.value.is_object()) {
         if (file.status != JsonFile::Status::unreadable)
             keep_damaged_aside(path);
-        notify_error("Fehler", "Auto-Save konnte nicht geladen werden:\n" + to_qt(path), &editor_);
+        notify_error("Fehler", "Auto-Save konnte nicht geladen werden:\n" + to_qt(path), shown_.window());
         return;
     }
     const bool load = notify_confirm("Auto-Save gefunden",
         "Eine automatisch gespeicherte Rechnung wurde gefunden.\n\nDatei: " + to_qt(path)
             + "\nMöchten Sie diese laden?",
-        &editor_);
+        shown_.window());
     if (load && !restore(file.value))
         return;
     is_ours_ = true;
@@ -107,11 +107,11 @@ void Autosave::offer()
 bool Autosave::restore(const Json& snapshot)
 {
     const bool was_stored = !trimmed_at(snapshot, "meta.snapshot_id").empty();
-    if (!(was_stored ? editor_.open_snapshot(snapshot) : editor_.open_copy(snapshot)))
+    if (!(was_stored ? shown_.open_snapshot(snapshot) : shown_.open_copy(snapshot)))
         return false;
-    editor_.mark_dirty();
-    editor_.app().show_tab(editor_);
-    editor_.app().notify("Auto-Save geladen.", Notice::ok);
+    shown_.mark_dirty();
+    shown_.app().show_tab(*shown_.window());
+    shown_.app().notify("Auto-Save geladen.", Notice::ok);
     return true;
 }
 

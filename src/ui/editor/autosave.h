@@ -6,12 +6,12 @@
 
 namespace orvedo::ui {
 
-class DocumentEditor;
+class ShownDocument;
 
 // Keeps what is typed and not saved in a file, at most five minutes old, so that it outlives a crash.
 class Autosave final {
 public:
-    explicit Autosave(DocumentEditor& editor);
+    explicit Autosave(ShownDocument& shown);
     // An orderly end leaves nothing behind that nobody asked for.
     ~Autosave();
 
@@ -27,7 +27,7 @@ private:
     bool restore(const Json& snapshot);
     void remove();
 
-    DocumentEditor& editor_;
+    ShownDocument& shown_;
     QTimer timer_;
     bool is_ours_ = false; // else the file still waits for an answer
     bool outlives_us_ = false;

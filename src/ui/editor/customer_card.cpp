@@ -2,8 +2,8 @@
 
 #include "foundation/log.h"
 #include "foundation/text.h"
-#include "ui/editor/document_editor.h"
 #include "ui/editor/party_sync.h"
+#include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/customer_saving.h"
 #include "ui/widgets/dialogs/notifications.h"
@@ -44,9 +44,9 @@ CustomerCard::CustomerCard(const FormContext& context) : context_(context)
     auto* buttons = new QHBoxLayout;
     buttons->setSpacing(GAP);
     const std::tuple<const char*, const char*, std::function<void()>> actions[] = {
-        {"customer_card_pick", "Picker", [this] { pick_customer(context_.editor); }},
+        {"customer_card_pick", "Picker", [this] { pick_customer(context_.document); }},
         {"customer_card_masterdata", "Zu Stammdaten",
-            [this] { context_.editor.app().show_neighbour<PartyAccess>(); }},
+            [this] { context_.document.app().show_neighbour<PartyAccess>(); }},
         {"customer_card_save", "Persist DB", [this] { save_to_database(); }},
         {"customer_card_reset", "Reset", [this] { reset(); }},
     };
@@ -71,7 +71,7 @@ QLabel* CustomerCard::add_value(const char* caption, const char* name)
 
 void CustomerCard::refresh()
 {
-    const auto buyer = context_.editor.parties().buyer;
+    const auto buyer = context_.document.parties().buyer;
     const auto name = trimmed(buyer.name);
     std::vector<std::string> address;
     for (const auto* part : {&buyer.street, &buyer.house_no, &buyer.postcode, &buyer.city})
@@ -85,18 +85,18 @@ void CustomerCard::refresh()
 
 void CustomerCard::reset()
 {
-    select_customer(context_.editor, {});
+    select_customer(context_.document, {});
 }
 
 void CustomerCard::save_to_database()
 {
-    auto parties = context_.editor.parties();
+    auto parties = context_.document.parties();
     const auto name = trimmed(parties.buyer.name);
     if (name.empty()) {
         notify_info("Kunde", "Keine Kundendaten zum Speichern.", this);
         return;
     }
-    auto& app = context_.editor.app();
+    auto& app = context_.document.app();
     const auto repo = app.repositories().repo();
     if (!repo) {
         notify_warning("Kunde", "Repository unterstützt kein Speichern von Kunden.", this);
@@ -108,7 +108,7 @@ void CustomerCard::save_to_database()
         const auto result = save_customer(*repo, parties, this);
         if (result == CustomerSave::cancelled)
             return;
-        context_.editor.set_parties(parties, ChangedBy::program);
+        context_.document.set_parties(parties, ChangedBy::program);
         if (auto* tab = app.neighbour<PartyAccess>())
             tab->on_customers_stored();
         notify_info("Kunde",
@@ -120,7 +120,7 @@ void CustomerCard::save_to_database()
         LOG.error("Persist DB: {}", error.what());
         notify_error("Kunde", QString("Speichern fehlgeschlagen:\n") + reason_of(error), this);
     }
-    context_.editor.refresh_lists();
+    context_.document.refresh_lists();
 }
 
 }

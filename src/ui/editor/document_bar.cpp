@@ -7,12 +7,12 @@
 #include "sales/form/form_rules.h"
 #include "sales/form/present_parties.h"
 #include "ui/editor/customer_card.h"
-#include "ui/editor/document_editor.h"
 #include "ui/editor/document_number.h"
 #include "ui/editor/down_payments.h"
 #include "ui/editor/party_sync.h"
 #include "ui/editor/presets.h"
 #include "ui/editor/save.h"
+#include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/party_box.h"
 #include "ui/widgets/look/controls.h"
@@ -113,8 +113,9 @@ void DocumentBar::add_type(QGridLayout* grid)
     open_before_choosing(type_);
     for (const auto& type : DOC_TYPES)
         type_->addItem(to_qt(sales::get_doc_type_label(type)), to_qt(std::string_view(type)));
-    connect(type_, &QComboBox::activated, this,
-        guarded("editor.doc_type", [this] { context_.editor.change_doc_type(selected_entry(type_)); }));
+    connect(type_, &QComboBox::activated, this, guarded("editor.doc_type", [this] {
+        context_.document.change_doc_type(from_qt(selected_entry(type_)));
+    }));
     grid->addWidget(cell("Dokumenttyp:", type_), 0, 0);
 
     variant_ = make_list("invoice_variant", 200);
@@ -122,7 +123,7 @@ void DocumentBar::add_type(QGridLayout* grid)
         variant_->addItem(QString::fromUtf8(variant.text), variant.key);
     context_.binding.bind(variant_, context_.form.invoice_variant);
     connect(variant_, &QComboBox::activated, this,
-        guarded("editor.invoice_variant", [this] { take_over_down_payments(context_.editor); }));
+        guarded("editor.invoice_variant", [this] { take_over_down_payments(context_.document); }));
     variant_box_ = cell("Rechnungsvariante:", variant_);
     grid->addWidget(variant_box_, 0, 1);
 }
@@ -132,7 +133,7 @@ void DocumentBar::add_number(QGridLayout* grid)
     auto* number = make_field(context_, {"", &Form::doc_number, "", "doc_number"});
     auto* generate = make_button("generate_number", "Generieren", Tone::normal, Emphasis::soft, Place::bar);
     connect(generate, &QPushButton::clicked, this,
-        guarded("editor.generate_number", [this] { generate_number(context_.editor); }));
+        guarded("editor.generate_number", [this] { generate_number(context_.document); }));
     grid->addWidget(cell("Nummer:", number, {generate}), 0, 2);
 }
 
@@ -141,7 +142,7 @@ void DocumentBar::add_status(QGridLayout* grid)
     status_ = make_list("status", 120);
     open_before_choosing(status_);
     connect(status_, &QComboBox::activated, this, guarded("editor.status", [this] {
-        change_open_status(context_.editor, from_qt(selected_entry(status_)));
+        change_open_status(context_.document, from_qt(selected_entry(status_)));
         refresh_status();
     }));
     grid->addWidget(cell("Status:", status_), 0, 3);
@@ -163,9 +164,9 @@ void DocumentBar::add_presets(QGridLayout* grid)
     open_before_choosing(presets_);
     auto* save = make_icon_button("save_preset", "💾", "Preset speichern", Tone::normal, Place::bar);
     connect(presets_, &QComboBox::activated, this,
-        guarded("editor.load_preset", [this] { load_preset(context_.editor, presets_->currentText()); }));
+        guarded("editor.load_preset", [this] { load_preset(context_.document, presets_->currentText()); }));
     connect(save, &QPushButton::clicked, this, guarded("editor.save_preset", [this] {
-        save_preset(context_.editor);
+        save_preset(context_.document);
         refresh_lists();
     }));
     grid->addWidget(cell("Preset:", presets_, {save}), 2, 0);
@@ -173,7 +174,7 @@ void DocumentBar::add_presets(QGridLayout* grid)
 
 void DocumentBar::add_customer(QGridLayout* grid)
 {
-    auto& editor = context_.editor;
+    auto& shown = context_.document;
     customer_ = make_list("customer", 150);
     make_searchable(customer_);
     auto* pick = make_icon_button("pick_customer", "…", "Kunden suchen", Tone::normal, Place::bar);
@@ -181,15 +182,15 @@ void DocumentBar::add_customer(QGridLayout* grid)
     toggle_->setProperty("mini", true);
     toggle_->setFixedHeight(CAPTION_HEIGHT);
     toggle_->setAccessibleName("Kundendaten zeigen");
-    connect(customer_, &QComboBox::activated, this, guarded("editor.customer", [this, &editor] {
+    connect(customer_, &QComboBox::activated, this, guarded("editor.customer", [this, &shown] {
         unknown_customer_.clear();
-        select_customer(editor, chosen_party(customer_));
+        select_customer(shown, chosen_party(customer_));
         refresh_parties();
     }));
     connect(customer_->lineEdit(), &QLineEdit::editingFinished, this,
         guarded("editor.customer_typed", [this] { take_typed_customer(); }));
     connect(pick, &QPushButton::clicked, this,
-        guarded("editor.pick_customer", [&editor] { pick_customer(editor); }));
+        guarded("editor.pick_customer", [&shown] { pick_customer(shown); }));
     connect(toggle_, &QPushButton::clicked, this,
         guarded("editor.customer_card", [this] { toggle_customer_card(); }));
     grid->addWidget(cell("Kunde:", customer_, {pick}, toggle_), 2, 1);
@@ -197,29 +198,29 @@ void DocumentBar::add_customer(QGridLayout* grid)
 
 void DocumentBar::add_company(QGridLayout* grid)
 {
-    auto& editor = context_.editor;
+    auto& shown = context_.document;
     company_ = make_list("company", 100);
     auto* edit = make_icon_button("edit_company", "⚙", "Firmendaten bearbeiten", Tone::normal, Place::bar);
-    connect(company_, &QComboBox::activated, this, guarded("editor.company", [this, &editor] {
-        select_company(editor, chosen_party(company_));
+    connect(company_, &QComboBox::activated, this, guarded("editor.company", [this, &shown] {
+        select_company(shown, chosen_party(company_));
         refresh_parties();
     }));
-    connect(edit, &QPushButton::clicked, this,
-        guarded("editor.edit_company", [&editor] { edit_company(editor); }));
+    connect(
+        edit, &QPushButton::clicked, this, guarded("editor.edit_company", [&shown] { edit_company(shown); }));
     grid->addWidget(cell("Firma:", company_, {edit}), 2, 2);
 }
 
 void DocumentBar::add_adjustments(QGridLayout* grid)
 {
-    auto& editor = context_.editor;
+    auto& shown = context_.document;
     auto* adjustments
         = make_button("document_allowances", "Rabatte/Zuschläge", Tone::warning, Emphasis::soft, Place::bar);
-    connect(adjustments, &QPushButton::clicked, this, guarded("editor.allowances", [this, &editor] {
-        const auto& form = editor.form();
+    connect(adjustments, &QPushButton::clicked, this, guarded("editor.allowances", [this, &shown] {
+        const auto& form = shown.form();
         RabatteZuschlaegeDialog dialog(
             {form.allowances, form.charges}, sales::usual_tax(form.positions), this);
         if (const auto result = dialog.show_and_get_result())
-            editor.change_form([&](Form& changed) {
+            shown.change_form([&](Form& changed) {
                 changed.allowances = result->allowances;
                 changed.charges = result->charges;
             });
@@ -238,13 +239,13 @@ void DocumentBar::take_typed_customer()
         if (completer->completionCount() == 1)
             index = customer_->findText(completer->currentCompletion());
     }
-    const auto parties = context_.editor.parties();
+    const auto parties = context_.document.parties();
     unknown_customer_ = index < 0 && typed != shown_customer(parties) ? typed : QString();
     if (index >= 0) {
         customer_->setCurrentIndex(index);
         const auto chosen = chosen_party(customer_);
         if (!means_the_same(chosen, customer_key(parties)))
-            select_customer(context_.editor, chosen);
+            select_customer(context_.document, chosen);
     }
     customer_->lineEdit()->setModified(false);
     refresh_parties();
@@ -296,21 +297,21 @@ void DocumentBar::refresh_status()
 
 void DocumentBar::refresh_parties()
 {
-    const auto parties = context_.editor.parties();
+    const auto parties = context_.document.parties();
     if (!customer_->lineEdit()->hasFocus() || !customer_->lineEdit()->isModified())
         show_customer(parties);
     show_party(company_, company_key(parties), to_qt(parties.seller_profile));
     for (const auto* name : {"customer", "pick_customer", "company"})
-        findChild<QWidget*>(name)->setEnabled(context_.editor.can_edit());
+        findChild<QWidget*>(name)->setEnabled(context_.document.can_edit());
     card_->refresh();
 }
 
 void DocumentBar::refresh_lists()
 {
     presets_->clear();
-    presets_->addItems(QStringList(NO_PRESET) + preset_names(context_.editor));
-    fill_parties(customer_, customers(context_.editor), NO_CUSTOMER);
-    fill_parties(company_, companies(context_.editor));
+    presets_->addItems(QStringList(NO_PRESET) + preset_names(context_.document));
+    fill_parties(customer_, customers(context_.document), NO_CUSTOMER);
+    fill_parties(company_, companies(context_.document));
     refresh_parties();
 }
 

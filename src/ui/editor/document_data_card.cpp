@@ -3,7 +3,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "sales/document/lifecycle.h"
-#include "ui/editor/document_editor.h"
+#include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/date_field.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/slots.h"
@@ -94,7 +94,7 @@ void DocumentDataCard::set_date(std::string Form::*member, bool from_document_da
     }
     const auto date = to_iso(add_days(*start, days));
     if (context_.form.*member != date)
-        context_.editor.change_form([&](Form& form) { form.*member = date; });
+        context_.document.change_form([&](Form& form) { form.*member = date; });
 }
 
 }

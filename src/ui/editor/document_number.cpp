@@ -4,7 +4,7 @@
 #include "foundation/text.h"
 #include "sales/steps/free_number.h"
 #include "sales/store/sales_repository.h"
-#include "ui/editor/document_editor.h"
+#include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -14,12 +14,12 @@ namespace {
 
 const Logger LOG("document_editor");
 
-sales::NumberingContext numbering_context(const DocumentEditor& editor)
+sales::NumberingContext numbering_context(const ShownDocument& shown)
 {
-    const auto& form = editor.form();
+    const auto& form = shown.form();
     sales::NumberingContext context;
     context.doc_type = to_lower(form.current_doc_type);
-    context.customer_number = editor.parties().buyer.customer_number;
+    context.customer_number = shown.parties().buyer.customer_number;
     context.tool_number = form.tool_number;
     context.project_number = form.project_ref;
     context.date_issue = trimmed(form.doc_date);
@@ -27,43 +27,43 @@ sales::NumberingContext numbering_context(const DocumentEditor& editor)
     return context;
 }
 
-std::string find_free_number(DocumentEditor& editor, const sales::SalesRepository& repository)
+std::string find_free_number(ShownDocument& shown, const sales::SalesRepository& repository)
 {
-    const auto& form = editor.form();
+    const auto& form = shown.form();
     const auto former = text_or(trimmed(form.invoice_preceding_number), trimmed(form.doc_number));
-    const auto context = numbering_context(editor);
+    const auto context = numbering_context(shown);
     if (auto free = sales::next_free_number(repository, context, former))
         return *free;
     notify_warning("Nummerierung",
         "Die generierte Nummer '" + to_qt(sales::shared_numbering().get_next_counter_preview(context))
             + "' existiert bereits.\n\nEs konnte keine freie Folgenummer gefunden werden.\nBitte prüfen Sie "
               "die Nummerierungskonfiguration.",
-        &editor);
+        shown.window());
     return sales::makeshift_number(form.current_doc_type);
 }
 
 }
 
-bool generate_number(DocumentEditor& editor)
+bool generate_number(ShownDocument& shown)
 {
     try {
-        const auto repository = editor.app().repositories().sales_repo();
+        const auto repository = shown.app().repositories().sales_repo();
         if (!repository)
             throw std::runtime_error("Es ist keine Datenbank geöffnet.");
-        const auto number = find_free_number(editor, *repository);
+        const auto number = find_free_number(shown, *repository);
         if (sales::shared_numbering().defaults_apply())
             notify_warning("Nummerierung",
                 "Ihre Einstellungen der Nummerierung lassen sich zurzeit nicht lesen. Die Nummer folgt der "
                 "Standardvorlage: "
                     + to_qt(number),
-                &editor);
-        editor.change_form([&](sales::EditorForm& form) { form.doc_number = number; });
+                shown.window());
+        shown.change_form([&](sales::EditorForm& form) { form.doc_number = number; });
         return true;
     } catch (const std::exception& error) {
         LOG.error("Fehler beim Generieren der Nummer: {}", error.what());
         notify_error("Nummerierung",
             QString("Es konnte nicht geprüft werden, welche Nummern frei sind:\n%1").arg(error.what()),
-            &editor);
+            shown.window());
         return false;
     }
 }

@@ -5,16 +5,16 @@
 #include "sales/document/lifecycle.h"
 #include "sales/form/prepayments.h"
 #include "sales/store/preceding_invoice.h"
-#include "ui/editor/document_editor.h"
+#include "ui/editor/shown_document.h"
 
 namespace orvedo::ui {
 
-void take_over_down_payments(DocumentEditor& editor)
+void take_over_down_payments(ShownDocument& shown)
 {
-    const auto& form = editor.form();
+    const auto& form = shown.form();
     const bool corrects
         = form.invoice_variant == "CANCELLATION_INVOICE" || form.invoice_variant == "CORRECTION_INVOICE";
-    const auto repository = editor.app().repositories().sales_repo();
+    const auto repository = shown.app().repositories().sales_repo();
     if (form.current_doc_type != sales::DocumentType::INVOICE || !corrects || !repository
         || sales::has_any_prepayments(form))
         return;
@@ -23,7 +23,7 @@ void take_over_down_payments(DocumentEditor& editor)
         return;
     auto rows = sales::restore_prepayments(list_at(*named, "prepayments"), form.currency);
     if (!rows.empty())
-        editor.change_form([&](sales::EditorForm& changed) { changed.prepay_rows = std::move(rows); });
+        shown.change_form([&](sales::EditorForm& changed) { changed.prepay_rows = std::move(rows); });
 }
 
 }

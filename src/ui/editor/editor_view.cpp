@@ -9,9 +9,10 @@
 #include "ui/editor/dialogs/spec_dialog.h"
 #include "ui/editor/document_bar.h"
 #include "ui/editor/document_data_card.h"
-#include "ui/editor/document_editor.h"
+#include "ui/editor/load.h"
 #include "ui/editor/output.h"
 #include "ui/editor/positions_card.h"
+#include "ui/editor/save.h"
 #include "ui/editor/texts_card.h"
 #include "ui/widgets/look/cut_label.h"
 #include "ui/widgets/look/entry_menu.h"
@@ -58,13 +59,13 @@ QWidget* EditorView::build_title_row()
     row->addSpacing(GAP_CARD);
     row->addWidget(title_, 1);
 
-    auto& editor = context_.editor;
-    pdf_ = add_command(row, "create_pdf", "PDF", [&editor] { editor.generate_pdf(); });
-    save_ = add_command(row, "save_document", "Speichern", [&editor] { editor.save_document(); });
+    auto& shown = context_.document;
+    pdf_ = add_command(row, "create_pdf", "PDF", [&shown] { create_pdf(shown); });
+    save_ = add_command(row, "save_document", "Speichern", [&shown] { save_open_document(shown); });
     row->addSpacing(GAP);
-    new_ = add_command(row, "new_document", "Neu", [&editor] { editor.start_new_document(); });
-    add_command(row, "open_document", "Laden", [&editor] { editor.app().show_neighbour<WorkflowAccess>(); });
-    close_ = add_command(row, "close_document", "Schließen", [&editor] { editor.close_open_document(); });
+    new_ = add_command(row, "new_document", "Neu", [&shown] { start_new_document(shown); });
+    add_command(row, "open_document", "Laden", [&shown] { shown.app().show_neighbour<WorkflowAccess>(); });
+    close_ = add_command(row, "close_document", "Schließen", [&shown] { close_open_document(shown); });
     more_ = add_command(row, "more_commands", "Mehr…", [this] { show_more_menu(); });
     spec_mark_ = named(make_label("✅ Spec", TextRole::caption), "excel_spec_status");
     row->addWidget(spec_mark_);
@@ -157,20 +158,20 @@ void EditorView::arrange()
 
 void EditorView::show_more_menu()
 {
-    auto& editor = context_.editor;
+    auto& shown = context_.document;
     QMenu menu(this);
     menu.addAction("E-Rechnung (XR)", this,
-        guarded("editor.xrechnung", [&editor] { show_einvoice_form(editor, EInvoiceView::xrechnung); }));
+        guarded("editor.xrechnung", [&shown] { show_einvoice_form(shown, EInvoiceView::xrechnung); }));
     menu.addAction("E-Rechnung (ZUGFeRD)", this,
-        guarded("editor.zugferd", [&editor] { show_einvoice_form(editor, EInvoiceView::zugferd); }));
+        guarded("editor.zugferd", [&shown] { show_einvoice_form(shown, EInvoiceView::zugferd); }));
     menu.addSeparator();
     menu.addAction(
-        "Dokument schließen", this, guarded("editor.close", [&editor] { editor.close_open_document(); }));
+        "Dokument schließen", this, guarded("editor.close", [&shown] { close_open_document(shown); }));
     menu.addSeparator();
-    menu.addAction("Excel-Spec", this,
-        guarded("editor.spec", [&editor] { SpecDialog(editor, editor.window()).exec(); }));
+    menu.addAction(
+        "Excel-Spec", this, guarded("editor.spec", [this, &shown] { SpecDialog(shown, window()).exec(); }));
     menu.addAction("Nr-Cfg", this,
-        guarded("editor.numbering", [&editor] { open_numbering_config(editor, editor.window()); }));
+        guarded("editor.numbering", [this, &shown] { open_numbering_config(shown, window()); }));
     menu.exec(below(*more_));
 }
 
@@ -192,7 +193,7 @@ void EditorView::refresh()
     if (is_put_away_)
         return;
     context_.binding.show_record(); // some values stand at two places
-    const auto& state = context_.editor.state();
+    const auto& state = context_.document.state();
     title_->show_text(to_qt(sales::editor_title(context_.form, state)));
     for (auto* command : {pdf_, save_, close_, more_})
         command->setEnabled(state.active);

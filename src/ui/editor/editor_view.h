@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ui/editor/form_part.h"
+#include "ui/editor/shown_document.h"
 
 #include <QWidget>
 #include <functional>
@@ -21,22 +22,18 @@ class PositionsCard;
 class TextsCard;
 
 // The editor's page: title and commands, which stay, and the form below, which scrolls.
-class EditorView final : public QWidget {
+class EditorView final : public QWidget, public DocumentPage {
 public:
     explicit EditorView(const FormContext& context);
 
-    // After a change of the record: every field shows it. Behind another tab that waits until somebody looks.
-    void show_record();
-    // What follows from the fields: title, totals, hints, which controls are usable.
-    void refresh();
-    void forget_typed_customer();
-    void refresh_lists();
-    // Brings positions just typed into the record.
-    void take_positions();
-    // For a small business: what is shown is what will be stored.
-    void take_tax_away();
+    void show_record() override;
+    void refresh() override;
+    void refresh_lists() override;
+    void take_positions() override;
+    void take_tax_away() override;
+    void forget_typed_customer() override;
+    void focus_first_field() override;
     void add_position();
-    void focus_first_field();
 
 protected:
     void resizeEvent(QResizeEvent* event) override;

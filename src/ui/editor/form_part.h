@@ -10,12 +10,12 @@ class QLineEdit;
 namespace orvedo::ui {
 
 class DateField;
-class DocumentEditor;
+class ShownDocument;
 
-// What every part of the editor's form works on: the record of the open document and its binding to the
-// fields. Fields take in what is typed by themselves; any other change goes through the editor.
+// What every part of the editor's form works on: the open document, its record and the record's binding to
+// the fields. Fields take in what is typed by themselves; any other change goes through the document.
 struct FormContext {
-    DocumentEditor& editor;
+    ShownDocument& document;
     sales::EditorForm& form;
     FormBinding& binding;
 };

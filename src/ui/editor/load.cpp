@@ -5,34 +5,64 @@
 #include "foundation/text.h"
 #include "sales/form/form_texts.h"
 #include "sales/form/present_parties.h"
-#include "ui/editor/document_editor.h"
+#include "ui/contracts/unsaved_work.h"
 #include "ui/editor/document_number.h"
 #include "ui/editor/document_settings.h"
+#include "ui/editor/save.h"
+#include "ui/editor/shown_document.h"
+#include "ui/widgets/dialogs/notifications.h"
 
 namespace orvedo::ui {
 
-bool show_draft(DocumentEditor& editor, const Json& snapshot)
+bool start_new_document(ShownDocument& shown)
 {
-    if (!editor.open_snapshot(snapshot))
+    if (!shown.app().confirm_discard_if_needed("Neues Dokument"))
         return false;
-    auto form = editor.form();
-    auto parties = editor.parties();
-    sales::take_present_parties(editor.app().repositories().repo().get(), form, parties);
-    editor.set_parties(parties, ChangedBy::program);
+    shown.begin(shown.form().current_doc_type);
+    return true;
+}
+
+bool close_open_document(ShownDocument& shown)
+{
+    if (!shown.has_active_document())
+        return true;
+    if (!confirm_leaving_tabs(shown.app(), "Dokument schließen"))
+        return false;
+    if (shown.has_unsaved_changes()) {
+        const auto answer
+            = ask_to_save("Dokument schließen", "Es gibt ungespeicherte Änderungen.", shown.window());
+        if (answer == Answer::cancel)
+            return false;
+        if (answer == Answer::yes && (!save_open_document(shown) || shown.has_unsaved_changes()))
+            return false;
+    }
+    shown.close();
+    shown.app().notify("Dokument geschlossen.", Notice::info);
+    return true;
+}
+
+bool show_draft(ShownDocument& shown, const Json& snapshot)
+{
+    if (!shown.open_snapshot(snapshot))
+        return false;
+    auto form = shown.form();
+    auto parties = shown.parties();
+    sales::take_present_parties(shown.app().repositories().repo().get(), form, parties);
+    shown.set_parties(parties, ChangedBy::program);
     // The texts of an offer do not fit its invoice; those of a template are what it was made for.
     const bool is_follow_up = flag_at(snapshot, "meta.workflow_link_context.auto_link_enabled");
-    editor.change_form(
-        [&](sales::EditorForm& shown) {
-            shown = std::move(form);
-            shown.edit_mode = false;
+    shown.change_form(
+        [&](sales::EditorForm& changed) {
+            changed = std::move(form);
+            changed.edit_mode = false;
             if (is_follow_up)
-                sales::apply_text_policy(shown, *current_doc_texts(), default_choices(editor.app()).any());
+                sales::apply_text_policy(changed, *current_doc_texts(), default_choices(shown.app()).any());
         },
         ChangedBy::program);
-    if (trimmed(editor.form().doc_number).empty())
-        generate_number(editor);
+    if (trimmed(shown.form().doc_number).empty())
+        generate_number(shown);
     // It is stored nowhere: closing it asks first.
-    editor.mark_dirty();
+    shown.mark_dirty();
     return true;
 }
 

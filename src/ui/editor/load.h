@@ -4,10 +4,14 @@
 
 namespace orvedo::ui {
 
-class DocumentEditor;
+class ShownDocument;
+
+// Offers to save or discard what is unsaved. False when the user keeps it.
+bool start_new_document(ShownDocument& shown);
+bool close_open_document(ShownDocument& shown);
 
 // Shows a document that was made from another one. It is new: numbered, with the texts of its type and both
 // parties as they are today.
-bool show_draft(DocumentEditor& editor, const Json& snapshot);
+bool show_draft(ShownDocument& shown, const Json& snapshot);
 
 }

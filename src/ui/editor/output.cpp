@@ -13,8 +13,8 @@
 #include "ui/contracts/invoice_hand_over.h"
 #include "ui/contracts/letter_look.h"
 #include "ui/editor/dialogs/attachments.h"
-#include "ui/editor/document_editor.h"
 #include "ui/editor/save.h"
+#include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/progress.h"
@@ -33,66 +33,66 @@ namespace fs = std::filesystem;
 const Logger LOG("document_editor");
 
 // Nothing when it cannot be built; the user has been told.
-std::optional<Json> built_document(DocumentEditor& editor)
+std::optional<Json> built_document(ShownDocument& shown)
 {
-    auto build = editor.build_document();
+    auto build = shown.build_document();
     if (build.ok())
         return std::move(build.snapshot);
-    notify_error("Snapshot-Fehler", to_qt(build.error), &editor);
+    notify_error("Snapshot-Fehler", to_qt(build.error), shown.window());
     return {};
 }
 
 // What goes on paper: the stored version, or the form where the user does not want to store it.
-std::optional<Json> document_to_print(DocumentEditor& editor, SaveForOutput save)
+std::optional<Json> document_to_print(ShownDocument& shown, SaveForOutput save)
 {
     if (save == SaveForOutput::without_saving)
-        return built_document(editor);
-    auto stored = stored_document(editor);
+        return built_document(shown);
+    auto stored = stored_document(shown);
     if (stored)
-        take_present_look(*stored, editor.app());
+        take_present_look(*stored, shown.app());
     else
-        notify_error("Fehler", "Das gespeicherte Dokument konnte nicht gelesen werden.", &editor);
+        notify_error("Fehler", "Das gespeicherte Dokument konnte nicht gelesen werden.", shown.window());
     return stored;
 }
 
-fs::path choose_pdf_file(DocumentEditor& editor, const Json& snapshot)
+fs::path choose_pdf_file(ShownDocument& shown, const Json& snapshot)
 {
     const auto number = first_text(snapshot, {"doc.document_number", "doc.document_id"});
     const auto name = number.empty() ? std::string("Dokument") : safe_segment(number);
-    const QDir folder(editor.app().resolve_default_export_dir());
-    auto chosen = QFileDialog::getSaveFileName(&editor,
-        to_qt(editor.form().current_doc_type) + "-PDF speichern unter", folder.filePath(to_qt(name) + ".pdf"),
+    const QDir folder(shown.app().resolve_default_export_dir());
+    auto chosen = QFileDialog::getSaveFileName(shown.window(),
+        to_qt(shown.form().current_doc_type) + "-PDF speichern unter", folder.filePath(to_qt(name) + ".pdf"),
         "PDF-Dateien (*.pdf)");
     if (!chosen.isEmpty() && !chosen.endsWith(".pdf", Qt::CaseInsensitive))
         chosen += ".pdf";
     return path_from_qt(chosen);
 }
 
-pdf::PdfExportResult render(DocumentEditor& editor, const Json& document, const fs::path& file)
+pdf::PdfExportResult render(ShownDocument& shown, const Json& document, const fs::path& file)
 {
-    WindowPrompt prompt(&editor);
+    WindowPrompt prompt(shown.window());
     pdf::PdfExportEnvironment environment;
     environment.prompt = &prompt;
-    environment.window.default_pdfa_enabled = editor.app().pdf_choices().default_pdfa_enabled;
-    environment.window.editor_save_path = editor.form().save_path;
-    environment.window.editor_logo_path = editor.form().logo_path;
-    environment.run_long = [&editor](const std::function<void()>& work) {
-        run_with_progress(&editor, "PDF wird erstellt …", work);
+    environment.window.default_pdfa_enabled = shown.app().pdf_choices().default_pdfa_enabled;
+    environment.window.editor_save_path = shown.form().save_path;
+    environment.window.editor_logo_path = shown.form().logo_path;
+    environment.run_long = [&shown](const std::function<void()>& work) {
+        run_with_progress(shown.window(), "PDF wird erstellt …", work);
     };
     return pdf::PDFGeneratorBridge(std::move(environment)).generate_pdf_from_editor(document, file);
 }
 
 // The file belongs to the version that it shows. Answers what the user should know of it.
-QString archive(DocumentEditor& editor, const Json& document, const fs::path& file)
+QString archive(ShownDocument& shown, const Json& document, const fs::path& file)
 {
     const auto result = sales::register_artifact(
         text_at(document, "meta.snapshot_id"), sales::KIND_PDF, text_at(document, "meta.doc_type"), file);
     if (!result.ok) {
         LOG.warning("Artefakt-Registrierung fehlgeschlagen: {}", result.error);
         notify_warning("PDF nicht archiviert",
-            "Das PDF wurde erstellt, fehlt aber im Archiv:\n\n" + to_qt(result.error), &editor);
+            "Das PDF wurde erstellt, fehlt aber im Archiv:\n\n" + to_qt(result.error), shown.window());
     }
-    auto& app = editor.app();
+    auto& app = shown.app();
     app.dispatcher().post([&app] { app.documents_changed(); });
     if (!result.ok || result.stored)
         return {};
@@ -103,13 +103,13 @@ QString archive(DocumentEditor& editor, const Json& document, const fs::path& fi
 }
 
 // A position without a rate would leave the house untaxed.
-bool confirm_missing_rates(DocumentEditor& editor)
+bool confirm_missing_rates(ShownDocument& shown)
 {
-    if (editor.parties().company.small_business)
+    if (shown.parties().company.small_business)
         return true;
     QStringList numbers;
     int number = 0;
-    for (const auto& row : editor.form().positions) {
+    for (const auto& row : shown.form().positions) {
         ++number;
         // A rate that was never chosen comes back as 0 from a stored document.
         if (row.tax_rate.value_or(0.0) == 0.0 && !sales::is_exempt_category(row.vat_category)
@@ -121,97 +121,100 @@ bool confirm_missing_rates(DocumentEditor& editor)
             "Ohne Steuersatz: Position " + numbers.join(", ")
                 + ".\n\nAuf dem Dokument steht dafür keine Mehrwertsteuer. Sind 0 % richtig, fehlt "
                   "ihr Grund: „VAT-Kategorie“ in den Details der Position.\n\nTrotzdem fortfahren?",
-            &editor, {.loses_data = true});
+            shown.window(), {.loses_data = true});
 }
 
-void open_created_file(DocumentEditor& editor, const fs::path& file)
+void open_created_file(ShownDocument& shown, const fs::path& file)
 {
     if (!platform::open_document(file))
         notify_warning("Hinweis",
-            "Datei wurde erstellt, konnte aber nicht automatisch geöffnet werden:\n" + to_qt(file), &editor);
+            "Datei wurde erstellt, konnte aber nicht automatisch geöffnet werden:\n" + to_qt(file),
+            shown.window());
 }
 
-void write_pdf(DocumentEditor& editor)
+void write_pdf(ShownDocument& shown)
 {
-    if (!confirm_missing_rates(editor))
+    if (!confirm_missing_rates(shown))
         return;
-    complete_date(editor);
-    const auto save = offer_save_for_output(editor);
+    complete_date(shown);
+    const auto save = offer_save_for_output(shown);
     if (save == SaveForOutput::cancel)
         return;
-    const auto document = document_to_print(editor, save);
+    const auto document = document_to_print(shown, save);
     if (!document)
         return;
-    const auto status = to_qt(editor.form().status);
+    const auto status = to_qt(shown.form().status);
     if (const auto check = sales::DocumentLifecycleManager::validate_pdf_export(*document); !check.allowed) {
         notify_warning("PDF-Export nicht erlaubt",
             "PDF-Erzeugung nicht möglich:\n\n" + to_qt(check.reason) + "\n\nAktueller Status: " + status,
-            &editor);
+            shown.window());
         return;
     }
-    if (!confirm_attachments(editor, &editor))
+    if (!confirm_attachments(shown, shown.window()))
         return;
-    const auto file = choose_pdf_file(editor, *document);
+    const auto file = choose_pdf_file(shown, *document);
     if (file.empty())
         return;
-    const auto result = render(editor, *document, file);
+    const auto result = render(shown, *document, file);
     if (!result.ok) {
         LOG.error("PDF konnte nicht erzeugt werden: {}", result.message);
-        notify_error("PDF-Fehler", "PDF konnte nicht erzeugt werden.\n\n" + to_qt(result.message), &editor);
+        notify_error(
+            "PDF-Fehler", "PDF konnte nicht erzeugt werden.\n\n" + to_qt(result.message), shown.window());
         return;
     }
-    const auto archived = save == SaveForOutput::saved ? archive(editor, *document, file) : QString();
+    const auto archived = save == SaveForOutput::saved ? archive(shown, *document, file) : QString();
     notify_info("PDF erstellt",
         "PDF wurde erfolgreich erstellt:\n\n" + to_qt(file) + "\n\nStatus: " + status + " (unverändert)"
             + archived,
-        &editor);
+        shown.window());
     if (!result.missing_attachments.empty())
         notify_warning("Anhänge fehlen",
             "Diese Dateien konnten nicht ausgegeben werden:\n\n"
                 + to_qt(join(result.missing_attachments, "\n")),
-            &editor);
-    if (notify_confirm("PDF öffnen", "Möchten Sie das PDF jetzt öffnen?", &editor))
-        open_created_file(editor, file);
+            shown.window());
+    if (notify_confirm("PDF öffnen", "Möchten Sie das PDF jetzt öffnen?", shown.window()))
+        open_created_file(shown, file);
 }
 
 }
 
-void create_pdf(DocumentEditor& editor)
+void create_pdf(ShownDocument& shown)
 {
-    if (!editor.has_active_document() || !take_in_fields(editor))
+    if (!shown.has_active_document() || !take_in_fields(shown))
         return;
     try {
-        write_pdf(editor);
+        write_pdf(shown);
     } catch (const std::exception& error) {
         LOG.error("PDF-Erzeugung fehlgeschlagen: {}", error.what());
-        notify_error("Fehler", QString("PDF-Erzeugung fehlgeschlagen:\n\n") + reason_of(error), &editor);
+        notify_error(
+            "Fehler", QString("PDF-Erzeugung fehlgeschlagen:\n\n") + reason_of(error), shown.window());
     }
 }
 
-void show_einvoice_form(DocumentEditor& editor, EInvoiceView form)
+void show_einvoice_form(ShownDocument& shown, EInvoiceView form)
 {
-    if (!take_in_fields(editor))
+    if (!take_in_fields(shown))
         return;
-    if (form == EInvoiceView::xrechnung && !sales::has_described_position(editor.form().positions)) {
+    if (form == EInvoiceView::xrechnung && !sales::has_described_position(shown.form().positions)) {
         notify_warning("Hinweis",
             "Es wurden keine Positionen gefunden.\n\nFür die Übertragung zu XRechnung ist mindestens eine "
             "Position erforderlich.",
-            &editor);
+            shown.window());
         return;
     }
-    const auto doc_type = editor.form().current_doc_type;
+    const auto doc_type = shown.form().current_doc_type;
     if (form == EInvoiceView::zugferd && doc_type != sales::DocumentType::INVOICE) {
         notify_warning(
-            "Nicht verfügbar", "ZUGFeRD Hybrid-PDF kann nur für Rechnungen erzeugt werden.", &editor);
+            "Nicht verfügbar", "ZUGFeRD Hybrid-PDF kann nur für Rechnungen erzeugt werden.", shown.window());
         return;
     }
-    hand_over_invoice(editor.app(), doc_type, {}, form);
+    hand_over_invoice(shown.app(), doc_type, {}, form);
 }
 
-std::optional<Json> stored_document(const DocumentEditor& editor)
+std::optional<Json> stored_document(const ShownDocument& shown)
 {
-    const auto& form = editor.form();
-    const auto repository = editor.app().repositories().sales_repo();
+    const auto& form = shown.form();
+    const auto repository = shown.app().repositories().sales_repo();
     return repository ? repository->load_document(form.current_doc_type, form.current_doc_id) : std::nullopt;
 }
 

@@ -7,16 +7,16 @@
 
 namespace orvedo::ui {
 
-class DocumentEditor;
+class ShownDocument;
 
 // Asks where to, writes the open document as PDF and keeps a copy with the stored version. The document
 // itself stays as it is.
-void create_pdf(DocumentEditor& editor);
+void create_pdf(ShownDocument& shown);
 
 // Goes on with the open invoice in the e-invoice form, which checks it and writes the file.
-void show_einvoice_form(DocumentEditor& editor, EInvoiceView form);
+void show_einvoice_form(ShownDocument& shown, EInvoiceView form);
 
 // The version of the open document that is stored now: other tabs may have stored a newer one.
-std::optional<Json> stored_document(const DocumentEditor& editor);
+std::optional<Json> stored_document(const ShownDocument& shown);
 
 }

@@ -5,7 +5,7 @@
 #include "foundation/text.h"
 #include "parties/customers.h"
 #include "sales/form/present_parties.h"
-#include "ui/editor/document_editor.h"
+#include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/contact_picker.h"
 #include "ui/widgets/dialogs/notifications.h"
@@ -16,75 +16,81 @@ namespace {
 
 const Logger LOG("document_editor");
 
-PartyAccess* party_tab(const DocumentEditor& editor)
+PartyAccess* party_tab(const ShownDocument& shown)
 {
-    return editor.app().neighbour<PartyAccess>();
+    return shown.app().neighbour<PartyAccess>();
 }
 
 }
 
-std::vector<parties::PartyEntry> customers(const DocumentEditor& editor)
+std::vector<parties::PartyEntry> customers(const ShownDocument& shown)
 {
-    const auto* tab = party_tab(editor);
+    const auto* tab = party_tab(shown);
     return tab ? tab->customers() : std::vector<parties::PartyEntry>();
 }
 
-std::vector<parties::PartyEntry> companies(const DocumentEditor& editor)
+std::vector<parties::PartyEntry> companies(const ShownDocument& shown)
 {
-    const auto* tab = party_tab(editor);
+    const auto* tab = party_tab(shown);
     return tab ? tab->companies() : std::vector<parties::PartyEntry>();
 }
 
-void select_customer(DocumentEditor& editor, const parties::PartyKey& customer)
+void select_customer(ShownDocument& shown, const parties::PartyKey& customer)
 {
-    if (auto* tab = party_tab(editor)) {
+    if (auto* tab = party_tab(shown)) {
         tab->select_customer(customer);
         return;
     }
-    const auto before = editor.parties();
+    const auto before = shown.parties();
     auto parties = before;
     fill_customer(parties,
-        sales::present_customer(editor.app().repositories().repo().get(), customer)
+        sales::present_customer(shown.app().repositories().repo().get(), customer)
             .value_or(sales::PresentCustomer()));
-    editor.set_parties(parties);
-    editor.on_customer_chosen(before);
+    shown.set_parties(parties);
+    follow_customer(shown, before);
 }
 
-bool select_customer_by_number(DocumentEditor& editor, const std::string& number)
+void follow_customer(ShownDocument& shown, const sales::PartyForms& before)
 {
-    const auto store = editor.app().repositories().repo();
+    if (shown.can_edit())
+        shown.change_form([&](sales::EditorForm& form) { change_customer(form, before, shown.parties()); });
+}
+
+bool select_customer_by_number(ShownDocument& shown, const std::string& number)
+{
+    const auto store = shown.app().repositories().repo();
     const parties::PartyKey key{.number = trimmed(number)};
-    if (key.empty() || !store || !editor.has_active_document()
+    if (key.empty() || !store || !shown.has_active_document()
         || !parties::Customers(*store).find_active_customer(key))
         return false;
-    select_customer(editor, key);
+    select_customer(shown, key);
     return true;
 }
 
-void select_company(DocumentEditor& editor, const parties::PartyKey& company)
+void select_company(ShownDocument& shown, const parties::PartyKey& company)
 {
-    if (auto* tab = party_tab(editor))
+    if (auto* tab = party_tab(shown))
         tab->select_company(company);
 }
 
-void pick_customer(DocumentEditor& editor)
+void pick_customer(ShownDocument& shown)
 {
     try {
         const auto picked
-            = open_contact_picker(&editor, editor.app().repositories().repo(), ContactTypes::customers);
+            = open_contact_picker(shown.window(), shown.app().repositories().repo(), ContactTypes::customers);
         if (picked && !picked->name.empty())
-            select_customer(editor, picked->key);
+            select_customer(shown, picked->key);
     } catch (const std::exception& error) {
         LOG.error("Kontakt nicht übernommen: {}", error.what());
         notify_error(
-            "Kunde", QString("Kontakt konnte nicht übernommen werden:\n") + reason_of(error), &editor);
+            "Kunde", QString("Kontakt konnte nicht übernommen werden:\n") + reason_of(error), shown.window());
     }
 }
 
-void edit_company(DocumentEditor& editor)
+void edit_company(ShownDocument& shown)
 {
-    editor.app().show_neighbour<PartyAccess>();
-    if (auto* tab = party_tab(editor))
+    shown.app().show_neighbour<PartyAccess>();
+    if (auto* tab = party_tab(shown))
         tab->show_company_form();
 }
 

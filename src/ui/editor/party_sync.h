@@ -1,26 +1,29 @@
 #pragma once
 
 #include "parties/party_list.h"
+#include "sales/form/party_forms.h"
 
 #include <vector>
 
 namespace orvedo::ui {
 
-class DocumentEditor;
+class ShownDocument;
 
 inline constexpr const char* NO_CUSTOMER = "Kein Kunde";
 
-std::vector<parties::PartyEntry> customers(const DocumentEditor& editor);
-std::vector<parties::PartyEntry> companies(const DocumentEditor& editor);
+std::vector<parties::PartyEntry> customers(const ShownDocument& shown);
+std::vector<parties::PartyEntry> companies(const ShownDocument& shown);
 
 // The user's choice in the editor: that record becomes the document's buyer or seller.
-void select_customer(DocumentEditor& editor, const parties::PartyKey& customer);
+void select_customer(ShownDocument& shown, const parties::PartyKey& customer);
+// Another customer was chosen, here or on another tab: the form takes what comes from him.
+void follow_customer(ShownDocument& shown, const sales::PartyForms& before);
 // False when no stored customer has that number.
-bool select_customer_by_number(DocumentEditor& editor, const std::string& number);
-void select_company(DocumentEditor& editor, const parties::PartyKey& company);
+bool select_customer_by_number(ShownDocument& shown, const std::string& number);
+void select_company(ShownDocument& shown, const parties::PartyKey& company);
 // Lets the user search all customers.
-void pick_customer(DocumentEditor& editor);
+void pick_customer(ShownDocument& shown);
 // Shows the companies where they are kept.
-void edit_company(DocumentEditor& editor);
+void edit_company(ShownDocument& shown);
 
 }

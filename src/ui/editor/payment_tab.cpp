@@ -4,7 +4,7 @@
 #include "sales/document/doc_vocabulary.h"
 #include "sales/form/form_fields.h"
 #include "sales/form/form_rules.h"
-#include "ui/editor/document_editor.h"
+#include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/date_field.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
@@ -146,8 +146,8 @@ void PaymentTab::means_chosen()
 {
     const auto code = sales::code_before_dash(context_.form.payment_method);
     if (code == "30" || code == "58")
-        context_.editor.change_form([company = context_.editor.parties().company](
-                                        Form& form) { sales::sync_payment_from_company(form, company); });
+        context_.document.change_form([company = context_.document.parties().company](
+                                          Form& form) { sales::sync_payment_from_company(form, company); });
 }
 
 }

@@ -3,8 +3,8 @@
 #include "foundation/numbers.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_rules.h"
-#include "ui/editor/document_editor.h"
 #include "ui/editor/presets.h"
+#include "ui/editor/shown_document.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 #include "ui/widgets/look/widget_habits.h"
@@ -88,7 +88,7 @@ PositionsCard::PositionsCard(const FormContext& context)
         if (showing_)
             return;
         is_newer_ = true;
-        context_.editor.mark_dirty();
+        context_.document.mark_dirty();
     };
     add_presets();
     body()->addWidget(totals_);
@@ -98,7 +98,7 @@ PositionsCard::PositionsCard(const FormContext& context)
 
 void PositionsCard::add_presets()
 {
-    auto& editor = context_.editor;
+    auto& shown = context_.document;
     presets_->setMinimumWidth(PRESET_WIDTH);
     presets_->setAccessibleName("Preset der Positionen");
     open_before_choosing(presets_);
@@ -106,11 +106,11 @@ void PositionsCard::add_presets()
     head()->addWidget(make_label("Preset:", TextRole::muted));
     head()->addWidget(presets_);
     head()->addWidget(save);
-    connect(presets_, &QComboBox::activated, this, guarded("editor.load_positions_preset", [this, &editor] {
-        load_positions_preset(editor, presets_->currentText());
+    connect(presets_, &QComboBox::activated, this, guarded("editor.load_positions_preset", [this, &shown] {
+        load_positions_preset(shown, presets_->currentText());
     }));
     connect(save, &QPushButton::clicked, this,
-        guarded("editor.save_positions_preset", [&editor] { save_positions_preset(editor); }));
+        guarded("editor.save_positions_preset", [&shown] { save_positions_preset(shown); }));
 }
 
 void PositionsCard::refresh_presets()

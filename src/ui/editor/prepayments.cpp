@@ -5,7 +5,7 @@
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
 #include "sales/form/prepayments.h"
-#include "ui/editor/document_editor.h"
+#include "ui/editor/shown_document.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
@@ -205,7 +205,7 @@ void PrepaymentsTab::take_rows()
     rows.clear();
     for (const auto* line : lines_)
         rows.push_back(line->row());
-    context_.editor.mark_dirty();
+    context_.document.mark_dirty();
 }
 
 }

@@ -6,8 +6,8 @@
 #include "sales/form/form_presets.h"
 #include "sales/form/present_parties.h"
 #include "sales/form/preset_files.h"
-#include "ui/editor/document_editor.h"
 #include "ui/editor/save.h"
+#include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/save_as_dialogs.h"
@@ -19,9 +19,9 @@ namespace {
 
 const Logger LOG("document_editor");
 
-sales::PresetFolder form_presets(const DocumentEditor& editor)
+sales::PresetFolder form_presets(const ShownDocument& shown)
 {
-    const auto type = from_qt(editor.current_doc_type());
+    const auto& type = shown.record().current_doc_type; // the page may still show the document before
     if (type == sales::DocumentType::OFFER)
         return sales::PresetFolder(get_preset_dir(PresetKind::offer));
     return sales::PresetFolder(
@@ -55,15 +55,15 @@ std::optional<Json> read(const sales::PresetFolder& folder, const QString& name,
     return {};
 }
 
-bool may_replace_contents(DocumentEditor& editor, const QString& preset)
+bool may_replace_contents(ShownDocument& shown, const QString& preset)
 {
-    const bool is_new = editor.form().current_doc_id.empty() && !editor.has_unsaved_changes();
+    const bool is_new = shown.form().current_doc_id.empty() && !shown.has_unsaved_changes();
     if (is_new
         || notify_confirm("Preset laden?",
             "Das Preset „" + preset + "“ ersetzt Kunde, Texte, Anhänge und andere Angaben des Dokuments.",
-            &editor, {.ok_text = "Ersetzen", .cancel_text = "Abbrechen", .loses_data = true}))
+            shown.window(), {.ok_text = "Ersetzen", .cancel_text = "Abbrechen", .loses_data = true}))
         return true;
-    editor.refresh_lists(); // the list shows no choice again
+    shown.refresh_lists(); // the list shows no choice again
     return false;
 }
 
@@ -89,65 +89,67 @@ struct PresetQuestion {
 
 // Answers the name under which it was saved; empty when it was not.
 QString ask_and_write(const sales::PresetFolder& folder, const PresetQuestion& question, const Json& preset,
-    DocumentEditor& editor)
+    ShownDocument& shown)
 {
     const auto choice
-        = PresetSaveDialog(question.title, names_in(folder, true), question.former_name, &editor).ask();
+        = PresetSaveDialog(question.title, names_in(folder, true), question.former_name, shown.window())
+              .ask();
     if (!choice)
         return {};
     try {
         folder.write(from_qt(choice->name), preset);
-        editor.app().notify(choice->overwrite ? "Preset '" + choice->name + "' wurde aktualisiert."
-                                              : "Neues Preset '" + choice->name + "' erstellt.",
+        shown.app().notify(choice->overwrite ? "Preset '" + choice->name + "' wurde aktualisiert."
+                                             : "Neues Preset '" + choice->name + "' erstellt.",
             Notice::ok);
-        editor.refresh_lists();
+        shown.refresh_lists();
         return choice->name;
     } catch (const std::exception& error) {
         LOG.error("Preset nicht gespeichert: {}", error.what());
-        notify_error("Fehler", question.failure + reason_of(error), &editor);
+        notify_error("Fehler", question.failure + reason_of(error), shown.window());
         return {};
     }
 }
 
 }
 
-QStringList preset_names(const DocumentEditor& editor)
+QStringList preset_names(const ShownDocument& shown)
 {
-    return names_in(form_presets(editor));
+    return names_in(form_presets(shown));
 }
 
-void load_preset(DocumentEditor& editor, const QString& name)
+void load_preset(ShownDocument& shown, const QString& name)
 {
     if (name.isEmpty() || name == NO_PRESET)
         return;
-    const auto preset = read(form_presets(editor), name, &editor);
-    if (!preset || !may_replace_contents(editor, name))
+    const auto preset = read(form_presets(shown), name, shown.window());
+    if (!preset || !may_replace_contents(shown, name))
         return;
-    auto form = editor.form();
-    auto parties = editor.parties();
+    auto form = shown.form();
+    auto parties = shown.parties();
     try {
         sales::load_preset_data(*preset, form);
-        sales::take_parties_of_preset(editor.app().repositories().repo().get(), *preset, form, parties);
+        sales::take_parties_of_preset(shown.app().repositories().repo().get(), *preset, form, parties);
     } catch (const std::exception& error) {
-        notify_error("Fehler", QString("Preset konnte nicht geladen werden:\n") + reason_of(error), &editor);
+        notify_error(
+            "Fehler", QString("Preset konnte nicht geladen werden:\n") + reason_of(error), shown.window());
         return;
     }
-    editor.set_parties(parties, ChangedBy::program);
-    editor.change_form([&](sales::EditorForm& changed) { changed = std::move(form); });
-    editor.app().notify("Preset '" + name + "' wurde geladen.", Notice::ok);
+    shown.set_parties(parties, ChangedBy::program);
+    shown.change_form([&](sales::EditorForm& changed) { changed = std::move(form); });
+    shown.app().notify("Preset '" + name + "' wurde geladen.", Notice::ok);
 }
 
-void save_preset(DocumentEditor& editor)
+void save_preset(ShownDocument& shown)
 {
-    if (!take_in_fields(editor))
+    if (!take_in_fields(shown))
         return;
-    const auto& form = editor.form();
-    const auto name = ask_and_write(form_presets(editor),
+    const auto& form = shown.form();
+    const auto name = ask_and_write(form_presets(shown),
         {to_qt(form.current_doc_type) + "-Preset speichern", to_qt(form.preset_name),
             "Preset konnte nicht gespeichert werden:\n"},
-        sales::collect_preset_data(form, editor.parties()), editor);
+        sales::collect_preset_data(form, shown.parties()), shown);
     if (!name.isEmpty())
-        editor.change_form(
+        shown.change_form(
             [&](sales::EditorForm& changed) { changed.preset_name = from_qt(name); }, ChangedBy::program);
 }
 
@@ -156,39 +158,39 @@ QStringList positions_preset_names()
     return names_in(positions_presets(), true);
 }
 
-void load_positions_preset(DocumentEditor& editor, const QString& name)
+void load_positions_preset(ShownDocument& shown, const QString& name)
 {
     if (name.isEmpty() || name == NO_PRESET)
         return;
-    const auto preset = read_positions(name, &editor);
+    const auto preset = read_positions(name, shown.window());
     if (!preset)
         return;
     auto rows = sales::rows_of_preset(*preset);
     if (!rows) {
-        notify_error(
-            "Fehler", "Positions-Preset '" + name + "' enthält keine gültigen Positionsdaten.", &editor);
+        notify_error("Fehler", "Positions-Preset '" + name + "' enthält keine gültigen Positionsdaten.",
+            shown.window());
         return;
     }
-    if (sales::has_described_position(editor.form().positions)
+    if (sales::has_described_position(shown.form().positions)
         && !notify_confirm("Positionen ersetzen?",
-            "Das Preset „" + name + "“ ersetzt die Positionen, die schon eingetragen sind.", &editor,
+            "Das Preset „" + name + "“ ersetzt die Positionen, die schon eingetragen sind.", shown.window(),
             {.ok_text = "Ersetzen", .cancel_text = "Abbrechen", .loses_data = true})) {
-        editor.refresh_lists(); // the list shows no choice again
+        shown.refresh_lists(); // the list shows no choice again
         return;
     }
-    editor.change_form([&](sales::EditorForm& form) { form.positions = std::move(*rows); });
+    shown.change_form([&](sales::EditorForm& form) { form.positions = std::move(*rows); });
 }
 
-void save_positions_preset(DocumentEditor& editor)
+void save_positions_preset(ShownDocument& shown)
 {
-    const auto& positions = editor.form().positions;
+    const auto& positions = shown.form().positions;
     if (!sales::has_described_position(positions)) {
-        notify_warning("Warnung", "Keine Positionen zum Speichern vorhanden", &editor);
+        notify_warning("Warnung", "Keine Positionen zum Speichern vorhanden", shown.window());
         return;
     }
     ask_and_write(positions_presets(),
         {"Positions-Preset speichern", {}, "Positions-Preset speichern fehlgeschlagen: "},
-        sales::positions_preset(positions), editor);
+        sales::positions_preset(positions), shown);
 }
 
 }

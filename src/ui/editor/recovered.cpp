@@ -5,7 +5,7 @@
 #include "sales/document/snapshot_model.h"
 #include "sales/store/recovery_copies.h"
 #include "sales/store/sales_repository.h"
-#include "ui/editor/document_editor.h"
+#include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -16,34 +16,34 @@ namespace {
 const Logger LOG("recovered_documents");
 
 // It stays unsaved work, whether it changes a stored document or is a new one.
-bool open_unsaved(DocumentEditor& editor, const sales::RecoveryCopy& copy)
+bool open_unsaved(ShownDocument& shown, const sales::RecoveryCopy& copy)
 {
-    const auto repository = editor.app().repositories().sales_repo();
+    const auto repository = shown.app().repositories().sales_repo();
     const bool is_stored = repository
         && repository->document_exists(
             sales::snapshot_doc_type(copy.snapshot), sales::snapshot_primary_id(copy.snapshot));
-    if (!(is_stored ? editor.open_snapshot(copy.snapshot) : editor.open_copy(copy.snapshot)))
+    if (!(is_stored ? shown.open_snapshot(copy.snapshot) : shown.open_copy(copy.snapshot)))
         return false;
-    editor.mark_dirty();
-    editor.keep_until_saved(copy.file);
-    editor.app().show_tab(editor);
+    shown.mark_dirty();
+    shown.keep_until_saved(copy.file);
+    shown.app().show_tab(*shown.window());
     return true;
 }
 
 }
 
-void offer_recovered_documents(DocumentEditor& editor)
+void offer_recovered_documents(ShownDocument& shown)
 {
-    const auto repository = editor.app().repositories().sales_repo();
-    if (!repository || !repository->use_db() || editor.has_unsaved_changes())
+    const auto repository = shown.app().repositories().sales_repo();
+    if (!repository || !repository->use_db() || shown.has_unsaved_changes())
         return;
     for (const auto& copy : sales::recovery_copies(*repository)) {
         const auto answer = notify_question("Nicht gespeichertes Dokument",
             "Das Dokument " + to_qt(sales::snapshot_primary_id(copy.snapshot))
                 + " konnte zuletzt nicht gespeichert werden. Ihre Eingaben sind noch da.\n\n"
                   "Möchten Sie es öffnen und erneut speichern?",
-            &editor, {.yes = "Öffnen", .no = "Löschen", .cancel = "Später"});
-        if (answer == Answer::cancel || (answer == Answer::yes && open_unsaved(editor, copy)))
+            shown.window(), {.yes = "Öffnen", .no = "Löschen", .cancel = "Später"});
+        if (answer == Answer::cancel || (answer == Answer::yes && open_unsaved(shown, copy)))
             return;
         std::error_code error;
         if (answer == Answer::no && !std::filesystem::remove(copy.file, error))

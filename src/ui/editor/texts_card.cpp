@@ -2,7 +2,7 @@
 
 #include "foundation/settings/doc_texts.h"
 #include "sales/form/form_texts.h"
-#include "ui/editor/document_editor.h"
+#include "ui/editor/shown_document.h"
 #include "ui/widgets/look/slots.h"
 
 #include <QBoxLayout>
@@ -62,13 +62,13 @@ void TextsCard::add_commands(const FormContext& context)
     row->addWidget(clear);
     row->addStretch();
     body()->addLayout(row);
-    auto& editor = context.editor;
-    connect(load, &QPushButton::clicked, this, guarded("editor.default_texts", [&editor] {
-        editor.change_form(
+    auto& shown = context.document;
+    connect(load, &QPushButton::clicked, this, guarded("editor.default_texts", [&shown] {
+        shown.change_form(
             [](Form& form) { sales::load_default_texts(form, *current_doc_texts(), sales::Texts::replace); });
     }));
     connect(clear, &QPushButton::clicked, this,
-        guarded("editor.clear_texts", [&editor] { editor.change_form(sales::clear_document_texts); }));
+        guarded("editor.clear_texts", [&shown] { shown.change_form(sales::clear_document_texts); }));
 }
 
 // Six names do not fit into one row of tabs at the width of the column.

@@ -513,13 +513,12 @@ void EInvoiceForm::clear_form()
 void EInvoiceForm::save()
 {
     finish_typing();
-    auto* open = document();
     if (open_ == Open::final_invoice && !has_new_additions())
         app_.notify("XRechnung-Datensatz bereits gespeichert.", Notice::info);
     else if (open_ == Open::final_invoice)
         save_additions();
-    else if (open)
-        open->save();
+    else if (auto* editor = app_.document_editor())
+        editor->save_document();
 }
 
 // Nothing is saved before the rules are there and our own check has nothing to object to. A final invoice

@@ -126,10 +126,13 @@ private:
                     "Diese Rechnung ist abgeschlossen, im Editor stehen aber Änderungen. Bitte verwerfen Sie "
                     "diese zuerst.");
             const auto answer = ask_to_save();
-            if (answer == Answer::cancel || (answer == Answer::yes && !open->save()))
+            if (answer == Answer::cancel)
                 return {};
             if (answer == Answer::no)
                 return unsaved_job(*open);
+            app_.document_editor()->save_document();
+            if (!open->is_saved())
+                return {};
         }
         return stored_job(*open);
     }

@@ -107,7 +107,7 @@ TEST_F(AttachmentsInEditor, ListFollowsTheDocumentAndChangesIt)
 
     accept_messages([&] { child<QPushButton>(window_, "clear_attachments")->click(); });
     EXPECT_TRUE(editor_.form().attachments_list.empty());
-    EXPECT_TRUE(editor_.has_active_document() && editor_.state().dirty);
+    EXPECT_TRUE(editor_.has_active_document() && editor_.document().state().dirty);
 }
 
 TEST_F(AttachmentsInEditor, TakesInACopiedPictureAndLetsItGo)

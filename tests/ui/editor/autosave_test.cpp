@@ -33,7 +33,7 @@ protected:
                 form.buyer_ref = "KD-17";
                 form.last_saved_snapshot_id = stored_version;
             });
-            Autosave autosave(editor_);
+            Autosave autosave(editor_.document());
             autosave.write();
             std::filesystem::copy_file(file(), copy());
         }
@@ -78,7 +78,7 @@ TEST_F(AutosaveTest, KeepsWhatWasTypedWhileTheDatabaseIsGone)
     std::filesystem::rename(get_db_path(), data_.scratch() / "elsewhere.db");
     ASSERT_FALSE(editor_.build_document().ok());
     {
-        Autosave autosave(editor_);
+        Autosave autosave(editor_.document());
         autosave.leave_behind();
     }
     EXPECT_THAT(orvedo::test::read_text(file()), HasSubstr("RE-17"));

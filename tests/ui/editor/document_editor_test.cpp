@@ -13,6 +13,7 @@
 #include "ui/contracts/invoice_hand_over.h"
 #include "ui/contracts/letter_look.h"
 #include "ui/editor/document_editor.h"
+#include "ui/editor/load.h"
 #include "ui/editor/presets.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
@@ -150,7 +151,7 @@ protected:
 
     std::string stored(const std::string& number, const char* path)
     {
-        const auto document = repository_->load_document(from_qt(editor_.current_doc_type()), number);
+        const auto document = repository_->load_document(editor_.form().current_doc_type, number);
         return document ? text_at(*document, path) : std::string();
     }
 
@@ -202,7 +203,7 @@ TEST_F(DocumentEditorTest, EveryFieldSurvivesSavingAndLoading)
                                                      : "Inhalt von " + name;
             field->setText(text);
             typed[name] = text;
-            EXPECT_TRUE(name == "doc_number" || editor_.state().dirty) << name.toStdString();
+            EXPECT_TRUE(name == "doc_number" || editor_.document().state().dirty) << name.toStdString();
         }
         for (auto* field : area->findChildren<QPlainTextEdit*>())
             if (field->objectName().startsWith("text_") || field->objectName() == "terms_warranty") {
@@ -221,7 +222,7 @@ TEST_F(DocumentEditorTest, EveryFieldSurvivesSavingAndLoading)
     answer({"message_ok"}); // replace the stored document
     ASSERT_TRUE(editor_.save());
     const auto saved = editor_.form();
-    ASSERT_TRUE(editor_.close_open_document());
+    ASSERT_TRUE(close_open_document(editor_.document()));
     EXPECT_EQ(title(), "Kein Dokument geöffnet");
     ASSERT_TRUE(editor_.open_snapshot(*repository_->load_document("INVOICE", "RE-1")));
     for (const auto& [name, text] : typed) {
@@ -254,7 +255,7 @@ TEST_F(DocumentEditorTest, ClosingAsksOnlyForWorkThatWouldBeLost)
 {
     editor_.new_document("OFFER");
     type("doc_date", "2026-01-20");
-    EXPECT_TRUE(editor_.close_open_document());
+    EXPECT_TRUE(close_open_document(editor_.document()));
 
     struct {
         const char* button;
@@ -267,7 +268,7 @@ TEST_F(DocumentEditorTest, ClosingAsksOnlyForWorkThatWouldBeLost)
         start_invoice("RE-5");
         app_.writable = may_write;
         answer({button});
-        EXPECT_EQ(editor_.close_open_document(), closed) << button;
+        EXPECT_EQ(close_open_document(editor_.document()), closed) << button;
         EXPECT_EQ(editor_.has_active_document(), !closed);
         EXPECT_EQ(repository_->document_exists("INVOICE", "RE-5"), stored);
     }
@@ -634,7 +635,7 @@ TEST_F(DocumentEditorTest, LookingAtAnotherCustomerLeavesTheDocumentAlone)
 TEST_F(DocumentEditorTest, AnotherDatabaseDoesNotHoldTheOpenDocument)
 {
     start_invoice("RE-7");
-    editor_.save_document();
+    editor_.save();
     editor_.on_runtime_repo_rebind();
     EXPECT_TRUE(editor_.is_saved()) << "the same database again";
 
@@ -653,7 +654,7 @@ TEST_F(DocumentEditorTest, AnotherDatabaseDoesNotHoldTheOpenDocument)
         editor_.on_documents_changed();
         EXPECT_TRUE(editor_.has_unsaved_changes());
         EXPECT_EQ(editor_.parties().buyer.name, "Müller & Söhne");
-        editor_.save_document();
+        editor_.save();
         EXPECT_EQ(stored("RE-7", "buyer.name"), "Müller & Söhne");
         EXPECT_TRUE(editor_.is_saved());
     }
@@ -710,7 +711,7 @@ TEST_F(DocumentEditorTest, ACustomerIsChosenByTypingAPartOfTheName)
         EXPECT_EQ(is_invalid(list), std::string_view(shown) == typed) << typed;
         EXPECT_EQ(master_data.forms.buyer.name, buyer) << typed;
     }
-    EXPECT_TRUE(editor_.state().dirty);
+    EXPECT_TRUE(editor_.document().state().dirty);
     EXPECT_EQ(editor_.form().buyer_ref, "rechnung@Holtmoor"); // no longer Sandkamp's
     master_data.select_customer({.name = "Sandkamp Architekten"}); // on the other tab
     EXPECT_EQ(editor_.form().buyer_ref, "rechnung@Sandkamp Architekten");
@@ -740,7 +741,7 @@ TEST_F(DocumentEditorTest, ACopyThatWasNeverStoredHasToBeSaved)
     const auto stored = *repository_->load_document("INVOICE", "RE-1");
     editor_.new_document("INVOICE");
     ASSERT_TRUE(editor_.open_copy(stored));
-    EXPECT_EQ(editor_.current_doc_number(), "RE-1") << "it comes with its own number";
+    EXPECT_EQ(editor_.form().doc_number, "RE-1") << "it comes with its own number";
     EXPECT_TRUE(editor_.has_unsaved_changes());
     EXPECT_FALSE(editor_.is_saved());
     answer({"message_cancel"}); // saving it is no silent update of the document with that number
@@ -766,8 +767,8 @@ TEST_F(DocumentEditorTest, AnInvoiceIsHandedOverToTheEInvoiceForm)
     editor_.new_document("INVOICE");
     type("doc_number", "RE-1"); // typed, but another one
     EXPECT_TRUE(hand_over_invoice(app_, "INVOICE", "RE-1", EInvoiceView::xrechnung));
-    EXPECT_EQ(editor_.current_doc_id(), "RE-1");
-    EXPECT_EQ(editor_.current_doc_number(), "RE-1");
+    EXPECT_EQ(editor_.form().current_doc_id, "RE-1");
+    EXPECT_EQ(editor_.form().doc_number, "RE-1");
     EXPECT_EQ(tab.views, (std::vector{EInvoiceView::zugferd, EInvoiceView::xrechnung}));
     EXPECT_EQ(app_.shown_tab, "E-Rechnung");
 }

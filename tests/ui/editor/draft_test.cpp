@@ -30,7 +30,7 @@ TEST_F(Draft, ATemplateHasWhatWasJustSaved)
     editor_.change_form([](sales::EditorForm& form) { form.positions.front().unit_price = 20; });
     ui::test::accept_messages([&] { open_as_template(window_, "INVOICE", "RE-1", &window_); });
     EXPECT_EQ(editor_.form().positions.front().unit_price, 20);
-    EXPECT_EQ(editor_.current_doc_id(), "");
+    EXPECT_EQ(editor_.form().current_doc_id, "");
 }
 
 TEST_F(Draft, OpensNumberedAndUnsavedWithTheTextsOfItsType)

@@ -52,7 +52,7 @@ protected:
                     .name = "Müller GmbH",
                     .city = city,
                     .endpoint_id = std::string("post@") + city});
-        editor_->refresh_lists();
+        editor_->document().refresh_lists();
     }
     std::string buyer_city() const { return editor_->parties().buyer.city; }
     void choose(const char* list, const QString& entry)
@@ -82,14 +82,14 @@ TEST_F(EditorParties, OfTwoCustomersWithOneNameTheChosenOneIsTaken)
             choose("customer", label);
             EXPECT_EQ(buyer_city(), city);
             EXPECT_EQ(editor_->form().buyer_ref, std::string("post@") + city);
-            editor_->refresh_lists();
+            editor_->document().refresh_lists();
             EXPECT_EQ(list->currentText(), label);
             EXPECT_EQ(editor_->parties().selected_customer, "Müller GmbH") << "documents keep the plain name";
 
-            select_customer(*editor_, {});
+            select_customer(editor_->document(), {});
             for (const auto& contact : load_contacts(app_.store.get(), ContactTypes::customers))
                 if (text_at(contact.raw, "city") == city)
-                    select_customer(*editor_, contact.key); // as the picker does
+                    select_customer(editor_->document(), contact.key); // as the picker does
             EXPECT_EQ(buyer_city(), city);
 
             editor_->new_document("INVOICE");
@@ -106,7 +106,7 @@ TEST_F(EditorParties, OfTwoCustomersWithOneNameTheChosenOneIsTaken)
                 [&](sales::EditorForm& form) { form.doc_number = std::string("RE-") + city; });
             auto copy = editor_->build_document().snapshot;
             sales::begin_draft(copy);
-            select_customer(*editor_, {});
+            select_customer(editor_->document(), {});
             ASSERT_TRUE(editor_->open_draft(copy));
             EXPECT_EQ(buyer_city(), city);
             EXPECT_EQ(list->currentText(), label);
@@ -147,6 +147,6 @@ TEST_F(EditorParties, EachNewDocumentShowsBothAsTheyAreToday)
     editor_->new_document("INVOICE");
     EXPECT_EQ(editor_->parties().company.city, "Flensburg");
     choose("company", "Süd GmbH");
-    ui::test::accept_messages([&] { load_preset(*editor_, "Werkstatt"); });
+    ui::test::accept_messages([&] { load_preset(editor_->document(), "Werkstatt"); });
     expect_today("preset");
 }

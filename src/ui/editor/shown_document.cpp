@@ -1,0 +1,270 @@
+#include "ui/editor/shown_document.h"
+
+#include "foundation/settings/doc_texts.h"
+#include "foundation/text.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/form/form_load.h"
+#include "sales/form/form_presets.h"
+#include "sales/form/form_rules.h"
+#include "sales/form/form_texts.h"
+#include "sales/form/present_parties.h"
+#include "sales/store/sales_repository.h"
+#include "ui/editor/document_settings.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
+
+#include <QApplication>
+
+namespace orvedo::ui {
+
+ShownDocument::ShownDocument(AppContext& app, QWidget& window) : app_(app), window_(window)
+{
+    refresh_.setSingleShot(true);
+    QObject::connect(&refresh_, &QTimer::timeout, &window, guarded("editor.refresh", [this] {
+        if (can_edit() && parties().company.small_business)
+            page_->take_tax_away();
+        if (can_edit() && fit_default_texts())
+            page_->show_record();
+        page_->refresh();
+        app_.refresh_document_status();
+    }));
+    notice_.setSingleShot(true);
+    QObject::connect(&notice_, &QTimer::timeout, &window, guarded("editor.notice", [this] { on_changed(); }));
+}
+
+void ShownDocument::show_on(DocumentPage& page)
+{
+    page_ = &page;
+    page.refresh_lists();
+    page.show_record();
+}
+
+bool ShownDocument::has_unsaved_changes() const
+{
+    return sales::has_meaningful_unsaved_state(form(), parties(), state());
+}
+
+bool ShownDocument::is_saved() const
+{
+    page_->take_positions();
+    return document_.is_saved();
+}
+
+const sales::EditorForm& ShownDocument::form() const
+{
+    page_->take_positions();
+    return document_.form();
+}
+
+sales::PartyForms ShownDocument::parties() const
+{
+    const auto* tab = document_.is_issued() ? nullptr : app_.neighbour<PartyAccess>();
+    return tab ? tab->party_forms() : document_.parties();
+}
+
+std::vector<sales::FormProblem> ShownDocument::fields_to_mend() const
+{
+    const bool is_issued = is_saved() && !can_edit();
+    return is_issued ? std::vector<sales::FormProblem>() : sales::unreadable_fields(form());
+}
+
+sales::SnapshotBuild ShownDocument::build_document() const
+{
+    if (const auto problems = fields_to_mend(); !problems.empty())
+        return {{}, problems.front().message};
+    return build_with([this] { return document_settings(app_); });
+}
+
+sales::SnapshotBuild ShownDocument::build_without_database() const
+{
+    return build_with([] { return Json::object(); });
+}
+
+sales::SnapshotBuild ShownDocument::build_with(const std::function<Json()>& settings) const
+{
+    const auto parties = this->parties();
+    const sales::FormSource source(form(), parties, settings);
+    return sales::SnapshotService(source).build_snapshot_from_ui(document_.form().current_doc_type);
+}
+
+void ShownDocument::set_parties(const sales::PartyForms& parties, ChangedBy by)
+{
+    if (by == ChangedBy::user && document_.is_issued())
+        return;
+    document_.name_parties(parties);
+    if (auto* tab = app_.neighbour<PartyAccess>())
+        tab->set_party_forms(parties);
+    parties_changed(by);
+}
+
+void ShownDocument::parties_changed(ChangedBy by)
+{
+    if (by == ChangedBy::user && document_.is_issued())
+        return;
+    const auto buyer = parties().buyer;
+    const auto before = std::exchange(buyer_, buyer);
+    if (by == ChangedBy::user && has_active_document())
+        sales::update_buyer_reference(record(), before, buyer);
+    if (by == ChangedBy::user)
+        mark_dirty();
+    refresh_.start();
+    notice_.start();
+}
+
+void ShownDocument::change_form(const std::function<void(sales::EditorForm&)>& change, ChangedBy by)
+{
+    page_->take_positions();
+    change(record());
+    if (by == ChangedBy::user)
+        mark_dirty();
+    show_change();
+}
+
+void ShownDocument::mark_dirty()
+{
+    document_.mark_changed();
+    if (!has_active_document())
+        return;
+    refresh_.start();
+    notice_.start();
+}
+
+void ShownDocument::finish_typing()
+{
+    auto* field = QApplication::focusWidget();
+    if (!field || !window_.isAncestorOf(field))
+        return;
+    field->clearFocus();
+    field->setFocus();
+}
+
+void ShownDocument::show_anew()
+{
+    text_place_ = pdf::text_place(record());
+    fit_default_texts();
+    show_change();
+}
+
+// They say on the screen what they say on paper.
+bool ShownDocument::fit_default_texts()
+{
+    const auto before = std::exchange(text_place_, pdf::text_place(record()));
+    return default_texts_.fit(record(), before, text_or(record().language, current_doc_texts()->language()));
+}
+
+void ShownDocument::show_change()
+{
+    notice_.start();
+    page_->show_record();
+    app_.refresh_document_status();
+}
+
+void ShownDocument::change_doc_type(const std::string& doc_type)
+{
+    if (doc_type == record().current_doc_type)
+        return;
+    document_.forget_stored_version(); // that one has the former type
+    change_form([&](sales::EditorForm& form) {
+        form.current_doc_type = doc_type;
+        if (!form.edit_mode)
+            form.doc_number.clear();
+        form.status = sales::validate_status(doc_type, form.status);
+        sales::apply_text_policy(form, *current_doc_texts(), default_choices(app_).any());
+    });
+    refresh_lists();
+}
+
+// For another document: its buyer and seller are shown already. Nothing of the one before stays, its buyer
+// and the seller as he was then included.
+sales::EditorForm ShownDocument::empty_form(const std::string& doc_type, bool with_defaults)
+{
+    page_->forget_typed_customer();
+    document_.forget_stored_version();
+    const auto choices = with_defaults ? default_choices(app_) : DefaultChoices();
+    auto form = sales::new_form(doc_type, choices.payment, choices.due_days);
+    if (choices.any())
+        sales::load_default_texts(form, *current_doc_texts(), sales::Texts::fill_empty);
+    auto parties = this->parties();
+    fill_customer(parties, {});
+    set_parties(parties, ChangedBy::program);
+    if (auto* tab = app_.neighbour<PartyAccess>())
+        tab->reload_company();
+    if (with_defaults) {
+        const auto company = this->parties().company;
+        form.logo_path = company.logo_path;
+        sales::sync_payment_from_company(form, company);
+    }
+    return form;
+}
+
+void ShownDocument::begin(const std::string& doc_type)
+{
+    document_.begin(empty_form(doc_type, true));
+    refresh_lists();
+    show_anew();
+    page_->focus_first_field();
+}
+
+void ShownDocument::close()
+{
+    document_.close(empty_form(record().current_doc_type, false));
+    refresh_lists();
+    show_anew();
+}
+
+void ShownDocument::show(sales::EditorForm form, const sales::PartyForms& parties)
+{
+    const bool other_presets = form.current_doc_type != record().current_doc_type;
+    page_->forget_typed_customer();
+    document_.open(std::move(form), app_.repositories().sales_repo().get());
+    set_parties(parties, ChangedBy::program);
+    show_anew();
+    if (other_presets)
+        refresh_lists();
+}
+
+bool ShownDocument::open_snapshot(const Json& snapshot)
+{
+    auto loaded = sales::load_form(snapshot, form(), parties());
+    if (!loaded.ok()) {
+        notify_error("Fehler", to_qt(loaded.error), &window_);
+        return false;
+    }
+    if (!loaded.has_texts)
+        sales::load_default_texts(loaded.form, *current_doc_texts(), sales::Texts::fill_empty);
+    show(std::move(loaded.form), loaded.parties);
+    return true;
+}
+
+bool ShownDocument::open_copy(const Json& snapshot)
+{
+    if (!open_snapshot(snapshot))
+        return false;
+    document_.forget_stored_version();
+    show_anew();
+    return true;
+}
+
+void ShownDocument::set_saved(
+    const sales::SnapshotSaveReceipt& receipt, const sales::SalesRepository& repository)
+{
+    document_.name_parties(parties());
+    document_.set_saved(receipt, repository);
+    show_anew();
+}
+
+void ShownDocument::follow_stored_version()
+{
+    const auto repository = app_.repositories().sales_repo();
+    if (!repository)
+        return;
+    page_->take_positions();
+    const auto id = record().current_doc_id;
+    if (const auto newer = document_.follow(*repository))
+        open_snapshot(*newer);
+    else if (record().current_doc_id != id) // it has still to be saved there
+        show_anew();
+}
+
+}
