@@ -3,8 +3,8 @@
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 
+#include <QApplication>
 #include <QBoxLayout>
-#include <QCoreApplication>
 #include <QDialog>
 #include <QProgressBar>
 #include <QPushButton>
@@ -138,17 +138,21 @@ private:
 
 namespace {
 
-// As long as no dialog stands before the windows, none of them may be closed under the work.
+// As long as no dialog stands before the windows, none of them may be closed under the work. A question that
+// the work itself asks can be.
 class KeepWindowsOpen final : public QObject {
 public:
     KeepWindowsOpen() { qApp->installEventFilter(this); }
     bool eventFilter(QObject*, QEvent* event) override
     {
-        if (event->type() != QEvent::Close)
+        if (event->type() != QEvent::Close || QApplication::activeModalWidget() != in_front_)
             return false;
         event->ignore();
         return true;
     }
+
+private:
+    const QWidget* in_front_ = QApplication::activeModalWidget();
 };
 
 // What is done within a blink shows no dialog. Until then the window paints, but takes no input.
