@@ -171,8 +171,9 @@ TEST_F(WholeWindow, ListsShowNumberCustomerAmountAndStatusWhole)
     visit_pages({{1280, 720}, {1440, 900}, {1920, 1080}}, [&](const QString& page) {
         save_picture(page);
         for (const auto* table : window_->findChildren<QTableView*>("rows"))
-            if (table->isVisible())
+            if (table->isVisible()) {
                 EXPECT_EQ(cut_cells(*table).join(" | ").toStdString(), "") << page.toStdString();
+            }
     });
 }
 
@@ -182,13 +183,15 @@ TEST_F(WholeWindow, ASmallWindowCutsNoTitleAndScrollsNoPageSideways)
     visit_pages({{850, 500}}, [&](const QString& page) {
         save_picture(page);
         for (const auto* area : window_->findChildren<QScrollArea*>())
-            if (area->isVisible())
+            if (area->isVisible()) {
                 EXPECT_EQ(area->horizontalScrollBar()->maximum(), 0) << page.toStdString();
+            }
         for (const auto* label : window_->findChildren<QLabel*>())
             if (label->isVisible() && label->property("role").toString().endsWith("_title")
-                && !label->wordWrap())
+                && !label->wordWrap()) {
                 EXPECT_GE(label->width(), label->sizeHint().width())
                     << page.toStdString() << ": " << label->text().toStdString();
+            }
     });
 }
 
