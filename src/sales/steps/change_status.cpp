@@ -66,8 +66,7 @@ void check_contents(const SalesRepository& repository, const Json& document, con
     if (const auto missing = missing_for_final(document); !missing.empty())
         throw InvalidDocument(fmt::format("{} ist noch nicht vollständig:\n\n• {}\n\nBitte im "
                                           "Dokumenteditor ergänzen und dann erneut auf „{}“ setzen.",
-            name_of(doc_type, snapshot_primary_id(document)), join(missing, "\n• "),
-            get_status_label(to)));
+            name_of(doc_type, snapshot_primary_id(document)), join(missing, "\n• "), get_status_label(to)));
     if (doc_type == DocumentType::INVOICE)
         check_preceding_invoice(repository, document);
 }

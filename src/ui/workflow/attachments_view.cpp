@@ -273,8 +273,8 @@ void AttachmentsView::remove()
     const auto id = file->attachment_id;
     const auto name = to_qt(name_of(*file));
     if (!app_.ensure_shared_db_write_allowed(QStringLiteral("Dokument-Anhang entfernen"), this)
-        || !notify_confirm("Anhang entfernen", "Anhang '" + name + "' wirklich entfernen?", this,
-            {.loses_data = true}))
+        || !notify_confirm(
+            "Anhang entfernen", "Anhang '" + name + "' wirklich entfernen?", this, {.loses_data = true}))
         return;
     try {
         if (!app_.repositories().sales_repo()->remove_document_attachment(id)) {
