@@ -50,8 +50,11 @@ std::optional<PresentCompany> company_in_presets(const database::SQLiteStore* st
             company_from_preset(record)};
         if (company.profile.empty() || !fits(company))
             continue;
-        if (const auto stored = company_in_database(store, {.name = trimmed(company.form.name)}))
+        if (auto stored = company_in_database(store, {.name = trimmed(company.form.name)})) {
+            if (store->shared_mode()) // a colleague may have changed it since: his bank account counts
+                return stored;
             company.id = stored->id;
+        }
         return company;
     }
     return std::nullopt;

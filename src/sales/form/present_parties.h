@@ -28,7 +28,7 @@ std::optional<PresentCustomer> present_customer(
     const database::SQLiteStore* store, const parties::PartyKey& customer);
 
 // This company of the user as it is today: address, ids, tax status, bank and logo. A preset of that name
-// comes before the database, where the same company may have another account.
+// comes before the database, where the same company may have another account; in a team the database decides.
 struct PresentCompany {
     std::string profile; // its name in the lists
     std::string id; // its row in the database

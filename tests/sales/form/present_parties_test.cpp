@@ -155,6 +155,11 @@ TEST_F(PresentParties, APresetComesBeforeTheDatabase)
     EXPECT_EQ(found->id, parties::Companies(store_).get_company_profile("Nord GmbH")->company_profile_id);
     parties_.company.name = "Süd GmbH"; // the profile was another company's then
     EXPECT_EQ(present_company(&store_, parties_)->form.iban, "süd:iban");
+
+    const database::SQLiteStore team(store_.db_path(), {.shared_mode = true});
+    parties_.company.name = "Nord GmbH";
+    EXPECT_EQ(present_company(&team, parties_)->form.iban, "nord:iban") << "a colleague may have changed it";
+    EXPECT_EQ(present_company(&team, {.name = "Standard"})->form.iban, "nord:iban");
 }
 
 TEST_F(PresentParties, ASmallBusinessLeavesNoUntaxedPositionBehind)
