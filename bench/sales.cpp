@@ -97,9 +97,9 @@ const SalesRepository& full_repository()
         SQLite::Statement insert(db,
             "INSERT INTO snapshots (snapshot_id, doc_type, doc_id, document_number, status, customer_name,"
             " customer_number, date_issue, due_date, currency, subtotal, tax_total, gross_total, amount_due,"
-            " type_code, variant, payload_json, created_at, updated_at)"
+            " type_code, variant, deducted, payload_json, created_at, updated_at)"
             " VALUES (?, 'INVOICE', ?2, ?2, 'FINAL', 'Müller & Söhne GmbH', 'K-1007', '2026-03-01',"
-            " '2026-03-15', 'EUR', 155.0, 29.45, 184.45, 184.45, '380', 'STANDARD', ?3, ?4, ?4)");
+            " '2026-03-15', 'EUR', 155.0, 29.45, 184.45, 184.45, '380', 'STANDARD', '', ?3, ?4, ?4)");
         for (int number = 0; number < DOCUMENTS; ++number) {
             insert.reset();
             database::bind_values(insert,
