@@ -5,6 +5,7 @@
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/settings/binding_context.h"
+#include "foundation/settings/named_settings.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 
@@ -191,9 +192,19 @@ void SettingsStore::set_xrechnung_last_export_dir(const std::string& path)
     set_logged("xrechnung.last_export_dir", path, "XRechnung last_export_dir gespeichert");
 }
 
+std::string SettingsStore::get_pdf_language()
+{
+    return get(settings::PDF_LANGUAGE);
+}
+
 void SettingsStore::set_pdf_language(const std::string& language)
 {
     set_logged(settings::PDF_LANGUAGE.path, language.empty() ? "de" : language, "PDF-Sprache gesetzt");
+}
+
+std::string SettingsStore::get_pdf_theme()
+{
+    return get(settings::PDF_THEME);
 }
 
 void SettingsStore::set_pdf_theme(const std::string& theme)
@@ -206,9 +217,19 @@ void SettingsStore::set_pdf_export_path(const std::string& path)
     set_logged("pdf.export_path", path, "PDF-Export-Pfad gesetzt");
 }
 
+std::string SettingsStore::get_gobd_backup_path()
+{
+    return get(settings::BACKUP_FOLDER);
+}
+
 void SettingsStore::set_gobd_backup_path(const std::string& path)
 {
     set_logged(settings::BACKUP_FOLDER.path, path, "GoBD-Backup-Pfad gespeichert");
+}
+
+std::string SettingsStore::get_last_backup_confirmed()
+{
+    return get(settings::LAST_BACKUP_CONFIRMED);
 }
 
 void SettingsStore::set_last_backup_confirmed(const std::string& time)

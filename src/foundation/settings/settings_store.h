@@ -89,15 +89,15 @@ public:
     void set_auto_add_generator_to_path(bool on) { set_setting("generator.auto_add_to_path", on); }
     bool should_validate_generator_on_startup() { return flag("generator.validate_on_startup"); }
     void set_validate_generator_on_startup(bool on) { set_setting("generator.validate_on_startup", on); }
-    std::string get_pdf_language() { return get(settings::PDF_LANGUAGE); }
+    std::string get_pdf_language();
     void set_pdf_language(const std::string& language);
-    std::string get_pdf_theme() { return get(settings::PDF_THEME); }
+    std::string get_pdf_theme();
     void set_pdf_theme(const std::string& theme);
     std::string get_pdf_export_path() { return text("pdf.export_path"); }
     void set_pdf_export_path(const std::string& path);
-    std::string get_gobd_backup_path() { return get(settings::BACKUP_FOLDER); }
+    std::string get_gobd_backup_path();
     void set_gobd_backup_path(const std::string& path);
-    std::string get_last_backup_confirmed() { return get(settings::LAST_BACKUP_CONFIRMED); }
+    std::string get_last_backup_confirmed();
     void set_last_backup_confirmed(const std::string& time);
 
     SharedDbSettings get_shared_db_settings();

@@ -4,6 +4,7 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/named_settings.h"
 #include "foundation/text.h"
 #include "pdf/files/pdf_incremental.h"
 #include "pdf/files/verapdf.h"

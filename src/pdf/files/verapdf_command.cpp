@@ -4,6 +4,7 @@
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/named_settings.h"
 #include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
 #include "platform/identity.h"

@@ -1,6 +1,7 @@
 #include "ui/contacts/contact_commands.h"
 
 #include "foundation/text.h"
+#include "ui/contracts/document_editor_access.h"
 #include "ui/contracts/party_access.h"
 #include "ui/contracts/workflow_access.h"
 #include "ui/widgets/dialogs/attempt.h"

@@ -7,7 +7,7 @@
 #include "ui/contacts/contact_saving.h"
 #include "ui/contacts/import_dialog.h"
 #include "ui/contacts/vendor_enrichment.h"
-#include "ui/contracts/open_document.h"
+#include "ui/contracts/document_editor_access.h"
 #include "ui/contracts/party_access.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
@@ -201,13 +201,13 @@ ContactEditing::Outcome ContactEditing::save(const Record* before, const Record&
 void ContactEditing::tell_others(const Customer& saved)
 {
     auto* parties = app_.neighbour<PartyAccess>();
-    const auto* document = app_.neighbour<OpenDocument>();
-    const bool is_open = document && document->has_active_document();
+    auto* editor = app_.document_editor();
+    const bool is_open = editor && editor->document().has_active_document();
     if (parties)
         parties->on_customers_stored(is_open ? parties::PartyKey() : parties::key_of(saved));
-    if (is_open && document->can_edit() && document->parties().buyer.customer_number == saved.customer_number)
-        if (auto* editor = app_.document_editor())
-            editor->choose_customer(to_qt(saved.customer_number));
+    if (is_open && editor->document().can_edit()
+        && editor->document().parties().buyer.customer_number == saved.customer_number)
+        editor->choose_customer(to_qt(saved.customer_number));
 }
 
 void ContactEditing::enter_in_document(const std::string& incoming_id, const ContactKey& vendor)

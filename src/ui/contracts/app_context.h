@@ -19,42 +19,12 @@ struct ZugferdFindings;
 
 namespace orvedo::ui {
 
+class DocumentEditorAccess;
 class ModeAccess;
 class SharedServices;
 class TeamAccess;
 
 enum class Notice { ok, info, warning, error };
-
-// What a tab may ask of the document editor, whoever implements it.
-class DocumentEditorAccess {
-public:
-    virtual ~DocumentEditorAccess() = default;
-
-    virtual bool has_active_document() const = 0;
-    virtual bool has_unsaved_changes() const = 0;
-    virtual QString current_doc_type() const = 0;
-    virtual QString current_doc_id() const = 0;
-    virtual QString current_doc_number() const = 0;
-    // Discards what is open: ask `confirm_discard_if_needed` first.
-    virtual void new_document(const QString& doc_type) = 0;
-    virtual bool open_snapshot(const Json& snapshot) = 0;
-    // A document made from another one: it gets the default texts of its type and the next number, and is not
-    // stored yet.
-    virtual bool open_draft(const Json& snapshot) { return open_snapshot(snapshot); }
-    // A document that was never stored but is complete, with its own number and texts: it has to be saved.
-    virtual bool open_copy(const Json& snapshot) { return open_snapshot(snapshot); }
-    // The stored customer of that number becomes the buyer of the open document. False when there is none.
-    virtual bool choose_customer(const QString& /*customer_number*/) { return false; }
-    virtual void save_document() = 0;
-    virtual void generate_pdf() = 0;
-    // Asks by itself whether to save, discard or stay.
-    virtual void close_document() = 0;
-    virtual void add_position() = 0;
-    // The PDF language changed: texts that are still the defaults follow it.
-    virtual void reload_default_texts() = 0;
-    // Where the last PDF went; empty when nothing was saved yet.
-    virtual QString last_save_dir() const = 0;
-};
 
 // Told once after the main window has bound another database.
 class RuntimeRepoConsumer {

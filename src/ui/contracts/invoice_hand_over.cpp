@@ -2,6 +2,7 @@
 
 #include "sales/document/lifecycle.h"
 #include "sales/store/sales_repository.h"
+#include "ui/contracts/document_editor_access.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/window_log.h"
 
@@ -11,10 +12,10 @@ namespace orvedo::ui {
 
 namespace {
 
-bool is_open(const DocumentEditorAccess& editor, const std::string& doc_type, const std::string& number)
+// Without a number whatever is open is meant.
+bool is_open(const OpenDocument& document, const std::string& doc_type, const std::string& number)
 {
-    return editor.has_active_document() && from_qt(editor.current_doc_type()) == doc_type
-        && (number.empty() || from_qt(editor.current_doc_id()) == number);
+    return document.is(doc_type, number.empty() ? document.form().current_doc_id : number);
 }
 
 bool load(
@@ -55,7 +56,8 @@ bool hand_over_invoice(AppContext& app, const std::string& doc_type, const std::
     }
     auto* forms = app.ask_neighbour<EInvoiceAccess>();
     auto* editor = app.document_editor();
-    if (!forms || !editor || (!is_open(*editor, doc_type, number) && !load(app, *editor, doc_type, number))) {
+    if (!forms || !editor
+        || (!is_open(editor->document(), doc_type, number) && !load(app, *editor, doc_type, number))) {
         log("FAIL", {{"error", forms && editor ? "snapshot_missing" : "form_missing"}});
         return false;
     }

@@ -3,6 +3,7 @@
 #include "database/store.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
+#include "foundation/settings/named_settings.h"
 #include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
 #include "sales/document/document_identity.h"

@@ -8,13 +8,14 @@
 
 namespace orvedo::ui {
 
-// The one document that is open. The editor keeps it; the e-invoice form is a second view of it and keeps
-// nothing of its own.
+// The one document that is open. The editor and the e-invoice form are two views of it and keep nothing of
+// their own.
 class OpenDocument {
 public:
     virtual ~OpenDocument() = default;
 
     virtual bool has_active_document() const = 0;
+    virtual bool has_unsaved_changes() const = 0;
     // All that stands in the form now, and both parties.
     virtual const sales::EditorForm& form() const = 0;
     virtual sales::PartyForms parties() const = 0;
@@ -31,6 +32,13 @@ public:
     virtual bool is_saved() const = 0;
     // False for a final invoice, and while nothing is open.
     virtual bool can_edit() const = 0;
+
+    // Whether it is that stored document, perhaps with changes.
+    bool is(const std::string& doc_type, const std::string& doc_id) const
+    {
+        return has_active_document() && form().current_doc_type == doc_type
+            && form().current_doc_id == doc_id;
+    }
 };
 
 // A tab that shows the open document too. It is told once after each change, its own included, and after

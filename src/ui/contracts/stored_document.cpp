@@ -4,6 +4,7 @@
 #include "platform/open_document.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"
+#include "ui/contracts/document_editor_access.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
@@ -27,7 +28,7 @@ bool open_as_template(AppContext& app, const std::string& doc_type, const std::s
         is_open = editor->open_draft(sales::SalesRepository::build_template_from_snapshot(*document));
     });
     if (is_open) {
-        app.select_tab("Dokumenteditor");
+        app.show_neighbour<DocumentEditorAccess>();
         app.notify(notice, Notice::ok);
     }
     return is_open;

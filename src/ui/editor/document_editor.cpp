@@ -39,26 +39,6 @@ DocumentEditor::~DocumentEditor()
     delete view_; // its fields are bound to the record
 }
 
-QString DocumentEditor::current_doc_type() const
-{
-    return to_qt(document_.record().current_doc_type);
-}
-
-QString DocumentEditor::current_doc_id() const
-{
-    return to_qt(document_.record().current_doc_id);
-}
-
-QString DocumentEditor::current_doc_number() const
-{
-    return to_qt(document_.record().doc_number);
-}
-
-QString DocumentEditor::last_save_dir() const
-{
-    return to_qt(document_.record().save_path);
-}
-
 void DocumentEditor::new_document(const QString& doc_type)
 {
     document_.begin(from_qt(doc_type));
@@ -91,14 +71,14 @@ void DocumentEditor::close_document()
 
 void DocumentEditor::add_position()
 {
-    if (can_edit())
+    if (document_.can_edit())
         view_->add_position();
 }
 
 void DocumentEditor::reload_default_texts()
 {
-    if (can_edit())
-        change_form([](sales::EditorForm& form) {
+    if (document_.can_edit())
+        document_.change_form([](sales::EditorForm& form) {
             sales::load_default_texts(form, *current_doc_texts(), sales::Texts::replace);
         });
 }
@@ -146,21 +126,23 @@ void DocumentEditor::on_customer_chosen(const sales::PartyForms& before)
 
 void DocumentEditor::on_company_chosen(const sales::PartyForms& before)
 {
-    if (can_edit())
-        change_form([&](sales::EditorForm& form) { change_company(form, before, parties()); });
+    if (document_.can_edit())
+        document_.change_form(
+            [&](sales::EditorForm& form) { change_company(form, before, document_.parties()); });
 }
 
 void DocumentEditor::on_company_logo_changed()
 {
-    if (can_edit())
-        change_form([logo = parties().company.logo_path](sales::EditorForm& form) { form.logo_path = logo; });
+    if (document_.can_edit())
+        document_.change_form([logo = document_.parties().company.logo_path](
+                                  sales::EditorForm& form) { form.logo_path = logo; });
 }
 
 bool DocumentEditor::may_replace_buyer(const parties::PartyKey& customer) const
 {
-    if (!has_active_document() || document_.app().current_tab() != "Kontakte")
+    if (!document_.has_active_document() || document_.app().current_tab() != "Kontakte")
         return true;
-    const auto own = customer_key(parties());
+    const auto own = customer_key(document_.parties());
     return own.empty() || means_the_same(own, customer);
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/contracts/draft_keeper.h"
+#include "ui/contracts/document_editor_access.h"
 #include "ui/contracts/mode/team_access.h"
 #include "ui/contracts/startup_consumer.h"
 #include "ui/editor/autosave.h"
@@ -18,49 +18,25 @@ class EditorView;
 // saving, PDF, presets, texts, attachments.
 class DocumentEditor final : public QWidget,
                              public DocumentEditorAccess,
-                             public OpenDocument,
                              public RuntimeRepoConsumer,
                              public DocumentsConsumer,
                              public PartyConsumer,
                              public StartupConsumer,
-                             public TeamConsumer,
-                             public DraftKeeper {
+                             public TeamConsumer {
     Q_OBJECT
 
 public:
     explicit DocumentEditor(AppContext& app, QWidget* parent = nullptr);
     ~DocumentEditor() override;
 
-    ShownDocument& document() { return document_; }
+    ShownDocument& document() override { return document_; }
 
-    bool has_active_document() const override { return document_.has_active_document(); }
-    bool has_unsaved_changes() const override { return document_.has_unsaved_changes(); }
-    bool is_saved() const override { return document_.is_saved(); }
-    bool can_edit() const override { return document_.can_edit(); }
-    const sales::EditorForm& form() const override { return document_.form(); }
-    sales::PartyForms parties() const override { return document_.parties(); }
-    void change_form(
-        const std::function<void(sales::EditorForm&)>& change, ChangedBy by = ChangedBy::user) override
-    {
-        document_.change_form(change, by);
-    }
-    void set_parties(const sales::PartyForms& parties, ChangedBy by = ChangedBy::user) override
-    {
-        document_.set_parties(parties, by);
-    }
-    sales::SnapshotBuild build_document() const override { return document_.build_document(); }
-
-    QString current_doc_type() const override;
-    QString current_doc_id() const override;
-    QString current_doc_number() const override;
-    QString last_save_dir() const override;
     void new_document(const QString& doc_type) override;
     bool open_snapshot(const Json& snapshot) override { return document_.open_snapshot(snapshot); }
     bool open_draft(const Json& snapshot) override;
     bool open_copy(const Json& snapshot) override { return document_.open_copy(snapshot); }
     bool choose_customer(const QString& customer_number) override;
-    bool save();
-    void save_document() override { save(); }
+    bool save() override;
     void generate_pdf() override;
     void close_document() override;
     void add_position() override;

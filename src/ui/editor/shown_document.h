@@ -46,7 +46,7 @@ public:
     const sales::EditorForm& record() const { return document_.form(); }
 
     bool has_active_document() const override { return state().active; }
-    bool has_unsaved_changes() const;
+    bool has_unsaved_changes() const override;
     bool is_saved() const override;
     bool can_edit() const override { return document_.can_edit(); }
     const sales::EditorForm& form() const override;

@@ -8,6 +8,7 @@
 #include "sales/form/form_export.h"
 #include "sales/form/snapshot_builder.h"
 #include "ui/contracts/app_context.h"
+#include "ui/contracts/document_editor_access.h"
 #include "ui/einvoice/cards/adjustments_card.h"
 #include "ui/einvoice/cards/attachments_card.h"
 #include "ui/einvoice/cards/delivery_cards.h"
@@ -253,7 +254,8 @@ void EInvoiceForm::arrange()
 
 OpenDocument* EInvoiceForm::document() const
 {
-    return app_.neighbour<OpenDocument>();
+    auto* editor = app_.document_editor();
+    return editor ? &editor->document() : nullptr;
 }
 
 EInvoiceForm::Open EInvoiceForm::what_is_open() const
@@ -518,7 +520,7 @@ void EInvoiceForm::save()
     else if (open_ == Open::final_invoice)
         save_additions();
     else if (auto* editor = app_.document_editor())
-        editor->save_document();
+        editor->save();
 }
 
 // Nothing is saved before the rules are there and our own check has nothing to object to. A final invoice
@@ -557,8 +559,8 @@ void EInvoiceForm::import_record()
             throw einvoice::InvalidRecord(file.error);
         auto [form, parties] = to_invoice(einvoice::einvoice_from_json(file.value));
         editor->new_document(sales::DocumentType::INVOICE);
-        document()->set_parties(parties);
-        document()->change_form([&form](sales::EditorForm& open) { open = std::move(form); });
+        editor->document().set_parties(parties);
+        editor->document().change_form([&form](sales::EditorForm& open) { open = std::move(form); });
         app_.notify("CDM-JSON geladen!", Notice::ok);
     } catch (const std::exception& error) {
         notify_error("Fehler", "Fehler beim Laden:\n" + reason_of(error), this);

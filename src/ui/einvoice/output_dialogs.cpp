@@ -10,6 +10,7 @@
 #include "pdf/render/attachment_files.h"
 #include "sales/document/lifecycle.h"
 #include "ui/contracts/app_context.h"
+#include "ui/contracts/document_editor_access.h"
 #include "ui/contracts/einvoice_access.h"
 #include "ui/contracts/open_document.h"
 #include "ui/einvoice/output_texts.h"
@@ -114,14 +115,15 @@ private:
     // The open invoice as it is stored, or as it would be. Nothing when the user must do something first.
     std::optional<OutputJob> prepare()
     {
-        auto* open = app_.neighbour<OpenDocument>();
-        if (!open || !open->has_active_document())
+        auto* editor = app_.document_editor();
+        if (!editor || !editor->document().has_active_document())
             return refuse("Kein aktives Dokument",
                 "Bitte zuerst im Dokumenteditor ein Dokument öffnen oder neu anlegen.");
-        if (open->form().current_doc_type != sales::DocumentType::INVOICE)
+        const auto& open = editor->document();
+        if (open.form().current_doc_type != sales::DocumentType::INVOICE)
             return refuse("Hinweis", "XML-/PDF-Erzeugung nur für Rechnungen.");
-        if (!open->is_saved()) {
-            if (!open->can_edit())
+        if (!open.is_saved()) {
+            if (!open.can_edit())
                 return refuse("Hinweis",
                     "Diese Rechnung ist abgeschlossen, im Editor stehen aber Änderungen. Bitte verwerfen Sie "
                     "diese zuerst.");
@@ -129,12 +131,12 @@ private:
             if (answer == Answer::cancel)
                 return {};
             if (answer == Answer::no)
-                return unsaved_job(*open);
-            app_.document_editor()->save_document();
-            if (!open->is_saved())
+                return unsaved_job(open);
+            editor->save();
+            if (!open.is_saved())
                 return {};
         }
-        return stored_job(*open);
+        return stored_job(open);
     }
 
     std::nullopt_t refuse(const QString& title, const QString& message)

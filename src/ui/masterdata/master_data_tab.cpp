@@ -2,6 +2,7 @@
 
 #include "database/store.h"
 #include "foundation/settings/ui_texts.h"
+#include "ui/contracts/document_editor_access.h"
 #include "ui/masterdata/company_actions.h"
 #include "ui/masterdata/customer_actions.h"
 #include "ui/masterdata/party_panel.h"
@@ -229,8 +230,8 @@ void MasterDataTab::attempt(const QString& failure, const std::function<void()>&
 
 bool MasterDataTab::has_open_document() const
 {
-    const auto* editor = app_.document_editor();
-    return editor && editor->has_active_document();
+    auto* editor = app_.document_editor();
+    return editor && editor->document().has_active_document();
 }
 
 }

@@ -4,6 +4,7 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "shared_db/roles.h"
+#include "ui/contracts/document_editor_access.h"
 #include "ui/multiuser/account_dialogs.h"
 #include "ui/multiuser/recovery_dialog.h"
 #include "ui/multiuser/setup_assistant.h"

@@ -4,6 +4,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "ui/contracts/app_context.h"
+#include "ui/contracts/document_editor_access.h"
 #include "ui/review/received_actions.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/findings_list.h"

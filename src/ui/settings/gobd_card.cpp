@@ -2,6 +2,7 @@
 
 #include "database/store.h"
 #include "foundation/paths.h"
+#include "foundation/settings/named_settings.h"
 #include "foundation/text.h"
 #include "platform/file.h"
 #include "ui/contracts/app_context.h"

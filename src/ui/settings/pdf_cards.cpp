@@ -1,6 +1,7 @@
 #include "ui/settings/pdf_cards.h"
 
 #include "foundation/paths.h"
+#include "foundation/settings/named_settings.h"
 #include "foundation/text.h"
 #include "ui/contracts/app_context.h"
 #include "ui/settings/settings_fields.h"

@@ -4,6 +4,7 @@
 #include "foundation/money_input.h"
 #include "foundation/numbers.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/named_settings.h"
 #include "foundation/text.h"
 #include "pdf/files/verapdf_command.h"
 

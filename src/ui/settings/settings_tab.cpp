@@ -3,6 +3,7 @@
 #include "database/settings_table.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
+#include "foundation/settings/named_settings.h"
 #include "foundation/text.h"
 #include "ui/contracts/back_button.h"
 #include "ui/settings/datev_card.h"

@@ -3,6 +3,7 @@
 #include "foundation/paths.h"
 #include "foundation/program/desktop_links.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/named_settings.h"
 #include "foundation/text.h"
 #include "pdf/files/verapdf.h"
 #include "pdf/files/verapdf_command.h"

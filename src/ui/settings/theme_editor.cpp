@@ -1,6 +1,7 @@
 #include "ui/settings/theme_editor.h"
 
 #include "foundation/paths.h"
+#include "foundation/settings/named_settings.h"
 #include "foundation/settings/settings_store.h"
 #include "foundation/settings/ui_texts.h"
 #include "foundation/text.h"

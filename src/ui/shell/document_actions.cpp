@@ -4,7 +4,7 @@
 #include "foundation/log.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/store/sales_repository.h"
-#include "ui/contracts/draft_keeper.h"
+#include "ui/contracts/document_editor_access.h"
 #include "ui/contracts/unsaved_work.h"
 #include "ui/shell/header_status.h"
 #include "ui/widgets/dialogs/attempt.h"
@@ -23,8 +23,8 @@ constexpr const char* EDITOR_MISSING = "Dokumenten-Editor nicht verfügbar";
 
 bool DocumentActions::has_unsaved_changes() const
 {
-    const auto* editor = app_.document_editor();
-    return editor && editor->has_unsaved_changes();
+    auto* editor = app_.document_editor();
+    return editor && editor->document().has_unsaved_changes();
 }
 
 bool DocumentActions::confirm_discard(const QString& action_name) const
@@ -36,7 +36,7 @@ bool DocumentActions::confirm_discard(const QString& action_name) const
     const auto answer = ask_to_save(action_name, "Es gibt ungespeicherte Änderungen.", window_);
     if (answer != Answer::yes)
         return answer == Answer::no;
-    app_.document_editor()->save_document();
+    app_.document_editor()->save();
     return !has_unsaved_changes();
 }
 
@@ -52,7 +52,7 @@ bool DocumentActions::confirm_end(const std::optional<WriteRefusal>& refusal) co
             + "\n\nSollen Ihre Eingaben auf diesem PC aufgehoben werden? Orvedo bietet sie beim nächsten "
               "Start wieder an.",
         window_, {.yes = "Aufheben", .no = "Verwerfen", .cancel = "Nicht beenden"});
-    auto* editor = app_.neighbour<DraftKeeper>();
+    auto* editor = app_.document_editor();
     return answer == Answer::no || (answer == Answer::yes && editor && editor->keep_for_next_start());
 }
 
@@ -135,7 +135,7 @@ void DocumentActions::add_position()
 void DocumentActions::make_pdf()
 {
     auto* editor = app_.document_editor();
-    if (editor && editor->has_active_document())
+    if (editor && editor->document().has_active_document())
         editor->generate_pdf();
     else
         app_.notify("Kein Dokument geöffnet", Notice::warning);

@@ -5,9 +5,11 @@
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "foundation/settings/doc_texts.h"
+#include "foundation/settings/named_settings.h"
 #include "foundation/settings/ui_texts.h"
 #include "platform/open_document.h"
 #include "ui/contracts/dispatcher.h"
+#include "ui/contracts/document_editor_access.h"
 #include "ui/contracts/einvoice_access.h"
 #include "ui/contracts/mode/shared_services.h"
 #include "ui/contracts/mode/team_access.h"
@@ -431,11 +433,12 @@ void App::refresh_document_status()
 {
     if (!parts_->header)
         return;
-    const auto* editor = document_editor();
-    parts_->header->show_document(editor && editor->has_active_document()
-            ? describe_document(from_qt(editor->current_doc_type()), from_qt(editor->current_doc_number()),
-                parts_->documents.has_unsaved_changes() || editor->current_doc_id().isEmpty())
-            : HeaderStatus());
+    auto* editor = document_editor();
+    if (!editor || !editor->document().has_active_document())
+        return parts_->header->show_document(HeaderStatus());
+    const auto& form = editor->document().form();
+    parts_->header->show_document(describe_document(form.current_doc_type, form.doc_number,
+        editor->document().has_unsaved_changes() || form.current_doc_id.empty()));
 }
 
 void App::documents_changed()
@@ -483,8 +486,8 @@ void App::change_pdf_language()
 QString App::resolve_default_export_dir(const QString& fallback)
 {
     std::vector<QString> candidates{to_qt(stored_export_folder(*this))};
-    if (const auto* editor = document_editor())
-        candidates.push_back(editor->last_save_dir());
+    if (auto* editor = document_editor())
+        candidates.push_back(to_qt(editor->document().form().save_path));
     return first_usable_folder(candidates, fallback);
 }
 

@@ -8,6 +8,7 @@
 #include "sales/related/series.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"
+#include "ui/contracts/document_editor_access.h"
 #include "ui/contracts/finance_access.h"
 #include "ui/contracts/invoice_hand_over.h"
 #include "ui/contracts/stored_document.h"
@@ -44,8 +45,7 @@ bool remove_document(sales::SalesRepository& repository, const std::string& type
 void close_in_editor(AppContext& app, const std::string& type, const std::string& id)
 {
     auto* editor = app.document_editor();
-    if (editor && editor->has_active_document() && !editor->has_unsaved_changes()
-        && from_qt(editor->current_doc_type()) == type && from_qt(editor->current_doc_id()) == id)
+    if (editor && editor->document().is(type, id) && !editor->document().has_unsaved_changes())
         editor->close_document();
 }
 

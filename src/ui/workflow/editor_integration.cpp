@@ -6,6 +6,7 @@
 #include "sales/steps/follow_up.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"
+#include "ui/contracts/document_editor_access.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"

@@ -8,6 +8,7 @@
 #include "sales/document/lifecycle.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/back_button.h"
+#include "ui/contracts/document_editor_access.h"
 #include "ui/contracts/list_cache.h"
 #include "ui/contracts/status_change.h"
 #include "ui/widgets/dialogs/attempt.h"
@@ -426,9 +427,9 @@ void WorkflowTab::choose_status(const QString& target)
     const sales::StatusChange change{type, text_at(selected_, "id"),
         sales::validate_status(type, text_at(selected_, "status_raw")), from_qt(target),
         text_at(selected_, "snapshot_id")};
-    const auto* editor = app_.document_editor();
-    if (editor && editor->has_unsaved_changes() && from_qt(editor->current_doc_type()) == change.doc_type
-        && from_qt(editor->current_doc_id()) == change.doc_id)
+    auto* editor = app_.document_editor();
+    if (editor && editor->document().is(change.doc_type, change.doc_id)
+        && editor->document().has_unsaved_changes())
         notify_warning("Status",
             "Das Dokument ist mit ungespeicherten Änderungen im Dokumenteditor geöffnet.\n\n"
             "Bitte speichern Sie es dort zuerst.",

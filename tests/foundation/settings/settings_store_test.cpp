@@ -4,6 +4,7 @@
 #include "foundation/json_file.h"
 #include "foundation/paths.h"
 #include "foundation/settings/binding_context.h"
+#include "foundation/settings/named_settings.h"
 #include "foundation/settings/settings_at_path.h"
 #include "support/app_data.h"
 

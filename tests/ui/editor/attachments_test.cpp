@@ -90,44 +90,46 @@ TEST_F(Attachments, EachSpecificationImageHasItsOwnPlace)
 
 TEST_F(AttachmentsInEditor, ListFollowsTheDocumentAndChangesIt)
 {
-    editor_.change_form([&](sales::EditorForm& form) {
+    editor_.document().change_form([&](sales::EditorForm& form) {
         form.attachments_list = {pdf::keep_attachment(file("a.txt")), pdf::keep_attachment(file("b.pdf"))};
     });
     auto* list = child<QListWidget>(window_, "attachments_box");
     ASSERT_EQ(list->count(), 2);
     list->setCurrentRow(1);
     child<QPushButton>(window_, "remove_attachment")->click();
-    EXPECT_EQ(editor_.form().attachments_list.size(), 1);
+    EXPECT_EQ(editor_.document().form().attachments_list.size(), 1);
 
     auto* mode = child<QComboBox>(window_, "attachments_mode");
     mode->setCurrentText("MERGE");
     const auto said = accept_messages([&] { emit mode->activated(mode->currentIndex()); });
     EXPECT_THAT(said, HasSubstr("nur PDF-Anhänge geeignet"));
-    EXPECT_EQ(editor_.form().attachments_mode, "MERGE");
+    EXPECT_EQ(editor_.document().form().attachments_mode, "MERGE");
 
     accept_messages([&] { child<QPushButton>(window_, "clear_attachments")->click(); });
-    EXPECT_TRUE(editor_.form().attachments_list.empty());
-    EXPECT_TRUE(editor_.has_active_document() && editor_.document().state().dirty);
+    EXPECT_TRUE(editor_.document().form().attachments_list.empty());
+    EXPECT_TRUE(editor_.document().has_active_document() && editor_.document().state().dirty);
 }
 
 TEST_F(AttachmentsInEditor, TakesInACopiedPictureAndLetsItGo)
 {
-    SpecDialog dialog(editor_, editor_.window());
+    SpecDialog dialog(editor_.document(), editor_.window());
     QApplication::clipboard()->clear();
     const auto copy = [&] { child<QPushButton>(dialog, "from_clipboard")->click(); };
     EXPECT_THAT(accept_messages(copy), HasSubstr("Kein Bild in der Zwischenablage"));
-    EXPECT_FALSE(editor_.form().has_excel_spec);
+    EXPECT_FALSE(editor_.document().form().has_excel_spec);
 
     QImage picture(40, 30, QImage::Format_RGB32);
     picture.fill(Qt::blue);
     QApplication::clipboard()->setImage(picture);
     child<QLineEdit>(dialog, "spec_title")->setText("Preisliste");
     EXPECT_THAT(accept_messages(copy), HasSubstr("aus Zwischenablage übernommen"));
-    const auto page = pdf::specification_page(sales::export_document_data(editor_.form(), editor_.parties()));
+    const auto page = pdf::specification_page(
+        sales::export_document_data(editor_.document().form(), editor_.document().parties()));
     EXPECT_EQ(text_at(page, "title"), "Preisliste");
     EXPECT_THAT(text_at(page, "image"), HasSubstr("data:image/png;base64,"));
 
     accept_messages([&] { child<QPushButton>(dialog, "remove_spec")->click(); });
-    EXPECT_TRUE(
-        pdf::specification_page(sales::export_document_data(editor_.form(), editor_.parties())).is_null());
+    EXPECT_TRUE(pdf::specification_page(
+        sales::export_document_data(editor_.document().form(), editor_.document().parties()))
+                    .is_null());
 }

@@ -28,7 +28,7 @@ protected:
     {
         {
             editor_.new_document("INVOICE");
-            editor_.change_form([&](sales::EditorForm& form) {
+            editor_.document().change_form([&](sales::EditorForm& form) {
                 form.doc_number = "RE-7";
                 form.buyer_ref = "KD-17";
                 form.last_saved_snapshot_id = stored_version;
@@ -54,9 +54,9 @@ TEST_F(AutosaveTest, TheNextStartOffersWhatWasNotSaved)
     leave_behind("");
     const auto said = ui::test::accept_messages([this] { editor_.on_started(); });
     EXPECT_THAT(said, HasSubstr("Eine automatisch gespeicherte Rechnung wurde gefunden."));
-    EXPECT_EQ(editor_.form().doc_number, "RE-7");
-    EXPECT_EQ(editor_.form().buyer_ref, "KD-17");
-    EXPECT_TRUE(editor_.has_unsaved_changes());
+    EXPECT_EQ(editor_.document().form().doc_number, "RE-7");
+    EXPECT_EQ(editor_.document().form().buyer_ref, "KD-17");
+    EXPECT_TRUE(editor_.document().has_unsaved_changes());
     EXPECT_TRUE(exists(file())) << "it is still not saved";
 
     editor_.new_document("INVOICE");
@@ -67,16 +67,16 @@ TEST_F(AutosaveTest, AChangedDocumentKeepsItsStoredVersion)
 {
     leave_behind("version-1");
     ui::test::accept_messages([this] { editor_.on_started(); });
-    EXPECT_EQ(editor_.form().last_saved_snapshot_id, "version-1");
-    EXPECT_TRUE(editor_.has_unsaved_changes());
+    EXPECT_EQ(editor_.document().form().last_saved_snapshot_id, "version-1");
+    EXPECT_TRUE(editor_.document().has_unsaved_changes());
 }
 
 TEST_F(AutosaveTest, KeepsWhatWasTypedWhileTheDatabaseIsGone)
 {
     editor_.new_document("INVOICE");
-    editor_.change_form([](sales::EditorForm& form) { form.doc_number = "RE-17"; });
+    editor_.document().change_form([](sales::EditorForm& form) { form.doc_number = "RE-17"; });
     std::filesystem::rename(get_db_path(), data_.scratch() / "elsewhere.db");
-    ASSERT_FALSE(editor_.build_document().ok());
+    ASSERT_FALSE(editor_.document().build_document().ok());
     {
         Autosave autosave(editor_.document());
         autosave.leave_behind();
@@ -90,5 +90,5 @@ TEST_F(AutosaveTest, WhatCannotBeReadIsKeptAside)
     const auto said = ui::test::accept_messages([this] { editor_.on_started(); });
     EXPECT_THAT(said, HasSubstr("Auto-Save konnte nicht geladen werden"));
     EXPECT_FALSE(exists(file()));
-    EXPECT_FALSE(editor_.has_active_document());
+    EXPECT_FALSE(editor_.document().has_active_document());
 }

@@ -119,9 +119,9 @@ protected:
         sales::PartyForms parties;
         parties.buyer.name = "Müller & Söhne";
         parties.company.name = "Malerbetrieb Groß";
-        editor_.set_parties(parties);
+        editor_.document().set_parties(parties);
         type("doc_number", number);
-        editor_.change_form([](sales::EditorForm& form) {
+        editor_.document().change_form([](sales::EditorForm& form) {
             form.doc_date = "2026-04-14";
             form.positions.front().description = "Wände spachteln";
             form.positions.front().unit_price = 14.5;
@@ -133,12 +133,12 @@ protected:
     void start_complete_invoice(const QString& number)
     {
         start_invoice(number);
-        auto parties = editor_.parties();
+        auto parties = editor_.document().parties();
         parties.company.street = parties.buyer.street = "Hafenstr.";
         parties.company.postcode = parties.buyer.postcode = "24103";
         parties.company.city = parties.buyer.city = "Kiel";
         parties.company.vat_id = "DE123456789";
-        editor_.set_parties(parties);
+        editor_.document().set_parties(parties);
         type("service_date", "2026-04-10");
     }
 
@@ -151,7 +151,7 @@ protected:
 
     std::string stored(const std::string& number, const char* path)
     {
-        const auto document = repository_->load_document(editor_.form().current_doc_type, number);
+        const auto document = repository_->load_document(editor_.document().form().current_doc_type, number);
         return document ? text_at(*document, path) : std::string();
     }
 
@@ -221,7 +221,7 @@ TEST_F(DocumentEditorTest, EveryFieldSurvivesSavingAndLoading)
 
     answer({"message_ok"}); // replace the stored document
     ASSERT_TRUE(editor_.save());
-    const auto saved = editor_.form();
+    const auto saved = editor_.document().form();
     ASSERT_TRUE(close_open_document(editor_.document()));
     EXPECT_EQ(title(), "Kein Dokument geöffnet");
     ASSERT_TRUE(editor_.open_snapshot(*repository_->load_document("INVOICE", "RE-1")));
@@ -231,8 +231,8 @@ TEST_F(DocumentEditorTest, EveryFieldSurvivesSavingAndLoading)
             = line ? line->text() : child<QPlainTextEdit>(editor_, name.toLatin1())->toPlainText();
         EXPECT_EQ(shown.toStdString(), text.toStdString()) << name.toStdString();
     }
-    EXPECT_EQ(editor_.form().positions, saved.positions);
-    EXPECT_TRUE(editor_.is_saved());
+    EXPECT_EQ(editor_.document().form().positions, saved.positions);
+    EXPECT_TRUE(editor_.document().is_saved());
 }
 
 TEST_F(DocumentEditorTest, SaysWhatIsOpenAndWhetherItIsSaved)
@@ -269,7 +269,7 @@ TEST_F(DocumentEditorTest, ClosingAsksOnlyForWorkThatWouldBeLost)
         app_.writable = may_write;
         answer({button});
         EXPECT_EQ(close_open_document(editor_.document()), closed) << button;
-        EXPECT_EQ(editor_.has_active_document(), !closed);
+        EXPECT_EQ(editor_.document().has_active_document(), !closed);
         EXPECT_EQ(repository_->document_exists("INVOICE", "RE-5"), stored);
     }
 }
@@ -281,12 +281,12 @@ TEST_F(DocumentEditorTest, AMissingNumberIsGeneratedWhenTheUserWants)
     EXPECT_FALSE(editor_.save());
     answer({"message_ok"});
     ASSERT_TRUE(editor_.save());
-    const auto first = editor_.form().doc_number;
+    const auto first = editor_.document().form().doc_number;
     EXPECT_TRUE(repository_->document_exists("INVOICE", first));
 
     start_invoice("");
     click("generate_number");
-    EXPECT_NE(editor_.form().doc_number, first);
+    EXPECT_NE(editor_.document().form().doc_number, first);
 }
 
 TEST_F(DocumentEditorTest, ATemplateWithoutACounterNamesTheNumberThatIsTaken)
@@ -298,7 +298,8 @@ TEST_F(DocumentEditorTest, ATemplateWithoutACounterNamesTheNumberThatIsTaken)
     answer({"message_ok"});
     click("generate_number");
     EXPECT_TRUE(messages_.join("").contains("Die generierte Nummer 'FEST' existiert bereits."));
-    EXPECT_TRUE(editor_.form().doc_number.starts_with("RE-")) << editor_.form().doc_number;
+    EXPECT_TRUE(editor_.document().form().doc_number.starts_with("RE-"))
+        << editor_.document().form().doc_number;
     sales::reset_numbering_cache();
 }
 
@@ -328,8 +329,8 @@ TEST_F(DocumentEditorTest, AFailedSaveIsOfferedAtTheNextStartAndLogin)
         }
         editor_.new_document("INVOICE");
         come_back();
-        EXPECT_EQ(editor_.form().doc_number, number);
-        EXPECT_TRUE(editor_.has_unsaved_changes());
+        EXPECT_EQ(editor_.document().form().doc_number, number);
+        EXPECT_TRUE(editor_.document().has_unsaved_changes());
         EXPECT_EQ(sales::recovery_copies(*repository_).size(), 1u) << "it is still not saved";
 
         type("doc_number", QString(number) + "-neu");
@@ -348,7 +349,7 @@ TEST_F(DocumentEditorTest, AnotherDocumentIsNeverReplacedUnasked)
 
     answer_with_number("message_no", "RE-2");
     EXPECT_TRUE(editor_.save());
-    EXPECT_EQ(editor_.form().current_doc_id, "RE-2");
+    EXPECT_EQ(editor_.document().form().current_doc_id, "RE-2");
     const auto stored = repository_->load_document("INVOICE", "RE-2");
     EXPECT_EQ((*stored)["invoice"]["number"], "RE-2");
 }
@@ -363,8 +364,8 @@ TEST_F(DocumentEditorTest, FinalIsWhatIsSavedWithIt)
     choose_status("FINAL");
     EXPECT_EQ(stored("RE-1", "meta.status"), "DRAFT") << "the other customer's";
     EXPECT_EQ(stored("RE-2", "meta.status"), "FINAL");
-    EXPECT_EQ(editor_.form().status, "FINAL");
-    EXPECT_TRUE(editor_.is_saved());
+    EXPECT_EQ(editor_.document().form().status, "FINAL");
+    EXPECT_TRUE(editor_.document().is_saved());
 
     start_invoice("RE-3");
     answer({"message_ok"});
@@ -382,7 +383,7 @@ TEST_F(DocumentEditorTest, ADraftNeverTakesThePlaceOfAnAcceptedOffer)
         type("doc_number", "AN-1");
     };
     start_offer();
-    editor_.change_form([](sales::EditorForm& form) { form.status = "ACCEPTED"; });
+    editor_.document().change_form([](sales::EditorForm& form) { form.status = "ACCEPTED"; });
     ASSERT_TRUE(editor_.save());
     start_offer();
     answer_with_number("message_ok", "AN-2");
@@ -402,28 +403,28 @@ TEST_F(DocumentEditorTest, WhatHasLeftTheHouseStaysAsItIs)
     EXPECT_FALSE(repository_->document_exists("INVOICE", "RE-1"));
     answer({"message_ok"});
     choose_status("FINAL");
-    ASSERT_TRUE(editor_.is_saved());
+    ASSERT_TRUE(editor_.document().is_saved());
     master_data.forms.company.phone = "0431 99";
     editor_.on_parties_changed(ChangedBy::user);
-    editor_.on_company_chosen(editor_.parties());
+    editor_.on_company_chosen(editor_.document().parties());
     editor_.reload_default_texts();
-    EXPECT_TRUE(editor_.is_saved());
-    EXPECT_EQ(editor_.parties().company.phone, "");
+    EXPECT_TRUE(editor_.document().is_saved());
+    EXPECT_EQ(editor_.document().parties().company.phone, "");
     EXPECT_FALSE(child(editor_, "customer")->isEnabled());
     editor_.new_document("INVOICE");
-    EXPECT_EQ(editor_.parties().company.phone, "0431 99");
+    EXPECT_EQ(editor_.document().parties().company.phone, "0431 99");
     app_.tabs.erase("Stammdaten");
 }
 
 TEST_F(DocumentEditorTest, AFinalInvoiceStaysFinalWhenSavedAgain)
 {
     start_invoice("RE-9");
-    editor_.change_form([](sales::EditorForm& form) { form.status = "FINAL"; });
+    editor_.document().change_form([](sales::EditorForm& form) { form.status = "FINAL"; });
     ASSERT_TRUE(editor_.save());
     ASSERT_TRUE(editor_.save());
     const auto stored = repository_->load_document("INVOICE", "RE-9");
     EXPECT_EQ((*stored)["doc"]["status"], "FINAL");
-    EXPECT_EQ((*stored)["meta"]["snapshot_id"], editor_.form().last_saved_snapshot_id);
+    EXPECT_EQ((*stored)["meta"]["snapshot_id"], editor_.document().form().last_saved_snapshot_id);
 }
 
 TEST_F(DocumentEditorTest, AnIssuedLetterKeepsTheLookOfThatDay)
@@ -431,7 +432,7 @@ TEST_F(DocumentEditorTest, AnIssuedLetterKeepsTheLookOfThatDay)
     const auto choose = [&](const char* theme) { app_.pdf_choices().theme = theme; };
     choose("Corporate");
     start_complete_invoice("RE-9");
-    editor_.change_form([](sales::EditorForm& form) { form.language = "en"; });
+    editor_.document().change_form([](sales::EditorForm& form) { form.language = "en"; });
     ASSERT_TRUE(editor_.save());
     EXPECT_EQ(stored("RE-9", "settings.pdf_theme"), "Corporate");
     choose("Standard");
@@ -463,7 +464,8 @@ TEST_F(DocumentEditorTest, NoPositionLeavesTheHouseUntaxedUnasked)
 {
     start_invoice("RE-9");
     for (const std::optional<double> rate : {std::optional<double>(), std::optional(0.0)}) {
-        editor_.change_form([&](sales::EditorForm& form) { form.positions.front().tax_rate = rate; });
+        editor_.document().change_form(
+            [&](sales::EditorForm& form) { form.positions.front().tax_rate = rate; });
         messages_.clear();
         answer({"message_cancel"});
         editor_.generate_pdf();
@@ -474,9 +476,9 @@ TEST_F(DocumentEditorTest, NoPositionLeavesTheHouseUntaxedUnasked)
 TEST_F(DocumentEditorTest, NoPaperShowsWhatAFinalInvoiceDoesNotSay)
 {
     start_invoice("RE-9");
-    editor_.change_form([](sales::EditorForm& form) { form.status = "FINAL"; });
+    editor_.document().change_form([](sales::EditorForm& form) { form.status = "FINAL"; });
     ASSERT_TRUE(editor_.save());
-    editor_.change_form([](sales::EditorForm& form) { form.positions.front().unit_price = 1; });
+    editor_.document().change_form([](sales::EditorForm& form) { form.positions.front().unit_price = 1; });
     answer({"message_cancel"});
     editor_.generate_pdf();
     EXPECT_TRUE(messages_.join("").contains("Die gespeicherte Fassung ausgeben?"));
@@ -496,12 +498,12 @@ TEST_F(DocumentEditorTest, FollowsWhatOtherTabsStoreUnlessTheUserHasTyped)
         editor_.on_documents_changed();
     };
     store_elsewhere("FINAL");
-    EXPECT_EQ(editor_.form().status, "FINAL");
-    EXPECT_TRUE(editor_.is_saved());
+    EXPECT_EQ(editor_.document().form().status, "FINAL");
+    EXPECT_TRUE(editor_.document().is_saved());
 
     type("invoice_note", "Von mir");
     store_elsewhere("ARCHIVED");
-    EXPECT_EQ(editor_.form().invoice_note, "Von mir");
+    EXPECT_EQ(editor_.document().form().invoice_note, "Von mir");
     answer({"message_ok"}); // an archived invoice stays as it is
     EXPECT_FALSE(editor_.save());
     EXPECT_EQ((*repository_->load_document("INVOICE", "RE-3"))["status"], "ARCHIVED");
@@ -537,28 +539,28 @@ TEST_F(DocumentEditorTest, AnUnreadablePriceComesOnNoDocument)
 TEST_F(DocumentEditorTest, AnIssuedInvoiceOfAnOlderVersionStillLeavesTheHouse)
 {
     start_invoice("RE-1");
-    auto document = editor_.build_document().snapshot;
+    auto document = editor_.document().build_document().snapshot;
     document["lines"][0]["period_start"] = "im Mai";
     for (const bool is_final : {false, true}) {
         if (is_final)
             for (const auto* block : {"meta", "doc", "invoice"})
                 document[block]["status"] = "FINAL";
         ASSERT_TRUE(editor_.open_snapshot(document));
-        EXPECT_EQ(editor_.build_document().ok(), is_final);
+        EXPECT_EQ(editor_.document().build_document().ok(), is_final);
     }
 }
 
 TEST_F(DocumentEditorTest, ASmallBusinessSeesWhatIsStored)
 {
     start_invoice("RE-1");
-    auto parties = editor_.parties();
+    auto parties = editor_.document().parties();
     parties.company.small_business = true;
-    editor_.set_parties(parties);
+    editor_.document().set_parties(parties);
     auto* price = editor_.findChildren<QLineEdit*>("unit_price").last();
     price->setFocus();
     QApplication::processEvents();
     EXPECT_EQ(child<QLabel>(editor_, "total_tax")->text(), "0.00");
-    EXPECT_EQ(editor_.form().positions.front().tax_rate, 0.0);
+    EXPECT_EQ(editor_.document().form().positions.front().tax_rate, 0.0);
     EXPECT_EQ(editor_.findChildren<QLineEdit*>("unit_price").last(), price) << "the user can go on typing";
 }
 
@@ -568,12 +570,13 @@ TEST_F(DocumentEditorTest, ADocumentWithoutADateIsOfTodayAndSaysSo)
     type("doc_date", "");
     answer({"message_cancel"}); // the question whether to save it
     editor_.generate_pdf();
-    EXPECT_EQ(editor_.form().doc_date, to_iso(today()));
+    EXPECT_EQ(editor_.document().form().doc_date, to_iso(today()));
 
     type("doc_date", "");
     ASSERT_TRUE(editor_.save());
-    EXPECT_EQ(editor_.form().doc_date, to_iso(today())) << "once it is final, nothing can complete it";
-    EXPECT_FALSE(editor_.has_unsaved_changes());
+    EXPECT_EQ(editor_.document().form().doc_date, to_iso(today()))
+        << "once it is final, nothing can complete it";
+    EXPECT_FALSE(editor_.document().has_unsaved_changes());
 }
 
 TEST_F(DocumentEditorTest, DownPaymentsAreSettledInTheTotals)
@@ -600,11 +603,11 @@ TEST_F(DocumentEditorTest, ACancellationHasTheDownPaymentsOfItsInvoice)
     auto* variant = child<QComboBox>(editor_, "invoice_variant");
     variant->setCurrentIndex(variant->findData("CANCELLATION_INVOICE"));
     emit variant->activated(variant->currentIndex());
-    EXPECT_TRUE(editor_.form().prepay_rows.empty());
+    EXPECT_TRUE(editor_.document().form().prepay_rows.empty());
     type("preceding_number", "sr 1");
     emit child<QLineEdit>(editor_, "preceding_number")->editingFinished();
-    ASSERT_EQ(editor_.form().prepay_rows.size(), 1U);
-    EXPECT_EQ(editor_.form().prepay_rows.front().invoice_reference, "AZ-1");
+    ASSERT_EQ(editor_.document().form().prepay_rows.size(), 1U);
+    EXPECT_EQ(editor_.document().form().prepay_rows.front().invoice_reference, "AZ-1");
     EXPECT_EQ(child<QLabel>(editor_, "total_prepayment_gross")->text(), "11.90");
 }
 
@@ -613,12 +616,12 @@ TEST_F(DocumentEditorTest, DatesFollowTheDocumentDate)
     editor_.new_document("OFFER");
     answer({"message_ok"});
     click("due_in_14_days");
-    EXPECT_TRUE(editor_.form().due_date.empty());
+    EXPECT_TRUE(editor_.document().form().due_date.empty());
     type("doc_date", "20.01.2026");
     click("due_in_14_days");
     click("valid_4_weeks");
-    EXPECT_EQ(editor_.form().due_date, "2026-02-03");
-    EXPECT_EQ(editor_.form().valid_until, "2026-02-17");
+    EXPECT_EQ(editor_.document().form().due_date, "2026-02-03");
+    EXPECT_EQ(editor_.document().form().valid_until, "2026-02-17");
     EXPECT_EQ(child<QLineEdit>(editor_, "payment_due_date")->text(), "2026-02-03");
 }
 
@@ -637,7 +640,7 @@ TEST_F(DocumentEditorTest, AnotherDatabaseDoesNotHoldTheOpenDocument)
     start_invoice("RE-7");
     editor_.save();
     editor_.on_runtime_repo_rebind();
-    EXPECT_TRUE(editor_.is_saved()) << "the same database again";
+    EXPECT_TRUE(editor_.document().is_saved()) << "the same database again";
 
     for (const bool holds_another : {false, true}) {
         const auto other = data_.scratch() / (holds_another ? "another.db" : "none.db");
@@ -652,22 +655,22 @@ TEST_F(DocumentEditorTest, AnotherDatabaseDoesNotHoldTheOpenDocument)
         app_.repositories().rebind(app_.store, repository_);
         editor_.on_runtime_repo_rebind();
         editor_.on_documents_changed();
-        EXPECT_TRUE(editor_.has_unsaved_changes());
-        EXPECT_EQ(editor_.parties().buyer.name, "Müller & Söhne");
+        EXPECT_TRUE(editor_.document().has_unsaved_changes());
+        EXPECT_EQ(editor_.document().parties().buyer.name, "Müller & Söhne");
         editor_.save();
         EXPECT_EQ(stored("RE-7", "buyer.name"), "Müller & Söhne");
-        EXPECT_TRUE(editor_.is_saved());
+        EXPECT_TRUE(editor_.document().is_saved());
     }
 }
 
 TEST_F(DocumentEditorTest, ADamagedDocumentLeavesTheOpenOneAsItIs)
 {
     start_invoice("RE-1");
-    const auto before = editor_.form();
+    const auto before = editor_.document().form();
     answer({"message_ok"});
     EXPECT_FALSE(editor_.open_snapshot(
         {{"meta", {{"doc_type", "INVOICE"}}}, {"lines", {{{"description", "x"}, {"unit_price", "?"}}}}}));
-    EXPECT_EQ(editor_.form(), before);
+    EXPECT_EQ(editor_.document().form(), before);
     EXPECT_EQ(messages_.join("").count("nicht geladen"), 1);
 }
 
@@ -675,7 +678,7 @@ TEST_F(DocumentEditorTest, ThePaymentTermGivesTheDueDate)
 {
     app_.store->set_settings({{"use_default_payment", "1"}, {"due_days", "30"}});
     editor_.new_document("INVOICE");
-    EXPECT_EQ(editor_.form().due_date, to_iso(add_days(today(), 30)));
+    EXPECT_EQ(editor_.document().form().due_date, to_iso(add_days(today(), 30)));
 }
 
 TEST_F(DocumentEditorTest, ADeletedDocumentHasToBeSavedAgain)
@@ -684,8 +687,8 @@ TEST_F(DocumentEditorTest, ADeletedDocumentHasToBeSavedAgain)
     ASSERT_TRUE(editor_.save());
     repository_->delete_document("INVOICE", "RE-1");
     editor_.on_documents_changed();
-    EXPECT_FALSE(editor_.is_saved());
-    EXPECT_EQ(editor_.form().doc_number, "RE-1") << "what was typed is still there";
+    EXPECT_FALSE(editor_.document().is_saved());
+    EXPECT_EQ(editor_.document().form().doc_number, "RE-1") << "what was typed is still there";
 }
 
 TEST_F(DocumentEditorTest, ACustomerIsChosenByTypingAPartOfTheName)
@@ -712,9 +715,9 @@ TEST_F(DocumentEditorTest, ACustomerIsChosenByTypingAPartOfTheName)
         EXPECT_EQ(master_data.forms.buyer.name, buyer) << typed;
     }
     EXPECT_TRUE(editor_.document().state().dirty);
-    EXPECT_EQ(editor_.form().buyer_ref, "rechnung@Holtmoor"); // no longer Sandkamp's
+    EXPECT_EQ(editor_.document().form().buyer_ref, "rechnung@Holtmoor"); // no longer Sandkamp's
     master_data.select_customer({.name = "Sandkamp Architekten"}); // on the other tab
-    EXPECT_EQ(editor_.form().buyer_ref, "rechnung@Sandkamp Architekten");
+    EXPECT_EQ(editor_.document().form().buyer_ref, "rechnung@Sandkamp Architekten");
 
     editor_.new_document("INVOICE");
     EXPECT_TRUE(master_data.forms.buyer.name.empty());
@@ -741,9 +744,9 @@ TEST_F(DocumentEditorTest, ACopyThatWasNeverStoredHasToBeSaved)
     const auto stored = *repository_->load_document("INVOICE", "RE-1");
     editor_.new_document("INVOICE");
     ASSERT_TRUE(editor_.open_copy(stored));
-    EXPECT_EQ(editor_.form().doc_number, "RE-1") << "it comes with its own number";
-    EXPECT_TRUE(editor_.has_unsaved_changes());
-    EXPECT_FALSE(editor_.is_saved());
+    EXPECT_EQ(editor_.document().form().doc_number, "RE-1") << "it comes with its own number";
+    EXPECT_TRUE(editor_.document().has_unsaved_changes());
+    EXPECT_FALSE(editor_.document().is_saved());
     answer({"message_cancel"}); // saving it is no silent update of the document with that number
     EXPECT_FALSE(editor_.save());
 }
@@ -763,12 +766,12 @@ TEST_F(DocumentEditorTest, AnInvoiceIsHandedOverToTheEInvoiceForm)
 
     type("reference", "noch nicht gespeichert");
     EXPECT_TRUE(hand_over_invoice(app_, "INVOICE", "RE-1", EInvoiceView::zugferd));
-    EXPECT_EQ(editor_.form().reference, "noch nicht gespeichert") << "it was open already";
+    EXPECT_EQ(editor_.document().form().reference, "noch nicht gespeichert") << "it was open already";
     editor_.new_document("INVOICE");
     type("doc_number", "RE-1"); // typed, but another one
     EXPECT_TRUE(hand_over_invoice(app_, "INVOICE", "RE-1", EInvoiceView::xrechnung));
-    EXPECT_EQ(editor_.form().current_doc_id, "RE-1");
-    EXPECT_EQ(editor_.form().doc_number, "RE-1");
+    EXPECT_EQ(editor_.document().form().current_doc_id, "RE-1");
+    EXPECT_EQ(editor_.document().form().doc_number, "RE-1");
     EXPECT_EQ(tab.views, (std::vector{EInvoiceView::zugferd, EInvoiceView::xrechnung}));
     EXPECT_EQ(app_.shown_tab, "E-Rechnung");
 }

@@ -21,16 +21,16 @@ protected:
 TEST_F(Draft, ATemplateHasWhatWasJustSaved)
 {
     editor_.new_document("INVOICE");
-    editor_.change_form([](sales::EditorForm& form) {
+    editor_.document().change_form([](sales::EditorForm& form) {
         form.doc_number = "RE-1";
         form.positions.front().description = "Anstrich";
         form.positions.front().unit_price = 10;
     });
     ASSERT_TRUE(editor_.save());
-    editor_.change_form([](sales::EditorForm& form) { form.positions.front().unit_price = 20; });
+    editor_.document().change_form([](sales::EditorForm& form) { form.positions.front().unit_price = 20; });
     ui::test::accept_messages([&] { open_as_template(window_, "INVOICE", "RE-1", &window_); });
-    EXPECT_EQ(editor_.form().positions.front().unit_price, 20);
-    EXPECT_EQ(editor_.form().current_doc_id, "");
+    EXPECT_EQ(editor_.document().form().positions.front().unit_price, 20);
+    EXPECT_EQ(editor_.document().form().current_doc_id, "");
 }
 
 TEST_F(Draft, OpensNumberedAndUnsavedWithTheTextsOfItsType)
@@ -41,13 +41,13 @@ TEST_F(Draft, OpensNumberedAndUnsavedWithTheTextsOfItsType)
             {"texts", {{"intro_text", "Unser Angebot:"}}},
             {"lines", {{{"description", "Anstrich"}, {"quantity", 2}, {"unit_price", 10}}}}};
     ASSERT_TRUE(editor_.open_draft(snapshot));
-    const auto& form = editor_.form();
+    const auto& form = editor_.document().form();
     EXPECT_TRUE(form.doc_number.starts_with("CO-") && form.doc_number.find("-K7-") != std::string::npos)
         << form.doc_number;
     EXPECT_EQ(form.text_intro, "") << "no default texts are wanted, and the offer's do not fit";
     EXPECT_EQ(form.positions.size(), 1);
     EXPECT_EQ(form.current_doc_id, "");
-    EXPECT_TRUE(editor_.has_active_document());
-    EXPECT_TRUE(editor_.has_unsaved_changes()) << "it is stored nowhere";
-    EXPECT_FALSE(editor_.is_saved());
+    EXPECT_TRUE(editor_.document().has_active_document());
+    EXPECT_TRUE(editor_.document().has_unsaved_changes()) << "it is stored nowhere";
+    EXPECT_FALSE(editor_.document().is_saved());
 }

@@ -54,7 +54,7 @@ protected:
                     .endpoint_id = std::string("post@") + city});
         editor_->document().refresh_lists();
     }
-    std::string buyer_city() const { return editor_->parties().buyer.city; }
+    std::string buyer_city() const { return editor_->document().parties().buyer.city; }
     void choose(const char* list, const QString& entry)
     {
         auto* box = child<QComboBox>(*editor_, list);
@@ -81,10 +81,11 @@ TEST_F(EditorParties, OfTwoCustomersWithOneNameTheChosenOneIsTaken)
             const auto label = QString("Müller GmbH · ") + city;
             choose("customer", label);
             EXPECT_EQ(buyer_city(), city);
-            EXPECT_EQ(editor_->form().buyer_ref, std::string("post@") + city);
+            EXPECT_EQ(editor_->document().form().buyer_ref, std::string("post@") + city);
             editor_->document().refresh_lists();
             EXPECT_EQ(list->currentText(), label);
-            EXPECT_EQ(editor_->parties().selected_customer, "Müller GmbH") << "documents keep the plain name";
+            EXPECT_EQ(editor_->document().parties().selected_customer, "Müller GmbH")
+                << "documents keep the plain name";
 
             select_customer(editor_->document(), {});
             for (const auto& contact : load_contacts(app_.store.get(), ContactTypes::customers))
@@ -102,9 +103,9 @@ TEST_F(EditorParties, OfTwoCustomersWithOneNameTheChosenOneIsTaken)
                 }
             EXPECT_EQ(buyer_city(), city);
 
-            editor_->change_form(
+            editor_->document().change_form(
                 [&](sales::EditorForm& form) { form.doc_number = std::string("RE-") + city; });
-            auto copy = editor_->build_document().snapshot;
+            auto copy = editor_->document().build_document().snapshot;
             sales::begin_draft(copy);
             select_customer(editor_->document(), {});
             ASSERT_TRUE(editor_->open_draft(copy));
@@ -121,31 +122,33 @@ TEST_F(EditorParties, EachNewDocumentShowsBothAsTheyAreToday)
     editor_->new_document("INVOICE");
     choose("company", "Nord GmbH");
     choose("customer", "Müller GmbH · Kiel");
-    editor_->change_form([](sales::EditorForm& form) { form.positions.front().description = "Anstrich"; });
+    editor_->document().change_form(
+        [](sales::EditorForm& form) { form.positions.front().description = "Anstrich"; });
     const sales::PresetFolder presets(get_preset_dir(PresetKind::invoice));
-    const auto document = editor_->build_document().snapshot;
+    const auto document = editor_->document().build_document().snapshot;
     ASSERT_EQ(text_at(document, "payment.bank.iban"), "DE1");
-    presets.write("Werkstatt", sales::collect_preset_data(editor_->form(), editor_->parties()));
+    presets.write(
+        "Werkstatt", sales::collect_preset_data(editor_->document().form(), editor_->document().parties()));
 
     parties::Customers(*app_.store)
         .upsert_customer(
             {.customer_number = "KKiel", .name = "Müller GmbH", .city = "Lübeck", .endpoint_id = "neu@"});
     parties::Companies(*app_.store).upsert_company({.name = "Nord GmbH", .city = "Flensburg", .iban = "DE9"});
     const auto expect_today = [&](const char* road) {
-        const auto parties = editor_->parties();
+        const auto parties = editor_->document().parties();
         EXPECT_EQ(parties.buyer.city + parties.company.city, "LübeckFlensburg") << road;
-        EXPECT_EQ(editor_->form().buyer_ref, "neu@") << road;
-        EXPECT_EQ(editor_->form().iban, "DE9") << road;
-        EXPECT_EQ(editor_->form().payment_account_holder, "Nord GmbH") << road;
+        EXPECT_EQ(editor_->document().form().buyer_ref, "neu@") << road;
+        EXPECT_EQ(editor_->document().form().iban, "DE9") << road;
+        EXPECT_EQ(editor_->document().form().payment_account_holder, "Nord GmbH") << road;
     };
     editor_->open_snapshot(document);
-    EXPECT_EQ(editor_->parties().buyer.city, "Kiel") << "a stored document keeps what it says";
-    EXPECT_EQ(editor_->form().iban, "DE1");
+    EXPECT_EQ(editor_->document().parties().buyer.city, "Kiel") << "a stored document keeps what it says";
+    EXPECT_EQ(editor_->document().form().iban, "DE1");
 
     editor_->open_draft(document);
     expect_today("copy");
     editor_->new_document("INVOICE");
-    EXPECT_EQ(editor_->parties().company.city, "Flensburg");
+    EXPECT_EQ(editor_->document().parties().company.city, "Flensburg");
     choose("company", "Süd GmbH");
     ui::test::accept_messages([&] { load_preset(editor_->document(), "Werkstatt"); });
     expect_today("preset");

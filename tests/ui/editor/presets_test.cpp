@@ -42,12 +42,12 @@ protected:
 
 TEST_F(Presets, FillTheFormOfTheNextDocument)
 {
-    editor_.change_form([](sales::EditorForm& form) { form.terms_delivery = "Frei Haus"; });
+    editor_.document().change_form([](sales::EditorForm& form) { form.terms_delivery = "Frei Haus"; });
     EXPECT_EQ(save_as("Werkstatt", save_preset), "");
     editor_.new_document("INVOICE");
     load_preset(editor_.document(), "Werkstatt");
-    EXPECT_EQ(editor_.form().terms_delivery, "Frei Haus");
-    editor_.change_form([](sales::EditorForm& form) { form.doc_number = "RE-1"; });
+    EXPECT_EQ(editor_.document().form().terms_delivery, "Frei Haus");
+    editor_.document().change_form([](sales::EditorForm& form) { form.doc_number = "RE-1"; });
     EXPECT_THAT(accept_messages([&] { load_preset(editor_.document(), "Werkstatt"); }),
         HasSubstr("ersetzt Kunde, Texte"));
     EXPECT_THAT(save_as("werkstatt", save_preset), HasSubstr("wirklich überschreiben"));
@@ -59,9 +59,10 @@ TEST_F(Presets, OfPositionsNeedPositions)
 {
     EXPECT_THAT(accept_messages([&] { save_positions_preset(editor_.document()); }),
         HasSubstr("Keine Positionen zum Speichern"));
-    editor_.change_form([](sales::EditorForm& form) { form.positions[0].description = "Anfahrt"; });
+    editor_.document().change_form(
+        [](sales::EditorForm& form) { form.positions[0].description = "Anfahrt"; });
     save_as("Standard", save_positions_preset);
     editor_.new_document("OFFER");
     load_positions_preset(editor_.document(), "Standard");
-    EXPECT_EQ(editor_.form().positions[0].description, "Anfahrt");
+    EXPECT_EQ(editor_.document().form().positions[0].description, "Anfahrt");
 }

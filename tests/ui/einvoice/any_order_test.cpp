@@ -299,11 +299,11 @@ protected:
 
     void save_and_open_again()
     {
-        const bool can_save = sales::unreadable_fields(editor_.form()).empty();
+        const bool can_save = sales::unreadable_fields(editor_.document().form()).empty();
         ui::test::accept_messages([&] { EXPECT_EQ(editor_.save(), can_save); });
         if (!can_save)
             return;
-        const auto number = editor_.form().current_doc_id;
+        const auto number = editor_.document().form().current_doc_id;
         editor_.new_document("INVOICE");
         ASSERT_TRUE(editor_.open_snapshot(*repository().load_document("INVOICE", number)));
     }
@@ -388,7 +388,7 @@ protected:
             plain.play(step);
         }
         const auto right = plain.amounts();
-        const auto build = editor_.build_document();
+        const auto build = editor_.document().build_document();
         if (build.ok() == plain.is_mistyped())
             return build.ok() ? "\na number that cannot be read is stored" : build.error;
         if (!build.ok())
@@ -526,7 +526,7 @@ TEST_F(AnyOrder, AllPlacesStateTheSameAmount)
         QApplication::processEvents();
         EXPECT_EQ(cents("total_gross"), std::llround(RIGHT * 100)) << "screen, opened again";
 
-        const auto number = editor_.form().doc_number;
+        const auto number = editor_.document().form().doc_number;
         const auto stored = *repository().load_document("INVOICE", number);
         EXPECT_EQ(number_at(stored, "amounts.total_gross"), RIGHT) << "stored document";
         const auto letter = pdf::build_letter(pdf::prepare_for_rendering(stored, "INVOICE"),

@@ -65,16 +65,16 @@ TEST_F(EInvoiceTabTest, EditorAndFormShowOneDocument)
 {
     ASSERT_TRUE(editor_.open_snapshot(orvedo::test::sample_invoice()));
     enter_form();
-    const auto before = editor_.form();
-    EXPECT_FALSE(editor_.has_unsaved_changes()) << "looking changes nothing";
+    const auto before = editor_.document().form();
+    EXPECT_FALSE(editor_.document().has_unsaved_changes()) << "looking changes nothing";
 
     field("invoice_Buyerreference")->setText("05999-31004-85");
-    EXPECT_EQ(editor_.form().buyer_ref, "05999-31004-85");
-    EXPECT_TRUE(editor_.has_unsaved_changes());
-    EXPECT_EQ(editor_.form().positions, before.positions);
+    EXPECT_EQ(editor_.document().form().buyer_ref, "05999-31004-85");
+    EXPECT_TRUE(editor_.document().has_unsaved_changes());
+    EXPECT_EQ(editor_.document().form().positions, before.positions);
 
     window_.select_tab("Dokumenteditor");
-    editor_.change_form([](sales::EditorForm& form) { form.buyer_ref = "KD-17"; });
+    editor_.document().change_form([](sales::EditorForm& form) { form.buyer_ref = "KD-17"; });
     enter_form();
     EXPECT_EQ(field("invoice_Buyerreference")->text(), "KD-17");
 }
@@ -98,7 +98,7 @@ TEST_F(EInvoiceTabTest, AnOfferCannotBeChangedThere)
     enter_form();
     EXPECT_FALSE(field("invoice_id")->isEnabled());
     EXPECT_FALSE(child<QPushButton>(tab_, "write_xml")->isEnabled());
-    EXPECT_EQ(editor_.current_doc_type(), "OFFER");
+    EXPECT_EQ(editor_.document().form().current_doc_type, "OFFER");
 }
 
 TEST_F(EInvoiceTabTest, AFinalInvoiceTakesOnlyWhatItsEInvoiceNeeds)
@@ -111,7 +111,7 @@ TEST_F(EInvoiceTabTest, AFinalInvoiceTakesOnlyWhatItsEInvoiceNeeds)
 
     field("invoice_Buyerreference")->setText("04011000-12345-03");
     child<QPushButton>(tab_, "save_form")->click();
-    EXPECT_FALSE(editor_.has_unsaved_changes());
+    EXPECT_FALSE(editor_.document().has_unsaved_changes());
     EXPECT_EQ(window_.repositories().sales_repo()->load_document("INVOICE", number()), stored);
 
     editor_.new_document("INVOICE");

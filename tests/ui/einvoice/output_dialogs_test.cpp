@@ -55,10 +55,10 @@ protected:
         if (!stored || !window.neighbour<DocumentEditor>()->open_snapshot(*stored))
             return "The invoice was not opened";
         if (change_parties) {
-            auto* open = window.neighbour<OpenDocument>();
-            auto parties = open->parties();
+            auto& open = window.document_editor()->document();
+            auto parties = open.parties();
             change_parties(parties);
-            open->set_parties(parties);
+            open.set_parties(parties);
         }
         window.select_tab("E-Rechnung");
 

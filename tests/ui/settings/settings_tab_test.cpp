@@ -2,6 +2,7 @@
 #include "ui/shell/fake_app.h"
 
 #include "foundation/paths.h"
+#include "foundation/settings/named_settings.h"
 #include "foundation/settings/settings_store.h"
 #include "ui/settings/settings_tab.h"
 #include "ui/widgets/look/controls.h"

@@ -3,6 +3,7 @@
 #include "database/store.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/dispatcher.h"
+#include "ui/contracts/document_editor_access.h"
 
 #include <algorithm>
 #include <map>

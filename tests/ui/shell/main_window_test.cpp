@@ -6,7 +6,6 @@
 #include "database/store.h"
 #include "database/upkeep/admin.h"
 #include "foundation/paths.h"
-#include "ui/contracts/draft_keeper.h"
 #include "ui/contracts/mode/shared_services.h"
 #include "ui/contracts/startup_consumer.h"
 #include "ui/shell/keys.h"
@@ -28,24 +27,24 @@ using orvedo::ui::test::child;
 
 namespace {
 
-class FakeEditor final : public ui::test::IdleEditor, public DraftKeeper {
+class FakeEditor final : public ui::test::IdleEditor {
 public:
     using IdleEditor::IdleEditor;
 
-    bool has_active_document() const override { return !type.isEmpty(); }
+    bool has_active_document() const override { return is_open; }
     bool has_unsaved_changes() const override { return unsaved; }
-    QString current_doc_type() const override { return type; }
-    QString current_doc_id() const override { return number; }
-    QString current_doc_number() const override { return number; }
-    void new_document(const QString& doc_type) override { type = doc_type; }
+    void new_document(const QString& doc_type) override
+    {
+        is_open = true;
+        shown.current_doc_type = doc_type.toStdString();
+    }
     bool open_snapshot(const Json&) override { return true; }
     void generate_pdf() override { ++pdfs; }
-    void close_document() override { type.clear(); }
+    void close_document() override { is_open = false; }
     void reload_default_texts() override { ++text_loads; }
     bool keep_for_next_start() override { return is_kept = true; }
 
-    QString type;
-    QString number;
+    bool is_open = false;
     bool unsaved = false;
     bool is_kept = false;
     int pdfs = 0;
@@ -219,9 +218,9 @@ TEST_F(MainWindow, AsksBeforeUnsavedWorkIsLost)
 {
     open();
     window_->new_invoice("offer", true);
-    EXPECT_EQ(editor().type, "OFFER");
+    EXPECT_EQ(editor().shown.current_doc_type, "OFFER");
     EXPECT_TRUE(shown_status().contains("ungespeichert")) << "it was never saved";
-    editor().number = "AN-7";
+    editor().shown.current_doc_id = editor().shown.doc_number = "AN-7";
     editor().unsaved = true;
     window_->refresh_document_status();
     EXPECT_TRUE(shown_status().contains("Angebot AN-7")) << shown_status().toStdString();
@@ -229,7 +228,7 @@ TEST_F(MainWindow, AsksBeforeUnsavedWorkIsLost)
 
     answer("message_cancel");
     window_->new_invoice("INVOICE", true);
-    EXPECT_EQ(editor().type, "OFFER");
+    EXPECT_EQ(editor().shown.current_doc_type, "OFFER");
     answer("message_cancel");
     EXPECT_FALSE(window_->close());
     EXPECT_TRUE(window_->isVisible());
@@ -295,7 +294,7 @@ TEST_F(MainWindow, ConnectsAgainAfterABlockedStart)
 TEST_F(MainWindow, KeepsForTheNextStartWhatCannotBeStoredNow)
 {
     open();
-    editor().type = "INVOICE";
+    editor().is_open = true;
     editor().unsaved = true;
     window_->mode_control().backends().change([](RuntimeMode& mode) {
         mode.operating_mode = SHARED_TEAM;
@@ -334,7 +333,7 @@ TEST_F(MainWindow, KeysBelongToTheFieldThatIsTypedIn)
     button->show();
     window_->activateWindow();
     ASSERT_TRUE(QTest::qWaitForWindowActive(window_.get()));
-    editor().type = "INVOICE";
+    editor().is_open = true;
     field->setFocus();
     QTest::keyClick(field, Qt::Key_O, Qt::ControlModifier);
     EXPECT_EQ(window_->current_tab(), "Dokumenteditor");

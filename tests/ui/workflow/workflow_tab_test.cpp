@@ -30,13 +30,14 @@ namespace {
 
 class OpenedDocuments final : public ui::test::IdleEditor {
 public:
-    using IdleEditor::IdleEditor;
+    explicit OpenedDocuments(QWidget* parent) : IdleEditor(parent)
+    {
+        shown.current_doc_type = "INVOICE";
+        shown.current_doc_id = shown.doc_number = "RE-1";
+    }
 
     bool has_active_document() const override { return !opened.is_null(); }
     bool has_unsaved_changes() const override { return unsaved; }
-    QString current_doc_type() const override { return "INVOICE"; }
-    QString current_doc_id() const override { return "RE-1"; }
-    QString current_doc_number() const override { return "RE-1"; }
     bool open_snapshot(const Json& snapshot) override
     {
         opened = snapshot;

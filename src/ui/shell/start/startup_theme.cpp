@@ -2,6 +2,7 @@
 
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "foundation/settings/named_settings.h"
 #include "foundation/text.h"
 #include "ui/widgets/look/theme_style.h"
 

@@ -1,6 +1,7 @@
 #include "ui/widgets/pdfa/verapdf_guide.h"
 
 #include "foundation/paths.h"
+#include "foundation/settings/named_settings.h"
 #include "foundation/settings/settings_store.h"
 #include "pdf/files/verapdf.h"
 #include "pdf/files/verapdf_command.h"
