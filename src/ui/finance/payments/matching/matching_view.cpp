@@ -517,7 +517,7 @@ void MatchingView::create_vendor()
             this))
         return;
     if (auto* contacts = app_.ask_neighbour<ContactsAccess>()) {
-        app_.navigation().push("Finanzen");
+        app_.push_way_back();
         contacts->create_vendor(vendor->prefill);
     }
 }
@@ -528,7 +528,7 @@ void MatchingView::complete_vendor()
     if (!vendor || vendor->candidates.empty())
         return;
     if (auto* contacts = app_.ask_neighbour<ContactsAccess>()) {
-        app_.navigation().push("Finanzen");
+        app_.push_way_back();
         contacts->complete_vendor(vendor->candidates.front().vendor_number, vendor->prefill);
     }
 }
