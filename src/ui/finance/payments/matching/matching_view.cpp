@@ -90,9 +90,8 @@ QString describe_links(const finance::TransactionRow& booking, const Transaction
             ? fmt::format("{}: {}", finance::link_state_text(finance::link_state(booking)),
                 money_text(booking.allocated, booking.currency))
             : "Keine bestehenden Zuordnungen.");
-    for (const auto& [caption, value] : details.lines)
-        if (caption == "Importprofil:")
-            lines.push_back(caption + " " + value);
+    if (!details.import_profile.empty())
+        lines.push_back("Importprofil: " + details.import_profile);
     for (const Json& link : details.links)
         lines.push_back(fmt::format("{}: {} ({} {})",
             finance::is_incoming_bank_link_target_type(text_at(link, "type")) ? "Eingangsbeleg" : "Rechnung",
