@@ -9,6 +9,7 @@
 #include "sales/document/invoice_kind.h"
 #include "sales/document/invoice_worth.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/preceding.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/store/invoice_claims.h"
 #include "sales/store/preceding_invoice.h"
@@ -84,6 +85,12 @@ std::vector<std::string> forgotten_down_payments(const SalesRepository& reposito
     return forgotten;
 }
 
+bool lacks_due_date(const Json& invoice)
+{
+    const auto row = extract_archive_row(invoice, DocumentType::INVOICE);
+    return row.due_date.empty() && row.amount_due > 0 && !is_refund(row);
+}
+
 // A typing error would leave the cancelled invoice owed, and dunned.
 bool names_unknown_invoice(const SalesRepository& repository, const Json& invoice)
 {
@@ -91,6 +98,25 @@ bool names_unknown_invoice(const SalesRepository& repository, const Json& invoic
     return (variant == "CANCELLATION_INVOICE" || variant == "CORRECTION_INVOICE" || variant == "CREDIT_NOTE")
         && flag_at(invoice, "invoice.preceding_number")
         && !find_issued_invoice(repository, trimmed_at(invoice, "invoice.preceding_number"));
+}
+
+// What would cost money once the invoice has left the house.
+std::vector<std::string> facts_before_issuing(const SalesRepository& repository, const Json& invoice)
+{
+    std::vector<std::string> facts;
+    if (names_unknown_invoice(repository, invoice))
+        facts.push_back(fmt::format("Unter den ausgestellten Rechnungen gibt es keine mit der Nummer „{}“. "
+                                    "Die genannte Rechnung bleibt deshalb offen und wird weiter angemahnt.",
+            trimmed_at(invoice, "invoice.preceding_number")));
+    if (const auto forgotten = forgotten_down_payments(repository, invoice); !forgotten.empty())
+        facts.push_back(fmt::format("Für denselben Auftrag sind schon Abschläge berechnet, die hier nicht "
+                                    "abgezogen werden: {}. Der Kunde müsste sie zusätzlich bezahlen. "
+                                    "Abziehen lassen sie sich im Dokumenteditor unter „Abschläge“.",
+            join(forgotten, ", ")));
+    if (lacks_due_date(invoice))
+        facts.emplace_back("Das Datum „Fällig am“ fehlt. Ohne es wird die Rechnung nie überfällig und nicht "
+                           "angemahnt.");
+    return facts;
 }
 
 }
@@ -103,18 +129,8 @@ std::string question_before_status(
     if (from == to)
         return {};
     const bool is_invoice = doc_type == DocumentType::INVOICE;
-    std::vector<std::string> facts;
-    if (is_invoice && !is_issued(from) && is_issued(to) && names_unknown_invoice(repository, document))
-        facts.push_back(fmt::format("Unter den ausgestellten Rechnungen gibt es keine mit der Nummer „{}“. "
-                                    "Die genannte Rechnung bleibt deshalb offen und wird weiter angemahnt.",
-            trimmed_at(document, "invoice.preceding_number")));
-    if (is_invoice && !is_issued(from) && is_issued(to))
-        if (const auto forgotten = forgotten_down_payments(repository, document); !forgotten.empty())
-            facts.push_back(
-                fmt::format("Für denselben Auftrag sind schon Abschläge berechnet, die hier nicht "
-                            "abgezogen werden: {}. Der Kunde müsste sie zusätzlich bezahlen. "
-                            "Abziehen lassen sie sich im Dokumenteditor unter „Abschläge“.",
-                    join(forgotten, ", ")));
+    auto facts = is_invoice && !is_issued(from) && is_issued(to) ? facts_before_issuing(repository, document)
+                                                                 : std::vector<std::string>();
     if (is_invoice && to == DocumentStatus::ARCHIVED)
         if (const auto open = open_claim(repository, snapshot_primary_id(document)); !open.empty())
             facts.push_back(fmt::format("Auf dieser Rechnung sind noch {} offen. Archiviert verschwindet sie "

@@ -75,6 +75,10 @@ TEST_F(ChangeStatusTest, AsksBeforeAClaimIsLostOrNeverFound)
     const auto typing_error = save("ST-1", "DRAFT", "CANCELLATION_INVOICE", "RE-11");
     EXPECT_THAT(question_before_status(repository_, typing_error, "FINAL"),
         AllOf(HasSubstr("„RE-11“"), HasSubstr("„Final“ lässt sich nicht rückgängig machen")));
+    auto undated = save("RE-2", "DRAFT");
+    EXPECT_THAT(question_before_status(repository_, undated, "FINAL"), Not(HasSubstr("Fällig am")));
+    set_path(undated, "invoice.due_date", "");
+    EXPECT_THAT(question_before_status(repository_, undated, "FINAL"), HasSubstr("„Fällig am“ fehlt"));
     const auto cancellation = save("ST-2", "DRAFT", "CANCELLATION_INVOICE", "re 1");
     EXPECT_THAT(question_before_status(repository_, cancellation, "FINAL"), StartsWith("„Final“ lässt sich"));
     EXPECT_EQ(issue("ST-2"), "");

@@ -275,6 +275,17 @@ TEST_F(DocumentEditorTest, ClosingAsksOnlyForWorkThatWouldBeLost)
     }
 }
 
+TEST_F(DocumentEditorTest, ACorrectedNumberLeavesTheFormerDraftNotUnnoticed)
+{
+    start_invoice("RE-1");
+    ASSERT_TRUE(editor_.save());
+    EXPECT_FALSE(app_.notices.last().contains("bisherigen Nummer"));
+    type("doc_number", "RE-2");
+    ASSERT_TRUE(editor_.save());
+    EXPECT_TRUE(app_.notices.last().contains("Unter der bisherigen Nummer RE-1"))
+        << qPrintable(app_.notices.last());
+}
+
 TEST_F(DocumentEditorTest, AMissingNumberIsGeneratedWhenTheUserWants)
 {
     start_invoice("");
@@ -412,6 +423,10 @@ TEST_F(DocumentEditorTest, WhatHasLeftTheHouseStaysAsItIs)
     EXPECT_TRUE(editor_.document().is_saved());
     EXPECT_EQ(editor_.document().parties().company.phone, "");
     EXPECT_FALSE(child(editor_, "customer")->isEnabled());
+    type("reference_internal", "zu spät");
+    answer({"message_cancel"});
+    EXPECT_FALSE(close_open_document(editor_.document()));
+    EXPECT_TRUE(messages_.last().contains("RE-1 hat den Status „Final“")) << qPrintable(messages_.last());
     editor_.new_document("INVOICE");
     EXPECT_EQ(editor_.document().parties().company.phone, "0431 99");
     app_.tabs.erase("Stammdaten");
