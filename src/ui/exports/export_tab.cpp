@@ -264,7 +264,7 @@ void ExportTab::open_settings()
     auto* settings = app_.ask_neighbour<SettingsAccess>();
     if (!settings)
         return;
-    app_.navigation().push(from_qt(app_.current_tab()), {});
+    app_.push_way_back();
     settings->show_settings(SettingsPlace::datev);
     status_->setText("Einstellungen geöffnet");
 }
