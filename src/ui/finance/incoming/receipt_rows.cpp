@@ -62,7 +62,7 @@ std::vector<ColumnDef> receipt_columns(ReceiptsMode mode)
         {{"Freigegeben", Tone::success}, {"Ausstehend", Tone::warning}, {"Abgelehnt", Tone::danger}});
     return {
         {.id = "import_date", .label = "Importdatum"},
-        {.id = "invoice_date", .label = "Rechnungsdatum"},
+        {.id = "invoice_date", .label = "Rechnungsdatum", .is_second = true},
         std::move(amount),
         {.id = "vendor", .label = "Lieferant", .is_main = true},
         {.id = "type", .label = "Typ"},
@@ -87,7 +87,7 @@ std::vector<FilterDef> receipt_filters(ReceiptsMode mode)
         return {
             {.id = "source_type",
                 .label = "Typ",
-                .values = {{"", EVERYTHING}, {"EINV_XML", "XRechnung XML"}, {"ZUGFERD_PDF", "ZUGFeRD-PDF"}}},
+                .values = {{"", EVERYTHING}, {"EINV_XML", "XRechnung-XML"}, {"ZUGFERD_PDF", "ZUGFeRD-PDF"}}},
             {.id = "validation",
                 .label = "Validierung",
                 .values = {{"", EVERYTHING}, {"Grün", "Grün"}, {"Gelb", "Gelb"}, {"Rot", "Rot"},
