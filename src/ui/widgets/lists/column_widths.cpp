@@ -50,11 +50,11 @@ void widen(const std::vector<int*>& widths, const std::vector<int*>& stretching,
 std::vector<bool> choose_seen(const std::vector<ColumnNeed>& columns, int width)
 {
     std::vector<bool> seen;
-    int spare = 0; // what the main ones can do without
+    int spare = 0; // what the longest texts can do without
     for (const auto& column : columns) {
         seen.push_back(column.is_main);
         width -= column.is_main ? column.width : 0;
-        spare += column.is_main ? std::max(0, column.width - USUAL) : 0;
+        spare += column.is_main && column.stretches ? std::max(0, column.width - USUAL) : 0;
     }
     const auto add = [&](bool second, int room) {
         for (size_t i = 0; i < columns.size(); ++i) {
