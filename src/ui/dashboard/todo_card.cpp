@@ -13,7 +13,7 @@ namespace orvedo::ui {
 
 namespace {
 
-constexpr int TITLE_WIDTH = 238;
+constexpr int TITLE_WIDTH = 240;
 constexpr int SIGN_SIZE = 12;
 
 constexpr const char* NAMES[]
@@ -69,8 +69,9 @@ void TodoCard::add_line(const QString& name, const QString& sign, const QString&
     button->setProperty("leading", true);
     button->setMinimumWidth(TITLE_WIDTH);
     connect(button, &QPushButton::clicked, this, guarded("dashboard.todo", std::move(open)));
-    auto* text = make_label(
-        QString("%1 |&nbsp;Anzahl:&nbsp;<b>%2</b>").arg(details.toHtmlEscaped(), count), TextRole::caption);
+    auto* text
+        = make_label(QString("%1 |&#8288;&nbsp;Anzahl:&nbsp;<b>%2</b>").arg(details.toHtmlEscaped(), count),
+            TextRole::caption);
     text->setObjectName(name + "_text");
     text->setTextFormat(Qt::RichText);
     text->setWordWrap(true);
