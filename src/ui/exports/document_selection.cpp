@@ -76,7 +76,7 @@ DocumentSelection::DocumentSelection(AppContext& app, QWidget* parent)
     list_->setFixedHeight(ELEVEN_ROWS);
     list_->on_select = [this](const std::vector<Json>& selected) {
         if (on_status)
-            on_status(QString("%1 Dokumente ausgewählt").arg(selected.size()));
+            on_status(to_qt(counted(selected.size(), "Dokument ausgewählt", "Dokumente ausgewählt")));
     };
     rows->addWidget(list_);
     rows->addLayout(build_buttons());
@@ -182,7 +182,7 @@ void DocumentSelection::reload()
             show_years(found.years);
             list_->show_rows(std::move(found.rows));
             if (on_status)
-                on_status(QString("%1 Dokumente geladen").arg(count));
+                on_status(to_qt(counted(count, "Dokument geladen", "Dokumente geladen")));
         },
         [this](const std::exception& error) {
             notify_error(

@@ -42,7 +42,7 @@ upkeep::MoveReport copy_local(upkeep::NewTeamDatabase& database, const Progress&
 class CreationDialog final : public SetupDialog {
 public:
     CreationDialog(QWidget* parent, SetupDone done)
-        : SetupDialog(parent, "team_creation", "Shared-DB Assistent", "Neue Team-Datenbank",
+        : SetupDialog(parent, "team_creation", "Shared-DB-Assistent", "Neue Team-Datenbank",
             "Ein gemeinsamer Ort für die Dokumente des ganzen Teams", 760),
           done_(std::move(done)), action_(new QButtonGroup(this)), pages_(new QStackedWidget)
     {
@@ -113,7 +113,7 @@ private:
         const auto suggestion = path_->text().isEmpty()
             ? (copies() ? "orvedo_Shared_DB.db" : "Orvedo_Shared_DB.db")
             : path_->text();
-        const auto file = QFileDialog::getSaveFileName(this, "Shared-DB Speichern unter", suggestion,
+        const auto file = QFileDialog::getSaveFileName(this, "Shared-DB speichern unter", suggestion,
             DATABASE_FILES, nullptr, QFileDialog::DontConfirmOverwrite);
         if (file.isEmpty())
             return;
@@ -223,7 +223,7 @@ private:
                     "Ordner (Artefakt-Report) öffnen",
                     files.report_json_path ? files.report_json_path->parent_path() : folder / "artifacts"}));
         column->addLayout(summaries);
-        column->addWidget(wrapped("Die Anwendung ist nun für den Shared-DB Modus konfiguriert.\n\n"
+        column->addWidget(wrapped("Die Anwendung ist nun für den Shared-DB-Modus konfiguriert.\n\n"
                                   "Als Nächstes legen Sie den ersten Administrator an und melden sich an."));
         column->addStretch();
         show(2);

@@ -44,7 +44,7 @@ constexpr std::pair<std::string_view, const char*> INFO_TEXTS[] = {
         "E-Mail (einfacher Fall):\n"
         "schemeID = \"EM\" und als Wert die E-Mail-Adresse."},
     {"endpoint_scheme",
-        "Endpoint-Schema (EAS Code)\n"
+        "Endpoint-Schema (EAS-Code)\n"
         "\n"
         "Muss aus der offiziellen EAS-Liste stammen.\n"
         "Kein Default – bitte explizit auswählen.\n"
@@ -89,12 +89,12 @@ constexpr std::pair<std::string_view, const char*> INFO_TEXTS[] = {
         "\n"
         "Vom Finanzamt vergeben."},
     {"datev_debtor",
-        "DATEV Debitorennummer\n"
+        "DATEV-Debitorennummer\n"
         "\n"
         "Für DATEV-Export.\n"
         "Automatisch generiert wenn leer."},
     {"datev_creditor",
-        "DATEV Kreditorennummer\n"
+        "DATEV-Kreditorennummer\n"
         "\n"
         "Für DATEV-Export.\n"
         "Automatisch generiert wenn leer."},
