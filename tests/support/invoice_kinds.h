@@ -286,6 +286,8 @@ inline const std::vector<InvoiceKind>& invoice_kinds()
             [](sales::EditorForm& form, sales::PartyForms&) {
                 form.payment_terms_text = "Zahlbar in 14 Tagen #SKONTO#TAGE=7#PROZENT=2.00#";
             }},
+        {"delivery to a site known by its name",
+            [](sales::EditorForm& form, sales::PartyForms&) { form.del_name = "Baustelle Nord"; }},
         {"order known only to the seller",
             [](sales::EditorForm& form, sales::PartyForms&) { form.so_ref = "A-12"; }},
         {"direct debit",

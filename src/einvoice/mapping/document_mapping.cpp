@@ -204,12 +204,12 @@ void map_delivery(EInvoice& invoice, const Json& document)
     } else if (delivery.date.empty()) {
         delivery.date = start;
     }
-    // Every document has a country here; only a city makes it an address.
-    if (!trimmed_at(block, "city").empty()) {
-        map_address(delivery, block);
-        delivery.name = trimmed_at(block, "name");
-        delivery.location = trimmed_at(block, "location_id");
-    }
+    delivery.name = trimmed_at(block, "name");
+    delivery.location = trimmed_at(block, "location_id");
+    // Every document has a country here: alone it is no address.
+    map_address(delivery, block);
+    if ((delivery.line1 + delivery.line2 + delivery.postcode + delivery.city).empty())
+        delivery.country_code.clear();
 }
 
 // Supplies to other EU countries must name where they went.

@@ -135,13 +135,19 @@ std::optional<SnapshotSaveReceipt> write(
 void show_saved(ShownDocument& shown, const SalesRepository& repository, const SnapshotSaveReceipt& receipt)
 {
     remove_recovery_copies(shown.state());
+    const auto former = shown.form().current_doc_id;
     shown.set_saved(receipt, repository);
     auto& app = shown.app();
     app.dispatcher().post([&app] { app.documents_changed(); });
-    app.notify(QString("Dokument gespeichert: %1 %2 (%3)")
-                   .arg(to_qt(sales::get_doc_type_label(receipt.doc_type)), to_qt(receipt.doc_id),
-                       to_qt(sales::get_status_label(receipt.status))),
-        Notice::ok);
+    const auto saved = QString("Dokument gespeichert: %1 %2 (%3)")
+                           .arg(to_qt(sales::get_doc_type_label(receipt.doc_type)), to_qt(receipt.doc_id),
+                               to_qt(sales::get_status_label(receipt.status)));
+    // Whoever has only corrected the number would send both.
+    if (!former.empty() && former != receipt.doc_id && repository.document_exists(receipt.doc_type, former))
+        app.notify(saved + "\nUnter der bisherigen Nummer " + to_qt(former) + " steht es weiterhin.",
+            Notice::warning);
+    else
+        app.notify(saved, Notice::ok);
 }
 
 // What a customer has in hand stays as it is.

@@ -175,6 +175,16 @@ void ShownDocument::change_doc_type(const std::string& doc_type)
     refresh_lists();
 }
 
+void ShownDocument::named_invoice_changed()
+{
+    const auto repository = app_.repositories().sales_repo();
+    page_->take_positions();
+    if (!repository || !can_edit() || !document_.follow_named_invoice(*repository))
+        return;
+    mark_dirty();
+    show_change();
+}
+
 // For another document: its buyer and seller are shown already. Nothing of the one before stays, its buyer
 // and the seller as he was then included.
 sales::EditorForm ShownDocument::empty_form(const std::string& doc_type, bool with_defaults)

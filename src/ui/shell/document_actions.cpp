@@ -33,7 +33,7 @@ bool DocumentActions::confirm_discard(const QString& action_name) const
         return false;
     if (!has_unsaved_changes())
         return true;
-    const auto answer = ask_to_save(action_name, "Es gibt ungespeicherte Änderungen.", window_);
+    const auto answer = ask_about_changes(app_.document_editor()->document(), action_name, window_);
     if (answer != Answer::yes)
         return answer == Answer::no;
     app_.document_editor()->save();

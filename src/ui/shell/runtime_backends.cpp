@@ -13,6 +13,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/settings/mode_paths.h"
 #include "sales/files/artifact_store.h"
+#include "sales/files/picked_files.h"
 #include "sales/files/team_checkout_journal.h"
 #include "sales/files/unfinished_artifacts.h"
 #include "sales/store/document_copies.h"
@@ -201,6 +202,7 @@ void RuntimeBackends::open_stores(const RuntimeDatabase& database)
     if (!database.read_only) {
         sales::settle_artifacts();
         sales::forget_unstored_receipts();
+        sales::clear_picked_files();
         sales::settle_copies(*sales_repo);
     }
     const auto problem = storage_problem(*sales_repo);
