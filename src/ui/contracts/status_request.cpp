@@ -82,7 +82,7 @@ bool request_status(AppContext& app, const sales::StatusChange& change, QWidget*
         sales::change_status(*repository, change, [&](Json& draft) { take_present_look(draft, app); });
     } catch (const sales::PermissionError& error) {
         LOG.warning("{}", error.what());
-        return fail("Berechtigung fehlt (GoBD-Freigabe)",
+        return fail("Berechtigung fehlt (GoBD Freigabe)",
             std::string(error.what())
                 + "\n\nWas jede Rolle darf, steht in der Hilfe (F1) unter „Gemeinsam arbeiten“.",
             window);

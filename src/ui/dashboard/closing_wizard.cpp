@@ -230,7 +230,7 @@ private:
             QString("Zeitraum: %1 bis %2").arg(from_->text(), to_->text()),
             QString("Final/Archived Rechnungen: %1").arg(preview.closed_invoices), "",
             "Geplante Outputs:", "- Steuerberater-Komplettpaket (kanonischer Exportpfad)",
-            "- Eintrag in der Export-Historie (sofern Service verfügbar)", "", "To-dos:"};
+            "- Export-Historie Eintrag (sofern Service verfügbar)", "", "To-dos:"};
         for (const auto& todo : preview.todos)
             lines << QString("%1 %2 | Count=%3")
                          .arg(severity_icon(todo.severity, todo.count), to_qt(todo.title),

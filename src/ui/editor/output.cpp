@@ -205,7 +205,7 @@ void show_einvoice_form(ShownDocument& shown, EInvoiceView form)
     const auto doc_type = shown.form().current_doc_type;
     if (form == EInvoiceView::zugferd && doc_type != sales::DocumentType::INVOICE) {
         notify_warning(
-            "Nicht verfügbar", "ZUGFeRD-Hybrid-PDF kann nur für Rechnungen erzeugt werden.", shown.window());
+            "Nicht verfügbar", "ZUGFeRD Hybrid-PDF kann nur für Rechnungen erzeugt werden.", shown.window());
         return;
     }
     hand_over_invoice(shown.app(), doc_type, {}, form);

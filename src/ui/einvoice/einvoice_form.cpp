@@ -133,7 +133,7 @@ void EInvoiceForm::build_title_row(QVBoxLayout* column)
         "Nur CII-XML erzeugen (ohne PDF-Embedding)");
     write_pdf_ = add_command(
         row, "write_pdf", "PDF-A erzeugen", [this] { generate_zugferd_pdf(); },
-        "ZUGFeRD-Hybrid-PDF-A erzeugen (CII + Validierung + PDF)");
+        "ZUGFeRD Hybrid PDF-A erzeugen (CII + Validierung + PDF)");
     for (auto* next_step : {write_xml_, write_pdf_})
         set_tone(next_step, Tone::normal, Emphasis::filled);
     auto* key = new QShortcut(QKeySequence::Save, this);
@@ -158,7 +158,7 @@ Card* EInvoiceForm::make_positions_card()
 {
     auto* card = new Card("7. Positionen (inkl. Line Allowances/Charges)");
     card->head()->addWidget(make_section_help("Positionen",
-        {"Positions-ID", "Artikelname", "Menge", "Einheit", "Nettobetrag (Position)", "Steuerkategorie",
+        {"Position ID", "Artikelname", "Menge", "Einheit", "Nettobetrag (Position)", "Steuerkategorie",
             "Steuersatz"}));
     positions_ = new PositionsTable;
     positions_->set_rabatte_zuschlage_tab(line_adjustments_.get());

@@ -49,13 +49,13 @@ constexpr KindTexts TEXTS[] = {
         "Validiere mit KoSIT...\nDas XML wird erst bei grün gespeichert.\n\nDauer typischerweise 15-20 "
         "Sekunden.",
         "Erfolg"},
-    {"ZUGFeRD-CII-XML speichern", "XML-Dateien (*.xml)", "ZUGFeRD-Vorbereitung",
-        "Erzeuge und validiere ZUGFeRD-CII aus dem aktuellen Snapshot...", "ZUGFeRD-CII erzeugt"},
-    {"ZUGFeRD-Hybrid-PDF-A speichern", "PDF-Dateien (*.pdf)", "ZUGFeRD-Erzeugung läuft",
-        "Erzeuge ZUGFeRD-Hybrid-PDF-A...\nDas PDF wird erst bei erfolgreicher Validierung "
+    {"ZUGFeRD CII XML speichern", "XML-Dateien (*.xml)", "ZUGFeRD-Vorbereitung",
+        "Erzeuge und validiere ZUGFeRD-CII aus dem aktuellen Snapshot...", "ZUGFeRD CII erzeugt"},
+    {"ZUGFeRD Hybrid PDF-A speichern", "PDF-Dateien (*.pdf)", "ZUGFeRD-Erzeugung läuft",
+        "Erzeuge ZUGFeRD Hybrid PDF-A...\nDas PDF wird erst bei erfolgreicher Validierung "
         "gespeichert.\n\nPDF → "
         "CII-XML → Validierung → Hybrid-PDF → PDF/A-Prüfung. Dauer ca. 20–40 Sek.",
-        "ZUGFeRD-PDF-A erzeugt"},
+        "ZUGFeRD PDF-A erzeugt"},
 };
 
 class Output {
@@ -115,7 +115,7 @@ private:
             return tell_failure(result);
         notify_info(texts_.done, to_qt(success_text(result, format_)), window_);
         if (format_.kind == OutputKind::zugferd_pdf
-            && notify_confirm("PDF öffnen", "ZUGFeRD-Hybrid-PDF-A jetzt öffnen?", window_))
+            && notify_confirm("PDF öffnen", "ZUGFeRD Hybrid PDF-A jetzt öffnen?", window_))
             app_.open_file(to_qt(target));
         app_.documents_changed();
     }

@@ -136,7 +136,7 @@ ExportAction contact_list_action(ContactExport which)
 ExportAction journal_action(
     const std::string& doc_type, const sales::ArchiveFilter& filter, const QString& suffix)
 {
-    return {suffix == ".xlsx" ? "Journal-XLSX" : "Journal-CSV",
+    return {suffix == ".xlsx" ? "Journal XLSX" : "Journal CSV",
         {Kind::file, "Orvedo_Journal_" + to_qt(doc_type) + "_", suffix},
         [=](const ExportJob& job, bool) { return exports::export_journal(job, doc_type, filter); }};
 }

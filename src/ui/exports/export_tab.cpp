@@ -175,12 +175,12 @@ void ExportTab::fill_datev_menu(QMenu& menu)
 
 void ExportTab::fill_audit_menu(QMenu& menu)
 {
-    add_entry(menu, "GoBD-Export-Paket", [this] {
+    add_entry(menu, "GoBD-Export Paket", [this] {
         // The scope is that of the document list, whatever the period.
         runner_.run_export_action(gobd_package_action(selection_->filter()), {}, this);
     });
     add_entry(menu, "IDEA-/Z3-Prüfungsdatenexport", [this] { run_now(idea_action()); });
-    add_entry(menu, "Audit-Export-ZIP", [this] { run_with_dialog(audit_zip_action()); });
+    add_entry(menu, "Audit-Export ZIP", [this] { run_with_dialog(audit_zip_action()); });
     menu.addSeparator();
     for (const auto& [text, format] :
         {std::pair("Verfahrensdokumentation (Markdown)", ProcedureFormat::markdown),
@@ -200,8 +200,8 @@ void ExportTab::fill_list_menu(QMenu& menu)
     for (const auto& action : payment_list_actions())
         add_entry(menu, action.name, [this, action] { run_with_dialog(action); });
     menu.addSeparator();
-    add_entry(menu, "Journal-CSV", [this] { run_journal(".csv"); });
-    add_entry(menu, "Journal-XLSX", [this] { run_journal(".xlsx"); });
+    add_entry(menu, "Journal CSV", [this] { run_journal(".csv"); });
+    add_entry(menu, "Journal XLSX", [this] { run_journal(".xlsx"); });
     constexpr std::pair<const char*, ContactExport> LISTS[]
         = {{"Kunden reduziert CSV", ContactExport::customers_reduced_csv},
             {"Kunden vollständig CSV", ContactExport::customers_full_csv},

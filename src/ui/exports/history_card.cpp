@@ -22,7 +22,7 @@ namespace {
 constexpr int SEVEN_ROWS = 272; // with their heading
 constexpr size_t NEWEST = 50;
 constexpr size_t MORE = 100;
-constexpr const char* TITLE = "DATEV-Historie";
+constexpr const char* TITLE = "DATEV Historie";
 
 ColumnDef status_column()
 {

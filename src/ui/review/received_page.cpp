@@ -211,7 +211,7 @@ void ReceivedInvoicePage::choose_file()
     if (!app_.ensure_shared_db_write_allowed("E-Rechnung aufnehmen", this))
         return;
     const auto path = QFileDialog::getOpenFileName(this,
-        is_xml ? "XRechnung-XML auswählen" : "Eingehende Hybrid-PDF auswählen", {},
+        is_xml ? "XRechnung XML auswählen" : "Eingehende Hybrid-PDF auswählen", {},
         is_xml ? "XML (*.xml *.XML);;Alle Dateien (*)" : "PDF-Dateien (*.pdf *.PDF);;Alle Dateien (*)");
     if (!path.isEmpty())
         take_in_file(path_from_qt(path));
@@ -289,8 +289,8 @@ void ReceivedInvoicePage::checked(const std::string& id, const std::string& prob
     app_.received_document_changed(id);
     show_verdict();
     if (kind_ == ReceivedKind::zugferd)
-        app_.notify(problem.empty() ? "Incoming-PDF-Validierung abgeschlossen"
-                                    : "Incoming-PDF-Validierung mit Hinweis abgeschlossen",
+        app_.notify(problem.empty() ? "Incoming-PDF Validierung abgeschlossen"
+                                    : "Incoming-PDF Validierung mit Hinweis abgeschlossen",
             problem.empty() ? Notice::ok : Notice::warning);
 }
 

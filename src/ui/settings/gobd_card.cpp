@@ -39,7 +39,7 @@ void choose_backup_folder(QLineEdit* field)
     const auto typed = typed_folder(from_qt(field->text().trimmed()));
     const auto start = std::filesystem::is_directory(typed, error) ? typed : expand_path("~");
     const auto chosen
-        = QFileDialog::getExistingDirectory(field->window(), "GoBD-Backup-Verzeichnis wählen", to_qt(start));
+        = QFileDialog::getExistingDirectory(field->window(), "GoBD Backup-Verzeichnis wählen", to_qt(start));
     if (!chosen.isEmpty())
         field->setText(chosen);
 }
@@ -169,10 +169,10 @@ void show_status_report(AppContext& app, QWidget* parent)
         QObject::connect(button, &QPushButton::clicked, &dialog, guarded(name, run));
         row->addWidget(button);
     };
-    add("gobd_csv", "CSV-Export", Tone::normal, [&] {
+    add("gobd_csv", "CSV Export", Tone::normal, [&] {
         export_report(&dialog, "CSV", [&](const auto& path) { return service.export_csv(figures, path); });
     });
-    add("gobd_pdf", "PDF-Export", Tone::normal, [&] {
+    add("gobd_pdf", "PDF Export", Tone::normal, [&] {
         export_report(&dialog, "PDF", [&](const auto& path) { return service.export_pdf(figures, path); });
     });
     row->addStretch();
@@ -228,7 +228,7 @@ Card* make_gobd_card(SettingsFields& fields, AppContext& app)
     row->addWidget(add_button("procedure_pdf", "PDF erstellen",
         [&app, card] { open_procedure_wizard(app, ProcedureFormat::pdf, card); }));
     auto* help = add_button("procedure_help", "Hilfe", [card] {
-        notify_info("GoBD-Verfahrensdokumentation",
+        notify_info("GoBD Verfahrensdokumentation",
             "Die Eingabeschritte trennen Hersteller-/Produktangaben von Ihren organisatorischen Angaben. "
             "Markdown wird immer erzeugt; PDF zusätzlich, wenn PDF-Rendering verfügbar ist.",
             card);

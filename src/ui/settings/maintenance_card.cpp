@@ -45,7 +45,7 @@ constexpr struct {
     {"Temp/Cache", "Temp", true},
     {"Alte Backups", "Backups", false},
     {"XR-Autogen", "XR-Autogen", false},
-    {"XR-Bundle-Cache", "XR-Bundle-Cache", false},
+    {"XR-Bundle Cache", "XR-Bundle Cache", false},
 };
 
 int clean(int option, int retention)
@@ -173,7 +173,7 @@ void MaintenanceCard::open_places(const QPushButton* button)
 {
     const auto bundle = get_active_bundle_dir_optional();
     const std::pair<const char*, std::filesystem::path> places[] = {
-        {"AppData-Root", get_appdata_root()},
+        {"AppData Root", get_appdata_root()},
         {"DB-Pfad", get_db_path()},
         {"DB-Backups", get_db_backup_dir()},
         {"Logs", get_logs_root()},

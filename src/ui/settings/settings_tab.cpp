@@ -41,7 +41,7 @@ enum Page { GENERAL, PDF, SYSTEM };
 QString card_name(std::string_view path)
 {
     constexpr std::pair<std::string_view, const char*> CARDS[] = {{"dunning.", "Mahnwesen-Standards"},
-        {"datev", "DATEV-Export"}, {"pdf.", "PDF & Darstellung"}, {"gobd.", "GoBD & Compliance"}};
+        {"datev", "DATEV Export"}, {"pdf.", "PDF & Darstellung"}, {"gobd.", "GoBD & Compliance"}};
     for (const auto& [start, name] : CARDS)
         if (path.starts_with(start))
             return name;

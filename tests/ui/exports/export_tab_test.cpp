@@ -140,7 +140,7 @@ TEST_F(Exports, BookTheMonthForDatev)
 
     press("datev_fold");
     press("datev_bookings");
-    EXPECT_EQ(child<QLabel>(tab_, "datev_readiness")->text(), "Readiness: DATEV-Export bereit");
+    EXPECT_EQ(child<QLabel>(tab_, "datev_readiness")->text(), "Readiness: DATEV Export bereit");
 }
 
 TEST_F(Exports, AskBeforeAnInvoiceIsLeftOut)

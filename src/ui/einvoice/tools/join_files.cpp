@@ -38,7 +38,7 @@ void join_chosen_files(AppContext& app, QWidget* window)
     if (xml.isEmpty())
         return;
     const auto name = "zugferd_hybrid_" + QFileInfo(base).completeBaseName() + ".pdf";
-    const auto target = path_from_qt(QFileDialog::getSaveFileName(window, "ZUGFeRD-Hybrid-PDF speichern",
+    const auto target = path_from_qt(QFileDialog::getSaveFileName(window, "ZUGFeRD Hybrid-PDF speichern",
         QDir(app.resolve_default_export_dir(QFileInfo(base).path())).filePath(name), PDF_FILES));
     if (target.empty())
         return;

@@ -49,7 +49,7 @@ TransactionDetails describe_transaction(const Json& transaction)
     add("Bankreferenz:", reference);
 
     if (auto fields = refs.dkb_fields(); !fields.empty()) {
-        details.more_title = "DKB-Felder:";
+        details.more_title = "DKB Felder:";
         details.more = info_lines(fields);
     } else if (reference.empty()) {
         details.more_title = "Referenzen:";

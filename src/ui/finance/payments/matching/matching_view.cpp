@@ -390,7 +390,7 @@ void MatchingView::show_document()
             describe_document(document_), is_receipt(document_) ? reverse_matches() : QString());
     else if (booking_.vendor) {
         auto lines = booking_.details.more;
-        lines.insert(lines.begin(), {"DKB-Zusatzdaten:", ""});
+        lines.insert(lines.begin(), {"DKB Zusatzdaten:", ""});
         panel_->show_document(lines, {});
     } else
         panel_->show_document(
@@ -509,7 +509,7 @@ void MatchingView::create_vendor()
         return;
     const auto* known = vendor->likely();
     if (known
-        && !notify_confirm("DKB-Vorschlag",
+        && !notify_confirm("DKB Vorschlag",
             to_qt(fmt::format("Es gibt bereits einen möglichen Lieferanten-Treffer ({} / {}).\n\n"
                               "Trotzdem neuen Lieferanten anlegen?",
                 known->name, known->vendor_number)),
