@@ -236,8 +236,12 @@ void DatevPanel::export_bookings()
         return;
     if (target_->text().trimmed().isEmpty())
         pick_target();
-    const auto target = path_from_qt(target_->text().trimmed());
-    if (target.empty() || !may_replace(exports::datev_file_names(target), this))
+    if (target_->text().trimmed().isEmpty())
+        return;
+    // A name alone lies where all exports go.
+    const auto target
+        = path_from_qt(QDir(app_.resolve_default_export_dir()).absoluteFilePath(target_->text().trimmed()));
+    if (!may_replace(exports::datev_file_names(target), this))
         return;
     period_->show_texts({to_iso(*period->first), to_iso(*period->last)});
 
