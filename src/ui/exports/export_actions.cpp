@@ -7,6 +7,7 @@
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/findings_dialog.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -73,11 +74,8 @@ std::filesystem::path ExportRunner::ask_target(const ExportAction& action, QWidg
             parent, "Zielordner für " + action.name + " wählen", folder.path()));
     const auto& suffix = action.target.suffix;
     const auto proposal = action.target.proposed_name + to_qt(file_stamp()) + suffix;
-    auto chosen = QFileDialog::getSaveFileName(
-        parent, action.name + " speichern", folder.filePath(proposal), file_type(suffix));
-    if (!chosen.isEmpty() && !chosen.endsWith(suffix, Qt::CaseInsensitive))
-        chosen += suffix;
-    return path_from_qt(chosen);
+    return path_from_qt(ask_save_file(
+        parent, {action.name + " speichern", folder.filePath(proposal), file_type(suffix), suffix}));
 }
 
 ExportEnd ExportRunner::run_export_action(const ExportAction& action, const Choice& choice, QWidget* parent)
