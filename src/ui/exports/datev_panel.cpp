@@ -246,15 +246,17 @@ void DatevPanel::export_bookings()
     period_->show_texts({to_iso(*period->first), to_iso(*period->last)});
 
     const auto company = selected_company();
-    auto job = runner_.make_job({*period, company.id});
-    job.target = target;
+    auto job = runner_.make_job({*period, company.id}, this);
+    if (!job)
+        return;
+    job->target = target;
     const exports::DatevRunOptions options{
         .only_new = only_new_->isChecked(), .mandant_label = company.label};
     const bool with_package = with_package_->isChecked();
     exports::ExportResult result;
     std::vector<std::string> missing;
     const bool done = runner_.work(
-        "DATEV Export", job,
+        "DATEV Export", *job,
         [&](const exports::ExportJob& running) {
             exports::PackDatev pack;
             if (with_package)

@@ -1,7 +1,9 @@
 #include "ui/exports/export_tab.h"
 
+#include "database/schema_gate.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/settings/settings_store.h"
 #include "parties/companies.h"
 #include "sales/store/sales_repository.h"
@@ -142,6 +144,17 @@ TEST_F(Exports, AskBeforeANameWithoutEndingReplacesAPackage)
     answer({{scratch("Audit")}, {"message_cancel", "Audit.zip"}});
     press("audit_package");
     EXPECT_EQ(orvedo::test::read_text(scratch("Audit.zip")), "vom März");
+}
+
+TEST_F(Exports, TakeNoEmptyDatabaseForTheTeams)
+{
+    const auto stand_in = get_failclosed_db_path();
+    database::ensure_schema(stand_in);
+    window_.repositories().rebind(std::make_shared<database::SQLiteStore>(stand_in),
+        std::make_shared<sales::SalesRepository>(sales::SalesBinding{.db_path = stand_in}));
+    answer({{"message_ok", "nicht erreichbar"}});
+    press("adviser_package");
+    EXPECT_EQ(answered_, 1);
 }
 
 TEST_F(Exports, OfferTheCompaniesThatAreStoredNow)
