@@ -2,12 +2,12 @@
 
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
 #include "sales/related/series.h"
 #include "ui/contracts/einvoice_access.h"
 #include "ui/contracts/finance_access.h"
-#include "ui/contracts/mode/mode_access.h"
 #include "ui/contracts/settings_access.h"
 #include "ui/contracts/workflow_access.h"
 #include "ui/dashboard/closing_wizard.h"
@@ -351,10 +351,12 @@ void DashboardTab::update_all()
     show_date();
     // An empty database stands in for a team's that does not answer: its zeros would look as if all were
     // lost.
-    auto* mode = app_.mode_access();
-    const bool blocked = mode && is_startup_blocked(*mode->mode());
-    auto documents = blocked ? nullptr : app_.repositories().sales_repo();
-    auto store = blocked ? nullptr : app_.repositories().repo();
+    auto store = app_.repositories().repo();
+    auto documents = app_.repositories().sales_repo();
+    if (store && is_failclosed_db(store->db_path())) {
+        store = nullptr;
+        documents = nullptr;
+    }
     reader_.ask(
         [documents = std::move(documents), store = std::move(store), backup = read_backup_settings()] {
             return read_dashboard_figures(documents.get(), store.get(), backup, today());

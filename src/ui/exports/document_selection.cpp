@@ -169,6 +169,18 @@ sales::ArchiveFilter DocumentSelection::filter() const
     return filter;
 }
 
+QString DocumentSelection::scope() const
+{
+    QStringList limits;
+    if (year_->currentText() != ALL)
+        limits << "Jahr " + year_->currentText();
+    if (status_->currentText() != ALL)
+        limits << "Status " + status_->currentText();
+    if (const auto search = search_->text().trimmed(); !search.isEmpty())
+        limits << "Suche „" + search + "“";
+    return limits.join(", ");
+}
+
 void DocumentSelection::reload()
 {
     const auto store = app_.repositories().repo();

@@ -177,7 +177,7 @@ void ExportTab::fill_audit_menu(QMenu& menu)
 {
     add_entry(menu, "GoBD-Export Paket", [this] {
         // The scope is that of the document list, whatever the period.
-        runner_.run_export_action(gobd_package_action(selection_->filter()), {}, this);
+        runner_.run_export_action(gobd_package_action(selection_->filter(), selection_->scope()), {}, this);
     });
     add_entry(menu, "IDEA-/Z3-Prüfungsdatenexport", [this] { run_now(idea_action()); });
     add_entry(menu, "Audit-Export ZIP", [this] { run_with_dialog(audit_zip_action()); });
@@ -303,6 +303,8 @@ void ExportTab::on_tab_activated()
 {
     selection_->reload();
     history_->refresh();
+    if (!datev_->isHidden())
+        datev_->refresh_companies(); // another database, or one company more
 }
 
 void ExportTab::on_runtime_repo_rebind()

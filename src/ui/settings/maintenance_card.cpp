@@ -290,7 +290,8 @@ void MaintenanceCard::reset_all()
         "Alle bisherigen Daten liegen hier. Wer sie nicht mehr braucht, löscht diesen Ordner:\n"
             + to_qt(result.kept_in),
         this);
-    QTimer::singleShot(0, qApp, [] { QApplication::quit(); });
+    // Not quit(): the window would ask once more about what was given up, and could store it nowhere.
+    QTimer::singleShot(0, qApp, [] { QApplication::exit(); });
 }
 
 void MaintenanceCard::export_support_bundle()
