@@ -10,6 +10,7 @@
 #include "sales/rules/numbering.h"
 #include "sales/store/recovery_copies.h"
 #include "sales/store/sales_repository.h"
+#include "ui/contracts/contacts_access.h"
 #include "ui/contracts/invoice_hand_over.h"
 #include "ui/contracts/letter_look.h"
 #include "ui/editor/document_editor.h"
@@ -274,6 +275,17 @@ TEST_F(DocumentEditorTest, ClosingAsksOnlyForWorkThatWouldBeLost)
     }
 }
 
+TEST_F(DocumentEditorTest, ACorrectedNumberLeavesTheFormerDraftNotUnnoticed)
+{
+    start_invoice("RE-1");
+    ASSERT_TRUE(editor_.save());
+    EXPECT_FALSE(app_.notices.last().contains("bisherigen Nummer"));
+    type("doc_number", "RE-2");
+    ASSERT_TRUE(editor_.save());
+    EXPECT_TRUE(app_.notices.last().contains("Unter der bisherigen Nummer RE-1"))
+        << qPrintable(app_.notices.last());
+}
+
 TEST_F(DocumentEditorTest, AMissingNumberIsGeneratedWhenTheUserWants)
 {
     start_invoice("");
@@ -411,6 +423,10 @@ TEST_F(DocumentEditorTest, WhatHasLeftTheHouseStaysAsItIs)
     EXPECT_TRUE(editor_.document().is_saved());
     EXPECT_EQ(editor_.document().parties().company.phone, "");
     EXPECT_FALSE(child(editor_, "customer")->isEnabled());
+    type("reference_internal", "zu spät");
+    answer({"message_cancel"});
+    EXPECT_FALSE(close_open_document(editor_.document()));
+    EXPECT_TRUE(messages_.last().contains("RE-1 hat den Status „Final“")) << qPrintable(messages_.last());
     editor_.new_document("INVOICE");
     EXPECT_EQ(editor_.document().parties().company.phone, "0431 99");
     app_.tabs.erase("Stammdaten");
@@ -642,12 +658,19 @@ TEST_F(DocumentEditorTest, DatesFollowTheDocumentDate)
 
 TEST_F(DocumentEditorTest, LookingAtAnotherCustomerLeavesTheDocumentAlone)
 {
+    struct Contacts final : QWidget, ContactsAccess {
+        void show_contact(ContactType, const std::string&) override { }
+        void create_vendor(const parties::Vendor&, const std::string&) override { }
+        void complete_vendor(const std::string&, const parties::Vendor&) override { }
+    } contacts;
+    app_.tabs["Kontakte"] = &contacts;
     start_invoice("RE-1");
-    app_.shown_tab = "Kontakte";
+    contacts.show();
     EXPECT_FALSE(editor_.may_replace_buyer({.name = "Sandkamp Architekten"}));
     EXPECT_TRUE(editor_.may_replace_buyer({.name = "Müller & Söhne"}));
-    app_.shown_tab = "Stammdaten";
+    contacts.hide();
     EXPECT_TRUE(editor_.may_replace_buyer({.name = "Sandkamp Architekten"}));
+    app_.tabs.erase("Kontakte");
 }
 
 TEST_F(DocumentEditorTest, AnotherDatabaseDoesNotHoldTheOpenDocument)
