@@ -114,6 +114,7 @@ public:
             for (const auto& change : writes_)
                 if (change.kind == kind)
                     write(change);
+        end_links_to_nothing();
         add_traces();
         add_traces_of_refused_links();
         for (auto& change : result_.held_back) {
@@ -419,8 +420,29 @@ private:
             team_.remove(change.table, change.key);
         else if (change.kind == Kind::update)
             team_.write(change.table, change.key, renamed(change.table, change.after));
-        else if (const auto row = renamed(change.table, change.after); may_insert(change.table, row))
+        else if (const auto row = renamed(change.table, change.after); may_insert(change.table, row)) {
+            if (change.table == "document_links") // it belongs to two documents, and each may have brought it
+                for (const auto& columns : team_.info(change.table).unique_keys)
+                    team_.remove(change.table, part_of(row, columns));
             team_.insert(change.table, row);
+        }
+    }
+
+    // One of the two documents may have been deleted there.
+    void end_links_to_nothing()
+    {
+        for (const auto& change : writes_) {
+            if (change.table != "document_links" || change.kind == Kind::remove)
+                continue;
+            const auto row = renamed(change.table, change.row);
+            for (const auto& place : places())
+                if (const auto end = record_at(place, row); place.table == change.table
+                    && place.role == Place::Role::part && end && main_row(rows_of(team_, *end)).is_null())
+                    team_.write(change.table,
+                        part_of(
+                            row, {"source_doc_type", "source_doc_id", "target_doc_type", "target_doc_id"}),
+                        {{"is_active", 0}});
+        }
     }
 
     // A payment covers no more than it brought. Others may have linked it meanwhile.
