@@ -431,13 +431,18 @@ private:
     // One of the two documents may have been deleted there.
     void end_links_to_nothing()
     {
+        const auto is_gone = [&](const Place& place, const Json& here, const Json& there) {
+            const auto former = record_at(place, here);
+            return former && !main_row(rows_of(copy_, *former)).is_null()
+                && main_row(rows_of(team_, record_at(place, there).value())).is_null();
+        };
         for (const auto& change : writes_) {
             if (change.table != "document_links" || change.kind == Kind::remove)
                 continue;
             const auto row = renamed(change.table, change.row);
             for (const auto& place : places())
-                if (const auto end = record_at(place, row); place.table == change.table
-                    && place.role == Place::Role::part && end && main_row(rows_of(team_, *end)).is_null())
+                if (place.table == change.table && place.role == Place::Role::part
+                    && is_gone(place, change.row, row))
                     team_.write(change.table,
                         part_of(
                             row, {"source_doc_type", "source_doc_id", "target_doc_type", "target_doc_id"}),
