@@ -21,6 +21,7 @@ struct AccountSums {
     long long total = 0; // gross
     long long unpaid = 0;
     long long deducted = 0; // by all invoices that stand
+    std::map<double, long long> deducted_at; // by the tax rate that their rows name
     long long booked = 0; // of its revenue, after what was taken back
 
     // Whoever deducts a part claims the rest of what nobody has paid anew.
@@ -266,27 +267,51 @@ private:
     void deduct(const Deduction& deduction, Place by)
     {
         auto& sums = sums_of(deduction.account);
+        sums.deducted_at[deduction.tax_rate] += deduction.cents;
         sums.deducted += deduction.cents;
-        if (is_booked(by))
-            return;
-        if (const auto gross = sums.booked - sums.revenue(); gross != 0)
-            take({.by = by,
-                .from = standing_before(deduction.account, by),
-                .account = deduction.account,
-                .gross = gross,
-                .tax_rate = deduction.tax_rate});
+        if (!is_booked(by))
+            take_rest(deduction.account, by, deduction.tax_rate);
     }
 
-    // What `former` deducted is asked for again.
+    // What `former` deducted is asked for again, unless others deduct it too.
     void release(Place former, Place by)
     {
         auto deductions = std::exchange(deductions_of(former), {});
-        for (auto& deduction : deductions) {
-            deduction.cents = -deduction.cents;
-            deduct(deduction, by);
+        std::set<Place> accounts;
+        for (auto& [account, cents, tax_rate] : deductions) {
+            cents = -cents;
+            sums_of(account).deducted += cents;
+            sums_of(account).deducted_at[tax_rate] += cents;
+            accounts.insert(account);
         }
         if (rows_[by].variant == "CANCELLATION_INVOICE") // which may be cancelled itself
             deductions_[by] = std::move(deductions);
+        if (!is_booked(by))
+            for (const auto account : accounts)
+                deduct_anew(account, by);
+    }
+
+    // From nothing: what others had to take at another tax rate comes right again.
+    void deduct_anew(Place account, Place by)
+    {
+        auto& sums = sums_of(account);
+        sums.deducted = 0;
+        take_rest(account, by, 0.0);
+        for (const auto& [tax_rate, cents] : sums.deducted_at) {
+            sums.deducted += cents;
+            take_rest(account, by, tax_rate);
+        }
+    }
+
+    void take_rest(Place account, Place by, double tax_rate)
+    {
+        const auto& sums = sums_of(account);
+        if (const auto gross = sums.booked - sums.revenue(); gross != 0)
+            take({.by = by,
+                .from = standing_before(account, by),
+                .account = account,
+                .gross = gross,
+                .tax_rate = tax_rate});
     }
 
     void take_as_booked(Place place)
