@@ -184,7 +184,9 @@ private:
     {
         const auto account = account_of(place);
         auto change = account == place ? 0 : totals_[place];
-        for (const auto replaced : replaced_[place]) {
+        const auto found = replaced_.find(place);
+        const auto replaced_by_it = found == replaced_.end() ? std::vector<Place>() : found->second;
+        for (const auto replaced : replaced_by_it) {
             take({.by = place,
                 .from = replaced,
                 .account = account,
@@ -198,7 +200,7 @@ private:
             sums.booked += change;
         }
 
-        for (const auto replaced : replaced_[place])
+        for (const auto replaced : replaced_by_it)
             release(replaced, place);
         const auto& row = rows_[place];
         if (row.variant != "CANCELLATION_INVOICE" && !is_refund(row)) {
@@ -411,9 +413,10 @@ private:
     std::map<Place, std::vector<Place>> replaced_; // by each correction
     // By the first invoice of an account.
     std::map<Place, std::vector<Place>> members_; // where there are several
-    std::map<Place, AccountSums> sums_;
+    std::unordered_map<Place, AccountSums> sums_;
     std::map<Place, Place> contained_in_;
-    std::map<Place, std::vector<Deduction>> deductions_; // by each final invoice and its cancellation
+    std::unordered_map<Place, std::vector<Deduction>>
+        deductions_; // by each final invoice and its cancellation
 };
 
 }
