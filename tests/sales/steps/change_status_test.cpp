@@ -55,6 +55,11 @@ TEST_F(ChangeStatusTest, ACancellationNeedsTheDownPaymentsOfItsInvoice)
     EXPECT_THAT(issue("ST-1"), HasSubstr("verrechnet Abschläge, die hier fehlen"));
     save("ST-2", "DRAFT", "CANCELLATION_INVOICE", "SR 1", paid);
     EXPECT_EQ(issue("ST-2"), "");
+
+    auto difference = save("KR-1", "DRAFT", "CORRECTION_INVOICE", "SR 1", paid);
+    set_path(difference, "amounts.total_gross", -10);
+    repository_.save_document_snapshot(difference);
+    EXPECT_THAT(issue("KR-1"), HasSubstr("nur der Unterschied zur Rechnung SR-1"));
 }
 
 TEST_F(ChangeStatusTest, ADraftIsArchivedOnlyWhenItIsComplete)
