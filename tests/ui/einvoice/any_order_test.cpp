@@ -36,6 +36,7 @@ enum class Act {
     remove_position,
     set_quantity,
     set_price, // in units of ten cents, so that the share of a position has no parts of a cent
+    set_price_in_einvoice_form,
     set_rate,
     set_tax_free, // reverse charge
     set_line_discount, // in percent; 0 takes it away
@@ -60,11 +61,12 @@ struct Step {
     std::string text() const
     {
         constexpr const char* NAMES[] = {"add position", "remove position {0}", "position {0}: quantity {1}",
-            "position {0}: price {1} × 0.10", "position {0}: VAT {1} %", "position {0}: reverse charge",
-            "position {0}: discount {1} %", "position {0}: charge {1} %", "position {0}: discount {1} €",
-            "whole invoice: discount {1} %", "e-invoice form: discount {1} %", "discount of {1} € at 19 %",
-            "whole invoice: charge {1} %", "charge of {1} € at 19 %", "down payment of {1} €",
-            "down payment of {1} € without VAT", "save and open again"};
+            "position {0}: price {1} × 0.10", "e-invoice form, position {0}: price {1} × 0.10",
+            "position {0}: VAT {1} %", "position {0}: reverse charge", "position {0}: discount {1} %",
+            "position {0}: charge {1} %", "position {0}: discount {1} €", "whole invoice: discount {1} %",
+            "e-invoice form: discount {1} %", "discount of {1} € at 19 %", "whole invoice: charge {1} %",
+            "charge of {1} € at 19 %", "down payment of {1} €", "down payment of {1} € without VAT",
+            "save and open again"};
         return fmt::format(fmt::runtime(NAMES[size_t(act)]), position + 1, value);
     }
 };
@@ -131,6 +133,7 @@ public:
             position.quantity = step.value;
             break;
         case Act::set_price:
+        case Act::set_price_in_einvoice_form:
             position.is_mistyped = step.value == MISTYPED;
             position.price = position.is_mistyped ? 0 : step.value * 10;
             break;
@@ -256,10 +259,11 @@ protected:
         child<QLineEdit>(editor_, "doc_number")->setText(QString("RE-%1").arg(++number_));
     }
 
-    std::vector<PositionLine*> lines() const
+    std::vector<PositionLine*> lines() const { return lines(editor_); }
+    static std::vector<PositionLine*> lines(const QWidget& tab)
     {
         std::vector<PositionLine*> shown;
-        for (auto* line : editor_.findChildren<PositionLine*>())
+        for (auto* line : tab.findChildren<PositionLine*>())
             if (!line->isHidden())
                 shown.push_back(line);
         std::ranges::sort(shown, {}, [](const PositionLine* line) { return line->y(); });
@@ -343,6 +347,14 @@ protected:
         QApplication::processEvents();
     }
 
+    static void enter_price(const QWidget& tab, const Step& step)
+    {
+        const auto shown = lines(tab);
+        auto& line = *shown[std::min<size_t>(step.position, shown.size() - 1)];
+        type(child<QLineEdit>(line, "unit_price"),
+            written(step.value == MISTYPED ? MISTYPED : step.value / 10.0));
+    }
+
     void save_and_open_again()
     {
         const bool can_save = sales::unreadable_fields(editor_.document().form()).empty();
@@ -370,8 +382,13 @@ protected:
             type(child<QLineEdit>(line, "quantity"), value);
             break;
         case Act::set_price:
-            type(child<QLineEdit>(line, "unit_price"),
-                step.value == MISTYPED ? written(MISTYPED) : written(step.value / 10.0));
+            enter_price(editor_, step);
+            break;
+        case Act::set_price_in_einvoice_form:
+            window_.select_tab("E-Rechnung");
+            QApplication::processEvents();
+            enter_price(tab_, step);
+            window_.select_tab("Dokumenteditor");
             break;
         case Act::set_rate:
             choose(child<QComboBox>(line, "tax_rate"), value);
@@ -493,11 +510,11 @@ Steps random_steps(std::mt19937& random)
         // The slow ones, which open dialogs and save, are the rarer ones.
         constexpr Act ACTS[] = {Act::add_position, Act::add_position, Act::add_position, Act::remove_position,
             Act::remove_position, Act::set_quantity, Act::set_quantity, Act::set_quantity, Act::set_price,
-            Act::set_price, Act::set_price, Act::set_price, Act::set_price, Act::set_rate, Act::set_rate,
-            Act::set_rate, Act::set_rate, Act::set_tax_free, Act::set_line_discount, Act::set_line_charge,
-            Act::set_fixed_line_discount, Act::set_discount, Act::set_discount_in_einvoice_form,
-            Act::set_fixed_discount, Act::set_charge, Act::set_fixed_charge, Act::add_down_payment,
-            Act::add_net_down_payment, Act::reopen};
+            Act::set_price, Act::set_price, Act::set_price, Act::set_price_in_einvoice_form, Act::set_rate,
+            Act::set_rate, Act::set_rate, Act::set_rate, Act::set_tax_free, Act::set_line_discount,
+            Act::set_line_charge, Act::set_fixed_line_discount, Act::set_discount,
+            Act::set_discount_in_einvoice_form, Act::set_fixed_discount, Act::set_charge,
+            Act::set_fixed_charge, Act::add_down_payment, Act::add_net_down_payment, Act::reopen};
         step.act = ACTS[random() % std::size(ACTS)];
         step.position = int(random() % 3);
         switch (step.act) {
@@ -505,6 +522,7 @@ Steps random_steps(std::mt19937& random)
             step.value = pick({-1, 2, 3, 10, 1000});
             break;
         case Act::set_price:
+        case Act::set_price_in_einvoice_form:
             step.value = pick({1, 5, 333, 1000, 12345, 20000, MISTYPED});
             break;
         case Act::set_rate:
