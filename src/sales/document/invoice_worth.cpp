@@ -182,39 +182,35 @@ private:
 
     void move_revenue(Place place)
     {
+        const auto found = replaced_.find(place);
+        const auto replaced = found == replaced_.end() ? std::span<const Place>() : found->second;
+        change_total(place, replaced);
+        for (const auto former : replaced)
+            release(former, place);
+        const auto& row = rows_[place];
+        if (row.variant != "CANCELLATION_INVOICE" && !is_refund(row))
+            deduct_all(place);
+        // Cancellations of older versions lack the down payments, and were booked without them.
+        else if (!row.deducted.empty() && named_[place] != place)
+            release(standing(named_[place]), place);
+        if (is_booked(place))
+            take_as_booked(place);
+    }
+
+    // Of the account to which the invoice belongs.
+    void change_total(Place place, std::span<const Place> replaced)
+    {
         const auto account = account_of(place);
         auto change = account == place ? 0 : totals_[place];
-        const auto found = replaced_.find(place);
-        const auto replaced_by_it = found == replaced_.end() ? std::vector<Place>() : found->second;
-        for (const auto replaced : replaced_by_it) {
-            take({.by = place,
-                .from = replaced,
-                .account = account,
-                .gross = totals_[replaced],
-                .whole = true});
-            change -= totals_[replaced];
+        for (const auto former : replaced) {
+            take({.by = place, .from = former, .account = account, .gross = totals_[former], .whole = true});
+            change -= totals_[former];
         }
         // What changes after it was deducted changes the whole.
         if (auto& sums = sums_of(account); sums.deducted <= 0) {
             sums.total += change;
             sums.booked += change;
         }
-
-        for (const auto replaced : replaced_by_it)
-            release(replaced, place);
-        const auto& row = rows_[place];
-        if (row.variant != "CANCELLATION_INVOICE" && !is_refund(row)) {
-            for (const auto& deduction : deductions_of(place))
-                deduct(deduction, place);
-            if (row.variant == "DOWN_PAYMENT")
-                for (const auto& deduction : deductions_of(place))
-                    contained_in_.try_emplace(deduction.account, account);
-        }
-        // Cancellations of older versions lack the down payments, and were booked without them.
-        else if (!row.deducted.empty() && named_[place] != place)
-            release(standing(named_[place]), place);
-        if (is_booked(place))
-            take_as_booked(place);
     }
 
     AccountSums& sums_of(Place account)
@@ -263,6 +259,15 @@ private:
             rest.cents -= part;
             if (is_contained)
                 rest.account = container->second;
+        }
+    }
+
+    void deduct_all(Place place)
+    {
+        for (const auto& deduction : deductions_of(place)) {
+            deduct(deduction, place);
+            if (rows_[place].variant == "DOWN_PAYMENT")
+                contained_in_.try_emplace(deduction.account, account_of(place));
         }
     }
 
