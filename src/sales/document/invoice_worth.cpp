@@ -118,6 +118,12 @@ private:
         return issued_[*found];
     }
 
+    std::optional<Place> find(const DeductedPayment& payment, Place by) const
+    {
+        const auto named = find(payment.invoice, by);
+        return named ? named : find(payment.reference, by);
+    }
+
     Place account_of(Place place) const
     {
         while (named_[place] != place)
@@ -195,6 +201,7 @@ private:
             release(standing(named_[place]), place);
         if (is_booked(place))
             take_as_booked(place);
+        count_payments_once(place);
     }
 
     // Of the account to which the invoice belongs.
@@ -230,24 +237,37 @@ private:
     std::vector<Deduction>& deductions_of(Place place)
     {
         const auto [found, is_new] = deductions_.try_emplace(place);
-        if (is_new)
-            for (const auto& payment : rows_[place].deducted) {
-                auto named = find(payment.invoice, place);
-                if (!named)
-                    named = find(payment.reference, place);
-                if (!named || is_refund(rows_[*named]))
-                    worths_[place].deducts_other_money = true;
-                else
-                    add_deductions(
-                        found->second, place, {account_of(*named), cents(payment.gross), payment.tax_rate});
-            }
+        if (!is_new)
+            return found->second;
+        for (const auto& payment : rows_[place].deducted)
+            if (const auto named = find(payment, place); named && !is_refund(rows_[*named]))
+                add_deductions(found->second, account_of(place),
+                    {account_of(*named), cents(payment.gross), payment.tax_rate});
+            else
+                worths_[place].deducts_other_money = true;
         return found->second;
     }
 
-    // A later down payment may ask for all the work done so far, and contain the earlier ones.
-    void add_deductions(std::vector<Deduction>& deductions, Place by, Deduction rest)
+    // A correction may say what was paid on its original: the account knows of that money.
+    void count_payments_once(Place place)
     {
-        const auto own = account_of(by);
+        const auto members = members_.find(account_of(place));
+        if (rows_[place].deducted.empty() || members == members_.end())
+            return;
+        long long named_here = 0;
+        for (const auto& payment : rows_[place].deducted)
+            if (const auto named = find(payment, place); named && account_of(*named) == members->first)
+                named_here += cents(payment.gross);
+        long long paid = 0;
+        for (const auto member : members->second)
+            paid += worths_[member].paid;
+        const auto counted_twice = std::clamp(paid, 0LL, named_here);
+        worths_[place].due += is_refund(rows_[place]) ? -counted_twice : counted_twice;
+    }
+
+    // A later down payment may ask for all the work done so far, and contain the earlier ones.
+    void add_deductions(std::vector<Deduction>& deductions, Place own, Deduction rest)
+    {
         for (std::set<Place> seen;
              rest.cents > 0 && rest.account != own && seen.insert(rest.account).second;) {
             const auto container = contained_in_.find(rest.account);
