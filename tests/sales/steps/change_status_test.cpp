@@ -82,6 +82,10 @@ TEST_F(ChangeStatusTest, AsksBeforeAClaimIsLostOrNeverFound)
         AllOf(HasSubstr("„RE-11“"), HasSubstr("„Final“ lässt sich nicht rückgängig machen")));
     auto undated = save("RE-2", "DRAFT");
     EXPECT_THAT(question_before_status(repository_, undated, "FINAL"), Not(HasSubstr("Fällig am")));
+    auto outdated = undated;
+    outdated["allowances"]
+        = {{{"percent", 10}, {"amount", 401.86}, {"base_amount", 4018.6}, {"tax_rate", 7}}};
+    EXPECT_THAT(question_before_status(repository_, outdated, "FINAL"), HasSubstr("richtig sind"));
     set_path(undated, "invoice.due_date", "");
     EXPECT_THAT(question_before_status(repository_, undated, "FINAL"), HasSubstr("„Fällig am“ fehlt"));
     const auto cancellation = save("ST-2", "DRAFT", "CANCELLATION_INVOICE", "re 1");
