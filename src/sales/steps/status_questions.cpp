@@ -121,8 +121,9 @@ std::string fault_of_cancellation(const SalesRepository& repository, const Json&
     const auto found = std::ranges::find(invoices, snapshot_primary_id(*named), &ArchiveRow::id);
     if (found == invoices.end())
         return {};
-    const auto worths = read_invoice_worths(invoices, {}).invoices;
-    const auto& worth = worths[size_t(found - invoices.begin())];
+    const auto worths = read_invoice_worths(invoices, {});
+    const auto place = size_t(found - invoices.begin());
+    const auto& worth = worths.invoices[place];
     if (worth.is_cancelled)
         return fmt::format(
             "Die Rechnung {} ist schon storniert. Der Kunde bekäme ihren Betrag noch einmal.", found->number);
@@ -131,6 +132,13 @@ std::string fault_of_cancellation(const SalesRepository& repository, const Json&
             "An die Stelle der Rechnung {0} ist die Korrekturrechnung {1} getreten. Soll nichts "
             "berechnet werden, ist {1} zu stornieren.",
             found->number, invoices[*worth.replaced_by].number);
+    for (const auto& taking : worths.taken)
+        if (const auto& by = worths.invoices[taking.by]; taking.account == place && !taking.whole
+            && taking.gross > 0 && !by.is_cancelled && !by.replaced_by)
+            return fmt::format(
+                "Die Rechnung {0} zieht {1} als bezahlt ab. Ist {1} storniert, bezahlt der Kunde "
+                "diesen Betrag nirgends.",
+                invoices[taking.by].number, found->number);
     const auto own = amount_text(extract_archive_row(invoice, DocumentType::INVOICE));
     if (const auto cancelled = amount_text(*found); cancelled != own)
         return fmt::format("Storniert werden {}, die Rechnung {} lautet aber über {}. Der Unterschied bleibt "

@@ -111,6 +111,14 @@ TEST_F(ChangeStatusTest, AsksBeforeACancellationLeavesSomethingBehind)
     EXPECT_THAT(asked(cancellation), StartsWith("„Final“ lässt sich"));
     set_path(cancellation, "amounts.total_gross", 100);
     EXPECT_THAT(asked(cancellation), HasSubstr("Storniert werden 100,00 EUR"));
+
+    save("AR-1", "FINAL", "DOWN_PAYMENT");
+    const Json paid = {{{"invoice_reference", "AR-1"}, {"amount_gross", 100}, {"tax_rate", 19}}};
+    save("SR-1", "FINAL", "FINAL_INVOICE", {}, paid);
+    cancellation = save("ST-5", "DRAFT", "CANCELLATION_INVOICE", "AR-1");
+    EXPECT_THAT(asked(cancellation), HasSubstr("Die Rechnung SR-1 zieht AR-1 als bezahlt ab"));
+    save("ST-6", "FINAL", "CANCELLATION_INVOICE", "SR-1", paid);
+    EXPECT_THAT(asked(cancellation), StartsWith("„Final“ lässt sich"));
 }
 
 TEST_F(ChangeStatusTest, NamesDownPaymentsThatAFinalInvoiceForgets)
