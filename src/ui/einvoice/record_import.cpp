@@ -8,6 +8,7 @@
 #include "platform/file.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
+#include "sales/form/adjustments.h"
 #include "sales/form/form_fields.h"
 #include "sales/form/form_load.h"
 
@@ -194,6 +195,8 @@ ImportedInvoice to_invoice(const einvoice::EInvoice& record)
         form.positions.push_back(to_position(line));
     form.allowances = adjustments(record.allowances, "ALLOWANCE");
     form.charges = adjustments(record.charges, "CHARGE");
+    for (auto* items : {&form.allowances, &form.charges})
+        sales::keep_amounts(*items);
     return invoice;
 }
 

@@ -1,6 +1,8 @@
 #include "einvoice/mapping/document_mapping.h"
 #include "pdf/export/attachment_store.h"
+#include "sales/form/adjustments.h"
 #include "sales/form/form_export.h"
+#include "sales/form/form_load.h"
 #include "sales/form/snapshot_builder.h"
 #include "support/app_data.h"
 #include "support/sample_documents.h"
@@ -33,4 +35,22 @@ TEST(RecordImport, AnInvoiceComesBackFromItsRecord)
     EXPECT_EQ(after.payment.account, before.payment.account);
     EXPECT_EQ(after.totals, before.totals);
     EXPECT_EQ(after.vat_rows, before.vat_rows);
+}
+
+// Ours would be spread over both rates.
+TEST(RecordImport, ADiscountKeepsTheTaxThatItNames)
+{
+    const test::TemporaryAppData data;
+    einvoice::EInvoice record;
+    for (const int rate : {19, 7})
+        record.lines.push_back(
+            {.quantity = 1, .net_amount = 100, .net_price = 100, .vat_category = "S", .vat_rate = rate});
+    record.allowances
+        = {{.amount = 20, .base_amount = 200, .percentage = 10, .vat_category = "S", .vat_rate = 19}};
+    const auto [form, parties] = to_invoice(record);
+    constexpr double GROSS = 80 * 1.19 + 107;
+    EXPECT_EQ(sales::form_totals(form).tax_inclusive, GROSS);
+    const sales::FormSource source(form, parties, [] { return Json::object(); });
+    const auto stored = sales::SnapshotService(source).build_snapshot_from_ui("INVOICE").snapshot;
+    EXPECT_EQ(sales::form_totals(sales::load_form(stored).form).tax_inclusive, GROSS) << "opened again";
 }
