@@ -1,6 +1,5 @@
 #include "ui/workflow/workflow_rows.h"
 
-#include "database/file_stamp.h"
 #include "foundation/log.h"
 #include "foundation/time.h"
 #include "sales/document/doc_vocabulary.h"
@@ -124,7 +123,7 @@ DocumentStock read_stock(const sales::SalesRepository& repository, const databas
     shared_db::SharedCacheService* cache)
 {
     DocumentStock stock;
-    stock.stamp = database::file_stamp_of(repository.db_path()); // first: a later write reads it all again
+    stock.stamp = sales::stamp_for_view(repository); // first: a later write reads it all again
     for (const char* type : {DocumentType::INVOICE, DocumentType::OFFER, DocumentType::OC})
         std::ranges::move(sales::list_for_view(repository, cache, type), std::back_inserter(stock.documents));
     sales::sort_by_last_change(stock.documents);

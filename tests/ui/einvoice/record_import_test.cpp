@@ -19,6 +19,8 @@ TEST(RecordImport, AnInvoiceComesBackFromItsRecord)
     auto before = einvoice::map_document(test::sample_invoice());
     before.documents
         = {{.reference = "Plan", .mime_code = "text/csv", .filename = "plan.csv", .content = "1;2"}};
+    before.payment.means_text = "SEPA-Überweisung";
+    before.delivery.location = "LAGER-4";
     before.totals.paid = 100;
     before.totals.due = *before.totals.gross - 100;
     const auto [form, parties] = to_invoice(einvoice::einvoice_from_json(einvoice::to_json(before)));
@@ -33,6 +35,8 @@ TEST(RecordImport, AnInvoiceComesBackFromItsRecord)
     EXPECT_EQ(after.buyer.name, before.buyer.name);
     EXPECT_EQ(after.seller.vat_id, before.seller.vat_id);
     EXPECT_EQ(after.payment.account, before.payment.account);
+    EXPECT_EQ(after.payment.means_text, before.payment.means_text);
+    EXPECT_EQ(after.delivery.location, before.delivery.location);
     EXPECT_EQ(after.totals, before.totals);
     EXPECT_EQ(after.vat_rows, before.vat_rows);
 }
