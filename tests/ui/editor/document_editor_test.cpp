@@ -763,6 +763,15 @@ TEST_F(DocumentEditorTest, ANewInvoiceWaitsForItsCustomersName)
     QApplication::processEvents(); // the lists are shown anew
     auto* field = child<QComboBox>(editor_, "customer")->lineEdit();
     ASSERT_TRUE(field->hasFocus());
+    {
+        QWidget before;
+        before.show();
+        before.activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&before));
+        editor_.document().refresh_lists();
+    }
+    editor_.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&editor_));
     QTest::keyClicks(field, "Ann");
     EXPECT_EQ(field->text(), "Ann") << "not beside „Kein Kunde“";
 }
