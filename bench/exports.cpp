@@ -56,10 +56,9 @@ public:
         auto db = store_->conn();
         SQLite::Transaction transaction(db);
         SQLite::Statement document(db,
-            "INSERT INTO snapshots (snapshot_id, doc_type, doc_id, document_number, status, date_issue, "
-            "gross_total,"
-            " amount_due, payload_json) VALUES (?1, 'INVOICE', ?1, ?1, 'FINAL', '2026-04-15', 142.8, 142.8, "
-            "?2)");
+            "INSERT INTO snapshots (snapshot_id, doc_type, doc_id, document_number, status, date_issue,"
+            " gross_total, amount_due, deducted, payload_json)"
+            " VALUES (?1, 'INVOICE', ?1, ?1, 'FINAL', '2026-04-15', 142.8, 142.8, '', ?2)");
         SQLite::Statement artifact(db,
             "INSERT INTO artifacts (id, snapshot_id, kind, rel_path, created_at) VALUES (?1, ?1, 'PDF', ?2, "
             "'')");

@@ -1,6 +1,6 @@
 #include "database/rows.h"
-#include "finance/bank/bank_import.h"
 #include "finance/bank/bank_imports.h"
+#include "finance/bank/statement_import.h"
 #include "finance/matching/bank_matching.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
@@ -35,11 +35,10 @@ struct Books {
         SQLite::Transaction transaction(db);
         SQLite::Statement invoice(db,
             "INSERT INTO snapshots (snapshot_id, doc_type, doc_id, document_number, status, customer_name,"
-            " customer_number, date_issue, due_date, currency, gross_total, amount_due, deducted, "
-            "payload_json,"
-            " created_at, updated_at) VALUES (?1, 'INVOICE', ?2, ?2, 'FINAL', 'Müller & Söhne GmbH', "
-            "'K-1007',"
-            " '2026-03-01', '2026-03-15', 'EUR', ?3, ?3, '', '{}', '2026-03-01', '2026-03-01')");
+            " customer_number, date_issue, due_date, currency, gross_total, amount_due, deducted,"
+            " payload_json, created_at, updated_at) VALUES (?1, 'INVOICE', ?2, ?2, 'FINAL',"
+            " 'Müller & Söhne GmbH', 'K-1007', '2026-03-01', '2026-03-15', 'EUR', ?3, ?3, '', '{}',"
+            " '2026-03-01', '2026-03-01')");
         for (int number = 0; number < invoices; ++number) {
             invoice.reset();
             database::bind_values(

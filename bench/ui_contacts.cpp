@@ -35,10 +35,10 @@ struct Business {
         database::execute(db,
             "WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < ?1 - 1)"
             " INSERT INTO snapshots (snapshot_id, doc_type, doc_id, document_number, status, customer_name,"
-            " customer_number, date_issue, due_date, currency, gross_total, payload_json, created_at, "
-            "updated_at)"
+            " customer_number, date_issue, due_date, currency, gross_total, amount_due, deducted,"
+            " payload_json, created_at, updated_at)"
             " SELECT 's' || i, 'INVOICE', 'RE-' || i, 'RE-' || i, 'FINAL', 'Kunde', 'K-' || (i % ?2),"
-            " '2026-03-01', '2026-03-15', 'EUR', 184.45,"
+            " '2026-03-01', '2026-03-15', 'EUR', 184.45, 184.45, '',"
             " '{\"meta\": {\"doc_type\": \"INVOICE\"}, \"buyer\": {\"customer_number\": \"K-' || (i % ?2) ||"
             " '\"}, \"amounts\": {\"total_gross\": 184.45}}',"
             " '2026-03-01T10:00:00', '2026-03-01T10:00:00' FROM n",

@@ -30,12 +30,11 @@ struct Business {
             database::execute(db,
                 count
                     + " INSERT INTO snapshots (snapshot_id, doc_type, doc_id, document_number, status,"
-                      " customer_name, customer_number, date_issue, due_date, currency, gross_total, "
-                      "amount_due,"
-                      " payload_json, created_at, updated_at)"
-                      " SELECT 's' || i, 'INVOICE', 'RE-' || i, 'RE-' || i, CASE WHEN i % 20 = 0 THEN "
-                      "'FINAL' ELSE 'ARCHIVED' END, 'Müller & Söhne GmbH',"
-                      " 'K-1007', '2026-03-01', '2026-03-15', 'EUR', 184.45, 184.45,"
+                      " customer_name, customer_number, date_issue, due_date, currency, gross_total,"
+                      " amount_due, deducted, payload_json, created_at, updated_at)"
+                      " SELECT 's' || i, 'INVOICE', 'RE-' || i, 'RE-' || i,"
+                      " CASE WHEN i % 20 = 0 THEN 'FINAL' ELSE 'ARCHIVED' END, 'Müller & Söhne GmbH',"
+                      " 'K-1007', '2026-03-01', '2026-03-15', 'EUR', 184.45, 184.45, '',"
                       " '{\"meta\": {\"doc_type\": \"INVOICE\"}, \"amounts\": {\"total_gross\": 184.45}}',"
                       " '2026-03-01', '2026-03-01' FROM n",
                 {documents});

@@ -23,11 +23,11 @@ void fill_database()
     auto db = database::open_connection(get_db_path(), database::Access::write);
     database::execute(db,
         "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ?) "
-        "INSERT INTO snapshots (snapshot_id, doc_type, doc_id, document_number, status, customer_name, "
-        "payload_json, "
-        "created_at, updated_at) SELECT snapshot_id || '-' || i, doc_type, 'RE-' || i, 'RE-' || i, status, "
-        "customer_name, payload_json || printf('%*s', 8000, ''), created_at, updated_at "
-        "FROM snapshots, n WHERE doc_id = 'RE-0'",
+        "INSERT INTO snapshots (snapshot_id, doc_type, doc_id, document_number, status, customer_name,"
+        " amount_due, deducted, payload_json, created_at, updated_at)"
+        " SELECT snapshot_id || '-' || i, doc_type, 'RE-' || i, 'RE-' || i, status, customer_name,"
+        " amount_due, deducted, payload_json || printf('%*s', 8000, ''), created_at, updated_at"
+        " FROM snapshots, n WHERE doc_id = 'RE-0'",
         {DOCUMENTS - 1});
 }
 

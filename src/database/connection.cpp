@@ -18,7 +18,9 @@ namespace {
 
 SQLite::Database open_file(const std::string& name, int flags, std::chrono::milliseconds lock_wait)
 {
-    return SQLite::Database(name, flags | SQLITE_OPEN_URI, static_cast<int>(lock_wait.count()));
+    // Each connection belongs to one thread at a time: SQLite need not lock it for every single value.
+    return SQLite::Database(
+        name, flags | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX, static_cast<int>(lock_wait.count()));
 }
 
 void back_up(SQLite::Database& from, const std::filesystem::path& path)

@@ -15,6 +15,13 @@ constexpr size_t MOST_DIGITS = 200;
 
 Digits power_of_ten(int exponent)
 {
+    constexpr int MOST_OF_A_WORD = 18;
+    if (exponent <= MOST_OF_A_WORD) {
+        long long power = 1;
+        while (exponent-- > 0)
+            power *= 10;
+        return power;
+    }
     return boost::multiprecision::pow(Digits(10), static_cast<unsigned>(exponent));
 }
 
@@ -55,6 +62,16 @@ Decimal Decimal::from_double(double number)
 {
     if (!std::isfinite(number))
         return {};
+    // Money is whole cents: up to 15 digits, no other number is written as shortly.
+    constexpr double MOST_CENTS = 1e15;
+    if (const double cents = std::nearbyint(number * 100);
+        std::abs(cents) < MOST_CENTS && cents / 100 == number) {
+        auto digits = static_cast<long long>(cents);
+        int scale = 2;
+        for (; scale > 0 && digits % 10 == 0; --scale)
+            digits /= 10;
+        return {digits, scale};
+    }
     if (const auto parsed = parse(shortest_text(number)))
         return *parsed;
     return parse(fixed_text(number, 12)).value_or(Decimal());
@@ -108,6 +125,12 @@ std::strong_ordering Decimal::operator<=>(const Decimal& other) const
 
 double Decimal::to_double() const
 {
+    // Exact up to here, so that the quotient is the nearest number, too.
+    constexpr long long MOST_DIGITS_OF_DOUBLE = 1LL << 53;
+    constexpr int MOST_ZEROS = 18;
+    if (scale_ <= MOST_ZEROS && digits_ <= MOST_DIGITS_OF_DOUBLE && digits_ >= -MOST_DIGITS_OF_DOUBLE)
+        return static_cast<double>(static_cast<long long>(digits_))
+            / static_cast<double>(static_cast<long long>(power_of_ten(scale_)));
     return parse_number(to_string()).value_or(0.0);
 }
 

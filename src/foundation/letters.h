@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 // Single letters of UTF-8 text, for code that goes through it byte by byte.
 namespace orvedo {
@@ -21,5 +22,8 @@ constexpr bool is_word_byte(char byte)
 
 // "ä" as "ae", "ß" as "ss"; the text is in small letters.
 std::string write_out_umlauts(std::string text);
+// Without blanks and signs, in small letters and with umlauts written out: "Straße 5 (EUR)" is
+// "strasse5eur".
+std::string letters_and_digits(std::string_view text);
 
 }

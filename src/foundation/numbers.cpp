@@ -84,6 +84,12 @@ double round2_half_even(double number)
 {
     if (!std::isfinite(number))
         return number;
+    // Lists round every row. Only what lies halfway between two cents needs its exact digits.
+    constexpr double MOST_CENTS = 1e12;
+    constexpr double CLEARLY_NEARER = 0.499;
+    const double cents = std::nearbyint(number * 100);
+    if (std::abs(cents) < MOST_CENTS && std::abs(number * 100 - cents) < CLEARLY_NEARER)
+        return cents / 100 + 0.0;
     return *parse_number(fixed_text(number, 2)) + 0.0;
 }
 

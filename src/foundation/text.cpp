@@ -1,13 +1,17 @@
 #include "foundation/text.h"
 
+#include <algorithm>
 #include <optional>
 #include <unicode/locid.h>
 #include <unicode/uchar.h>
 #include <unicode/unistr.h>
+#include <unicode/utf8.h>
 
 namespace orvedo {
 
 namespace {
+
+constexpr std::string_view REPLACEMENT = "\uFFFD"; // for what is no letter
 
 icu::UnicodeString to_icu(std::string_view text)
 {
@@ -32,10 +36,13 @@ std::optional<std::string> lower_western(std::string_view text)
     std::string lowered(text);
     for (size_t i = 0; i < text.size(); ++i) {
         const auto byte = static_cast<unsigned char>(text[i]);
+        if (byte < 0x80) {
+            if (byte >= 'A' && byte <= 'Z')
+                lowered[i] = static_cast<char>(byte + 0x20);
+            continue;
+        }
         const auto next = i + 1 < text.size() ? static_cast<unsigned char>(text[i + 1]) : 0;
-        if (byte >= 'A' && byte <= 'Z') {
-            lowered[i] = static_cast<char>(byte + 0x20);
-        } else if (byte == 0xC3 && next >= 0x80) { // À to ÿ
+        if (byte == 0xC3 && next >= 0x80) { // À to ÿ
             if (next <= 0x9E && next != 0x97)
                 lowered[i + 1] = static_cast<char>(next + 0x20);
             ++i;
@@ -43,7 +50,7 @@ std::optional<std::string> lower_western(std::string_view text)
             ++i;
         } else if (text.substr(i, 3) == "€" || text.substr(i, 3) == "–") {
             i += 2;
-        } else if (byte >= 0x80) {
+        } else {
             return {};
         }
     }
@@ -98,6 +105,14 @@ std::string to_lower(std::string_view text)
 
 std::string to_upper(std::string_view text)
 {
+    const auto is_ascii = [](char letter) { return static_cast<signed char>(letter) >= 0; };
+    if (std::ranges::all_of(text, is_ascii)) {
+        std::string result(text);
+        for (char& letter : result)
+            if (letter >= 'a' && letter <= 'z')
+                letter = static_cast<char>(letter - 0x20);
+        return result;
+    }
     return from_icu(to_icu(text).toUpper(icu::Locale::getRoot()));
 }
 
@@ -159,20 +174,28 @@ std::string replace_all(std::string text, std::string_view from, std::string_vie
 
 std::u32string to_code_points(std::string_view text)
 {
-    const auto wide = to_icu(text);
     std::u32string result;
-    result.reserve(static_cast<size_t>(wide.length()));
-    for (int32_t at = 0; at < wide.length(); at = wide.moveIndex32(at, 1))
-        result += static_cast<char32_t>(wide.char32At(at));
+    result.reserve(text.size());
+    for (size_t at = 0; at < text.size();) {
+        UChar32 letter = 0;
+        U8_NEXT_OR_FFFD(text.data(), at, text.size(), letter);
+        result += static_cast<char32_t>(letter);
+    }
     return result;
 }
 
 std::string from_code_points(std::u32string_view text)
 {
-    icu::UnicodeString wide;
-    for (const char32_t letter : text)
-        wide.append(static_cast<UChar32>(letter));
-    return from_icu(wide);
+    std::string result;
+    result.reserve(text.size());
+    for (const char32_t letter : text) {
+        char bytes[U8_MAX_LENGTH];
+        int length = 0;
+        bool is_invalid = false;
+        U8_APPEND(bytes, length, U8_MAX_LENGTH, letter, is_invalid);
+        result.append(is_invalid ? REPLACEMENT : std::string_view(bytes, static_cast<size_t>(length)));
+    }
+    return result;
 }
 
 bool is_letter_or_digit(char32_t code_point)

@@ -5,6 +5,7 @@
 #include "platform/local_time.h"
 
 #include <algorithm>
+#include <array>
 #include <ctime>
 #include <fmt/format.h>
 
@@ -39,6 +40,16 @@ std::optional<int> digits(std::string_view text)
         return std::nullopt;
     const auto number = parse_integer(text);
     return number ? std::optional(static_cast<int>(*number)) : std::nullopt;
+}
+
+std::optional<std::array<std::string_view, 3>> three_parts(std::string_view text, char separator)
+{
+    const auto first = text.find(separator);
+    const auto second = first == text.npos ? text.npos : text.find(separator, first + 1);
+    if (second == text.npos || text.find(separator, second + 1) != text.npos)
+        return std::nullopt;
+    return std::array{
+        text.substr(0, first), text.substr(first + 1, second - first - 1), text.substr(second + 1)};
 }
 
 std::optional<Date> make_date(std::string_view year, std::string_view month, std::string_view day)
@@ -157,12 +168,10 @@ std::string to_german(Date date)
 
 std::optional<Date> parse_date(std::string_view text)
 {
-    const auto iso = split(text, "-");
-    if (iso.size() == 3)
-        return make_date(iso[0], iso[1], iso[2]);
-    const auto german = split(text, ".");
-    if (german.size() == 3)
-        return make_date(german[2], german[1], german[0]);
+    if (const auto iso = three_parts(text, '-'))
+        return make_date((*iso)[0], (*iso)[1], (*iso)[2]);
+    if (const auto german = three_parts(text, '.'))
+        return make_date((*german)[2], (*german)[1], (*german)[0]);
     return std::nullopt;
 }
 

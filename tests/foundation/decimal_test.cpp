@@ -34,6 +34,19 @@ TEST(Decimal, StaysExactThroughSumsAndTaxes)
     EXPECT_EQ(number("008.50").to_string(), "8.50");
 }
 
+TEST(Decimal, TakesNumbersAsAPersonWritesThem)
+{
+    struct {
+        double value;
+        const char* text;
+    } cases[] = {{0.1, "0.1"}, {-12.35, "-12.35"}, {100000.0, "100000"}, {2.125, "2.125"},
+        {0.1 + 0.2, "0.30000000000000004"}};
+    for (const auto& [value, text] : cases) {
+        EXPECT_EQ(Decimal::from_double(value).to_string(), text);
+        EXPECT_EQ(number(text).to_double(), value) << text;
+    }
+}
+
 TEST(Decimal, RefusesWhatIsNoNumber)
 {
     for (const char* text : {"", "-", "1,5", "1.2.3", " 1", "1e5", "0x10"})

@@ -120,6 +120,7 @@ std::vector<OpenItem> list_open_items(const database::SQLiteStore& store,
     const auto search = to_lower(filter.search);
     const auto customer_number = trimmed(filter.customer_number);
     std::vector<OpenItem> items;
+    items.reserve(invoices.size());
     for (size_t place = 0; place < invoices.size(); ++place) {
         auto& row = invoices[place];
         if (!is_open_item(row, payments[place]))

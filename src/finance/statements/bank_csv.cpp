@@ -36,7 +36,7 @@ enum Column {
     COLUMN_COUNT
 };
 
-// A column is called by the first of these names that the file has. Compared by letters and digits.
+// A column is called by the first of these names that the file has. "Betrag (€)" and "betrag" are one.
 using Names = std::array<std::vector<std::string_view>, COLUMN_COUNT>;
 
 const Names GENERIC_NAMES = {{
@@ -102,27 +102,17 @@ Direction direction_of(std::string_view word)
     return std::ranges::find(DEBITS, name) != std::end(DEBITS) ? Direction::debit : Direction::unknown;
 }
 
-// "Betrag (€)" and "betrag" are one name.
-std::string name_key(std::string_view name)
-{
-    std::u32string key;
-    for (const char32_t letter : to_code_points(write_out_umlauts(to_lower(name))))
-        if (is_letter_or_digit(letter))
-            key += letter;
-    return from_code_points(key);
-}
-
 using Places = std::array<std::optional<size_t>, COLUMN_COUNT>;
 
 Places find_columns(const std::vector<std::string>& header, const Names& names)
 {
     std::vector<std::string> keys;
     for (const auto& name : header)
-        keys.push_back(name_key(name));
+        keys.push_back(letters_and_digits(name));
     Places places;
     for (size_t column = 0; column < COLUMN_COUNT; ++column)
         for (const auto name : names[column]) {
-            const auto found = std::ranges::find(keys.rbegin(), keys.rend(), name_key(name));
+            const auto found = std::ranges::find(keys.rbegin(), keys.rend(), letters_and_digits(name));
             if (found == keys.rend())
                 continue;
             places[column] = static_cast<size_t>(keys.rend() - found - 1);
@@ -135,7 +125,7 @@ Places find_columns(const std::vector<std::string>& header, const Names& names)
 void find_nameless_direction(const std::vector<std::string>& header, Places& places)
 {
     const auto nameless
-        = std::ranges::find_if(header, [](const auto& name) { return name_key(name).empty(); });
+        = std::ranges::find_if(header, [](const auto& name) { return letters_and_digits(name).empty(); });
     if (!places[DIRECTION] && nameless != header.end())
         places[DIRECTION] = static_cast<size_t>(nameless - header.begin());
 }
@@ -173,6 +163,8 @@ bool is_dkb(const std::vector<std::string>& header)
 // Also with slashes, and with years of two digits.
 std::string iso_date(const std::string& text)
 {
+    if (const auto usual = parse_date(text))
+        return to_iso(*usual);
     const char separator = text.find('/') != std::string::npos ? '/' : '.';
     auto parts = split(text, std::string(1, separator));
     if (parts.size() == 3 && parts[0].size() == 4) // 2026/01/31
@@ -383,9 +375,9 @@ void read_dkb_head(std::span<const CsvRow> head, Statement& statement)
     };
     std::string balance;
     for (const auto& row : head)
-        if (!row.fields.empty() && name_key(row.fields[0]).find("kontostand") != std::string::npos)
+        if (!row.fields.empty() && letters_and_digits(row.fields[0]).find("kontostand") != std::string::npos)
             balance = trimmed(join(row.fields, ";"));
-    const bool has_period = name_key(cell(1, 0)) == "zeitraum";
+    const bool has_period = letters_and_digits(cell(1, 0)) == "zeitraum";
     statement.csv_head = {{"account_type_label", cell(0, 0)}, {"account_identifier", cell(0, 1)},
         {"period_raw", has_period ? cell(1, 1) : ""}, {"balance_line_raw", balance}};
     statement.note(fmt::format("profile detected: {} ({})", DKB.id, DKB.name));

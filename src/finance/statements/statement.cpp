@@ -89,8 +89,9 @@ Statement read_statement(StatementFormat format, std::string_view bytes)
 std::optional<double> parse_bank_amount(std::string_view text)
 {
     auto number = to_upper(text);
-    for (const char* noise : {"EUR", "€", " ", "\u00A0", "\u202F"})
-        number = replace_all(std::move(number), noise, "");
+    if (number.find_first_not_of("0123456789.,+-") != std::string::npos)
+        for (const char* noise : {"EUR", "€", " ", "\u00A0", "\u202F"})
+            number = replace_all(std::move(number), noise, "");
     if (number.ends_with('-')) { // "1.092,22-"
         number.pop_back();
         number.insert(0, "-");
