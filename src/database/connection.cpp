@@ -1,6 +1,7 @@
 #include "database/connection.h"
 
 #include "database/failure_text.h"
+#include "database/replacement.h"
 #include "foundation/hash.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -38,14 +39,6 @@ void make_self_contained(const std::filesystem::path& path)
     query_value(db, "PRAGMA journal_mode=DELETE");
 }
 
-void remove_with_side_files(const std::filesystem::path& path, std::initializer_list<const char*> endings)
-{
-    for (const char* ending : endings) {
-        auto file = path;
-        std::filesystem::remove(file += ending);
-    }
-}
-
 // The bytes of a file that no longer reads, with what its log had not brought into it yet.
 void copy_bytes(const std::filesystem::path& source, const std::filesystem::path& target)
 {
@@ -65,21 +58,6 @@ void copy_bytes(const std::filesystem::path& source, const std::filesystem::path
             std::filesystem::remove(part, ignored);
             throw;
         }
-    }
-}
-
-// Brings the log's content into the file, so that removing the log loses nothing should the replacement
-// fail afterwards. A file that is no database any more has nothing to bring in.
-void settle_log(const std::filesystem::path& path)
-{
-    if (!std::filesystem::exists(path))
-        return;
-    try {
-        auto db = open_connection(path, Access::write, std::chrono::seconds(1));
-        query_value(db, "PRAGMA journal_mode=DELETE");
-    } catch (const SQLite::Exception& error) {
-        if (!is_damage(error))
-            throw;
     }
 }
 
@@ -190,9 +168,7 @@ void replace_database(const std::filesystem::path& source, const std::filesystem
     staged.replace_extension(".restore.tmp");
     copy_database(source, staged);
     try {
-        settle_log(target);
-        remove_with_side_files(target, {"-wal", "-shm", "-journal"});
-        platform::replace_file(staged, target);
+        put_in_place(staged, target);
     } catch (...) {
         std::error_code ignored;
         std::filesystem::remove(staged, ignored);

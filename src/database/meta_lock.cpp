@@ -116,9 +116,10 @@ fs::path acquire_meta_lock(
     const auto deadline = Clock::now() + std::max(timeout, std::chrono::milliseconds(100));
     auto lock = expand_path(from_path(db_path));
     lock += ".meta.lock";
-    // What the system says of a disconnected drive is no help to anybody.
     std::error_code error;
-    fs::create_directories(lock.parent_path(), error);
+    if (is_private(lock)) // a folder in the place of a share that is gone would keep it from coming back
+        fs::create_directories(lock.parent_path(), error);
+    // What the system says of a disconnected drive is no help to anybody.
     if (!fs::is_directory(lock.parent_path(), error))
         throw std::runtime_error(describe_refused_file(lock));
 

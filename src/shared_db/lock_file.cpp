@@ -145,9 +145,6 @@ LockAttempt LockFile::create(const Json& record) const
 
 Held LockFile::renew(const Json& changes) const
 {
-    // Looked at before the guard, which would create the folder of a share that is gone.
-    if (const auto now = held(); now != Held::yes)
-        return now;
     try {
         const database::MetaLock one_at_a_time(path_, CHANGE_TIMEOUT, CHANGE_PAUSE);
         auto file = look_closely(path_);

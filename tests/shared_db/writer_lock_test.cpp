@@ -124,6 +124,8 @@ TEST_F(WriterLock, IsNotLostWithTheNetwork)
     ASSERT_TRUE(anna_.acquire().acquired);
     std::filesystem::rename(data_.scratch(), away);
     EXPECT_EQ(anna_.refresh(), Held::unknown);
+    EXPECT_FALSE(anna_.release());
+    EXPECT_FALSE(std::filesystem::exists(data_.scratch())) << "it would keep the share from coming back";
     std::filesystem::rename(away, data_.scratch());
     EXPECT_EQ(anna_.refresh(), Held::yes);
 }

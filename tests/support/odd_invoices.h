@@ -69,6 +69,8 @@ private:
             {"Land des Käufers", &sales::BuyerForm::country_code, COUNTRIES},
             {"Land des Verkäufers", &sales::CompanyForm::country_code, COUNTRIES},
             {"Land der Lieferung", &sales::EditorForm::del_country, COUNTRIES},
+            {"Lieferung an", &sales::EditorForm::del_name, TEXTS},
+            {"Straße der Lieferung", &sales::EditorForm::del_street, TEXTS},
             {"Ort der Lieferung", &sales::EditorForm::del_city, TEXTS},
             {"PLZ der Lieferung", &sales::EditorForm::del_zip, {"1010", ""}},
             {"Steuervertreter", &sales::EditorForm::tax_rep_name, {"Kanzlei Ost"}},

@@ -74,10 +74,12 @@ public:
 
     void apply_pending_restore()
     {
-        const auto marker = get_migrations_dir() / PENDING_RESTORE_MARKER;
-        if (!fs::exists(marker))
+        if (!restore_is_pending())
             return;
         attempt("pending_restore_error", [&] {
+            if (finish_replacement())
+                return note("pending_restore_applied", from_path(db_path_));
+            const auto marker = get_migrations_dir() / PENDING_RESTORE_MARKER;
             const auto content = read_json_file(marker);
             if (!content.ok())
                 throw std::runtime_error("Wiederherstellungsauftrag nicht lesbar: " + content.error);

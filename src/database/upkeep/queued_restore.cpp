@@ -1,6 +1,7 @@
 #include "database/upkeep/queued_restore.h"
 
 #include "database/connection.h"
+#include "database/replacement.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/paths.h"
@@ -26,6 +27,13 @@ fs::path own_copy()
     return is_inside(copy, get_migrations_dir()) ? copy : fs::path();
 }
 
+// What takes the database's place: while it lies here, that is still to be done.
+fs::path next_database()
+{
+    auto path = get_db_path();
+    return path.replace_extension(".restored.db");
+}
+
 void remove_quietly(const fs::path& path)
 {
     std::error_code ignored;
@@ -37,7 +45,7 @@ void remove_quietly(const fs::path& path)
 
 bool restore_is_pending()
 {
-    return fs::exists(marker_path());
+    return fs::exists(marker_path()) || is_file(next_database());
 }
 
 fs::path queue_restore(const QueuedRestore& restore)
@@ -50,6 +58,7 @@ fs::path queue_restore(const QueuedRestore& restore)
             {"created_at", local_now_iso()}, {"damage_accepted", restore.damage_accepted}}));
     if (former != copy)
         remove_quietly(former);
+    fs::remove(next_database());
     return copy;
 }
 
@@ -58,20 +67,24 @@ void abandon_restore()
     const auto copy = own_copy();
     fs::remove(marker_path());
     remove_quietly(copy);
+    fs::remove(next_database());
 }
 
-void replace_local_database(const fs::path& source)
+bool finish_replacement()
 {
+    const auto next = next_database();
+    if (!is_file(next))
+        return false;
     const auto copy = own_copy();
     const auto marker = marker_path();
     auto done = marker;
     done += ".done";
     // A marker that stayed in force would replace each day's work at the next start.
-    const bool waits = restore_is_pending();
+    const bool waits = fs::exists(marker);
     if (waits)
         platform::replace_file(marker, done);
     try {
-        replace_database(source, get_db_path());
+        put_in_place(next, get_db_path());
     } catch (...) {
         if (waits)
             platform::replace_file(done, marker);
@@ -79,6 +92,18 @@ void replace_local_database(const fs::path& source)
     }
     remove_quietly(copy);
     remove_quietly(done);
+    return true;
+}
+
+void replace_local_database(const fs::path& source)
+{
+    copy_database(source, next_database());
+    try {
+        finish_replacement();
+    } catch (...) {
+        fs::remove(next_database());
+        throw;
+    }
 }
 
 }

@@ -22,8 +22,10 @@ std::filesystem::path queue_restore(const QueuedRestore& restore);
 // Gives it up; the present database stays in use.
 void abandon_restore();
 
-// Puts a copy of the file in the place of the local database. Nothing waits afterwards, also after a kill;
-// when it throws, all is as before.
+// Puts a copy of the file in the place of the local database; nothing waits afterwards. When it throws, the
+// database is as before.
 void replace_local_database(const std::filesystem::path& source);
+// At the start: ends the replacement in which the program was killed. False when there was none.
+bool finish_replacement();
 
 }

@@ -15,6 +15,7 @@
 #include "platform/file.h"
 
 #include <fmt/format.h>
+#include <regex>
 
 namespace orvedo::einvoice {
 
@@ -56,13 +57,20 @@ Json with_meta(const PipelineRun& run, Json content)
     return result;
 }
 
+// "UNTDID_1001_Rev._2_" for "UNTDID 1001 (Rev. 2)".
+std::string file_name_of_list(const std::string& id)
+{
+    static const std::regex OTHERS("[^A-Za-z0-9_.-]+");
+    return std::regex_replace(id, OTHERS, "_").substr(0, 120);
+}
+
 void write_code_lists(const PipelineRun& run)
 {
     const auto lists = collect_code_lists(run.bundle);
     const Json meta = {{"bundle_resolved_path", from_path(run.bundle.root())}, {"format_version", "1.0"}};
     run.write(CODE_LISTS, with_meta(run, {{"meta", meta}, {"codelists", lists}}), "02_codelist_cache");
     for (const auto& [id, list] : lists.items())
-        write_json_file(run.artefacts / "codelists" / to_path(safe_segment(id) + ".json"), list);
+        write_json_file(run.artefacts / "codelists" / to_path(file_name_of_list(id) + ".json"), list);
 }
 
 void write_schema_index(const PipelineRun& run)
@@ -87,9 +95,11 @@ void write_plans(const PipelineRun& run)
     run.write(OVERLAY, with_meta(run, overlay), "05_mapping_overlay");
     for (const auto syntax : run.syntaxes) {
         const auto skeleton = build_skeleton(catalog, syntax);
-        run.write(name_for("plan_skeleton_{}.json", syntax), with_meta(run, skeleton),
-            name_for("04_plan_skeleton_{}", syntax));
-        const auto plan = compile_plan(skeleton, overlay, syntax);
+        const auto skeleton_name = name_for("plan_skeleton_{}.json", syntax);
+        run.write(skeleton_name, with_meta(run, skeleton), name_for("04_plan_skeleton_{}", syntax));
+        auto plan = compile_plan(skeleton, overlay, syntax);
+        plan["meta"] = {{"source_skeleton", from_path(run.artefacts / skeleton_name)},
+            {"source_overlay", from_path(run.artefacts / OVERLAY)}};
         run.write(name_for("plan_compiled_{}.json", syntax), with_meta(run, plan),
             name_for("06_overlay_apply_{}", syntax));
         const auto check = check_plan(catalog, plan, get_resource_path(FIELD_CATALOG),

@@ -21,10 +21,10 @@ std::string without_blanks(const std::string& text)
     return replace_all(one_line(text), " ", "");
 }
 
-// "Hauptstraße 12a"; what does not end in a plain number stays whole.
+// "Hauptstraße 12a", "Q 7, 24"; what does not end in a plain number stays whole.
 void split_street(parties::Vendor& vendor, const std::string& line)
 {
-    static const std::regex WITH_NUMBER(R"((.*[^0-9\s,])[\s,]+([0-9]+[A-Za-z/-]*))");
+    static const std::regex WITH_NUMBER(R"((.*(?:[^0-9\s,]|[0-9](?=\s*,)))[\s,]+([0-9]+[A-Za-z/-]*))");
     std::smatch parts;
     const auto street = one_line(line);
     const bool has_number = matches(street, parts, WITH_NUMBER);

@@ -204,12 +204,12 @@ void map_delivery(EInvoice& invoice, const Json& document)
     } else if (delivery.date.empty()) {
         delivery.date = start;
     }
-    // Every document has a country here; only a city makes it an address.
-    if (!trimmed_at(block, "city").empty()) {
-        map_address(delivery, block);
-        delivery.name = trimmed_at(block, "name");
-        delivery.location = trimmed_at(block, "location_id");
-    }
+    delivery.name = trimmed_at(block, "name");
+    delivery.location = trimmed_at(block, "location_id");
+    // Every document has a country here: alone it is no address.
+    map_address(delivery, block);
+    if ((delivery.line1 + delivery.line2 + delivery.postcode + delivery.city).empty())
+        delivery.country_code.clear();
 }
 
 // Supplies to other EU countries must name where they went.
@@ -516,7 +516,8 @@ void settle(EInvoice& invoice, const Json& document)
     const auto settlement = sales::settle(document);
     auto paid = settlement.paid.gross;
     if (sales::resolve_invoice_kind(document).variant == "CANCELLATION_INVOICE") {
-        if (totals.gross.value_or(Decimal()).is_negative())
+        const auto gross = totals.gross.value_or(Decimal());
+        if (gross.is_negative() || (gross.is_zero() && invoice.type_code != "381"))
             paid = -paid; // given back
     } else if (settlement.prepayments.empty() && settlement.due) {
         paid = (settlement.total - *settlement.due).rounded();

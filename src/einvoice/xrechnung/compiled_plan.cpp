@@ -3,6 +3,7 @@
 #include "einvoice/bundles/contract.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
+#include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 
@@ -12,6 +13,8 @@
 namespace orvedo::einvoice {
 
 namespace {
+
+const Logger LOG("compiled_plan");
 
 std::string syntax_of(const Json& file, const std::filesystem::path& path)
 {
@@ -52,7 +55,7 @@ CompiledPlan load_compiled_plan(const std::filesystem::path& path, const Expecte
     const auto file = read_json_file(path);
     if (!file.ok())
         throw AutogenContractError("Compiled-Plan ist nicht lesbar: " + file.error);
-    CompiledPlan plan{text_at(file.value, "meta.created_at_utc"), text_at(file.value, "meta.bundle_id"),
+    CompiledPlan plan{path, text_at(file.value, "meta.created_at_utc"), text_at(file.value, "meta.bundle_id"),
         syntax_of(file.value, path), text_at(file.value, "meta.source_skeleton"),
         text_at(file.value, "meta.source_overlay"), {}};
     if (plan.created_at_utc.empty() || plan.bundle_id.empty())
@@ -76,6 +79,8 @@ CompiledPlan load_compiled_plan(const std::filesystem::path& path, const Expecte
                 {std::move(key), text_or(text_at(entry, "bt"), text_at(entry, "spec_ref.bt")),
                     text_at(entry, "group_id"), text_at(entry, "cardinality"), text_at(entry, "type"),
                     aliases_of(entry), get(entry, "targets"), entry});
+    LOG.info("Compiled-Plan geladen: {} | bundle_id={} | items={}", from_path(path.filename()),
+        plan.bundle_id, plan.items.size());
     return plan;
 }
 
@@ -97,8 +102,10 @@ void require_targets(const CompiledPlan& plan, std::string_view syntax, size_t m
         throw AutogenContractError(fmt::format(
             "Compiled-Plan ist (noch) nicht generatorfähig: Es sind keine 'targets' befüllt.\n"
             "Das ist KEIN XML-Generator-Fehler, sondern ein fehlender Autogen-Schritt (Target-Resolver).\n\n"
-            "Stats: items_total={} items_with_targets={}",
-            plan.items.size(), found));
+            "Datei: {}\nStats: items_total={} items_with_targets={}\n\n"
+            "Nächster Schritt: Autogen muss pro Spec-Key mindestens ein UBL-Ziel (XPath/QName) erzeugen und "
+            "in plan_compiled_UBL.json eintragen.",
+            from_path(plan.path), plan.items.size(), found));
 }
 
 }

@@ -25,6 +25,7 @@ struct CompiledPlanItem {
 };
 
 struct CompiledPlan {
+    std::filesystem::path path;
     std::string created_at_utc;
     std::string bundle_id;
     std::string syntax; // empty when neither the file nor its name says

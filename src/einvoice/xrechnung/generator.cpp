@@ -76,10 +76,14 @@ void record_for_support(const EInvoice& invoice, Syntax syntax, const std::files
     std::error_code ignored;
     std::filesystem::remove(path, ignored);
     std::ofstream file(path, std::ios::binary);
-    file << to_pretty_json({{"timestamp", utc_now_iso()}, {"syntax", to_text(syntax)},
-        {"bundle_current", from_path(bundle.filename())},
-        {"xsd_tree_used", from_path(get_artefacts_dir(bundle) / schema_tree_name(syntax))},
-        {"lines", invoice.lines.size()}, {"filled_terms", std::move(filled)}});
+    const auto artefacts = get_artefacts_dir(bundle);
+    file << to_pretty_json({{"ts", utc_now_iso()}, {"syntax", to_text(syntax)},
+        {"bundle_current", from_path(bundle)}, {"autogen_root", from_path(artefacts.parent_path())},
+        {"autogen_dir_used", from_path(artefacts)},
+        {"xsd_tree_candidates", Json::array({from_path(artefacts / schema_tree_name(syntax)) + " (exists)"})},
+        {"xsd_tree_used", true}, {"official_first_used", true}, {"plan_file", nullptr},
+        {"compiled_plan_file", nullptr}, {"lines", invoice.lines.size()},
+        {"filled_terms", std::move(filled)}});
 }
 
 }

@@ -5,6 +5,7 @@
 #include "foundation/text.h"
 
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <fmt/format.h>
 #include <map>
@@ -61,6 +62,15 @@ std::string parse_occurs(const std::string& occurs)
     return std::ranges::count(KNOWN, occurs) > 0 ? occurs : "0..1";
 }
 
+// What a plan says of itself, by its keys in the file.
+template <class Plan>
+auto texts_of(Plan& plan)
+{
+    return std::array{std::pair("version", &plan.version), std::pair("bundle_version", &plan.bundle_version),
+        std::pair("root_element", &plan.root_element), std::pair("root_namespace", &plan.root_namespace),
+        std::pair("description", &plan.description), std::pair("created_at", &plan.created_at)};
+}
+
 PlanElement parse_element(const Json& entry)
 {
     PlanElement element{.qname = text_at(entry, "qname"),
@@ -70,9 +80,16 @@ PlanElement parse_element(const Json& entry)
         .repeat_source = text_at(entry, "repeat.source"),
         .item_name = text_at(entry, "repeat.item_var", "item"),
         .occurs = parse_occurs(text_at(entry, "occurs")),
+        .description = text_at(entry, "description"),
         .bt_reference = text_at(entry, "bt_reference")};
     if (element.qname.find(':') == std::string::npos && !element.qname.starts_with("Invoice"))
         throw std::runtime_error("QName muss prefix:localName Format haben: " + element.qname);
+    if (element.source_type == SourceType::static_value && is_missing(entry, "static_value"))
+        throw std::runtime_error(
+            "STATIC source_type benötigt static_value (kann leer sein): " + element.qname);
+    if (element.source_type == SourceType::path && element.source_pointer.empty()
+        && element.repeat_source.empty())
+        throw std::runtime_error("JSON_PATH source_type benötigt source_pointer: " + element.qname);
     for (const auto& rule : list_at(entry, "attributes"))
         element.attributes.push_back(
             {text_at(rule, "name"), parse_source(text_at(rule, "source_type"), SourceType::static_value),
@@ -85,7 +102,8 @@ PlanElement parse_element(const Json& entry)
 
 PlanElement parse_first_form(const std::string& qname, const Json& content)
 {
-    PlanElement element{.qname = qname, .source_type = SourceType::static_value};
+    PlanElement element{
+        .qname = qname, .source_type = SourceType::static_value, .description = "Legacy: " + qname};
     for (const auto& child : list_at(content, "emit"))
         element.children.push_back(
             parse_first_form(as_text(child), get(get(content, "children"), as_text(child))));
@@ -106,7 +124,7 @@ Json element_to_json(const PlanElement& element)
         {"source_pointer", element.source_pointer}, {"static_value", element.static_value},
         {"repeat", {{"source", element.repeat_source}, {"item_var", element.item_name}}},
         {"occurs", element.occurs}, {"attributes", std::move(attributes)}, {"children", std::move(children)},
-        {"bt_reference", element.bt_reference}};
+        {"description", element.description}, {"bt_reference", element.bt_reference}};
 }
 
 // --- from a compiled plan
@@ -162,9 +180,11 @@ void add_target(std::vector<PlanElement>& elements, const CompiledPlanItem& item
             siblings->push_back({.qname = names[i], .source_type = SourceType::static_value});
             found = siblings->end() - 1;
         }
-        if (is_last && !attribute.empty())
-            found->attributes.push_back({attribute, SourceType::path, pointer_of(item), false, {}});
-        else if (is_last && found->source_type == SourceType::static_value) {
+        const AttributeRule rule{attribute, SourceType::path, pointer_of(item), false, {}};
+        if (is_last && !attribute.empty()) {
+            if (std::ranges::count(found->attributes, rule) == 0)
+                found->attributes.push_back(rule);
+        } else if (is_last && found->source_type == SourceType::static_value) {
             found->source_type = SourceType::path;
             found->source_pointer = pointer_of(item);
             found->occurs = occurs_of(item.cardinality);
@@ -265,9 +285,13 @@ private:
         if (!element.repeat_source.empty())
             return !value_at(element.repeat_source).empty();
         if (!element.children.empty())
-            return std::ranges::any_of(
-                element.children, [&](const auto& child) { return has_content(child); });
+            return any_has_content(element.children);
         return element.source_type == SourceType::path && !is_empty(value_at(element.source_pointer));
+    }
+
+    bool any_has_content(const std::vector<PlanElement>& elements) const
+    {
+        return std::ranges::any_of(elements, [&](const auto& element) { return has_content(element); });
     }
 
     std::vector<Node> build(const PlanElement& element)
@@ -291,7 +315,10 @@ private:
         std::vector<Node> nodes;
         for (const auto& item : list.is_array() ? list : missing()) {
             items_[element.item_name] = &item;
-            nodes.push_back({element.qname, {}, {}, run(element.children)});
+            if (element.is_required() || any_has_content(element.children))
+                nodes.push_back({element.qname, {}, {}, run(element.children)});
+            else if (skipped_)
+                skipped_->push_back(element.qname);
         }
         items_.erase(element.item_name);
         return nodes;
@@ -375,13 +402,16 @@ void write(XmlWriter& xml, const Node& node)
 
 InvoicePlan parse_plan(const Json& plan)
 {
-    InvoicePlan result{.version = text_at(plan, "version", "1.0")};
+    InvoicePlan result;
     if (get(plan, "elements").is_array()) {
-        result.root_element = text_at(plan, "root_element", "Invoice");
+        for (const auto& [key, value] : texts_of(result))
+            *value = text_at(plan, key, *value);
         for (const auto& element : plan["elements"])
             result.elements.push_back(parse_element(element));
     } else if (const auto root = text_at(plan, "root"); !root.empty() && get(plan, "emit").is_array()) {
         result.elements.push_back(parse_first_form(root, plan));
+        result.elements[0].description = "Legacy import: " + root;
+        result.description = "Legacy Plan: " + root;
     } else {
         throw std::runtime_error("Unbekanntes Plan-Format");
     }
@@ -393,14 +423,20 @@ Json to_json(const InvoicePlan& plan)
     auto elements = Json::array();
     for (const auto& element : plan.elements)
         elements.push_back(element_to_json(element));
-    return {
-        {"version", plan.version}, {"root_element", plan.root_element}, {"elements", std::move(elements)}};
+    auto result = Json::object();
+    for (const auto& [key, value] : texts_of(plan))
+        result[key] = *value;
+    result["elements"] = std::move(elements);
+    return result;
 }
 
 InvoicePlan to_invoice_plan(const CompiledPlan& plan, Syntax syntax, LoneAttributes attributes)
 {
-    InvoicePlan result{.version = plan.bundle_id,
-        .root_element = syntax == Syntax::UBL ? "Invoice" : "CrossIndustryInvoice"};
+    InvoicePlan result{.version = plan.bundle_id};
+    if (syntax == Syntax::CII) {
+        result.root_element = "CrossIndustryInvoice";
+        result.root_namespace = "urn:un:unece:uncefact:data:standard:CrossIndustryInvoice:100";
+    }
     for (const auto& item : plan.items)
         for (const auto& target : item.targets_for_syntax(to_text(syntax)))
             add_target(result.elements, item, as_text(target), attributes);

@@ -34,6 +34,7 @@ struct PlanElement {
     std::string occurs = "0..1"; // "1..1", "0..n" or "1..n"
     std::vector<AttributeRule> attributes;
     std::vector<PlanElement> children;
+    std::string description;
     std::string bt_reference;
 
     bool is_required() const { return occurs.starts_with("1"); }
@@ -43,8 +44,12 @@ struct PlanElement {
 
 struct InvoicePlan {
     std::string version = "1.0";
+    std::string bundle_version = "3.0.2";
     std::string root_element = "Invoice";
+    std::string root_namespace = "urn:oasis:names:specification:ubl:schema:xsd:Invoice-2";
     std::vector<PlanElement> elements;
+    std::string description;
+    std::string created_at;
 
     bool operator==(const InvoicePlan&) const = default;
 };

@@ -271,6 +271,21 @@ void ZugferdPackManager::commit(const fs::path& fresh, const fs::path& target) c
 
 PackInfo ZugferdPackManager::activate_pack(const std::string& pack_id)
 {
+    record_pack_event("zugferd_pack.activate.started", {{"pack_id", pack_id}});
+    try {
+        auto pack = activate(pack_id);
+        record_pack_event("zugferd_pack.activate.completed", {{"pack_id", pack_id}});
+        return pack;
+    } catch (const std::exception& error) {
+        const auto* known = dynamic_cast<const PackError*>(&error);
+        record_pack_event("zugferd_pack.activate.failed",
+            {{"pack_id", pack_id}, {"error_hint", known ? known->code : "runtime_error"}}, 1);
+        throw;
+    }
+}
+
+PackInfo ZugferdPackManager::activate(const std::string& pack_id)
+{
     const auto folder = dir_of(pack_id);
     if (!fs::is_directory(folder))
         throw PackError("pack_not_installed");
@@ -282,7 +297,6 @@ PackInfo ZugferdPackManager::activate_pack(const std::string& pack_id)
     row["pack_id"] = pack_id;
     const auto pack = describe(row);
     remember(pack);
-    record_pack_event("zugferd_pack.activate.completed", {{"pack_id", pack_id}});
     return pack;
 }
 

@@ -67,6 +67,7 @@ private:
     PackInfo describe(const Json& row) const;
     void remember(const PackInfo& pack) const;
     PackInfo install(const std::filesystem::path& zip_path);
+    PackInfo activate(const std::string& pack_id);
     void commit(const std::filesystem::path& fresh, const std::filesystem::path& target) const;
 
     std::filesystem::path packs_root_;

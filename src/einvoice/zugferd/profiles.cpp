@@ -80,6 +80,8 @@ public:
             demand(invoice_.payment_terms, "BT-20");
             demand(invoice_.seller.endpoint, "BT-34");
             demand(invoice_.buyer.endpoint, "BT-49");
+            if (!invoice_.delivery.country_code.empty())
+                demand(invoice_.delivery.city, "BT-77");
             if (invoice_.lines.empty())
                 add("missing_lines_for_profile", "", "Die Rechnung hat keine Positionen.");
         } else if (profile_.terms == Profile::minimum && invoice_.seller.vat_id.empty()

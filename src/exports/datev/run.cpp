@@ -366,6 +366,13 @@ void DatevExport::add_dunning_fees()
         }
         if (!job_.company_id.empty() && invoice->mandant_id != job_.company_id)
             continue;
+        if (invoice->currency != "EUR") {
+            warn("DATEV_DUNNING_CURRENCY",
+                fmt::format("Mahngebühr Stufe {} zu {}: {} lässt sich nicht buchen, nur EUR.", letter.stage,
+                    invoice->invoice_number, invoice->currency),
+                "dunning");
+            continue;
+        }
         std::vector<DatevIssue> issues;
         const auto account = debtors_->account_for(*invoice, issues);
         if (!issues.empty()) {
@@ -501,7 +508,8 @@ std::vector<std::string> warnings_for_user(const std::vector<DatevIssue>& warnin
 {
     constexpr const char* CODES[] = {"DATEV_EXPORT_REGISTRY_UNAVAILABLE", "DATEV_EXPORT_LOG_UNAVAILABLE",
         "DATEV_PREPAYMENT_WITHOUT_INVOICE", "DATEV_CORRECTION_INVOICE", "DATEV_EXPORTED_AGAIN",
-        "DATEV_SEVERAL_COMPANIES", "DATEV_CLIENT_NUMBER_WRITTEN", "DATEV_INVOICES_FORGOTTEN", LEFT_OUT};
+        "DATEV_SEVERAL_COMPANIES", "DATEV_CLIENT_NUMBER_WRITTEN", "DATEV_INVOICES_FORGOTTEN",
+        "DATEV_DUNNING_CURRENCY", LEFT_OUT};
     std::vector<std::string> messages;
     for (const auto& issue : warnings)
         if (std::ranges::count(CODES, issue.code) > 0)

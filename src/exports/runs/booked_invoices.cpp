@@ -76,8 +76,10 @@ BookedInvoices::BookedInvoices(const ExportJob& job, std::span<const sales::Arch
     for (size_t place = 0; place < all.size(); ++place)
         places_.emplace(all[place].id, place);
     for (size_t entry = 0; entry < worths_.taken.size(); ++entry) {
-        taken_by_[worths_.taken[entry].by].push_back(entry);
-        taken_from_[worths_.taken[entry].from].push_back(entry);
+        const auto& taken = worths_.taken[entry];
+        taken_by_[taken.by].push_back(entry);
+        if (!taken.whole)
+            deducted_from_[taken.account].push_back(entry);
     }
 }
 
@@ -110,7 +112,7 @@ void BookedInvoices::add_deductions(BookedInvoice& booked, size_t place)
         booked.taken_back.emplace();
     for (const auto entry : taken_by_[place]) {
         const auto& taken = worths_.taken[entry];
-        if (booked.taken_back && !taken.whole && !taken.undoes)
+        if (booked.taken_back && !taken.whole)
             booked.taken_back->push_back({all_[taken.from].id, taken.gross, taken.tax_rate});
         const auto& number = all_[taken.from].number;
         auto deduction = std::ranges::find_if(booked.deductions, [&](const Deduction& each) {
@@ -131,18 +133,20 @@ const std::vector<RateAmount>& BookedInvoices::taken_rates(size_t entry)
     if (const auto known = taken_rates_.find(entry); known != taken_rates_.end())
         return known->second;
     const auto& taken = worths_.taken[entry];
-    std::vector<RateAmount> rates;
-    if (taken.undoes)
-        add(rates, taken_rates(*taken.undoes), -1);
-    else if (taken.whole)
-        rates = amounts_of(taken.from).rates;
-    else {
-        rates = amounts_of(taken.from).rates;
-        for (const auto earlier : taken_from_[taken.from])
-            if (earlier < entry && !worths_.taken[earlier].whole)
-                add(rates, taken_rates(earlier), -1);
-        rates = part_of(std::move(rates), Decimal::from_cents(taken.gross),
-            vat_rate_key(Decimal::from_double(taken.tax_rate)));
+    auto rates = amounts_of(taken.from).rates;
+    if (!taken.whole) {
+        std::vector<RateAmount> before;
+        for (const auto earlier : deducted_from_[taken.account])
+            if (earlier < entry)
+                add(before, taken_rates(earlier), 1);
+        const auto rate = vat_rate_key(Decimal::from_double(taken.tax_rate));
+        if (taken.gross < 0) {
+            rates.clear();
+            add(rates, part_of(std::move(before), Decimal::from_cents(-taken.gross), rate), -1);
+        } else {
+            add(rates, before, -1);
+            rates = part_of(std::move(rates), Decimal::from_cents(taken.gross), rate);
+        }
     }
     return taken_rates_.emplace(entry, std::move(rates)).first->second;
 }

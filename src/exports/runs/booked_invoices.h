@@ -57,7 +57,7 @@ private:
     std::unordered_map<std::string_view, size_t> places_; // by id
     sales::InvoiceWorths worths_;
     std::unordered_map<size_t, std::vector<size_t>> taken_by_; // places in `worths_.taken`
-    std::unordered_map<size_t, std::vector<size_t>> taken_from_;
+    std::unordered_map<size_t, std::vector<size_t>> deducted_from_; // by account
     std::unordered_map<size_t, std::vector<RateAmount>> taken_rates_;
     std::unordered_map<size_t, BookedAmounts> amounts_;
 };

@@ -211,8 +211,10 @@ bool copy_from_payment(const database::SQLiteStore& store, const std::string& do
         changes["vendor_name_raw"] = payment.counterparty;
     if (!payment.currency.empty())
         changes["currency"] = payment.currency;
-    if (payment.amount && what.amount)
-        changes["amount_gross"] = changes["amount_payable"] = *payment.amount;
+    if (payment.amount && what.amount) {
+        changes["amount_gross"] = *payment.amount;
+        changes["amount_payable"] = *payment.amount;
+    }
     const auto note = trimmed_at(*document, "note");
     const auto reference = note_of_payment(payment);
     if (what.note && note.find(reference) == std::string::npos)

@@ -10,6 +10,7 @@
 #include "pdf/files/verapdf.h"
 #include "pdf/letter/specification.h"
 #include "pdf/render/attachment_files.h"
+#include "sales/files/picked_files.h"
 #include "sales/form/form_load.h"
 
 namespace orvedo::pdf {
@@ -45,6 +46,7 @@ Json keep_attachment(const fs::path& picked)
 {
     const auto relative = fs::path(KEPT_FOLDER) / random_uuid() / picked.filename();
     const auto target = get_document_attachments_root() / relative;
+    sales::note_picked_file(target);
     copy_file_atomic(picked, target);
     auto entry = sales::normalize_attachment_item(from_path(relative));
     entry["hash"] = sha256_file(target).value_or("");
@@ -96,7 +98,9 @@ fs::path spec_image_path(const std::string& title)
     std::u32string name;
     for (const char32_t letter : to_code_points(trimmed(title).empty() ? DEFAULT_SPEC_TITLE : title))
         name += is_letter_or_digit(letter) || letter == U' ' || letter == U'-' ? letter : U'_';
-    return specification_folder() / random_uuid() / to_path(trimmed(from_code_points(name)) + ".png");
+    auto path = specification_folder() / random_uuid() / to_path(trimmed(from_code_points(name)) + ".png");
+    sales::note_picked_file(path);
+    return path;
 }
 
 }

@@ -4,6 +4,7 @@
 #include "pdf/letter/letter_parts.h"
 #include "sales/document/settlement.h"
 #include "sales/document/tax_hints.h"
+#include "sales/form/adjustments.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -259,10 +260,17 @@ void add_document_adjustments(Totals& totals, const LetterSource& source)
         return;
     totals.add(source.t("SUM_POSITIONS"), source.amount(document, "amounts.subtotal_net"));
     const auto add = [&](const Json& items, std::string_view label_key, int sign) {
-        for (const auto& item : items) {
-            auto reason = trimmed(first_text(item, {"reason", "reason_text"}));
-            totals.add(with_percent(reason.empty() ? source.t(label_key) : reason, item, source.language),
-                source.amount(item, "amount") * Decimal(sign));
+        for (auto item = items.begin(); item != items.end();) {
+            auto reason = trimmed(first_text(*item, {"reason", "reason_text"}));
+            const auto label
+                = with_percent(reason.empty() ? source.t(label_key) : reason, *item, source.language);
+            // One percentage has a part for each tax rate, which the customer reads as one.
+            const auto& whole = get(*item, sales::PART_OF);
+            Decimal sum;
+            do
+                sum += source.amount(*item, "amount");
+            while (++item != items.end() && whole.is_object() && get(*item, sales::PART_OF) == whole);
+            totals.add(label, sum * Decimal(sign));
         }
     };
     add(allowances, "ALLOWANCE", -1);
@@ -277,7 +285,7 @@ void add_prepayments(Totals& totals, const LetterSource& source)
         return;
     const auto total = source.amount(source.document, "amounts.total_gross");
     // A cancelled final invoice gives back the down payments that it had taken off.
-    const Decimal sign(source.cancels() && total.is_negative() ? 1 : -1);
+    const Decimal sign(source.cancels() && total <= Decimal() ? 1 : -1);
     const auto due = source.cancels() ? total + settlement.paid.gross * sign
         : source.turns_sign           ? total - settlement.paid.gross
                                       : settlement.amount_due().rounded();

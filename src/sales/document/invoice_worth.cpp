@@ -16,10 +16,29 @@ namespace {
 
 using Place = size_t;
 
-struct MovedClaim {
-    Place by;
+// What an account asks for, and what final invoices deduct of it, in cents.
+struct AccountSums {
+    long long total = 0; // gross
+    long long unpaid = 0;
+    long long deducted = 0; // by all invoices that stand
+    long long booked = 0; // of its revenue, after what was taken back
+
+    // Whoever deducts a part claims the rest of what nobody has paid anew.
+    long long claimed_anew() const
+    {
+        return deducted > 0 ? std::clamp(unpaid, 0LL, std::max(0LL, total - deducted)) : 0;
+    }
+    long long revenue() const // as it should be
+    {
+        return deducted > 0 ? std::max(0LL, total - deducted) - claimed_anew() : total;
+    }
+};
+
+// Of an account, by one invoice; below zero when a cancellation gives it back.
+struct Deduction {
     Place account;
     long long cents;
+    double tax_rate; // that its row names
 };
 
 long long cents(double amount)
@@ -38,7 +57,7 @@ public:
             const auto money = received.find(row.id.empty() ? row.number : row.id);
             worths_.push_back(
                 {cents(signed_amount(row, row.amount_due)), money == received.end() ? 0 : money->second,
-                    cents(signed_amount(row, row.amount)), {}, false});
+                    cents(signed_amount(row, row.amount)), {}, false, false});
             if (is_issued(row.status) && (!row.deducted.empty() || names_another(row)))
                 acting_.push_back(place);
         }
@@ -50,14 +69,19 @@ public:
             prepare();
             for (const auto place : acting_)
                 join(place);
+            for (const auto place : cancelled_)
+                worths_[place].is_cancelled = true;
             open_accounts();
-            set_booked_aside();
-            for (const auto place : acting_)
-                move_revenue(place);
+            // What is in the books comes first: an invoice that is written later with an earlier date must
+            // not take it.
+            for (const bool booked : {true, false})
+                for (const auto place : acting_)
+                    if (is_booked(place) == booked)
+                        move_revenue(place);
             for (const auto& [account, members] : members_)
                 settle(members);
-            for (const auto& [account, claim] : claimed_elsewhere_)
-                worths_[holder(account)].due -= claim;
+            for (const auto& [account, sums] : sums_)
+                worths_[holder(account)].due -= sums.claimed_anew();
         }
         return {std::move(worths_), std::move(taken_)};
     }
@@ -133,7 +157,8 @@ private:
         replaced.push_back(original);
         for (const auto other : acting_)
             if (other != correction && rows_[other].preceding_effect == PrecedingEffect::CHANGES
-                && (named_[other] == named || named_[other] == original) && !worths_[other].replaced_by)
+                && (named_[other] == named || named_[other] == original) && !worths_[other].replaced_by
+                && !cancelled_.contains(other))
                 replaced.push_back(other);
         for (const auto place : replaced)
             worths_[place].replaced_by = correction;
@@ -152,132 +177,138 @@ private:
 
     // --- revenue
 
-    // An invoice that is written later with an earlier date must not take it first.
-    void set_booked_aside()
-    {
-        if (booked_.empty())
-            return;
-        for (Place place = 0; place < rows_.size(); ++place)
-            places_.emplace(rows_[place].id, place);
-        for (const auto place : acting_)
-            for (const auto& [from, taking] : booked_by(place))
-                revenue_left(account_of(from)) -= taking.gross;
-    }
-
-    std::vector<std::pair<Place, BookedTaking>> booked_by(Place place) const
-    {
-        std::vector<std::pair<Place, BookedTaking>> takings;
-        if (const auto booked = booked_.find(rows_[place].id); booked != booked_.end())
-            for (const auto& taking : booked->second)
-                if (const auto from = places_.find(taking.from); from != places_.end())
-                    takings.emplace_back(from->second, taking);
-        return takings;
-    }
-
-    void take_as_booked(Place place)
-    {
-        for (const auto& [from, taking] : booked_by(place)) {
-            revenue_left(account_of(from)) += taking.gross;
-            take({.by = place, .from = from, .gross = taking.gross, .tax_rate = taking.tax_rate});
-        }
-    }
+    bool is_booked(Place place) const { return booked_.contains(rows_[place].id); }
 
     void move_revenue(Place place)
     {
         const auto account = account_of(place);
-        if (account != place)
-            revenue_left(account) += totals_[place];
+        auto change = account == place ? 0 : totals_[place];
         for (const auto replaced : replaced_[place]) {
-            take({.by = place, .from = replaced, .gross = totals_[replaced], .whole = true});
-            give_back(replaced, place);
+            take({.by = place,
+                .from = replaced,
+                .account = account,
+                .gross = totals_[replaced],
+                .whole = true});
+            change -= totals_[replaced];
         }
+        // What changes after it was deducted changes the whole.
+        if (auto& sums = sums_of(account); sums.deducted <= 0) {
+            sums.total += change;
+            sums.booked += change;
+        }
+
+        for (const auto replaced : replaced_[place])
+            release(replaced, place);
         const auto& row = rows_[place];
-        if (row.variant != "CANCELLATION_INVOICE" && !is_refund(row))
-            deduct(place);
+        if (row.variant != "CANCELLATION_INVOICE" && !is_refund(row)) {
+            for (const auto& deduction : deductions_of(place))
+                deduct(deduction, place);
+            if (row.variant == "DOWN_PAYMENT")
+                for (const auto& deduction : deductions_of(place))
+                    contained_in_.try_emplace(deduction.account, account);
+        }
         // Cancellations of older versions lack the down payments, and were booked without them.
         else if (!row.deducted.empty() && named_[place] != place)
-            give_back(standing(named_[place]), place);
+            release(standing(named_[place]), place);
+        if (is_booked(place))
+            take_as_booked(place);
     }
 
-    long long& revenue_left(Place account)
+    AccountSums& sums_of(Place account)
     {
-        return revenue_left_.try_emplace(account, totals_[account]).first->second;
-    }
-
-    // What the customer still owes on an account, so that a final invoice claims it anew.
-    long long& unpaid(Place account)
-    {
-        const auto [found, is_new] = unpaid_.try_emplace(account, 0);
+        const auto [found, is_new] = sums_.try_emplace(account);
+        auto& sums = found->second;
         if (is_new) {
+            sums.total = sums.booked = totals_[account];
             const auto members = members_.find(account);
-            if (members == members_.end())
-                found->second = worths_[account].open();
-            else
-                for (const auto place : members->second)
-                    found->second
-                        += worths_[place].replaced_by ? -worths_[place].paid : worths_[place].open();
+            for (const auto place : members == members_.end() ? std::vector{account} : members->second)
+                sums.unpaid += worths_[place].replaced_by ? -worths_[place].paid : worths_[place].open();
         }
+        return sums;
+    }
+
+    // Worked out once: what happens to the accounts later must not move them.
+    std::vector<Deduction>& deductions_of(Place place)
+    {
+        const auto [found, is_new] = deductions_.try_emplace(place);
+        if (is_new)
+            for (const auto& payment : rows_[place].deducted) {
+                auto named = find(payment.invoice, place);
+                if (!named)
+                    named = find(payment.reference, place);
+                if (!named || is_refund(rows_[*named]))
+                    worths_[place].deducts_other_money = true;
+                else
+                    add_deductions(
+                        found->second, place, {account_of(*named), cents(payment.gross), payment.tax_rate});
+            }
         return found->second;
+    }
+
+    // A later down payment may ask for all the work done so far, and contain the earlier ones.
+    void add_deductions(std::vector<Deduction>& deductions, Place by, Deduction rest)
+    {
+        const auto own = account_of(by);
+        for (std::set<Place> seen;
+             rest.cents > 0 && rest.account != own && seen.insert(rest.account).second;) {
+            const auto container = contained_in_.find(rest.account);
+            const bool is_contained = container != contained_in_.end() && container->second != own;
+            const auto& sums = sums_of(rest.account);
+            const auto part
+                = is_contained ? std::clamp(sums.total - sums.deducted, 0LL, rest.cents) : rest.cents;
+            deductions.push_back({rest.account, part, rest.tax_rate});
+            rest.cents -= part;
+            if (is_contained)
+                rest.account = container->second;
+        }
+    }
+
+    void deduct(const Deduction& deduction, Place by)
+    {
+        auto& sums = sums_of(deduction.account);
+        sums.deducted += deduction.cents;
+        if (is_booked(by))
+            return;
+        if (const auto gross = sums.booked - sums.revenue(); gross != 0)
+            take({.by = by,
+                .from = standing_before(deduction.account, by),
+                .account = deduction.account,
+                .gross = gross,
+                .tax_rate = deduction.tax_rate});
+    }
+
+    // What `former` deducted is asked for again.
+    void release(Place former, Place by)
+    {
+        auto deductions = std::exchange(deductions_of(former), {});
+        for (auto& deduction : deductions) {
+            deduction.cents = -deduction.cents;
+            deduct(deduction, by);
+        }
+        if (rows_[by].variant == "CANCELLATION_INVOICE") // which may be cancelled itself
+            deductions_[by] = std::move(deductions);
+    }
+
+    void take_as_booked(Place place)
+    {
+        if (places_.empty())
+            for (Place each = 0; each < rows_.size(); ++each)
+                places_.emplace(rows_[each].id, each);
+        for (const auto& taking : booked_.at(rows_[place].id))
+            if (const auto from = places_.find(taking.from); from != places_.end())
+                take({.by = place,
+                    .from = from->second,
+                    .account = account_of(from->second),
+                    .gross = taking.gross,
+                    .tax_rate = taking.tax_rate});
     }
 
     void take(const RevenueTaken& entry)
     {
         worths_[entry.by].revenue -= entry.gross;
-        revenue_left(account_of(entry.from)) -= entry.gross;
+        if (!entry.whole)
+            sums_of(entry.account).booked -= entry.gross;
         taken_.push_back(entry);
-    }
-
-    void deduct(Place place)
-    {
-        const bool is_booked = booked_.contains(rows_[place].id);
-        if (is_booked)
-            take_as_booked(place);
-        std::map<Place, double> touched; // accounts, with the rate that their row names
-        for (const auto& payment : rows_[place].deducted) {
-            auto named = find(payment.invoice, place);
-            if (!named)
-                named = find(payment.reference, place);
-            if (!named || is_refund(rows_[*named]))
-                worths_[place].deducts_other_money = true;
-            else if (!is_booked)
-                deduct(place, account_of(*named), payment, touched);
-        }
-        for (const auto& [account, tax_rate] : touched) {
-            // The invoice is lowered by no more than was deducted: what nobody has paid, it claims anew.
-            move_claim(
-                account, take_from(account, unpaid(account), {.by = place, .tax_rate = tax_rate}), place);
-            if (rows_[place].variant == "DOWN_PAYMENT")
-                contained_in_.try_emplace(account, account_of(place));
-        }
-    }
-
-    // A later down payment may ask for all the work done so far, and contain the earlier ones.
-    void deduct(Place place, Place account, const DeductedPayment& payment, std::map<Place, double>& touched)
-    {
-        const auto own = account_of(place);
-        auto rest = cents(payment.gross);
-        for (std::set<Place> asked; account != own && asked.insert(account).second;) {
-            touched.emplace(account, payment.tax_rate);
-            rest -= take_from(account, rest, {.by = place, .tax_rate = payment.tax_rate});
-            // What an older invoice had claimed anew is a down payment again.
-            const auto again = std::min(rest, claimed_elsewhere_[account]);
-            move_claim(account, -again, place);
-            rest -= again;
-            if (const auto container = contained_in_.find(account);
-                rest > 0 && container != contained_in_.end())
-                account = container->second;
-        }
-    }
-
-    // Returns how much there was.
-    long long take_from(Place account, long long wanted, RevenueTaken entry)
-    {
-        entry.gross = std::min(wanted, revenue_left(account));
-        if (entry.gross <= 0)
-            return 0;
-        entry.from = standing_before(account, entry.by);
-        take(entry);
-        return entry.gross;
     }
 
     // The version of an invoice that an older one could know.
@@ -287,32 +318,6 @@ private:
         while (worths_[place].replaced_by && turn(*worths_[place].replaced_by) < turn(by))
             place = *worths_[place].replaced_by;
         return place;
-    }
-
-    void give_back(Place former, Place by)
-    {
-        for (size_t place = 0, count = taken_.size(); place < count; ++place) {
-            auto entry = taken_[place];
-            if (entry.by != former || entry.whole)
-                continue;
-            entry.by = by;
-            entry.gross = -entry.gross;
-            entry.undoes = place;
-            take(entry);
-        }
-        for (size_t place = 0, count = claims_.size(); place < count; ++place)
-            if (const auto claim = claims_[place]; claim.by == former)
-                move_claim(claim.account, -claim.cents, by);
-    }
-
-    // From the account of a down payment to a final invoice.
-    void move_claim(Place account, long long cents, Place by)
-    {
-        if (cents == 0)
-            return;
-        claims_.push_back({by, account, cents});
-        claimed_elsewhere_[account] += cents;
-        unpaid(account) -= cents;
     }
 
     // --- what is owed
@@ -371,7 +376,6 @@ private:
     std::unordered_map<std::string_view, Place> places_; // by id, where something is booked
     std::vector<InvoiceWorth> worths_;
     std::vector<RevenueTaken> taken_;
-    std::vector<MovedClaim> claims_;
 
     std::vector<Place> acting_; // oldest first
     InvoiceFinder numbers_;
@@ -382,10 +386,9 @@ private:
     std::map<Place, std::vector<Place>> replaced_; // by each correction
     // By the first invoice of an account.
     std::map<Place, std::vector<Place>> members_; // where there are several
-    std::map<Place, long long> revenue_left_;
-    std::map<Place, long long> unpaid_;
-    std::map<Place, long long> claimed_elsewhere_;
+    std::map<Place, AccountSums> sums_;
     std::map<Place, Place> contained_in_;
+    std::map<Place, std::vector<Deduction>> deductions_; // by each final invoice and its cancellation
 };
 
 }

@@ -20,8 +20,8 @@
 //
 // A final invoice deducts down payments that other invoices asked for. The books hold the whole sum of each
 // document, so it takes back the revenue of those invoices: what its rows deduct, and what nobody has paid,
-// since it claims that anew. Each cent is taken back once, by the oldest. Who cancels or replaces the final
-// invoice gives it back.
+// since it claims that anew. Each cent is taken back once, however many deduct it. Who cancels or replaces
+// the final invoice gives back what no other one deducts.
 //
 // Only issued documents act on others, and never across currencies. A draft is worth what it says.
 namespace orvedo::sales {
@@ -33,6 +33,7 @@ struct InvoiceWorth {
     long long paid = 0;
     long long revenue = 0; // gross; what the books gain by this document alone
     std::optional<size_t> replaced_by; // place of the correction that stands for it
+    bool is_cancelled = false;
     bool deducts_other_money = false; // a payment for which no issued invoice asked
 
     long long open() const { return due - paid; }
@@ -42,10 +43,10 @@ struct InvoiceWorth {
 struct RevenueTaken {
     size_t by = 0;
     size_t from = 0;
-    long long gross = 0; // cents
+    size_t account = 0; // place of the first invoice of the account to which `from` belongs
+    long long gross = 0; // cents; below zero where it is given back
     double tax_rate = 0.0; // that the deduction names
     bool whole = false; // all of it, since `by` stands in its place
-    std::optional<size_t> undoes = {}; // place of the earlier entry that is given back
 };
 
 struct InvoiceWorths {
@@ -59,10 +60,10 @@ using MoneyReceived = std::unordered_map<std::string, long long>;
 // Hand in all stored invoices, not those of a period.
 InvoiceWorths read_invoice_worths(std::span<const ArchiveRow> invoices, const MoneyReceived& received);
 
-// Revenue that an invoice took back when it went into the books.
+// Revenue that an invoice took back, or gave back, when it went into the books.
 struct BookedTaking {
     std::string from; // document id
-    long long gross = 0; // cents
+    long long gross = 0; // cents; below zero where it was given back
     double tax_rate = 0.0;
 
     bool operator==(const BookedTaking&) const = default;

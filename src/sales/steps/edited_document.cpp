@@ -2,10 +2,16 @@
 
 #include "foundation/json_access.h"
 #include "foundation/text.h"
+#include "sales/document/archive_row.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_identity.h"
 #include "sales/document/lifecycle.h"
+#include "sales/form/adjustments.h"
+#include "sales/form/prepayments.h"
+#include "sales/store/preceding_invoice.h"
 #include "sales/store/sales_repository.h"
+
+#include <utility>
 
 namespace orvedo::sales {
 
@@ -29,6 +35,7 @@ void EditedDocument::begin(EditorForm form)
 {
     form_ = std::move(form);
     state_ = {.active = true};
+    named_invoice_ = {};
 }
 
 void EditedDocument::close(EditorForm empty)
@@ -59,6 +66,34 @@ void EditedDocument::set_saved(const SnapshotSaveReceipt& receipt, const SalesRe
     form_.status = receipt.status;
     state_ = {.active = true};
     database_ = repository.db_path();
+}
+
+EditedDocument::NamedInvoice EditedDocument::read_named_invoice(const SalesRepository& repository) const
+{
+    if (form_.current_doc_type != DocumentType::INVOICE)
+        return {};
+    const auto named = find_issued_invoice(repository, trimmed(form_.invoice_preceding_number));
+    if (!named)
+        return {};
+    NamedInvoice invoice{extract_archive_row(*named, DocumentType::INVOICE).date, {}, {}};
+    if (form_.invoice_variant == "CANCELLATION_INVOICE")
+        invoice.cancelled = *named;
+    if (form_.invoice_variant == "CANCELLATION_INVOICE" || form_.invoice_variant == "CORRECTION_INVOICE")
+        invoice.down_payments = restore_prepayments(list_at(*named, "prepayments"), form_.currency);
+    return invoice;
+}
+
+bool EditedDocument::follow_named_invoice(const SalesRepository& repository)
+{
+    const auto now = read_named_invoice(repository);
+    const auto before = std::exchange(named_invoice_, now);
+    const auto follow = [](auto& field, const auto& former, const auto& present) {
+        return (field.empty() || field == former) && std::exchange(field, present) != present;
+    };
+    const bool has_other_date = follow(form_.invoice_preceding_date, before.date, now.date);
+    const bool has_other_amounts = !now.cancelled.is_null() && keep_printed_adjustments(form_, now.cancelled);
+    return follow(form_.prepay_rows, before.down_payments, now.down_payments) || has_other_date
+        || has_other_amounts;
 }
 
 std::optional<Json> EditedDocument::follow(const SalesRepository& repository)

@@ -38,6 +38,10 @@ public:
     void forget_stored_version();
 
     void set_saved(const SnapshotSaveReceipt& receipt, const SalesRepository& repository);
+    // The date and the down payments of the invoice that this one corrects or cancels are its own too: what
+    // came from another one goes, what was typed stays. True when the form has changed.
+    bool follow_named_invoice(const SalesRepository& repository);
+
     // A save has failed and left this copy.
     void keep_until_saved(const std::filesystem::path& copy) { state_.recovery_copies.push_back(copy); }
 
@@ -46,11 +50,19 @@ public:
     std::optional<Json> follow(const SalesRepository& repository);
 
 private:
+    struct NamedInvoice {
+        std::string date;
+        std::vector<PrepaymentRow> down_payments;
+        Json cancelled; // null when this one cancels nothing
+    };
+
     std::optional<Json> follow_into(const SalesRepository& other);
+    NamedInvoice read_named_invoice(const SalesRepository& repository) const;
 
     EditorForm form_;
     EditorState state_;
     PartyForms parties_;
+    NamedInvoice named_invoice_; // as the form has taken it over
     std::filesystem::path database_; // that holds the stored version
 };
 

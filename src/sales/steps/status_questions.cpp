@@ -7,17 +7,23 @@
 #include "sales/document/document_identity.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/invoice_kind.h"
+#include "sales/document/invoice_worth.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/preceding.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/store/invoice_claims.h"
 #include "sales/store/preceding_invoice.h"
 #include "sales/store/sales_repository.h"
 
+#include <algorithm>
+#include <cmath>
 #include <fmt/format.h>
 
 namespace orvedo::sales {
 
 namespace {
+
+constexpr const char* ORDERS[] = {"reference.source_oc_id", "reference.source_offer_id"};
 
 // What the customer owes on the stored invoice: "119,00 EUR", or nothing.
 std::string open_claim(const SalesRepository& repository, const std::string& number)
@@ -31,6 +37,61 @@ std::string open_claim(const SalesRepository& repository, const std::string& num
     return {};
 }
 
+bool is_same_order(const Json& one, const Json& other)
+{
+    return std::ranges::any_of(ORDERS, [&](const char* path) {
+        const auto order = trimmed_at(one, path);
+        return !order.empty() && order == trimmed_at(other, path);
+    });
+}
+
+struct DownPayment {
+    const ArchiveRow& invoice;
+    long long due; // cents
+};
+
+// Those that no other of the invoices takes off.
+std::vector<DownPayment> undeducted(std::span<const ArchiveRow> invoices)
+{
+    const auto worths = read_invoice_worths(invoices, {});
+    std::vector<long long> deducted(invoices.size());
+    for (const auto& taking : worths.taken)
+        deducted[taking.from] += taking.gross;
+    std::vector<DownPayment> found;
+    for (size_t place = 0; place < invoices.size(); ++place)
+        if (const auto due = worths.invoices[place].due; invoices[place].variant == "DOWN_PAYMENT"
+            && is_issued(invoices[place].status) && due > 0 && deducted[place] <= 0)
+            found.push_back({invoices[place], due});
+    return found;
+}
+
+// What the customer would owe beside this invoice for the same order: "AR-1 (119,00 EUR)".
+std::vector<std::string> forgotten_down_payments(const SalesRepository& repository, const Json& invoice)
+{
+    const auto variant = resolve_invoice_kind(invoice).variant;
+    const bool has_order = is_same_order(invoice, invoice);
+    if (!has_order || (variant != "STANDARD" && variant != "FINAL_INVOICE"))
+        return {};
+    auto invoices = repository.list_invoices_for_archive_strict();
+    const auto number = snapshot_primary_id(invoice);
+    std::erase_if(invoices, [&](const ArchiveRow& row) { return row.id == number; });
+    invoices.push_back(extract_archive_row(invoice, DocumentType::INVOICE));
+    invoices.back().status = DocumentStatus::FINAL; // as if it were issued: only then it deducts
+    std::vector<std::string> forgotten;
+    for (const auto& [row, due] : undeducted(invoices))
+        if (const auto stored = repository.load_document(DocumentType::INVOICE, row.id);
+            stored && is_same_order(invoice, *stored))
+            forgotten.push_back(fmt::format(
+                "{} ({} {})", row.number, format_money(static_cast<double>(due) / 100), row.currency));
+    return forgotten;
+}
+
+bool lacks_due_date(const Json& invoice)
+{
+    const auto row = extract_archive_row(invoice, DocumentType::INVOICE);
+    return row.due_date.empty() && row.amount_due > 0 && !is_refund(row);
+}
+
 // A typing error would leave the cancelled invoice owed, and dunned.
 bool names_unknown_invoice(const SalesRepository& repository, const Json& invoice)
 {
@@ -38,6 +99,62 @@ bool names_unknown_invoice(const SalesRepository& repository, const Json& invoic
     return (variant == "CANCELLATION_INVOICE" || variant == "CORRECTION_INVOICE" || variant == "CREDIT_NOTE")
         && flag_at(invoice, "invoice.preceding_number")
         && !find_issued_invoice(repository, trimmed_at(invoice, "invoice.preceding_number"));
+}
+
+std::string amount_text(const ArchiveRow& row)
+{
+    return fmt::format("{} {}", format_money(std::abs(row.amount)), row.currency);
+}
+
+// Why a cancellation would not bring the invoice that it names to nothing; else empty.
+std::string fault_of_cancellation(const SalesRepository& repository, const Json& invoice)
+{
+    const auto named = resolve_invoice_kind(invoice).variant == "CANCELLATION_INVOICE"
+        ? find_issued_invoice(repository, trimmed_at(invoice, "invoice.preceding_number"))
+        : std::nullopt;
+    if (!named)
+        return {};
+    const auto invoices = repository.list_invoices_for_archive_strict();
+    const auto found = std::ranges::find(invoices, snapshot_primary_id(*named), &ArchiveRow::id);
+    if (found == invoices.end())
+        return {};
+    const auto worths = read_invoice_worths(invoices, {}).invoices;
+    const auto& worth = worths[size_t(found - invoices.begin())];
+    if (worth.is_cancelled)
+        return fmt::format(
+            "Die Rechnung {} ist schon storniert. Der Kunde bekäme ihren Betrag noch einmal.", found->number);
+    if (worth.replaced_by)
+        return fmt::format(
+            "An die Stelle der Rechnung {0} ist die Korrekturrechnung {1} getreten. Soll nichts "
+            "berechnet werden, ist {1} zu stornieren.",
+            found->number, invoices[*worth.replaced_by].number);
+    const auto own = amount_text(extract_archive_row(invoice, DocumentType::INVOICE));
+    if (const auto cancelled = amount_text(*found); cancelled != own)
+        return fmt::format("Storniert werden {}, die Rechnung {} lautet aber über {}. Der Unterschied bleibt "
+                           "stehen.",
+            own, found->number, cancelled);
+    return {};
+}
+
+// What would cost money once the invoice has left the house.
+std::vector<std::string> facts_before_issuing(const SalesRepository& repository, const Json& invoice)
+{
+    std::vector<std::string> facts;
+    if (names_unknown_invoice(repository, invoice))
+        facts.push_back(fmt::format("Unter den ausgestellten Rechnungen gibt es keine mit der Nummer „{}“. "
+                                    "Die genannte Rechnung bleibt deshalb offen und wird weiter angemahnt.",
+            trimmed_at(invoice, "invoice.preceding_number")));
+    if (auto fault = fault_of_cancellation(repository, invoice); !fault.empty())
+        facts.push_back(std::move(fault));
+    if (const auto forgotten = forgotten_down_payments(repository, invoice); !forgotten.empty())
+        facts.push_back(fmt::format("Für denselben Auftrag sind schon Abschläge berechnet, die hier nicht "
+                                    "abgezogen werden: {}. Der Kunde müsste sie zusätzlich bezahlen. "
+                                    "Abziehen lassen sie sich im Dokumenteditor unter „Abschläge“.",
+            join(forgotten, ", ")));
+    if (lacks_due_date(invoice))
+        facts.emplace_back("Das Datum „Fällig am“ fehlt. Ohne es wird die Rechnung nie überfällig und nicht "
+                           "angemahnt.");
+    return facts;
 }
 
 }
@@ -50,11 +167,8 @@ std::string question_before_status(
     if (from == to)
         return {};
     const bool is_invoice = doc_type == DocumentType::INVOICE;
-    std::vector<std::string> facts;
-    if (is_invoice && !is_issued(from) && is_issued(to) && names_unknown_invoice(repository, document))
-        facts.push_back(fmt::format("Unter den ausgestellten Rechnungen gibt es keine mit der Nummer „{}“. "
-                                    "Die genannte Rechnung bleibt deshalb offen und wird weiter angemahnt.",
-            trimmed_at(document, "invoice.preceding_number")));
+    auto facts = is_invoice && !is_issued(from) && is_issued(to) ? facts_before_issuing(repository, document)
+                                                                 : std::vector<std::string>();
     if (is_invoice && to == DocumentStatus::ARCHIVED)
         if (const auto open = open_claim(repository, snapshot_primary_id(document)); !open.empty())
             facts.push_back(fmt::format("Auf dieser Rechnung sind noch {} offen. Archiviert verschwindet sie "

@@ -19,6 +19,7 @@
 #include "sales/document/normalized.h"
 #include "sales/document/same_contents.h"
 #include "sales/files/artifact_store.h"
+#include "sales/files/picked_files.h"
 #include "sales/rules/invoice_audit.h"
 #include "sales/store/document_table.h"
 #include "sales/store/preceding_invoice.h"
@@ -145,6 +146,7 @@ SnapshotSaveReceipt SalesRepository::save(Json& snapshot, const SaveOptions& opt
     if (!snapshot.is_object())
         throw InvalidDocument("Das Dokument ist leer und wurde nicht gespeichert.");
     snapshot = normalized(std::move(snapshot));
+    keep_picked_files(snapshot);
     const auto identity = write_identity(snapshot, options.doc_type);
     const bool in_database = use_db_;
     const auto previous

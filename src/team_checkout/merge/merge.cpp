@@ -433,9 +433,10 @@ private:
         const auto problem = finance::find_link_problem(team_.db(), link);
         if (problem.empty())
             return true;
+        const auto receipt = team_.find("incoming_documents", {{"id", link.target_id}});
         result_.notes.push_back(fmt::format("{}: Die Zuordnung zu {} ist nicht übernommen. {}",
             name_of("bank_transactions", team_.find("bank_transactions", {{"id", link.transaction_id}})),
-            link.target_id, problem));
+            receipt.is_null() ? link.target_id : name_of("incoming_documents", receipt), problem));
         refused_links_.push_back(row);
         return false;
     }

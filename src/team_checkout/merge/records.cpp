@@ -79,7 +79,7 @@ const Noun NOUNS[] = {
     {"customers", "Kunde", {"customer_number", "name"}},
     {"suppliers", "Firmenprofil", {"name"}},
     {"vendors", "Lieferant", {"vendor_number", "name"}},
-    {"bank_transactions", "Bankbuchung", {"counterparty_name", "purpose"}},
+    {"bank_transactions", "Bankbuchung", {"counterparty_name", "purpose", "booking_date"}},
     {"bank_profiles", "Bankkonto", {"profile_name"}},
     {"incoming_documents", "Eingangsbeleg", {"invoice_number", "source_filename"}},
     {"series_templates", "Serie", {"template_label", "source_doc_number", "source_doc_id"}},

@@ -20,4 +20,10 @@ inline bool confirm_leaving_tabs(const AppContext& app, const QString& action_na
         app.neighbours<UnsavedWork>(), [&](UnsavedWork* tab) { return tab->confirm_leaving(action_name); });
 }
 
+class OpenDocument;
+enum class Answer;
+
+// Asks what becomes of the changes to the open document before it is left: yes saves them, no drops them.
+Answer ask_about_changes(const OpenDocument& document, const QString& action_name, QWidget* window);
+
 }

@@ -4,7 +4,6 @@
 #include "sales/document/lifecycle.h"
 #include "sales/form/form_rules.h"
 #include "ui/editor/dialogs/attachments.h"
-#include "ui/editor/down_payments.h"
 #include "ui/editor/payment_tab.h"
 #include "ui/editor/prepayments.h"
 #include "ui/editor/shown_document.h"
@@ -165,7 +164,7 @@ QWidget* AdvancedTabs::references()
     column->addWidget(guidance_text_);
     auto* fields = two_columns(context_, REFERENCE_FIELDS);
     connect(fields->findChild<QLineEdit*>("preceding_number"), &QLineEdit::editingFinished, this,
-        guarded("editor.preceding_number", [this] { take_over_down_payments(context_.document); }));
+        guarded("editor.preceding_number", [this] { context_.document.named_invoice_changed(); }));
     page.rows->addWidget(fields);
     page.rows->addWidget(guidance_);
     return page.finish();

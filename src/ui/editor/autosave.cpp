@@ -3,8 +3,8 @@
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/log.h"
-#include "foundation/paths.h"
 #include "platform/file.h"
+#include "sales/files/picked_files.h"
 #include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/qt_text.h"
@@ -17,11 +17,6 @@ namespace {
 const Logger LOG("autosave");
 
 constexpr int INTERVAL_MS = 300'000;
-
-std::filesystem::path autosave_file()
-{
-    return get_config_dir() / "xrechnung_autosave.json";
-}
 
 }
 
@@ -61,7 +56,8 @@ void Autosave::write()
         return LOG.warning("{}", build.error);
     // The version that was changed: a save after a crash then asks the same questions as without one.
     ensure_object(build.snapshot, "meta")["snapshot_id"] = shown_.form().last_saved_snapshot_id;
-    platform::write_file_atomic(autosave_file(), build.snapshot.dump(2), platform::Access::owner_only);
+    platform::write_file_atomic(
+        sales::unsaved_document_path(), build.snapshot.dump(2), platform::Access::owner_only);
     is_ours_ = true;
 }
 
@@ -76,13 +72,14 @@ void Autosave::leave_behind()
 void Autosave::remove()
 {
     std::error_code error;
-    if (std::exchange(is_ours_, false) && !std::filesystem::remove(autosave_file(), error) && error)
+    if (std::exchange(is_ours_, false) && !std::filesystem::remove(sales::unsaved_document_path(), error)
+        && error)
         LOG.warning("Auto-Save nicht gelöscht: {}", error.message());
 }
 
 void Autosave::offer()
 {
-    const auto path = autosave_file();
+    const auto path = sales::unsaved_document_path();
     const auto file = read_json_file(path);
     if (file.status == JsonFile::Status::missing || is_ours_)
         return;

@@ -8,7 +8,6 @@
 #include "sales/form/present_parties.h"
 #include "ui/editor/customer_card.h"
 #include "ui/editor/document_number.h"
-#include "ui/editor/down_payments.h"
 #include "ui/editor/party_sync.h"
 #include "ui/editor/presets.h"
 #include "ui/editor/save.h"
@@ -123,7 +122,7 @@ void DocumentBar::add_type(QGridLayout* grid)
         variant_->addItem(QString::fromUtf8(variant.text), variant.key);
     context_.binding.bind(variant_, context_.form.invoice_variant);
     connect(variant_, &QComboBox::activated, this,
-        guarded("editor.invoice_variant", [this] { take_over_down_payments(context_.document); }));
+        guarded("editor.invoice_variant", [this] { context_.document.named_invoice_changed(); }));
     variant_box_ = cell("Rechnungsvariante:", variant_);
     grid->addWidget(variant_box_, 0, 1);
 }

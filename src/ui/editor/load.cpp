@@ -29,8 +29,7 @@ bool close_open_document(ShownDocument& shown)
     if (!confirm_leaving_tabs(shown.app(), "Dokument schließen"))
         return false;
     if (shown.has_unsaved_changes()) {
-        const auto answer
-            = ask_to_save("Dokument schließen", "Es gibt ungespeicherte Änderungen.", shown.window());
+        const auto answer = ask_about_changes(shown, "Dokument schließen", shown.window());
         if (answer == Answer::cancel)
             return false;
         if (answer == Answer::yes && (!save_open_document(shown) || shown.has_unsaved_changes()))

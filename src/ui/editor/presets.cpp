@@ -3,6 +3,7 @@
 #include "foundation/legacy/core_files.h"
 #include "foundation/log.h"
 #include "sales/document/lifecycle.h"
+#include "sales/files/picked_files.h"
 #include "sales/form/form_presets.h"
 #include "sales/form/present_parties.h"
 #include "sales/form/preset_files.h"
@@ -98,6 +99,7 @@ QString ask_and_write(const sales::PresetFolder& folder, const PresetQuestion& q
         return {};
     try {
         folder.write(from_qt(choice->name), preset);
+        sales::keep_picked_files(preset);
         shown.app().notify(choice->overwrite ? "Preset '" + choice->name + "' wurde aktualisiert."
                                              : "Neues Preset '" + choice->name + "' erstellt.",
             Notice::ok);

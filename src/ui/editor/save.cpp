@@ -12,13 +12,14 @@
 #include "sales/form/form_export.h"
 #include "sales/store/save_coordinator.h"
 #include "ui/contracts/letter_look.h"
-#include "ui/contracts/status_change.h"
+#include "ui/contracts/status_request.h"
 #include "ui/editor/document_number.h"
 #include "ui/editor/recovered.h"
 #include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/pickers.h"
+#include "ui/widgets/look/form_binding.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <fmt/format.h>
@@ -135,13 +136,19 @@ std::optional<SnapshotSaveReceipt> write(
 void show_saved(ShownDocument& shown, const SalesRepository& repository, const SnapshotSaveReceipt& receipt)
 {
     remove_recovery_copies(shown.state());
+    const auto former = shown.form().current_doc_id;
     shown.set_saved(receipt, repository);
     auto& app = shown.app();
     app.dispatcher().post([&app] { app.documents_changed(); });
-    app.notify(QString("Dokument gespeichert: %1 %2 (%3)")
-                   .arg(to_qt(sales::get_doc_type_label(receipt.doc_type)), to_qt(receipt.doc_id),
-                       to_qt(sales::get_status_label(receipt.status))),
-        Notice::ok);
+    const auto saved = QString("Dokument gespeichert: %1 %2 (%3)")
+                           .arg(to_qt(sales::get_doc_type_label(receipt.doc_type)), to_qt(receipt.doc_id),
+                               to_qt(sales::get_status_label(receipt.status)));
+    // Whoever has only corrected the number would send both.
+    if (!former.empty() && former != receipt.doc_id && repository.document_exists(receipt.doc_type, former))
+        app.notify(saved + "\nUnter der bisherigen Nummer " + to_qt(former) + " steht es weiterhin.",
+            Notice::warning);
+    else
+        app.notify(saved, Notice::ok);
 }
 
 // What a customer has in hand stays as it is.
@@ -239,7 +246,7 @@ std::optional<SnapshotSaveReceipt> try_to_store(
 
 bool take_in_fields(ShownDocument& shown)
 {
-    shown.finish_typing();
+    finish_typing(*shown.window());
     QStringList messages;
     for (const auto& problem : shown.fields_to_mend())
         messages << to_qt(problem.message);
@@ -289,7 +296,7 @@ bool change_open_status(ShownDocument& shown, const std::string& status)
     }
     if (!shown.is_saved())
         return may_take_status(change, shown.window()) && save_open_document(shown, change.to);
-    if (!change_status(shown.app(), change, shown.window()))
+    if (!request_status(shown.app(), change, shown.window()))
         return false;
     shown.follow_stored_version();
     return true;

@@ -14,8 +14,6 @@
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
-#include <QApplication>
-
 namespace orvedo::ui {
 
 ShownDocument::ShownDocument(AppContext& app, QWidget& window) : app_(app), window_(window)
@@ -130,15 +128,6 @@ void ShownDocument::mark_dirty()
     notice_.start();
 }
 
-void ShownDocument::finish_typing()
-{
-    auto* field = QApplication::focusWidget();
-    if (!field || !window_.isAncestorOf(field))
-        return;
-    field->clearFocus();
-    field->setFocus();
-}
-
 void ShownDocument::show_anew()
 {
     text_place_ = pdf::text_place(record());
@@ -173,6 +162,16 @@ void ShownDocument::change_doc_type(const std::string& doc_type)
         sales::apply_text_policy(form, *current_doc_texts(), default_choices(app_).any());
     });
     refresh_lists();
+}
+
+void ShownDocument::named_invoice_changed()
+{
+    const auto repository = app_.repositories().sales_repo();
+    page_->take_positions();
+    if (!repository || !can_edit() || !document_.follow_named_invoice(*repository))
+        return;
+    mark_dirty();
+    show_change();
 }
 
 // For another document: its buyer and seller are shown already. Nothing of the one before stays, its buyer

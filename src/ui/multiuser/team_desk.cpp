@@ -202,10 +202,10 @@ void TeamDesk::open_recovery()
 
 bool TeamDesk::may_close()
 {
-    return leave_checkout("Nicht beenden");
+    return leave_checkout("Beenden", "Nicht beenden");
 }
 
-bool TeamDesk::leave_checkout(const QString& stay)
+bool TeamDesk::leave_checkout(const QString& leave, const QString& stay)
 {
     if (current_operating_mode(*mode()) != TEAM_CHECKOUT_MODE || !mode()->auth.logged_in())
         return true;
@@ -216,7 +216,7 @@ bool TeamDesk::leave_checkout(const QString& stay)
         return notify_confirm(CHECKOUT_TITLE,
             "Ihre Änderungen bleiben auf diesem PC; „Zurückschreiben“ geht erst wieder mit Verbindung zur "
             "Firma.",
-            &app_, {.kind = NoticeKind::info, .ok_text = "Weiter", .cancel_text = stay});
+            &app_, {.kind = NoticeKind::info, .ok_text = leave, .cancel_text = stay});
     if (has_open_changes(*mode())) {
         const auto answer = notify_question(CHECKOUT_TITLE,
             to_qt(team_sentence(*mode())) + "\n\nWas soll mit den Änderungen geschehen?", &app_,
@@ -262,6 +262,18 @@ void TeamDesk::start_login()
         greet();
 }
 
+void TeamDesk::log_in_again(const QString& title, const QString& reason, NoticeKind kind)
+{
+    if (std::exchange(is_asking_, true)) // the message may stay open for hours
+        return;
+    const QPointer<TeamDesk> alive(this);
+    (kind == NoticeKind::info ? notify_info : notify_warning)(title, reason, &app_);
+    if (!alive)
+        return;
+    is_asking_ = false;
+    start_login();
+}
+
 std::optional<bool> TeamDesk::open_accounts()
 {
     for (;;) {
@@ -275,9 +287,8 @@ std::optional<bool> TeamDesk::open_accounts()
             LOG.warning("Shared-DB Auth-Services konnten nicht initialisiert werden: {}", error.what());
             problem = to_qt(database::describe_failure(error));
         }
-        auto text
-            = "Die Team-Datenbank kann nicht geöffnet werden. Bitte prüfen Sie die Verbindung.\n\nPfad: "
-            + to_qt(session_->db_path()) + "\nGrund: " + problem;
+        auto text = "Die Team-Datenbank kann nicht geöffnet werden.\n\nPfad: " + to_qt(session_->db_path())
+            + "\nGrund: " + problem;
         if (current_operating_mode(*mode()) == TEAM_CHECKOUT_MODE)
             text += "\n\nWas Sie in einem Checkout geändert haben, ist auf diesem PC sicher.";
         // The changes that wait are opened first; leaving them is refused.
@@ -419,7 +430,7 @@ bool TeamDesk::end_program()
 
 void TeamDesk::change_user()
 {
-    if (!app_.confirm_discard_if_needed("Abmelden") || !leave_checkout("Nicht abmelden"))
+    if (!app_.confirm_discard_if_needed("Abmelden") || !leave_checkout("Abmelden", "Nicht abmelden"))
         return;
     log_out();
     tell_all({"LOGOUT_REQUESTED", "success", "Abgemeldet.", "logout_requested"});
@@ -556,13 +567,11 @@ void TeamDesk::look()
         },
         [this, answered = mode()->shared_db_answers, owned = mode()->team_checkout_summary.lock_owned](
             Look look) {
-            if (session_->is_offline() && mode()->shared_db_answers) {
-                notify_info(CHECKOUT_TITLE,
+            if (session_->is_offline() && mode()->shared_db_answers)
+                return log_in_again(CHECKOUT_TITLE,
                     "Die Verbindung zur Firma steht wieder. Bitte melden Sie sich an; Ihre Eingaben sind "
                     "noch da.",
-                    &app_);
-                return start_login();
-            }
+                    NoticeKind::info);
             if (look == Look::rebound || (!answered && mode()->shared_db_answers))
                 tell_all();
             else if (look == Look::changed)
@@ -581,13 +590,12 @@ void TeamDesk::check_in()
             if (state == shared_db::SessionState::valid)
                 return;
             tell_all();
-            notify_warning("Anmeldung",
+            log_in_again("Anmeldung",
                 state == shared_db::SessionState::user_inactive
                     ? "Ihr Benutzer wurde deaktiviert. Bitte wenden Sie sich an Ihren Administrator."
                     : "Ihre Anmeldung ist abgelaufen. Bitte melden Sie sich erneut an; Ihre Eingaben sind "
                       "noch da.",
-                &app_);
-            start_login();
+                NoticeKind::warning);
         });
 }
 

@@ -40,6 +40,7 @@ public:
 
 private:
     std::shared_ptr<const RuntimeMode> mode() const { return control_.mode(); }
+    void log_in_again(const QString& title, const QString& reason, NoticeKind kind);
     // Whether there are users already; nothing when the program ends or binds another database.
     std::optional<bool> open_accounts();
     // Without the share: offers the checkout that is open on this PC. Nothing when there is none.
@@ -68,7 +69,7 @@ private:
     void open_recovery();
     void look_at_checkout();
     // Gives a clean checkout back, and asks about open changes. False when the user stays.
-    bool leave_checkout(const QString& stay);
+    bool leave_checkout(const QString& leave, const QString& stay);
     void give_back_checkout();
 
     void look();
@@ -79,7 +80,7 @@ private:
     ModeControl& control_;
     std::shared_ptr<TeamSession> session_;
     std::shared_ptr<CheckoutSession> checkout_;
-    bool is_asking_ = false; // a login is on display
+    bool is_asking_ = false; // a login, or why it is needed, is on display
     QTimer look_timer_;
     QTimer session_timer_;
     QtDispatcher dispatcher_;

@@ -33,7 +33,7 @@ bool DocumentActions::confirm_discard(const QString& action_name) const
         return false;
     if (!has_unsaved_changes())
         return true;
-    const auto answer = ask_to_save(action_name, "Es gibt ungespeicherte Änderungen.", window_);
+    const auto answer = ask_about_changes(app_.document_editor()->document(), action_name, window_);
     if (answer != Answer::yes)
         return answer == Answer::no;
     app_.document_editor()->save();
@@ -73,7 +73,7 @@ void DocumentActions::start_new(const QString& doc_type, bool ask_first)
         return;
     }
     const auto label = to_qt(doc_type_label(from_qt(type)));
-    const bool neuter = label == "Angebot" || label == "Dokument";
+    const bool neuter = type != "INVOICE" && type != "OC"; // Angebot, Dokument
     app_.notify((neuter ? "Neues " : "Neue ") + label + " erstellt", Notice::ok);
     app_.refresh_document_status();
     app_.show_neighbour<DocumentEditorAccess>();

@@ -258,11 +258,12 @@ TEST_F(Administration, TriesAFailedRestoreAgainUntilItIsGivenUp)
     test::write_text(
         get_migrations_dir() / PENDING_RESTORE_MARKER, to_json_line({{"staged_path", from_path(staged)}}));
     auto obstacle = get_db_path();
-    test::write_text(obstacle.replace_extension(".restore.tmp") / "full", "x");
+    test::write_text(obstacle.replace_extension(".restored.db") / "full", "x");
     EXPECT_THAT(steps(bootstrap_appdata(options_)), testing::Contains("pending_restore_error"));
     EXPECT_THAT(offers_in(get_db_path()), ElementsAre("current"));
     EXPECT_TRUE(restore_is_pending());
 
+    std::filesystem::remove_all(obstacle);
     abandon_restore();
     EXPECT_FALSE(restore_is_pending());
     EXPECT_TRUE(std::filesystem::exists(staged)) << "only copies of its own are deleted";

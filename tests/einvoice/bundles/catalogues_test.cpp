@@ -7,6 +7,7 @@
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
 #include "foundation/program/bundle_pointer.h"
+#include "foundation/safe_path.h"
 #include "support/official_bundle.h"
 
 #include <gmock/gmock.h>
@@ -39,6 +40,8 @@ TEST(BundleCatalogues, DescribeTheOfficialBundle)
     const auto currency
         = find(list_at(artefact("plan_compiled_UBL.json"), "items"), "key", "invoice.Invoicecurrencycode");
     EXPECT_EQ(currency["targets"], Json::array({"cbc:DocumentCurrencyCode"}));
+    EXPECT_EQ(text_at(artefact("plan_compiled_UBL.json"), "meta.source_overlay"),
+        from_path(folder / "mapping_overlay.json"));
     EXPECT_THAT(test::read_text(folder / "contract_check_CII.md"), testing::HasSubstr("✅ OK"));
     EXPECT_EQ(artefact("xsl_mappings_UBL.json")["BT-1"], "cbc:ID");
     EXPECT_GT(number_at(artefact("visualization_params.json"), "param_count"), 0);

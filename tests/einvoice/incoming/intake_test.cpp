@@ -157,6 +157,24 @@ TEST_F(IntakeTest, BothSyntaxesGiveTheSameVendor)
     EXPECT_TRUE(parties::vendor_exists(vendors, vendor));
 }
 
+TEST(VendorData, KeepsStreetAndHouseNumberApart)
+{
+    const char* cases[][3] = {
+        {"Hauptstraße 12a", "Hauptstraße", "12a"},
+        {"Hauptstr.,7", "Hauptstr.", "7"},
+        {"Q 7, 24", "Q 7", "24"},
+        {"Musterweg 12-14", "Musterweg 12-14", ""},
+        {"Postfach 12 34", "Postfach 12 34", ""},
+    };
+    for (const auto& [line, street, number] : cases) {
+        ReceivedInvoice received;
+        received.invoice.seller.line1 = line;
+        const auto vendor = vendor_of(received);
+        EXPECT_EQ(vendor.street, street);
+        EXPECT_EQ(vendor.house_no, number) << line;
+    }
+}
+
 TEST(VendorData, IsTheSellersOwn)
 {
     ReceivedInvoice received{.bank_name = "Sparkasse", .department = "Verkauf"};

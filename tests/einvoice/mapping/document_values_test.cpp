@@ -1,5 +1,8 @@
 #include "einvoice/mapping/document_values.h"
 
+#include "einvoice/mapping/document_mapping.h"
+#include "support/invoice_kinds.h"
+
 #include <gtest/gtest.h>
 
 namespace orvedo::einvoice {
@@ -25,6 +28,17 @@ TEST(DocumentValues, BecomeCodesWhateverWasTyped)
     };
     for (const auto& [code, expected] : cases)
         EXPECT_EQ(code, expected);
+}
+
+TEST(DocumentMapping, TheCountryAloneIsNoDeliveryAddress)
+{
+    auto form = test::simple_invoice();
+    form.del_country = "DE";
+    const auto delivery = [&] { return map_document(test::snapshot_of(form, test::two_parties())).delivery; };
+    EXPECT_EQ(delivery().country_code, "");
+    form.del_street = "Feldweg";
+    EXPECT_EQ(delivery().line1, "Feldweg"); // the check then asks for the town
+    EXPECT_EQ(delivery().country_code, "DE");
 }
 
 }

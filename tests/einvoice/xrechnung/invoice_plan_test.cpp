@@ -2,6 +2,7 @@
 
 #include "einvoice/bundles/contract.h"
 #include "einvoice/xrechnung/plan_checks.h"
+#include "foundation/json_access.h"
 #include "support/app_data.h"
 
 #include <gmock/gmock.h>
@@ -12,14 +13,15 @@ using testing::HasSubstr;
 
 TEST(InvoicePlan, WritesWhatTheRecordHolds)
 {
-    const auto plan = parse_plan(Json::parse(R"({"elements": [
+    const auto plan = parse_plan(Json::parse(R"({"description": "Probe", "elements": [
         {"qname": "cbc:ID", "source_pointer": "invoice.Invoicenumber", "occurs": "1..1", "bt_reference": "BT-1"},
-        {"qname": "cac:OrderReference", "source_type": "static", "children": [
+        {"qname": "cac:OrderReference", "source_type": "static", "static_value": "", "children": [
             {"qname": "cbc:ID", "source_pointer": "orderReference.Purchaseorderreference"}]},
         {"qname": "cac:InvoiceLine", "repeat": {"source": "lines", "item_var": "line"}, "occurs": "1..n", "children": [
             {"qname": "cbc:InvoicedQuantity", "source_pointer": "$line.Invoicedquantity", "attributes": [
                 {"name": "unitCode", "source_type": "jsonpath", "source": "$line.unit", "default_value": "C62"}]}]}]})"));
     EXPECT_EQ(parse_plan(to_json(plan)), plan);
+    EXPECT_EQ(text_at(to_json(plan), "description"), "Probe");
 
     Json record = {{"invoice", {{"invoicenumber", "RE-1"}}}, {"lines", {{{"Invoicedquantity", 0}}}}};
     std::vector<std::string> skipped;
@@ -37,6 +39,7 @@ TEST(InvoicePlan, WritesWhatTheRecordHolds)
         EXPECT_EQ(missing.bt_reference, "BT-1");
     }
     EXPECT_THROW(parse_plan({{"a", 1}}), std::runtime_error);
+    EXPECT_THROW(parse_plan({{"elements", {{{"qname", "cbc:ID"}}}}}), std::runtime_error);
 }
 
 TEST(InvoicePlan, IsFoundByItsNameInTheIndex)

@@ -75,6 +75,15 @@ TEST_F(ProfilesTest, EveryKindOfInvoiceIsAcceptedInEveryProfile)
     }
 }
 
+TEST(ProfileCheck, AsksForTheTownOfADelivery)
+{
+    auto form = test::simple_invoice();
+    form.del_street = "Feldweg";
+    const auto invoice = map_document(test::snapshot_of(form, test::two_parties()));
+    EXPECT_THAT(check_for_profile(invoice, {.name = USUAL_PROFILE, .terms = Profile::en16931}),
+        testing::Contains(testing::Field(&Finding::term, "BT-77")));
+}
+
 TEST_F(ProfilesTest, XRechnungIsOfferedWithAndWithoutAPack)
 {
     EXPECT_THAT(list_profile_options(pack_),

@@ -321,6 +321,18 @@ TEST_F(DatevRunTest, BooksTheFeeThatTheReminderAskedForOnce)
     EXPECT_THAT(codes(run_datev({.only_new = true}).blockers), ElementsAre("DATEV_EXPORT_EMPTY"));
 }
 
+TEST_F(DatevRunTest, BooksNoForeignFeeAsEuros)
+{
+    settings_["datev"]["extf700"].update({{"export_dunning", true}, {"dunning_fee_account", "8405"}});
+    save(
+        with(invoice("12", {{19, 100}}), {{"doc.document_date", "2026-03-01"}, {"invoice.currency", "USD"}}));
+    run("INSERT INTO dunning_events (invoice_id, stage, action, note, created_at)"
+        " VALUES (12, 1, 'GENERATED', '{\"fee_amount\": 7.5}', '2026-04-20 09:00:00')");
+    const auto result = DatevExport(job()).result();
+    EXPECT_THAT(codes(result.warnings), ElementsAre("DATEV_DUNNING_CURRENCY"));
+    EXPECT_EQ(result.booking_row_count, 0);
+}
+
 TEST_F(DatevRunTest, RefusesAPeriodOfTwoYears)
 {
     auto work = job("2025-12-01", "2026-01-31");

@@ -68,6 +68,8 @@ const std::vector<Invoice>& invoices()
             {"100,00", "19,00", "119,00"}},
         {"percentage and amount of the document", {position(4, 50, 19)}, percent(5), amount(15),
             {"200,00", "−10,00", "15,00", "205,00", "38,95", "243,95"}},
+        {"one percentage of two rates", {position(1, 100, 19), position(1, 50, 7)}, percent(10), {},
+            {"150,00", "−15,00", "135,00", "17,10", "3,15", "155,25"}},
         {"percentage with fractions of a cent", {position(1, 100, 19)}, percent(3.333), {},
             {"100,00", "−3,33", "96,67", "18,37", "115,04"}},
         {"half a cent of tax rounds up", {position(1, 1.5, 19)}, {}, {}, {"1,50", "0,29", "1,79"}},

@@ -5,6 +5,8 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <map>
+#include <random>
 
 namespace orvedo::sales {
 namespace {
@@ -190,6 +192,75 @@ TEST(InvoiceWorth, GrowingDownPaymentsCountOnce)
             books.received = {{"AZ-1", 300'00}, {"AZ-2", 300'00}};
         books.add_final("SR-1", 1000, {{"AZ-1", "", 19, 300}, {"AZ-2", "", 19, 300}});
         EXPECT_EQ(books.worth(), Sums(is_paid ? 400 : 1000, 1000));
+    }
+}
+
+// Down payments that have been paid, final invoices that deduct parts of them, and what becomes of these.
+TEST(InvoiceWorth, IsTheSameInAnyOrder)
+{
+    std::mt19937 random(1);
+    const auto below = [&](size_t count) { return random() % count; };
+    struct Final {
+        std::string number;
+        double total;
+        std::vector<DeductedPayment> deducted;
+    };
+    for (int history = 0; history < 2000; ++history) {
+        Invoices books;
+        std::string done;
+        std::map<std::string, double> left{{"AZ-1", 500}, {"AZ-2", 300}}; // still to be deducted
+        std::vector<Final> standing;
+        double whole = 800;
+        for (const auto& [number, total] : left) {
+            books.add(number, total, "DOWN_PAYMENT");
+            books.received[number] = std::llround(total * 100);
+        }
+        const auto issue = [&](const char* kind, Final made, const std::string& names, const char* effect) {
+            made.number = kind + std::to_string(books.rows.size());
+            books.add_final(made.number, made.total, made.deducted,
+                names.empty() ? "FINAL_INVOICE" : "CORRECTION_INVOICE", names, effect);
+            done += "\n" + made.number + " " + names;
+            standing.push_back(std::move(made));
+        };
+        const auto cancel = [&](const Final& wrong) {
+            const auto number = "ST" + std::to_string(books.rows.size());
+            books.add_final(number, wrong.total, wrong.deducted, "CANCELLATION_INVOICE", wrong.number);
+            done += "\n" + number + " " + wrong.number;
+        };
+        for (size_t step = 2 + below(6); step > 0; --step) {
+            auto chosen = standing.empty() ? standing.end() : standing.begin() + long(below(standing.size()));
+            const auto deed = chosen == standing.end() ? 0 : below(4);
+            if (deed == 0) {
+                Final made{{}, 1000.0 + 100 * double(below(9)), {}};
+                for (auto& [number, rest] : left)
+                    if (const double part = std::min(rest, 100.0 * double(below(6))); part > 0) {
+                        made.deducted.push_back({number, "", 19, part});
+                        whole -= part;
+                        rest -= part;
+                    }
+                whole += made.total;
+                issue("SR", made, "", "");
+                continue;
+            }
+            const auto wrong = *chosen;
+            standing.erase(chosen);
+            if (deed == 1) {
+                issue("KR", {{}, wrong.total + 10, wrong.deducted}, wrong.number, PrecedingEffect::REPLACES);
+                whole += 10;
+            } else if (deed == 2) { // written anew before the wrong one is cancelled
+                issue("SR", {{}, wrong.total + 10, wrong.deducted}, "", "");
+                cancel(wrong);
+                whole += 10;
+            } else {
+                cancel(wrong);
+                whole -= wrong.total;
+                for (const auto& payment : wrong.deducted) {
+                    left[payment.invoice] += payment.gross;
+                    whole += payment.gross;
+                }
+            }
+        }
+        ASSERT_EQ(books.worth(), Sums(whole - 800, whole)) << done;
     }
 }
 

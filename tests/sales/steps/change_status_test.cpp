@@ -19,7 +19,7 @@ using testing::StartsWith;
 class ChangeStatusTest : public testing::Test {
 protected:
     Json save(const std::string& number, const std::string& status, const std::string& variant = "STANDARD",
-        const std::string& names = {}, const Json& prepayments = Json::array())
+        const std::string& names = {}, const Json& prepayments = Json::array(), const std::string& order = {})
     {
         auto invoice = test::sample_invoice();
         set_document_number(invoice, number);
@@ -28,6 +28,7 @@ protected:
         set_path(invoice, "invoice.invoice_variant", variant);
         set_path(invoice, "invoice.preceding_number", names);
         invoice["prepayments"] = prepayments;
+        set_path(invoice, "reference.source_oc_id", order);
         repository_.save_document_snapshot(invoice, {.based_on = ""});
         return invoice;
     }
@@ -74,10 +75,53 @@ TEST_F(ChangeStatusTest, AsksBeforeAClaimIsLostOrNeverFound)
     const auto typing_error = save("ST-1", "DRAFT", "CANCELLATION_INVOICE", "RE-11");
     EXPECT_THAT(question_before_status(repository_, typing_error, "FINAL"),
         AllOf(HasSubstr("„RE-11“"), HasSubstr("„Final“ lässt sich nicht rückgängig machen")));
+    auto undated = save("RE-2", "DRAFT");
+    EXPECT_THAT(question_before_status(repository_, undated, "FINAL"), Not(HasSubstr("Fällig am")));
+    set_path(undated, "invoice.due_date", "");
+    EXPECT_THAT(question_before_status(repository_, undated, "FINAL"), HasSubstr("„Fällig am“ fehlt"));
     const auto cancellation = save("ST-2", "DRAFT", "CANCELLATION_INVOICE", "re 1");
     EXPECT_THAT(question_before_status(repository_, cancellation, "FINAL"), StartsWith("„Final“ lässt sich"));
     EXPECT_EQ(issue("ST-2"), "");
     EXPECT_EQ(question_before_status(repository_, invoice, "ARCHIVED"), "") << "nothing is owed";
+}
+
+TEST_F(ChangeStatusTest, AsksBeforeACancellationLeavesSomethingBehind)
+{
+    for (const auto* number : {"RE-1", "RE-2"})
+        save(number, "FINAL");
+    save("KR-1", "DRAFT", "CORRECTION_INVOICE", "RE-1");
+    save("ST-2", "DRAFT", "CANCELLATION_INVOICE", "RE-2");
+    for (const auto* number : {"KR-1", "ST-2"})
+        ASSERT_EQ(issue(number), "");
+    const auto asked
+        = [&](const Json& invoice) { return question_before_status(repository_, invoice, "FINAL"); };
+    EXPECT_THAT(
+        asked(save("ST-1", "DRAFT", "CANCELLATION_INVOICE", "RE-1")), HasSubstr("ist KR-1 zu stornieren"));
+    EXPECT_THAT(asked(save("ST-3", "DRAFT", "CANCELLATION_INVOICE", "re 2")), HasSubstr("schon storniert"));
+    auto cancellation = save("ST-4", "DRAFT", "CANCELLATION_INVOICE", "KR-1");
+    EXPECT_THAT(asked(cancellation), StartsWith("„Final“ lässt sich"));
+    set_path(cancellation, "amounts.total_gross", 100);
+    EXPECT_THAT(asked(cancellation), HasSubstr("Storniert werden 100,00 EUR"));
+}
+
+TEST_F(ChangeStatusTest, NamesDownPaymentsThatAFinalInvoiceForgets)
+{
+    save("AR-1", "DRAFT", "DOWN_PAYMENT", {}, Json::array(), "AB-1");
+    save("AR-2", "DRAFT", "DOWN_PAYMENT", {}, Json::array(), "AB-2");
+    for (const auto* number : {"AR-1", "AR-2"})
+        ASSERT_EQ(issue(number), "");
+    const auto asked
+        = [&](const Json& invoice) { return question_before_status(repository_, invoice, "FINAL"); };
+
+    const auto forgetful = save("SR-1", "DRAFT", "FINAL_INVOICE", {}, Json::array(), "AB-1");
+    EXPECT_THAT(asked(forgetful), AllOf(HasSubstr("AR-1 (4.782,14 EUR)"), Not(HasSubstr("AR-2"))));
+    EXPECT_THAT(
+        asked(save("AR-3", "DRAFT", "DOWN_PAYMENT", {}, Json::array(), "AB-1")), Not(HasSubstr("AR-1")));
+
+    const Json paid = {{{"invoice_reference", "ar 1"}, {"amount_gross", 4782.14}, {"tax_rate", 19}}};
+    EXPECT_THAT(asked(save("SR-2", "DRAFT", "FINAL_INVOICE", {}, paid, "AB-1")), Not(HasSubstr("AR-1")));
+    ASSERT_EQ(issue("SR-2"), "");
+    EXPECT_THAT(asked(forgetful), Not(HasSubstr("AR-1"))) << "deducted in another invoice";
 }
 
 }

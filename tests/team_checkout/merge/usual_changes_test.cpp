@@ -17,6 +17,7 @@
 #include "parties/vendors.h"
 #include "sales/files/artifact_store.h"
 #include "sales/related/series.h"
+#include "sales/steps/series_draft.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
 
@@ -61,6 +62,8 @@ struct Desk {
         set_path(document, "meta.status", status);
         sales.save_document_snapshot(document, {.changes_status = true});
     }
+    // Numbers that a working copy proposes end with a mark.
+    std::string proposal(const std::string& number) const { return number + (name == "hier" ? "-M" : ""); }
     void run(const char* sql, const database::Values& values = {}) const
     {
         auto db = store.conn();
@@ -77,6 +80,8 @@ void fill(Desk& desk)
     parties::Customers(desk.store).upsert_customer({.customer_number = "K-1", .name = "Anna", .phone = "1"});
     parties::Vendors(desk.store).upsert_vendor({.vendor_number = "L-1", .name = "Papier"});
     parties::Companies(desk.store).upsert_company({.name = "Muster GmbH", .city = "Ulm"});
+    parties::Companies(desk.store).upsert_company({.name = "Frühere GmbH"});
+    parties::Companies(desk.store).delete_company({.name = "Frühere GmbH"});
     desk.store.set_setting("due_days", "10");
     desk.save("OFFER", "AN-1", "FINAL", "Angebot");
     desk.save("OFFER", "AN-2", "DRAFT", "Angebot");
@@ -96,6 +101,10 @@ void fill(Desk& desk)
     finance::BankTransactions(desk.store)
         .upsert_bank_transaction({{"bank_profile_id", account}, {"tx_fingerprint", "alt"},
             {"booking_date", "2026-03-20"}, {"amount", 100.0}});
+    finance::BankTransactions(desk.store)
+        .upsert_bank_transaction({{"bank_profile_id", account}, {"tx_fingerprint", "zugeordnet"},
+            {"booking_date", "2026-03-20"}, {"amount", 50.0}});
+    finance::BankLinks(desk.store).create_bank_tx_link(2, "RE-1", 50);
     sales::Series(desk.store)
         .upsert_series_template(
             {{"source_doc_type", "INVOICE"}, {"source_doc_id", "RE-3"}, {"start_date", "2026-04-01"}});
@@ -165,7 +174,7 @@ const Change CHANGES[] = {
         [](Desk& at) {
             finance::BankTransactions(at.store).upsert_bank_transaction({{"bank_profile_id", 1},
                 {"tx_fingerprint", at.name}, {"booking_date", "2026-03-21"}, {"amount", 7.0}});
-            finance::BankLinks(at.store).create_bank_tx_link(2, "RE-1", 7);
+            finance::BankLinks(at.store).create_bank_tx_link(3, "RE-1", 7);
         }},
     {"ordnet die Zahlung zu",
         [](Desk& at) {
@@ -176,6 +185,58 @@ const Change CHANGES[] = {
             finance::DunningEvents(at.store).log_letter({.invoice_id = "RE-3", .deadline = today()}, {});
         }},
     {"überspringt die Serie", [](Desk& at) { sales::Series(at.store).skip_series_template_due(1); }},
+    {"storniert die Rechnung",
+        [](Desk& at) {
+            Json storno = {{"meta", {{"doc_type", "INVOICE"}, {"status", "FINAL"}}},
+                {"doc", {{"document_number", at.proposal("RE-10")}}},
+                {"invoice", {{"invoice_variant", "CANCELLATION_INVOICE"}, {"preceding_number", "RE-1"}}},
+                {"texts", {{"intro", "Storno von " + at.name}}}};
+            at.sales.save_document_snapshot(storno, {.changes_status = true});
+        }},
+    {"macht aus dem Angebot eine Rechnung",
+        [](Desk& at) {
+            const auto number = at.proposal("RE-11");
+            at.save("INVOICE", number.c_str(), "DRAFT", "Nach Angebot");
+            at.sales.create_document_link({.source_doc_type = "OFFER",
+                .source_doc_id = "AN-2",
+                .target_doc_type = "INVOICE",
+                .target_doc_id = number});
+        }},
+    {"bestätigt den Auftrag", [](Desk& at) { at.save("OC", "AB-1", "FINAL", "Auftrag von " + at.name); }},
+    {"richtet eine Serie ein",
+        [](Desk& at) {
+            sales::Series(at.store).upsert_series_template({{"source_doc_type", "INVOICE"},
+                {"source_doc_id", "RE-1"}, {"start_date", at.name == "dort" ? "2026-05-01" : "2026-06-01"}});
+        }},
+    {"hält die Serie an", [](Desk& at) { at.run("UPDATE series_templates SET active = 0 WHERE id = 1"); }},
+    {"schreibt den Entwurf der Serie",
+        [](Desk& at) {
+            if (const auto draft = sales::draft_from_series(at.sales, at.store, 1); !draft.created())
+                throw std::runtime_error(draft.message);
+        }},
+    {"löst die Zahlung", [](Desk& at) { finance::BankLinks(at.store).delete_links_of_bank_tx(2); }},
+    {"bucht den Beleg",
+        [](Desk& at) {
+            einvoice::IncomingDocuments(at.store).change_incoming_document("in-1", {{"status", "BOOKED"}});
+        }},
+    {"ändert den Lieferanten",
+        [](Desk& at) {
+            parties::Vendors(at.store).upsert_vendor(
+                {.vendor_number = "L-1", .name = "Papier", .city = "Stadt von " + at.name});
+        }},
+    {"legt einen Lieferanten an",
+        [](Desk& at) {
+            parties::Vendors(at.store).upsert_vendor({.vendor_number = "L-50", .name = "Neu " + at.name});
+        }},
+    {"übergibt an den Steuerberater",
+        [](Desk& at) {
+            at.run("INSERT INTO datev_export_runs (export_id, batch_id, created_at, mode, status)"
+                   " VALUES (?1, ?1, '', 'DELTA', 'SUCCESS')",
+                {at.name});
+            at.run("INSERT INTO datev_export_items (export_id, batch_id, doc_id, exported_at)"
+                   " VALUES (?1, ?1, 'RE-1', '')",
+                {at.name});
+        }},
     {"ändert die Frist", [](Desk& at) { at.store.set_setting("due_days", at.name == "dort" ? "14" : "30"); }},
 };
 
@@ -189,18 +250,25 @@ constexpr const char* BOOKS[] = {
     "SELECT 'Anhang ' || owner_doc_id || ' ' || size_bytes FROM document_attachments WHERE is_active = 1",
     "SELECT doc_id || ' PDF ' || a.sha256 FROM artifacts a JOIN snapshots USING (snapshot_id)",
     "SELECT customer_number || ' ' || name || ' ' || phone || ' ' || is_deleted FROM customers",
+    "SELECT vendor_number || ' ' || name || ' ' || coalesce(city, '') FROM vendors",
+    "SELECT 'Übergeben ' || doc_id || ' ' || export_id FROM datev_export_items",
     "SELECT 'Firma ' || name || ' ' || city FROM suppliers",
     "SELECT 'Datei ' || snapshot_id FROM artifacts WHERE snapshot_id = 'in-1'",
-    "SELECT 'Beleg ' || id || ' ' || coalesce(note, '') FROM incoming_documents",
+    "SELECT 'Beleg ' || id || ' ' || coalesce(note, '') || status FROM incoming_documents",
     "SELECT tx_fingerprint || ' → ' || target_id || ' ' || mapped_amount FROM bank_tx_links l"
     " JOIN bank_transactions t ON t.id = l.bank_transaction_id",
     "SELECT 'Buchung ' || tx_fingerprint FROM bank_transactions",
     "SELECT 'Mahnung ' || invoice_id || ' ' || stage FROM dunning_cases",
-    "SELECT 'Serie ' || next_due_date || ' ' || runs_done FROM series_templates",
+    "SELECT 'Serie ' || source_doc_id || next_due_date || ' ' || runs_done || active FROM series_templates",
+    "SELECT doc_id || ' nennt ' || preceding_number || ' ' || preceding_effect FROM snapshots"
+    " WHERE preceding_number <> ''",
     "SELECT key || ' ' || value FROM settings",
 };
 
 using Books = std::multiset<std::string>;
+
+// A setting that is changed here each time, besides.
+constexpr const char* WITNESS = "witness comes home whatever happens";
 
 Books read_books(SQLite::Database& db)
 {
@@ -266,7 +334,8 @@ struct UsualChanges : testing::Test {
         const auto path = after(from, change, place, "turn");
         auto db = database::open_connection(path.value_or(from), database::Access::read);
         auto books = read_books(db);
-        books.insert("witness comes home whatever happens");
+        if (!books.contains(WITNESS))
+            books.insert(WITNESS);
         return books;
     }
 };
@@ -275,41 +344,48 @@ struct UsualChanges : testing::Test {
 
 TEST_F(UsualChanges, EndAsIfDoneInTurnOrAreNamed)
 {
-    std::vector<fs::path> there;
-    std::vector<fs::path> here;
+    struct Side {
+        explicit Side(const fs::path& path)
+            : path(path), db(database::open_connection(path, database::Access::write)), books(read_books(db)),
+              issued_before(issued(db))
+        {
+        }
+        fs::path path;
+        SQLite::Database db;
+        Books books;
+        Books issued_before;
+    };
+    std::vector<Side> there;
+    std::vector<Side> here;
     std::vector<std::vector<RowChange>> changes;
     for (size_t i = 0; i < std::size(CHANGES); ++i) {
-        there.push_back(after(basis, CHANGES[i], "dort", fmt::format("there{}", i)).value());
-        here.push_back(after(basis, CHANGES[i], "hier", fmt::format("here{}", i)).value());
-        Desk(here.back(), "hier").store.set_setting("witness", "comes home whatever happens");
-        changes.push_back(find_changes(here.back(), basis));
+        there.emplace_back(after(basis, CHANGES[i], "dort", fmt::format("there{}", i)).value());
+        const auto path = after(basis, CHANGES[i], "hier", fmt::format("here{}", i)).value();
+        Desk(path, "hier").store.set_setting("witness", "comes home whatever happens");
+        here.emplace_back(path);
+        changes.push_back(find_changes(path, basis));
     }
     auto former = database::open_connection(basis, database::Access::read);
     const auto books_before = read_books(former);
     for (size_t i = 0; i < there.size(); ++i)
         for (size_t j = 0; j < here.size(); ++j) {
             SCOPED_TRACE(fmt::format("dort: {}, hier: {}", CHANGES[i].name, CHANGES[j].name));
-            auto team = database::open_connection(there[i], database::Access::write);
-            auto copy = database::open_connection(here[j], database::Access::write);
-            const auto books_there = read_books(team);
-            const auto issued_there = issued(team);
+            auto& team = there[i].db;
             SQLite::Transaction transaction(team, SQLite::TransactionBehavior::IMMEDIATE);
-            add_missing_definitions(team, here[j]);
-            const auto result = merge_changes(team, changes[j], copy, former);
+            const auto result = merge_changes(team, changes[j], here[j].db, former);
             const auto books = read_books(team);
-            EXPECT_EQ(books.count("witness comes home whatever happens"), 1u);
+            EXPECT_EQ(books.count(WITNESS), 1u);
             EXPECT_TRUE(database::query(team, "PRAGMA foreign_key_check").empty());
             EXPECT_TRUE(database::query(team,
                 "SELECT 1 FROM bank_tx_links l JOIN bank_transactions t ON t.id = l.bank_transaction_id"
                 " GROUP BY t.id HAVING sum(l.mapped_amount) > t.amount")
                             .empty());
-            for (const auto& invoice : issued_there)
-                EXPECT_EQ(issued(team).count(invoice), 1u) << invoice;
+            EXPECT_TRUE(std::ranges::includes(issued(team), there[i].issued_before));
             if (!result.conflicts.empty() || !result.notes.empty()
-                || books == sum(books_there, books_before, read_books(copy)))
+                || books == sum(there[i].books, books_before, here[j].books))
                 continue;
-            if (books != books_after(there[i], CHANGES[j], "hier")) {
-                EXPECT_EQ(books, books_after(here[j], CHANGES[i], "dort"));
+            if (books != books_after(there[i].path, CHANGES[j], "hier")) {
+                EXPECT_EQ(books, books_after(here[j].path, CHANGES[i], "dort"));
             }
         }
 }

@@ -10,6 +10,7 @@
 #include "sales/rules/numbering.h"
 #include "sales/store/recovery_copies.h"
 #include "sales/store/sales_repository.h"
+#include "ui/contracts/contacts_access.h"
 #include "ui/contracts/invoice_hand_over.h"
 #include "ui/contracts/letter_look.h"
 #include "ui/editor/document_editor.h"
@@ -274,6 +275,17 @@ TEST_F(DocumentEditorTest, ClosingAsksOnlyForWorkThatWouldBeLost)
     }
 }
 
+TEST_F(DocumentEditorTest, ACorrectedNumberLeavesTheFormerDraftNotUnnoticed)
+{
+    start_invoice("RE-1");
+    ASSERT_TRUE(editor_.save());
+    EXPECT_FALSE(app_.notices.last().contains("bisherigen Nummer"));
+    type("doc_number", "RE-2");
+    ASSERT_TRUE(editor_.save());
+    EXPECT_TRUE(app_.notices.last().contains("Unter der bisherigen Nummer RE-1"))
+        << qPrintable(app_.notices.last());
+}
+
 TEST_F(DocumentEditorTest, AMissingNumberIsGeneratedWhenTheUserWants)
 {
     start_invoice("");
@@ -411,6 +423,10 @@ TEST_F(DocumentEditorTest, WhatHasLeftTheHouseStaysAsItIs)
     EXPECT_TRUE(editor_.document().is_saved());
     EXPECT_EQ(editor_.document().parties().company.phone, "");
     EXPECT_FALSE(child(editor_, "customer")->isEnabled());
+    type("reference_internal", "zu spät");
+    answer({"message_cancel"});
+    EXPECT_FALSE(close_open_document(editor_.document()));
+    EXPECT_TRUE(messages_.last().contains("RE-1 hat den Status „Final“")) << qPrintable(messages_.last());
     editor_.new_document("INVOICE");
     EXPECT_EQ(editor_.document().parties().company.phone, "0431 99");
     app_.tabs.erase("Stammdaten");
@@ -594,21 +610,36 @@ TEST_F(DocumentEditorTest, DownPaymentsAreSettledInTheTotals)
     EXPECT_EQ(child<QLabel>(editor_, "total_due")->text(), "5.36");
 }
 
-TEST_F(DocumentEditorTest, ACancellationHasTheDownPaymentsOfItsInvoice)
+TEST_F(DocumentEditorTest, ACancellationFollowsTheInvoiceThatItNames)
 {
-    Json invoice = {{"doc_id", "SR-1"}, {"meta", {{"doc_type", "INVOICE"}, {"status", "FINAL"}}},
-        {"prepayments", {{{"invoice_reference", "AZ-1"}, {"amount_gross", 11.9}, {"tax_rate", 19}}}}};
-    repository_->save_document_snapshot(invoice);
+    const auto issue = [&](const char* number, const char* date, const Json& prepayments) {
+        Json invoice = {{"doc_id", number}, {"meta", {{"doc_type", "INVOICE"}, {"status", "FINAL"}}},
+            {"doc", {{"document_date", date}}}, {"prepayments", prepayments}};
+        repository_->save_document_snapshot(invoice);
+    };
+    issue("SR-1", "2026-01-07", {{{"invoice_reference", "AZ-1"}, {"amount_gross", 11.9}, {"tax_rate", 19}}});
+    issue("RE-2", "2026-01-08", Json::array());
     start_invoice("ST-1");
     auto* variant = child<QComboBox>(editor_, "invoice_variant");
     variant->setCurrentIndex(variant->findData("CANCELLATION_INVOICE"));
     emit variant->activated(variant->currentIndex());
+    const auto name = [&](const char* number) {
+        type("preceding_number", number);
+        emit child<QLineEdit>(editor_, "preceding_number")->editingFinished();
+        return editor_.document().form();
+    };
     EXPECT_TRUE(editor_.document().form().prepay_rows.empty());
-    type("preceding_number", "sr 1");
-    emit child<QLineEdit>(editor_, "preceding_number")->editingFinished();
-    ASSERT_EQ(editor_.document().form().prepay_rows.size(), 1U);
-    EXPECT_EQ(editor_.document().form().prepay_rows.front().invoice_reference, "AZ-1");
+    auto form = name("sr 1");
+    EXPECT_EQ(form.invoice_preceding_date, "2026-01-07");
+    ASSERT_EQ(form.prepay_rows.size(), 1U);
+    EXPECT_EQ(form.prepay_rows.front().invoice_reference, "AZ-1");
     EXPECT_EQ(child<QLabel>(editor_, "total_prepayment_gross")->text(), "11.90");
+
+    form = name("RE-2");
+    EXPECT_EQ(form.invoice_preceding_date, "2026-01-08");
+    EXPECT_TRUE(form.prepay_rows.empty()) << "they belong to the other one";
+    type("preceding_date", "2026-01-05");
+    EXPECT_EQ(name("SR-1").invoice_preceding_date, "2026-01-05") << "typed";
 }
 
 TEST_F(DocumentEditorTest, DatesFollowTheDocumentDate)
@@ -627,12 +658,19 @@ TEST_F(DocumentEditorTest, DatesFollowTheDocumentDate)
 
 TEST_F(DocumentEditorTest, LookingAtAnotherCustomerLeavesTheDocumentAlone)
 {
+    struct Contacts final : QWidget, ContactsAccess {
+        void show_contact(ContactType, const std::string&) override { }
+        void create_vendor(const parties::Vendor&, const std::string&) override { }
+        void complete_vendor(const std::string&, const parties::Vendor&) override { }
+    } contacts;
+    app_.tabs["Kontakte"] = &contacts;
     start_invoice("RE-1");
-    app_.shown_tab = "Kontakte";
+    contacts.show();
     EXPECT_FALSE(editor_.may_replace_buyer({.name = "Sandkamp Architekten"}));
     EXPECT_TRUE(editor_.may_replace_buyer({.name = "Müller & Söhne"}));
-    app_.shown_tab = "Stammdaten";
+    contacts.hide();
     EXPECT_TRUE(editor_.may_replace_buyer({.name = "Sandkamp Architekten"}));
+    app_.tabs.erase("Kontakte");
 }
 
 TEST_F(DocumentEditorTest, AnotherDatabaseDoesNotHoldTheOpenDocument)

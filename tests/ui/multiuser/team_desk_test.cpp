@@ -9,6 +9,7 @@
 #include "ui/widgets/look/qt_text.h"
 
 #include <QComboBox>
+#include <QDialog>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -84,9 +85,18 @@ TEST_F(LaptopWindow, OpensWhatWaitsThereWhenTheCompanyIsOutOfReach)
     EXPECT_TRUE(backends.mode()->team_checkout_summary.is_write_ready());
     EXPECT_TRUE(window.repositories().sales_repo()->document_exists("INVOICE", "RE-1"));
 
-    // Back at the office
+    // Back at the office, where nobody answers the message for a while
+    answers_.stop();
     std::filesystem::remove_all(db_path_.parent_path());
     std::filesystem::rename(data_.scratch() / "unplugged", db_path_.parent_path());
+    const auto open_messages = [] {
+        return std::ranges::count_if(QApplication::topLevelWidgets(),
+            [](QWidget* widget) { return qobject_cast<QDialog*>(widget) && widget->isVisible(); });
+    };
+    QTimer::singleShot(12'000, &window, [&] {
+        EXPECT_EQ(open_messages(), 1);
+        answers_.start();
+    });
     ASSERT_TRUE(QTest::qWaitFor([&] { return !backends.mode()->auth.session_id.empty(); }, 20'000));
     EXPECT_TRUE(
         QTest::qWaitFor([&] { return backends.mode()->team_checkout_summary.is_write_ready(); }, 20'000));

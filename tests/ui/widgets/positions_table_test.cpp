@@ -206,3 +206,18 @@ TEST_F(Positions, TheirHeadingStaysAboveThemWhenThePageChanges)
     above->setFixedHeight(400);
     EXPECT_TRUE(QTest::qWaitFor([&] { return heading->y() == place; }));
 }
+
+TEST_F(Positions, ALoadedDescriptionShowsAllItsLinesAtAnyWidth)
+{
+    const auto text = "Fassadengerüst aufstellen, vorhalten und abbauen, Standzeit vier Wochen,\n"
+                      "einschließlich Schutznetz und Bodenschutz für die Pflanzbeete an der Südseite";
+    for (const int width : {940, 760, 1600}) {
+        table_.resize(width, 400);
+        table_.set_data({position(text, 1, 1), position("B", 1, 1)});
+        table_.grab(); // only now Qt wraps the text itself
+        const auto* box = child<QPlainTextEdit>(line(0), "description");
+        const int lines = static_cast<int>(box->document()->size().height());
+        EXPECT_EQ(box->height(), std::max(42, lines * box->fontMetrics().lineSpacing() + 10)) << width;
+        EXPECT_GE(line(1).y(), line(0).y() + box->height()) << width;
+    }
+}

@@ -135,6 +135,7 @@ void DunningView::enter_at(const FinanceTarget& target)
         list_->set_filter("filter_mode", dunning_mode_text(mode_));
     }
     if (wants_invoice) {
+        list_->set_search_text({});
         list_->clear_selection(); // until the invoice is there, nothing is done with the former one
         select({});
     }
@@ -171,7 +172,11 @@ void DunningView::show_listing(Listing listing)
         return !value.empty()
             && list_->select_where([&](const Json& row) { return text_at(row, key) == value; });
     };
-    if (!find("id", id) && !find("number", number) && list_->get_selected().empty())
+    if (find("id", id) || find("number", number))
+        return;
+    // Whoever has asked for an invoice that is paid must not remind another customer in its place.
+    const bool has_asked = !id.empty() || !number.empty();
+    if (!has_asked && list_->get_selected().empty())
         list_->select_by_index(0);
 }
 

@@ -129,6 +129,7 @@ void OpenItemsView::reload()
         },
         [this](std::vector<Json>& rows) { show_rows(std::move(rows)); },
         [this](const std::exception& error) {
+            show_rows({}); // those of another customer would mislead
             notify_unreadable_invoices("Fehler beim Laden der offenen Posten", error, this);
         });
 }

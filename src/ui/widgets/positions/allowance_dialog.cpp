@@ -278,6 +278,7 @@ AdjustmentCard* RabatteZuschlaegeDialog::add_entry(const AdjustmentEntry& entry)
     list_->addWidget(card);
     connect(card->remove_button(), &QPushButton::clicked, this, [this, card] {
         std::erase(cards_, card);
+        findChild<QPushButton*>("ok")->setFocus(); // else Enter would add another one
         card->hide();
         card->deleteLater();
     });
@@ -301,8 +302,8 @@ void RabatteZuschlaegeDialog::take_over()
     }
     error_->setText(incomplete
             ? QStringLiteral("❌ Bitte fehlende Pflichtangaben ergänzen (Grund/Grund-Code, Steuersatz).")
-            : QString());
-    error_->setVisible(incomplete);
+            : QStringLiteral("❌ Die markierte Angabe ist keine Zahl."));
+    error_->setVisible(faulty);
     if (faulty)
         return;
     result_ = std::move(result);

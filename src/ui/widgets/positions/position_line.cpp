@@ -15,6 +15,7 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QStyle>
+#include <QTextLayout>
 #include <algorithm>
 
 namespace orvedo::ui {
@@ -33,12 +34,32 @@ constexpr struct {
 
 constexpr const char* TAX_RATES[] = {"", "0", "7", "19"};
 
-constexpr int TEXT_LINE = 16;
-constexpr int TEXT_FRAME = 10; // above and below the text of a description
+// Around the text of a description: its border, padding and margin.
+constexpr int TEXT_FRAME = 10; // above and below
+constexpr int TEXT_SIDES = 16;
 
 int least_height(bool compact)
 {
     return compact ? 42 : 64;
+}
+
+// The box itself wraps its text only when it is drawn, too late for the lines below it.
+int wrapped_lines(const QString& text, const QFont& font, int width)
+{
+    QTextOption wrapping;
+    wrapping.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    int lines = 0;
+    for (const auto& paragraph : text.split('\n')) {
+        QTextLayout layout(paragraph, font);
+        layout.setTextOption(wrapping);
+        layout.beginLayout();
+        for (auto line = layout.createLine(); line.isValid(); line = layout.createLine()) {
+            line.setLineWidth(width);
+            ++lines;
+        }
+        layout.endLayout();
+    }
+    return lines;
 }
 
 // "1", "2,5": as people type it.
@@ -133,7 +154,7 @@ void PositionLine::build_fields()
     description_->setContextMenuPolicy(Qt::CustomContextMenu);
     connect(description_, &QPlainTextEdit::textChanged, this, [this] {
         row_.description = from_qt(description_->toPlainText());
-        if (text_height() != shown_height_)
+        if (own_text_height(width()) != shown_height_)
             emit height_changed();
         emit edited();
     });
@@ -318,23 +339,22 @@ void PositionLine::toggle_details()
     emit height_changed();
 }
 
-int PositionLine::expected_height(const sales::PositionRow& row, bool compact)
+int PositionLine::text_height(const sales::PositionRow& row, bool compact, int width, const QFont& font)
 {
-    const auto lines = 1 + std::ranges::count(row.description, '\n');
-    return std::max(least_height(compact), static_cast<int>(lines) * TEXT_LINE + TEXT_FRAME);
+    const int room = position_cells(width, FIELD_HEIGHT)[COL_DESC].width() - TEXT_SIDES;
+    const int text
+        = wrapped_lines(to_qt(row.description), font, room) * QFontMetrics(font).lineSpacing() + TEXT_FRAME;
+    return std::max(least_height(compact), text);
 }
 
-// Wrapped lines count: the document of a plain text measures its height in lines.
-int PositionLine::text_height() const
+int PositionLine::own_text_height(int width) const
 {
-    const int lines = static_cast<int>(description_->document()->size().height());
-    const int text = lines * description_->fontMetrics().lineSpacing() + TEXT_FRAME;
-    return std::max(least_height(compact_), text);
+    return text_height(row_, compact_, width, font());
 }
 
-int PositionLine::needed_height() const
+int PositionLine::needed_height(int width) const
 {
-    const int line = text_height();
+    const int line = own_text_height(width);
     return details_open() ? line + GAP + details_->sizeHint().height() : line;
 }
 
@@ -362,7 +382,7 @@ void PositionLine::resizeEvent(QResizeEvent*)
 void PositionLine::place_children()
 {
     const auto cells = position_cells(width(), FIELD_HEIGHT);
-    const int height = shown_height_ = text_height();
+    const int height = shown_height_ = own_text_height(width());
     number_->setGeometry(0, 0, 18, FIELD_HEIGHT);
     toggle_->setGeometry(18, 0, 16, FIELD_HEIGHT);
     description_->setGeometry(QRect(cells[COL_DESC].topLeft(), QSize(cells[COL_DESC].width(), height)));

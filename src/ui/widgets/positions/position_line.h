@@ -32,9 +32,9 @@ class PositionLine final : public QWidget {
 public:
     PositionLine(sales::PositionRow& row, bool compact, QWidget* parent);
 
-    // Before the line is built, as far as the row's text tells.
-    static int expected_height(const sales::PositionRow& row, bool compact);
-    int needed_height() const;
+    // What a row needs for its text, also before its line is built.
+    static int text_height(const sales::PositionRow& row, bool compact, int width, const QFont& font);
+    int needed_height(int width) const;
 
     void set_number(int number);
     void set_compact(bool compact);
@@ -82,7 +82,7 @@ private:
     void take_unit();
     void take_tax_rate();
     void place_children();
-    int text_height() const;
+    int own_text_height(int width) const;
 
     sales::PositionRow& row_;
     bool compact_;

@@ -20,6 +20,7 @@
 #include <QScrollArea>
 #include <QScrollBar>
 #include <algorithm>
+#include <utility>
 
 namespace orvedo::ui {
 
@@ -129,6 +130,7 @@ public:
         compact_ = compact;
         header_->set_compact(compact);
         for (const auto& entry : entries_) {
+            entry->measured_width = -1;
             if (entry->line)
                 entry->line->set_compact(compact);
         }
@@ -142,6 +144,7 @@ public:
     }
     void refresh(int index)
     {
+        entries_[index]->measured_width = -1;
         if (entries_[index]->line)
             entries_[index]->line->show_row();
     }
@@ -168,8 +171,7 @@ public:
         for (int i = 0; i < count(); ++i) {
             Entry& entry = *entries_[i];
             entry.y = y;
-            const int height = entry.line ? entry.line->needed_height()
-                                          : PositionLine::expected_height(entry.row, compact_);
+            const int height = entry.line ? entry.line->needed_height(width) : expected_height(entry, width);
             if (entry.line) {
                 entry.line->setGeometry(0, y, width, height);
                 entry.line->set_number(i + 1);
@@ -223,7 +225,17 @@ private:
         LineMark mark;
         PositionLine* line = nullptr;
         int y = 0;
+        int measured_width = -1; // at which a row without a line needs this height
+        int height = 0;
     };
+
+    // Wrapping the texts of hundreds of rows takes a while.
+    int expected_height(Entry& entry, int width) const
+    {
+        if (std::exchange(entry.measured_width, width) != width)
+            entry.height = PositionLine::text_height(entry.row, compact_, width, font());
+        return entry.height;
+    }
 
     void focus_field(QWidget* field)
     {
@@ -297,7 +309,8 @@ private:
         if (!entry.mark.severity.isEmpty())
             line->set_mark(entry.mark);
         line->set_number(index + 1);
-        line->setGeometry(0, entry.y, area_->viewport()->width(), line->needed_height());
+        const int width = area_->viewport()->width();
+        line->setGeometry(0, entry.y, width, line->needed_height(width));
         line->show();
         return *line;
     }

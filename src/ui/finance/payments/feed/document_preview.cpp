@@ -21,8 +21,8 @@ PreviewSource invoice_preview(const std::string& snapshot_id)
 PreviewSource incoming_preview(const std::string& document_id)
 {
     return {document_id,
-        {sales::KIND_INCOMING_PDF_RAW, sales::KIND_INCOMING_ZUGFERD_XML_EXTRACTED, sales::KIND_XR_XML,
-            sales::KIND_INCOMING_IMAGE_RAW}};
+        {sales::KIND_INCOMING_VIS_PDF, sales::KIND_INCOMING_PDF_RAW,
+            sales::KIND_INCOMING_ZUGFERD_XML_EXTRACTED, sales::KIND_XR_XML, sales::KIND_INCOMING_IMAGE_RAW}};
 }
 
 PreviewSource target_preview(

@@ -1,0 +1,29 @@
+#include "ui/contracts/unsaved_work.h"
+
+#include "foundation/text.h"
+#include "sales/document/doc_vocabulary.h"
+#include "sales/document/lifecycle.h"
+#include "ui/contracts/open_document.h"
+#include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/qt_text.h"
+
+#include <fmt/format.h>
+
+namespace orvedo::ui {
+
+Answer ask_about_changes(const OpenDocument& document, const QString& action_name, QWidget* window)
+{
+    const auto& form = document.form();
+    const auto name = fmt::format("{} {}", sales::get_doc_type_label(form.current_doc_type),
+        text_or(trimmed(form.doc_number), "ohne Nummer"));
+    if (document.can_edit() || form.last_saved_snapshot_id.empty())
+        return ask_to_save(action_name, to_qt("Es gibt ungespeicherte Änderungen: " + name + "."), window);
+    const bool lets_go = notify_confirm(action_name,
+        to_qt(fmt::format("{} hat den Status „{}“ und wird nicht mehr geändert. Was Sie eingegeben haben, "
+                          "geht verloren.",
+            name, sales::get_status_label(form.status))),
+        window, {.ok_text = "Verwerfen", .cancel_text = "Abbrechen", .loses_data = true});
+    return lets_go ? Answer::no : Answer::cancel;
+}
+
+}

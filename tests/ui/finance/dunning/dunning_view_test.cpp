@@ -1,0 +1,59 @@
+#include "ui/finance/dunning/dunning_view.h"
+
+#include "foundation/json_access.h"
+#include "sales/store/sales_repository.h"
+#include "ui/shell/main_window.h"
+#include "ui/shell/window_test.h"
+#include "ui/widgets/application.h"
+#include "ui/widgets/lists/document_list_view.h"
+
+#include <QPushButton>
+
+using namespace orvedo;
+using namespace orvedo::ui;
+using orvedo::ui::test::child;
+
+namespace {
+
+class Dunning : public ui::test::WindowTest {
+protected:
+    Dunning()
+    {
+        for (const auto& [number, gross] : {std::pair("RE-1", 100.0), {"RE-2", 200.0}, {"RE-PAID", 0.0}}) {
+            Json document = {{"meta", {{"doc_type", "INVOICE"}, {"status", "FINAL"}}},
+                {"doc", {{"document_number", number}}}, {"invoice", {{"due_date", "2020-01-31"}}},
+                {"amounts", {{"total_gross", gross}, {"payable", gross}}}};
+            window_.repositories().sales_repo()->save_document_snapshot(document);
+        }
+        window_.show();
+    }
+
+    std::string selected() const
+    {
+        const auto rows = list_.get_selected();
+        return rows.empty() ? "" : text_at(rows.front(), "id");
+    }
+    bool may_remind() const { return child<QPushButton>(view_, "standard_letter")->isEnabled(); }
+
+    App window_{
+        {{"Finanzen", [](AppContext& app, QWidget* parent) { return new DunningView(app, parent); }}}};
+    DunningView& view_ = dynamic_cast<DunningView&>(*window_.tab_widget("Finanzen"));
+    DocumentListView& list_ = *child<DocumentListView>(view_, "dunning_list");
+    std::unique_ptr<QWidget> tools_{view_.make_tools()};
+};
+
+}
+
+TEST_F(Dunning, AJumpNeverEndsAtAnotherCustomersInvoice)
+{
+    view_.enter();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !selected().empty() && may_remind(); }));
+    list_.set_search_text("RE-1");
+    view_.enter_at({.view = FinanceView::dunning, .invoice_id = "RE-2"});
+    EXPECT_TRUE(QTest::qWaitFor([&] { return selected() == "RE-2" && may_remind(); }));
+
+    view_.enter_at({.view = FinanceView::dunning, .invoice_id = "RE-PAID"});
+    QTest::qWait(300); // until the list has been read
+    EXPECT_EQ(selected(), "");
+    EXPECT_FALSE(may_remind());
+}
