@@ -53,6 +53,7 @@ std::string fingerprint_text(const StatementEntry& entry)
 std::vector<std::string> fingerprints_of(std::span<const StatementEntry> entries)
 {
     std::vector<std::string> fingerprints;
+    fingerprints.reserve(entries.size());
     std::unordered_map<std::string, int> seen;
     for (const auto& entry : entries) {
         auto text = fingerprint_text(entry);

@@ -414,10 +414,12 @@ Statement read_bank_csv(std::string_view text)
     auto places = find_columns(header->fields, dkb ? DKB_NAMES : GENERIC_NAMES);
     find_nameless_direction(header->fields, places);
     std::vector<Row> rows;
+    rows.reserve(lines.size());
     for (auto line = header + 1; line != lines.end(); ++line)
         if (!line->fields.empty())
             rows.push_back({line->fields, places});
     const auto mode = dkb ? AmountMode::by_direction : amount_mode(rows);
+    statement.entries.reserve(rows.size());
     int number = 0;
     for (const auto& row : rows) {
         const auto log = [&](std::string_view text) { return fmt::format("row {}: {}", number, text); };

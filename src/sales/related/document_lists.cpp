@@ -56,7 +56,7 @@ std::vector<ArchiveRow> list_for_view(
             return stored;
         // Of the others it may know a part only, and the database knows more of each.
         if (auto cached = read_cache(*cache, doc_type); !cached.empty())
-            return stored.size() >= cached.size() ? stored : cached;
+            return std::move(stored.size() >= cached.size() ? stored : cached);
     }
     if (repository.use_db())
         if (auto rows = repository.list_documents_strict(doc_type); !rows.empty())

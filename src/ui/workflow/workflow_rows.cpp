@@ -30,14 +30,6 @@ constexpr std::pair<const char*, const char*> ANSWERS[] = {
     {sales::DocumentStatus::DECLINED, "Abgelehnt"},
 };
 
-std::vector<ArchiveRow> invoices_of(const std::vector<ArchiveRow>& documents)
-{
-    std::vector<ArchiveRow> invoices;
-    std::ranges::copy_if(documents, std::back_inserter(invoices),
-        [](const ArchiveRow& row) { return row.doc_type == DocumentType::INVOICE; });
-    return invoices;
-}
-
 int count_due_series(const database::SQLiteStore& store)
 {
     try {
@@ -124,14 +116,15 @@ DocumentStock read_stock(const sales::SalesRepository& repository, const databas
 {
     DocumentStock stock;
     stock.stamp = sales::stamp_for_view(repository); // first: a later write reads it all again
-    for (const char* type : {DocumentType::INVOICE, DocumentType::OFFER, DocumentType::OC})
+    stock.documents = sales::list_for_view(repository, cache, DocumentType::INVOICE);
+    if (store) {
+        stock.invoices = finance::read_invoice_marks(*store, stock.documents);
+        stock.due_series = count_due_series(*store);
+    }
+    for (const char* type : {DocumentType::OFFER, DocumentType::OC})
         std::ranges::move(sales::list_for_view(repository, cache, type), std::back_inserter(stock.documents));
     sales::sort_by_last_change(stock.documents);
     stock.marks = sales::read_document_marks(repository);
-    if (!store)
-        return stock;
-    stock.invoices = finance::read_invoice_marks(*store, invoices_of(stock.documents));
-    stock.due_series = count_due_series(*store);
     return stock;
 }
 
