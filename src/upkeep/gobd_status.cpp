@@ -1,6 +1,7 @@
 #include "upkeep/gobd_status.h"
 
 #include "database/connection.h"
+#include "exports/runs/export_job.h"
 #include "exports/runs/history.h"
 #include "foundation/files/csv.h"
 #include "foundation/files/text_encoding.h"
@@ -179,7 +180,7 @@ std::string gobd_status_page(const GobdStatus& kpis)
 <h2>💾 Datensicherung (Backup)</h2>
 <table><tr><td>Status</td><td><span class="badge" style="background: {}">{}</span></td></tr>
 {}</table>
-<div class="footer">Orvedo V2.2 - Interner GoBD-Compliance Report</div>
+<div class="footer">{} - Interner GoBD-Compliance Report</div>
 </body></html>
 )",
         STYLE, escape_html(kpis.timestamp),
@@ -192,7 +193,8 @@ std::string gobd_status_page(const GobdStatus& kpis)
         badge_colour(backup.status), escape_html(backup.status),
         table_row("Pfad konfiguriert", backup.path_configured ? "Ja" : "Nein")
             + table_row("Letzte Bestätigung", text_or(backup.last_confirmed, "Nie"))
-            + table_row("Tage seit Sicherung", days_since(backup)));
+            + table_row("Tage seit Sicherung", days_since(backup)),
+        exports::EXPORT_TOOL_VERSION);
 }
 
 std::filesystem::path GobdStatusService::export_pdf(

@@ -24,8 +24,6 @@ namespace {
 using std::chrono::last;
 using std::chrono::months;
 
-constexpr const char* DASHBOARD = "Dashboard";
-
 Period month_of(std::chrono::year_month month, int count = 1)
 {
     return {Date(month / 1), Date((month + months(count - 1)) / last)};
@@ -242,8 +240,8 @@ private:
 
     void show_exports()
     {
-        app_.navigation().push(DASHBOARD);
-        app_.select_tab("Export");
+        app_.push_way_back();
+        app_.show_neighbour<ExportAccess>();
     }
 
     void run()

@@ -14,12 +14,14 @@
 #include "ui/dashboard/line_icon.h"
 #include "ui/dashboard/todo_card.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/cut_label.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/scroll_page.h"
 
 #include <QBoxLayout>
 #include <QPushButton>
 #include <QStyle>
+#include <algorithm>
 
 namespace orvedo::ui {
 
@@ -30,7 +32,6 @@ const Logger LOG("dashboard");
 constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr int SETTLE_MS = 160; // a save tells of itself more than once
 constexpr int MINUTE_MS = 60'000;
-constexpr const char* DASHBOARD = "Dashboard";
 
 QVBoxLayout* fill_card(QFrame* card, const QString& title)
 {
@@ -104,17 +105,26 @@ QPushButton* document_row(const sales::ArchiveRow& document)
     auto* row = new QHBoxLayout(button);
     row->setContentsMargins(GAP, 0, GAP_CARD, 0);
     row->setSpacing(GAP);
-    auto* name = make_label(to_qt(customer), TextRole::muted);
-    name->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    auto* name = new CutLabel("muted", to_qt(customer));
     auto* status = make_label(to_qt(document.status.substr(0, 3)), TextRole::heading);
     status->setProperty("mark", tone_name(document_status_tone(to_qt(document.status))));
-    auto* id = make_label(QString("%1  %2").arg(icon, to_qt(number)));
-    id->setMinimumWidth(140);
-    for (auto* label : {id, name, status}) {
+    auto* id = named(make_label(QString("%1  %2").arg(icon, to_qt(number))), "recent_number");
+    for (QLabel* label : {id, static_cast<QLabel*>(name), status}) {
         label->setAttribute(Qt::WA_TransparentForMouseEvents);
         row->addWidget(label, label == name ? 1 : 0);
     }
     return button;
+}
+
+// The customers begin one below the other.
+void align_numbers(const QWidget& card)
+{
+    const auto numbers = card.findChildren<QLabel*>("recent_number");
+    int widest = 140;
+    for (const auto* number : numbers)
+        widest = std::max(widest, number->sizeHint().width());
+    for (auto* number : numbers)
+        number->setMinimumWidth(widest);
 }
 
 }
@@ -138,7 +148,7 @@ DashboardTab::DashboardTab(AppContext& app, QWidget* parent) : QWidget(parent), 
     left->addWidget(build_recent_card(), 1);
     right->addWidget(build_closing_card());
     todos_ = new TodoCard({.open = [this](TodoTarget target) { open_todo(target); },
-        .show_series = [this] { app_.select_tab("Workflow"); },
+        .show_series = [this] { app_.show_neighbour<WorkflowAccess>(); },
         .draft =
             [this](long long series) {
                 if (auto* workflow = app_.ask_neighbour<WorkflowAccess>())
@@ -175,7 +185,7 @@ QWidget* DashboardTab::build_title_row()
     box->setFixedHeight(TITLE_ROW_HEIGHT);
     auto* row = new QHBoxLayout(box);
     row->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, 0);
-    row->addWidget(make_label("Dashboard Überblick", TextRole::page_title));
+    row->addWidget(make_label("Dashboard-Überblick", TextRole::page_title));
     row->addStretch();
     date_ = named(make_label({}, TextRole::muted), "date");
     row->addWidget(date_);
@@ -200,7 +210,7 @@ QWidget* DashboardTab::build_quick_card()
     const auto finance = [this](FinanceView view) {
         return [this, view] {
             if (auto* tab = app_.ask_neighbour<FinanceAccess>()) {
-                app_.navigation().push(DASHBOARD);
+                app_.push_way_back();
                 tab->open({.view = view});
             }
         };
@@ -222,7 +232,7 @@ QWidget* DashboardTab::build_quick_card()
         {"quick_backup", "Backup && System",
             [this] {
                 if (auto* tab = app_.ask_neighbour<SettingsAccess>()) {
-                    app_.navigation().push(DASHBOARD);
+                    app_.push_way_back();
                     tab->show_settings(SettingsPlace::system);
                 }
             }},
@@ -403,6 +413,7 @@ void DashboardTab::show_recent(const std::vector<sales::ArchiveRow>& documents, 
             guarded("dashboard.recent", [this, document] { open_recent(document); }));
         recent_->addWidget(row);
     }
+    align_numbers(*this);
     if (documents.empty())
         recent_->addWidget(make_label(none, TextRole::muted));
 }
@@ -439,8 +450,8 @@ void DashboardTab::open_recent(const sales::ArchiveRow& document)
         app_.open_document(to_qt(document.doc_type), to_qt(document.id));
         return;
     }
-    app_.navigation().push(DASHBOARD);
-    app_.open_tab("Workflow",
+    app_.push_way_back();
+    app_.show_neighbour<WorkflowAccess>(
         {{"doc_type", document.doc_type}, {"invoice_id", document.id}, {"invoice_number", document.number}});
 }
 
@@ -448,18 +459,16 @@ void DashboardTab::open_todo(TodoTarget target)
 {
     const auto finance = [this](const FinanceTarget& place) {
         if (auto* tab = app_.ask_neighbour<FinanceAccess>()) {
-            app_.navigation().push(DASHBOARD);
+            app_.push_way_back();
             tab->open(place);
         }
     };
-    const auto show = [this](const char* tab, const NavigationPayload& payload) {
-        app_.navigation().push(DASHBOARD);
-        app_.open_tab(tab, payload);
-    };
-    const auto inbox = [&](const char* action) {
-        if (app_.ask_neighbour<EInvoiceAccess>())
-            show("E-Rechnung",
-                {{"target_outer_tab", "Eingangsrechnungen"}, {"target_subtab", "Inbox"}, {"action", action}});
+    const auto inbox = [this](const char* action) {
+        if (!app_.ask_neighbour<EInvoiceAccess>())
+            return;
+        app_.push_way_back();
+        app_.show_neighbour<EInvoiceAccess>(
+            {{"target_outer_tab", "Eingangsrechnungen"}, {"target_subtab", "Inbox"}, {"action", action}});
     };
     switch (target) {
     case TodoTarget::receipts:
@@ -474,13 +483,14 @@ void DashboardTab::open_todo(TodoTarget target)
         return inbox("dashboard_erechnung_inbox_no_xml");
     case TodoTarget::drafts: {
         const auto [from, to] = month_so_far(today());
-        return show("Workflow",
-            {{"action", "dashboard_drafts"}, {"filter_status", "DRAFT"},
-                {"details", {{"date_from", from}, {"date_to", to}}}});
+        app_.push_way_back();
+        app_.show_neighbour<WorkflowAccess>({{"action", "dashboard_drafts"}, {"filter_status", "DRAFT"},
+            {"details", {{"date_from", from}, {"date_to", to}}}});
+        return;
     }
     case TodoTarget::backup:
         if (auto* tab = app_.ask_neighbour<SettingsAccess>()) {
-            app_.navigation().push(DASHBOARD);
+            app_.push_way_back();
             tab->show_settings(SettingsPlace::gobd);
         }
     }

@@ -83,24 +83,33 @@ public:
         }
     }
 
-    void write()
+    const char* write()
     {
         auto job = prepare();
-        if (!job || !confirm_files(job->snapshot))
-            return;
+        if (!job)
+            return refusal_;
+        if (!confirm_files(job->snapshot))
+            return "attachments_refused";
         choose_syntax(job->snapshot);
         const auto target = choose_file(einvoice::suggested_name(job->snapshot, format_));
         if (target.empty())
-            return;
-        job->format = format_;
+            return "cancelled_save_dialog";
+        write(*job, target);
+        return format_.kind == OutputKind::xrechnung ? "kosit_gate_started" : "delegated";
+    }
+
+private:
+    void write(OutputJob& job, const fs::path& target)
+    {
+        job.format = format_;
         if (format_.kind == OutputKind::xrechnung)
             app_.notify(QString("XRechnung-XML-Export gestartet (%1)").arg(einvoice::to_text(format_.syntax)),
                 Notice::info);
         OutputResult result;
         run_with_progress(window_, texts_.progress, [&](const Progress& progress) {
             progress.report(std::string(texts_.explanation));
-            job->cancelled = [progress] { return progress.is_cancelled(); };
-            result = einvoice::write_output(*job, target);
+            job.cancelled = [progress] { return progress.is_cancelled(); };
+            result = einvoice::write_output(job, target);
         });
         show_status(result);
         if (!result.ok())
@@ -112,17 +121,16 @@ public:
         app_.documents_changed();
     }
 
-private:
     // The open invoice as it is stored, or as it would be. Nothing when the user must do something first.
     std::optional<OutputJob> prepare()
     {
         auto* editor = app_.document_editor();
         if (!editor || !editor->document().has_active_document())
             return refuse("Kein aktives Dokument",
-                "Bitte zuerst im Dokumenteditor ein Dokument öffnen oder neu anlegen.");
+                "Bitte zuerst im Dokumenteditor ein Dokument öffnen oder neu anlegen.", "no_active_document");
         const auto& open = editor->document();
         if (open.form().current_doc_type != sales::DocumentType::INVOICE)
-            return refuse("Hinweis", "XML-/PDF-Erzeugung nur für Rechnungen.");
+            return refuse("Hinweis", "XML-/PDF-Erzeugung nur für Rechnungen.", "doc_type_not_invoice");
         if (!open.is_saved()) {
             if (!open.can_edit())
                 return refuse("Hinweis",
@@ -140,8 +148,9 @@ private:
         return stored_job(open);
     }
 
-    std::nullopt_t refuse(const QString& title, const QString& message)
+    std::nullopt_t refuse(const QString& title, const QString& message, const char* refusal = "not_saved")
     {
+        refusal_ = refusal;
         notify_warning(title, message, window_);
         return std::nullopt;
     }
@@ -282,6 +291,7 @@ private:
     QWidget* window_;
     OutputFormat format_;
     const KindTexts& texts_;
+    const char* refusal_ = "not_saved"; // for the window log
 };
 
 }
@@ -291,9 +301,9 @@ bool can_write_output(AppContext& app, QWidget* window, const OutputFormat& form
     return Output(app, window, format).is_possible();
 }
 
-void write_output_file(AppContext& app, QWidget* window, const OutputFormat& format)
+const char* write_output_file(AppContext& app, QWidget* window, const OutputFormat& format)
 {
-    Output(app, window, format).write();
+    return Output(app, window, format).write();
 }
 
 }

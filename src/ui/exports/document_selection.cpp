@@ -5,6 +5,7 @@
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/document_list_view.h"
+#include "ui/widgets/lists/shared_columns.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/cut_label.h"
 #include "ui/widgets/look/qt_text.h"
@@ -25,13 +26,6 @@ constexpr int ELEVEN_ROWS = 400; // with their heading
 constexpr const char* ALL = "Alle";
 constexpr const char* ONE_TYPE = "Bitte wählen Sie einen Dokumenttyp (Rechnung/Angebot/Auftragsbestätigung).";
 
-ColumnDef mark_column(const char* id, const char* label)
-{
-    ColumnDef column{.id = id, .label = label, .anchor = Anchor::center, .sortable = false};
-    column.mark = [id](const Json& row) { return text_at(row, id) == "✓" ? Tone::success : Tone::normal; };
-    return column;
-}
-
 std::vector<ColumnDef> selection_columns()
 {
     ColumnDef amount{.id = "amount", .label = "Betrag", .anchor = Anchor::right, .is_main = true};
@@ -40,8 +34,8 @@ std::vector<ColumnDef> selection_columns()
     status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_raw"))); };
     return {{.id = "number", .label = "Nummer", .is_main = true}, {.id = "date", .label = "Datum"},
         {.id = "customer", .label = "Kunde", .stretch = true, .is_main = true}, std::move(amount),
-        std::move(status), mark_column("pdf", "PDF"), mark_column("xml", "XML"),
-        mark_column("zugferd", "ZUGFeRD")};
+        std::move(status), tick_column("pdf", "PDF"), tick_column("xml", "XML"),
+        tick_column("zugferd", "ZUGFeRD")};
 }
 
 QComboBox* make_choices(const char* name, std::span<const DocumentChoice> choices, int width)
@@ -82,7 +76,7 @@ DocumentSelection::DocumentSelection(AppContext& app, QWidget* parent)
     list_->setFixedHeight(ELEVEN_ROWS);
     list_->on_select = [this](const std::vector<Json>& selected) {
         if (on_status)
-            on_status(QString("%1 Dokumente ausgewählt").arg(selected.size()));
+            on_status(to_qt(counted(selected.size(), "Dokument ausgewählt", "Dokumente ausgewählt")));
     };
     rows->addWidget(list_);
     rows->addLayout(build_buttons());
@@ -200,7 +194,7 @@ void DocumentSelection::reload()
             show_years(found.years);
             list_->show_rows(std::move(found.rows));
             if (on_status)
-                on_status(QString("%1 Dokumente geladen").arg(count));
+                on_status(to_qt(counted(count, "Dokument geladen", "Dokumente geladen")));
         },
         [this](const std::exception& error) {
             notify_error(

@@ -48,8 +48,10 @@ ExportTab::ExportTab(AppContext& app, QWidget* parent)
     cards->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP_PAGE);
     cards->setSpacing(GAP_CARD);
     cards->addWidget(build_actions());
-    cards->addWidget(selection_);
-    cards->addWidget(history_);
+    for (auto* card : std::initializer_list<QWidget*>{selection_, history_}) {
+        card->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Maximum); // what is left over stays below
+        cards->addWidget(card);
+    }
     status_->setContentsMargins(GAP_CARD, 0, 0, 0);
     cards->addWidget(status_);
     cards->addStretch();
@@ -264,7 +266,7 @@ void ExportTab::open_settings()
     auto* settings = app_.ask_neighbour<SettingsAccess>();
     if (!settings)
         return;
-    app_.navigation().push(from_qt(app_.current_tab()), {});
+    app_.push_way_back();
     settings->show_settings(SettingsPlace::datev);
     status_->setText("Einstellungen geöffnet");
 }

@@ -237,7 +237,7 @@ void MaintenanceCard::restore()
             "ein Backup erstellt.\nMöchten Sie fortfahren?"))
         return;
     const auto chosen = QFileDialog::getOpenFileName(
-        this, "DB-Datei auswählen", to_qt(get_db_backup_dir()), "SQLite DB (*.db);;Alle Dateien (*)");
+        this, "DB-Datei auswählen", to_qt(get_db_backup_dir()), "SQLite-DB (*.db);;Alle Dateien (*)");
     if (chosen.isEmpty() || !app_.confirm_discard_if_needed(RESTORE))
         return;
     const auto bind_anew = [this] {

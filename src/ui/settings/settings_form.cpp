@@ -287,11 +287,6 @@ bool is_reset(const SettingsField& field)
 
 }
 
-std::span<const SettingsField> settings_fields()
-{
-    return FIELDS;
-}
-
 const SettingsField& settings_field(std::string_view path)
 {
     return *std::ranges::find(FIELDS, path, &SettingsField::path);

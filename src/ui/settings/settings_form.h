@@ -96,7 +96,6 @@ struct SettingsField {
 
     bool is_in_table() const { return path.find('.') == std::string_view::npos; }
 };
-std::span<const SettingsField> settings_fields();
 const SettingsField& settings_field(std::string_view path);
 
 struct SettingsFault {

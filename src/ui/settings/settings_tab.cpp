@@ -335,7 +335,7 @@ void SettingsTab::reset()
 
 void SettingsTab::show_settings(SettingsPlace place)
 {
-    app_.select_tab("Einstellungen");
+    app_.show_tab(*this);
     const bool is_general = place == SettingsPlace::general || place == SettingsPlace::datev;
     switch_->setCurrentIndex(is_general ? GENERAL : place == SettingsPlace::pdf ? PDF : SYSTEM);
     if (place == SettingsPlace::gobd)

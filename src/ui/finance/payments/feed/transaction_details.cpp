@@ -43,7 +43,8 @@ TransactionDetails describe_transaction(const Json& transaction)
         if (!value.empty())
             details.lines.push_back({caption, value});
     };
-    add("Importprofil:", refs.profile_label());
+    details.import_profile = refs.profile_label();
+    add("Importprofil:", details.import_profile);
     const auto reference = refs.bank_reference();
     add("Bankreferenz:", reference);
 

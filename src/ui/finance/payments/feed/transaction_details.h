@@ -9,6 +9,7 @@ namespace orvedo::ui {
 // What is known of one booking beyond its row in the list.
 struct TransactionDetails {
     std::vector<InfoLine> lines;
+    std::string import_profile; // which bank's form the statement had; empty when unknown
     std::string more_title; // "DKB Felder:" or "Referenzen:"
     std::vector<InfoLine> more;
     std::vector<Json> links; // `type`, `target_id`, `number`, `amount`, `date`; the oldest first

@@ -90,9 +90,8 @@ QString describe_links(const finance::TransactionRow& booking, const Transaction
             ? fmt::format("{}: {}", finance::link_state_text(finance::link_state(booking)),
                 money_text(booking.allocated, booking.currency))
             : "Keine bestehenden Zuordnungen.");
-    for (const auto& [caption, value] : details.lines)
-        if (caption == "Importprofil:")
-            lines.push_back(caption + " " + value);
+    if (!details.import_profile.empty())
+        lines.push_back("Importprofil: " + details.import_profile);
     for (const Json& link : details.links)
         lines.push_back(fmt::format("{}: {} ({} {})",
             finance::is_incoming_bank_link_target_type(text_at(link, "type")) ? "Eingangsbeleg" : "Rechnung",
@@ -517,7 +516,7 @@ void MatchingView::create_vendor()
             this))
         return;
     if (auto* contacts = app_.ask_neighbour<ContactsAccess>()) {
-        app_.navigation().push("Finanzen");
+        app_.push_way_back();
         contacts->create_vendor(vendor->prefill);
     }
 }
@@ -528,7 +527,7 @@ void MatchingView::complete_vendor()
     if (!vendor || vendor->candidates.empty())
         return;
     if (auto* contacts = app_.ask_neighbour<ContactsAccess>()) {
-        app_.navigation().push("Finanzen");
+        app_.push_way_back();
         contacts->complete_vendor(vendor->candidates.front().vendor_number, vendor->prefill);
     }
 }

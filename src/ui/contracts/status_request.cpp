@@ -1,4 +1,4 @@
-#include "ui/contracts/status_change.h"
+#include "ui/contracts/status_request.h"
 
 #include "foundation/log.h"
 #include "foundation/paths.h"
@@ -62,7 +62,7 @@ bool enter_confirmed_status(
     return true;
 }
 
-bool change_status(AppContext& app, const sales::StatusChange& change, QWidget* window)
+bool request_status(AppContext& app, const sales::StatusChange& change, QWidget* window)
 {
     if (change.doc_type.empty() || change.doc_id.empty())
         return fail("Fehler", "Dokument unvollständig (Typ oder ID fehlt).", window);
