@@ -9,6 +9,7 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
@@ -108,7 +109,7 @@ GobdStatus GobdStatusService::compute_kpis(std::chrono::system_clock::time_point
     using std::chrono::days;
     GobdStatus kpis;
     kpis.timestamp = local_now_iso();
-    if (is_file(db_path_)) {
+    if (is_file(db_path_) && !is_failclosed_db(db_path_)) {
         kpis.db_status = "OK";
         // What one step cannot read keeps its zeros, and the report says that the database is to blame.
         const auto try_step = [&](const char* name, auto step) {

@@ -32,7 +32,8 @@ namespace {
 
 constexpr const char* CUSTOMERS[] = {"Lüttmoor Bäckerei KG", "Malerbetrieb Sonnenschein & Söhne GmbH",
     "Hausverwaltung Am Stadtpark GmbH", "Dr. Annemarie Freifrau von Wallenstein", "Stadtwerke Möhnesee AöR",
-    "Autohaus Brückner GmbH & Co. KG", "Kita Regenbogen e. V.", "Zimmerei Oberhuber"};
+    "Autohaus Brückner GmbH & Co. KG", "Kita Regenbogen e. V.", "Zimmerei Oberhuber",
+    "Müller & Söhne Gerüstbau und Fassadentechnik GmbH & Co. KG"};
 constexpr double AMOUNTS[] = {99999.99, 119, 10482.5, 1284.61, 48201.07, 76.16};
 
 // A business with names, numbers and amounts as they are.
@@ -139,11 +140,16 @@ protected:
     std::unique_ptr<App> window_;
 };
 
-// Texts of the columns that a list is there for which its cells cut.
+constexpr int NARROW_LIST = 800;
+constexpr int HALF_A_NARROW_LIST = 50; // letters
+constexpr int BORDER = 4;
+
+// Texts of the columns that a list is there for which its cells cut. In the smallest window a name may end in
+// "…" when it would take more than half of the list.
 QStringList cut_cells(const QTableView& table)
 {
     static const QStringList HEADINGS = {"Nummer", "Rechnung", "Kunde", "Betrag", "Offen", "Status", "Brutto",
-        "Lieferant", "Gegenpartei", "Beleg-Nr.", "Name"};
+        "Lieferant", "Gegenpartei", "Beleg-Nr.", "Name", "Zahlung", "Mahnstufe"};
     QStringList cut;
     const auto& model = *table.model();
     for (int column = 0; column < model.columnCount(); ++column) {
@@ -153,6 +159,8 @@ QStringList cut_cells(const QTableView& table)
         const int right = table.columnViewportPosition(column) + table.columnWidth(column);
         for (int row = 0; row < model.rowCount(); ++row) {
             const auto text = model.index(row, column).data().toString();
+            if (table.viewport()->width() < NARROW_LIST && text.size() > HALF_A_NARROW_LIST)
+                continue;
             if (right > table.viewport()->width()
                 || table.fontMetrics().horizontalAdvance(text) + 16 > table.columnWidth(column)) {
                 cut << heading + ": " + text;
@@ -185,6 +193,15 @@ TEST_F(WholeWindow, ASmallWindowCutsNoTitleAndScrollsNoPageSideways)
         for (const auto* area : window_->findChildren<QScrollArea*>())
             if (area->isVisible()) {
                 EXPECT_EQ(area->horizontalScrollBar()->maximum(), 0) << page.toStdString();
+            }
+        for (const auto* button : window_->findChildren<QPushButton*>())
+            if (button->isVisible() && button->text().size() > 1) {
+                EXPECT_GE(button->width(), button->fontMetrics().horizontalAdvance(button->text()) + BORDER)
+                    << page.toStdString() << ": " << button->text().toStdString();
+            }
+        for (const auto* bar : window_->findChildren<QTabBar*>())
+            if (bar->isVisible()) {
+                EXPECT_GE(bar->width(), bar->sizeHint().width()) << page.toStdString();
             }
         for (const auto* label : window_->findChildren<QLabel*>())
             if (label->isVisible() && label->property("role").toString().endsWith("_title")
@@ -222,6 +239,8 @@ TEST_F(WholeWindow, AClickOnTheDashboardLeadsToExactlyWhatWasClicked)
             return !selected.empty() && text_at(selected[0], "customer") == customer
                 && text_at(selected[0], "doc_type") == type;
         })) << customer;
+        EXPECT_EQ(ui::test::child<QTableView>(list, "rows")->horizontalScrollBar()->value(), 0)
+            << "its number is in sight";
     }
     click("todo_drafts", "Entwürfe");
     EXPECT_TRUE(QTest::qWaitFor([&] { return list.shown_count() == 1; })) << "only those of this month";

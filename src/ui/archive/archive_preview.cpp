@@ -27,7 +27,7 @@ ArchivePreview::ArchivePreview(AppContext& app, QWidget* parent)
     : QWidget(parent), app_(app), tabs_(named(new QTabWidget, "archive_tabs")),
       pdf_(new PdfPreviewCanvas("Kein PDF im Archiv vorhanden."))
 {
-    set_tab_look(tabs_->tabBar(), TabLook::text);
+    set_tab_look(tabs_->tabBar(), TabLook::sub);
     tabs_->addTab(pdf_, "PDF");
     xml_ = add_text("xml", "XML");
     finance_ = add_text("finance", "Finanzen");

@@ -119,10 +119,11 @@ std::vector<ColumnDef> archive_columns()
     status.is_main = true;
     status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_raw"))); };
     auto payment = centred("pay", "Zahlung");
+    payment.is_main = true;
     payment.mark = [](const Json& row) { return payment_tone(text_at(row, "pay")); };
     return {
         {.id = "number", .label = "Nummer", .is_main = true},
-        {.id = "date", .label = "Datum"},
+        {.id = "date", .label = "Datum", .is_second = true},
         {.id = "customer", .label = "Kunde", .stretch = true, .is_main = true},
         sorted_by(
             {.id = "amount", .label = "Betrag", .anchor = Anchor::right, .is_main = true}, "amount_raw"),

@@ -35,6 +35,7 @@ using sales::Paper;
 const Logger LOG("archive");
 
 constexpr int ONE_LINE_WIDTH = 1180;
+constexpr int PANEL_WIDTH = 436;
 constexpr int SETTLE_MS = 160; // a save tells of itself more than once
 constexpr int ARROW_KEYS_MS = 100;
 constexpr const char* ALL = "Alle";
@@ -49,7 +50,7 @@ ArchiveTab::ArchiveTab(AppContext& app, QWidget* parent) : QWidget(parent), app_
     column->setSpacing(GAP);
     column->addWidget(build_head());
     auto* panes = new ListPanes(build_list(), build_panel());
-    panes->prefer_list();
+    panes->prefer_list(PANEL_WIDTH);
     column->addWidget(panes, 1);
 
     for (auto* timer : {&reload_timer_, &preview_timer_})

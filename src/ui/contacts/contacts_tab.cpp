@@ -293,7 +293,7 @@ void ContactsTab::show_selection()
     commands_.select(contact ? std::optional(*contact) : std::nullopt);
     card_->show_contact(contact, figures_state_, figures_.get());
     const auto count = list_->get_selected().size();
-    count_->setText(QString("%1 Kontakte angezeigt").arg(list_->shown_count())
+    count_->setText(to_qt(counted(list_->shown_count(), "Kontakt angezeigt", "Kontakte angezeigt"))
         + (count > 0 ? QString(" · %1 ausgewählt").arg(count) : QString()));
 }
 

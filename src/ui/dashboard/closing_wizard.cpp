@@ -1,6 +1,6 @@
 #include "ui/dashboard/closing_wizard.h"
 
-#include "foundation/log.h"
+#include "foundation/settings/mode_paths.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/export_access.h"
@@ -207,7 +207,7 @@ private:
         const auto repository = app_.repositories().sales_repo();
         const auto store = app_.repositories().repo();
         reader_.forget();
-        if (!wanted || !repository || !store) {
+        if (!wanted || !repository || !store || is_failclosed_db(store->db_path())) {
             status_->setText(
                 wanted ? "Die Datenbank ist nicht verfügbar." : "Bitte einen gültigen Zeitraum eingeben.");
             return;

@@ -2,24 +2,26 @@
 
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
 #include "sales/related/series.h"
 #include "ui/contracts/einvoice_access.h"
 #include "ui/contracts/finance_access.h"
-#include "ui/contracts/mode/mode_access.h"
 #include "ui/contracts/settings_access.h"
 #include "ui/contracts/workflow_access.h"
 #include "ui/dashboard/closing_wizard.h"
 #include "ui/dashboard/line_icon.h"
 #include "ui/dashboard/todo_card.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/cut_label.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/scroll_page.h"
 
 #include <QBoxLayout>
 #include <QPushButton>
 #include <QStyle>
+#include <algorithm>
 
 namespace orvedo::ui {
 
@@ -103,17 +105,26 @@ QPushButton* document_row(const sales::ArchiveRow& document)
     auto* row = new QHBoxLayout(button);
     row->setContentsMargins(GAP, 0, GAP_CARD, 0);
     row->setSpacing(GAP);
-    auto* name = make_label(to_qt(customer), TextRole::muted);
-    name->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    auto* name = new CutLabel("muted", to_qt(customer));
     auto* status = make_label(to_qt(document.status.substr(0, 3)), TextRole::heading);
     status->setProperty("mark", tone_name(document_status_tone(to_qt(document.status))));
-    auto* id = make_label(QString("%1  %2").arg(icon, to_qt(number)));
-    id->setMinimumWidth(140);
-    for (auto* label : {id, name, status}) {
+    auto* id = named(make_label(QString("%1  %2").arg(icon, to_qt(number))), "recent_number");
+    for (QLabel* label : {id, static_cast<QLabel*>(name), status}) {
         label->setAttribute(Qt::WA_TransparentForMouseEvents);
         row->addWidget(label, label == name ? 1 : 0);
     }
     return button;
+}
+
+// The customers begin one below the other.
+void align_numbers(const QWidget& card)
+{
+    const auto numbers = card.findChildren<QLabel*>("recent_number");
+    int widest = 140;
+    for (const auto* number : numbers)
+        widest = std::max(widest, number->sizeHint().width());
+    for (auto* number : numbers)
+        number->setMinimumWidth(widest);
 }
 
 }
@@ -174,7 +185,7 @@ QWidget* DashboardTab::build_title_row()
     box->setFixedHeight(TITLE_ROW_HEIGHT);
     auto* row = new QHBoxLayout(box);
     row->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, 0);
-    row->addWidget(make_label("Dashboard Überblick", TextRole::page_title));
+    row->addWidget(make_label("Dashboard-Überblick", TextRole::page_title));
     row->addStretch();
     date_ = named(make_label({}, TextRole::muted), "date");
     row->addWidget(date_);
@@ -340,10 +351,12 @@ void DashboardTab::update_all()
     show_date();
     // An empty database stands in for a team's that does not answer: its zeros would look as if all were
     // lost.
-    auto* mode = app_.mode_access();
-    const bool blocked = mode && is_startup_blocked(*mode->mode());
-    auto documents = blocked ? nullptr : app_.repositories().sales_repo();
-    auto store = blocked ? nullptr : app_.repositories().repo();
+    auto store = app_.repositories().repo();
+    auto documents = app_.repositories().sales_repo();
+    if (store && is_failclosed_db(store->db_path())) {
+        store = nullptr;
+        documents = nullptr;
+    }
     reader_.ask(
         [documents = std::move(documents), store = std::move(store), backup = read_backup_settings()] {
             return read_dashboard_figures(documents.get(), store.get(), backup, today());
@@ -400,6 +413,7 @@ void DashboardTab::show_recent(const std::vector<sales::ArchiveRow>& documents, 
             guarded("dashboard.recent", [this, document] { open_recent(document); }));
         recent_->addWidget(row);
     }
+    align_numbers(*this);
     if (documents.empty())
         recent_->addWidget(make_label(none, TextRole::muted));
 }

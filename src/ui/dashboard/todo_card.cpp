@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/look/symbol_icon.h"
 
 #include <QBoxLayout>
 #include <QPushButton>
@@ -12,7 +13,8 @@ namespace orvedo::ui {
 
 namespace {
 
-constexpr int TITLE_WIDTH = 238;
+constexpr int TITLE_WIDTH = 240;
+constexpr int SIGN_SIZE = 12;
 
 constexpr const char* NAMES[]
     = {"receipts", "inbox", "inbox_without_xml", "matching", "drafts", "backup", "dunning"};
@@ -36,17 +38,15 @@ void TodoCard::show_figures(const DashboardFigures& figures)
     line_column_->setContentsMargins(0, 0, 0, 0);
     line_column_->setSpacing(GAP_SMALL);
     for (const auto& todo : build_todos(figures))
-        add_line(QString("todo_") + NAMES[int(todo.target)],
-            QString("%1 %2").arg(severity_icon(todo.severity, todo.count), to_qt(todo.title)),
-            to_qt(todo.details), to_qt(count_text(todo.count)),
+        add_line(QString("todo_") + NAMES[int(todo.target)], severity_icon(todo.severity, todo.count),
+            to_qt(todo.title), to_qt(todo.details), to_qt(count_text(todo.count)),
             [this, target = todo.target] { actions_.open(target); });
 
     const auto series = figures.due_series.value_or(database::Records());
     add_line("todo_series",
-        QString("%1 Serienrechnungen fällig")
-            .arg(
-                severity_icon(series.empty() ? DashboardTodo::Severity::low : DashboardTodo::Severity::medium,
-                    figures.due_series ? std::optional(static_cast<int>(series.size())) : std::nullopt)),
+        severity_icon(series.empty() ? DashboardTodo::Severity::low : DashboardTodo::Severity::medium,
+            figures.due_series ? std::optional(static_cast<int>(series.size())) : std::nullopt),
+        "Serienrechnungen fällig",
         !figures.due_series  ? DashboardTodo::UNKNOWN
             : series.empty() ? "Aktuell keine fälligen Serienrechnungen."
                              : "Fällige Serienrechnungen prüfen",
@@ -57,18 +57,21 @@ void TodoCard::show_figures(const DashboardFigures& figures)
     column_->addWidget(lines_, 1);
 }
 
-void TodoCard::add_line(const QString& name, const QString& title, const QString& details,
-    const QString& count, std::function<void()> open)
+void TodoCard::add_line(const QString& name, const QString& sign, const QString& title,
+    const QString& details, const QString& count, std::function<void()> open)
 {
     auto* row = new QHBoxLayout;
     row->setSpacing(GAP_CARD);
     auto* button = make_button("", title, Tone::quiet);
     button->setObjectName(name);
+    button->setIcon(symbol_icon(sign));
+    button->setIconSize({SIGN_SIZE, SIGN_SIZE});
     button->setProperty("leading", true);
     button->setMinimumWidth(TITLE_WIDTH);
     connect(button, &QPushButton::clicked, this, guarded("dashboard.todo", std::move(open)));
-    auto* text = make_label(
-        QString("%1 | Anzahl: <b>%2</b>").arg(details.toHtmlEscaped(), count), TextRole::caption);
+    auto* text
+        = make_label(QString("%1 |&#8288;&nbsp;Anzahl:&nbsp;<b>%2</b>").arg(details.toHtmlEscaped(), count),
+            TextRole::caption);
     text->setObjectName(name + "_text");
     text->setTextFormat(Qt::RichText);
     text->setWordWrap(true);

@@ -21,8 +21,8 @@ public:
     void show_figures(const DashboardFigures& figures);
 
 private:
-    void add_line(const QString& name, const QString& title, const QString& details, const QString& count,
-        std::function<void()> open);
+    void add_line(const QString& name, const QString& sign, const QString& title, const QString& details,
+        const QString& count, std::function<void()> open);
     void add_series(const Json& series);
 
     Actions actions_;

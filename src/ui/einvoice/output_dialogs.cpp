@@ -4,6 +4,7 @@
 #include "einvoice/zugferd/profile_rules.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
+#include "foundation/safe_path.h"
 #include "foundation/settings/mode_paths.h"
 #include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
@@ -15,13 +16,13 @@
 #include "ui/contracts/open_document.h"
 #include "ui/einvoice/output_texts.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/pdfa/verapdf_guide.h"
 
 #include <QClipboard>
 #include <QDir>
-#include <QFileDialog>
 #include <QGuiApplication>
 
 namespace orvedo::ui {
@@ -218,8 +219,9 @@ private:
         SettingsStore settings(get_config_path());
         const QDir folder(app_.resolve_default_export_dir(to_qt(settings.get_xrechnung_last_export_dir())));
         const auto title = QString(texts_.file_dialog).replace("%1", einvoice::to_text(format_.syntax));
-        const auto chosen = path_from_qt(QFileDialog::getSaveFileName(
-            window_, title, folder.filePath(to_qt(name)), QString(texts_.file_types) + ";;Alle Dateien (*)"));
+        const auto chosen = path_from_qt(ask_save_file(window_,
+            {title, folder.filePath(to_qt(name)), QString(texts_.file_types) + ";;Alle Dateien (*)",
+                to_qt(to_path(name).extension())}));
         if (!chosen.empty())
             settings.set_xrechnung_last_export_dir(from_path(chosen.parent_path()));
         return chosen;

@@ -236,21 +236,27 @@ void DatevPanel::export_bookings()
         return;
     if (target_->text().trimmed().isEmpty())
         pick_target();
-    const auto target = path_from_qt(target_->text().trimmed());
-    if (target.empty() || !may_replace(exports::datev_file_names(target), this))
+    if (target_->text().trimmed().isEmpty())
+        return;
+    // A name alone lies where all exports go.
+    const auto target
+        = path_from_qt(QDir(app_.resolve_default_export_dir()).absoluteFilePath(target_->text().trimmed()));
+    if (!may_replace(exports::datev_file_names(target), this))
         return;
     period_->show_texts({to_iso(*period->first), to_iso(*period->last)});
 
     const auto company = selected_company();
-    auto job = runner_.make_job({*period, company.id});
-    job.target = target;
+    auto job = runner_.make_job({*period, company.id}, this);
+    if (!job)
+        return;
+    job->target = target;
     const exports::DatevRunOptions options{
         .only_new = only_new_->isChecked(), .mandant_label = company.label};
     const bool with_package = with_package_->isChecked();
     exports::ExportResult result;
     std::vector<std::string> missing;
     const bool done = runner_.work(
-        "DATEV Export", job,
+        "DATEV Export", *job,
         [&](const exports::ExportJob& running) {
             exports::PackDatev pack;
             if (with_package)

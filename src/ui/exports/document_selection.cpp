@@ -76,7 +76,7 @@ DocumentSelection::DocumentSelection(AppContext& app, QWidget* parent)
     list_->setFixedHeight(ELEVEN_ROWS);
     list_->on_select = [this](const std::vector<Json>& selected) {
         if (on_status)
-            on_status(QString("%1 Dokumente ausgewählt").arg(selected.size()));
+            on_status(to_qt(counted(selected.size(), "Dokument ausgewählt", "Dokumente ausgewählt")));
     };
     rows->addWidget(list_);
     rows->addLayout(build_buttons());
@@ -169,6 +169,18 @@ sales::ArchiveFilter DocumentSelection::filter() const
     return filter;
 }
 
+QString DocumentSelection::scope() const
+{
+    QStringList limits;
+    if (year_->currentText() != ALL)
+        limits << "Jahr " + year_->currentText();
+    if (status_->currentText() != ALL)
+        limits << "Status " + status_->currentText();
+    if (const auto search = search_->text().trimmed(); !search.isEmpty())
+        limits << "Suche „" + search + "“";
+    return limits.join(", ");
+}
+
 void DocumentSelection::reload()
 {
     const auto store = app_.repositories().repo();
@@ -182,7 +194,7 @@ void DocumentSelection::reload()
             show_years(found.years);
             list_->show_rows(std::move(found.rows));
             if (on_status)
-                on_status(QString("%1 Dokumente geladen").arg(count));
+                on_status(to_qt(counted(count, "Dokument geladen", "Dokumente geladen")));
         },
         [this](const std::exception& error) {
             notify_error(

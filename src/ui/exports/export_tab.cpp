@@ -48,8 +48,10 @@ ExportTab::ExportTab(AppContext& app, QWidget* parent)
     cards->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP_PAGE);
     cards->setSpacing(GAP_CARD);
     cards->addWidget(build_actions());
-    cards->addWidget(selection_);
-    cards->addWidget(history_);
+    for (auto* card : std::initializer_list<QWidget*>{selection_, history_}) {
+        card->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Maximum); // what is left over stays below
+        cards->addWidget(card);
+    }
     status_->setContentsMargins(GAP_CARD, 0, 0, 0);
     cards->addWidget(status_);
     cards->addStretch();
@@ -175,7 +177,7 @@ void ExportTab::fill_audit_menu(QMenu& menu)
 {
     add_entry(menu, "GoBD-Export Paket", [this] {
         // The scope is that of the document list, whatever the period.
-        runner_.run_export_action(gobd_package_action(selection_->filter()), {}, this);
+        runner_.run_export_action(gobd_package_action(selection_->filter(), selection_->scope()), {}, this);
     });
     add_entry(menu, "IDEA-/Z3-Prüfungsdatenexport", [this] { run_now(idea_action()); });
     add_entry(menu, "Audit-Export ZIP", [this] { run_with_dialog(audit_zip_action()); });
@@ -301,6 +303,8 @@ void ExportTab::on_tab_activated()
 {
     selection_->reload();
     history_->refresh();
+    if (!datev_->isHidden())
+        datev_->refresh_companies(); // another database, or one company more
 }
 
 void ExportTab::on_runtime_repo_rebind()

@@ -41,7 +41,7 @@ QWidget* choice_page(const char* question, std::initializer_list<Choice> choices
 QPushButton* make_copy_button(QLineEdit* id, QLabel* status);
 
 inline const QString DATABASE_FILES
-    = QStringLiteral("SQLite Datenbank (*.db *.sqlite *.sqlite3);;Alle Dateien (*.*)");
+    = QStringLiteral("SQLite-Datenbank (*.db *.sqlite *.sqlite3);;Alle Dateien (*.*)");
 
 // From the next binding on, this workstation works on that database.
 void store_team_database(const QString& path);

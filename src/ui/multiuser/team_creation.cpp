@@ -223,7 +223,7 @@ private:
                     "Ordner (Artefakt-Report) öffnen",
                     files.report_json_path ? files.report_json_path->parent_path() : folder / "artifacts"}));
         column->addLayout(summaries);
-        column->addWidget(wrapped("Die Anwendung ist nun für den Shared-DB Modus konfiguriert.\n\n"
+        column->addWidget(wrapped("Die Anwendung ist nun für den Shared-DB-Modus konfiguriert.\n\n"
                                   "Als Nächstes legen Sie den ersten Administrator an und melden sich an."));
         column->addStretch();
         show(2);

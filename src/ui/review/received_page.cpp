@@ -14,6 +14,7 @@
 #include "ui/review/verdict_card.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/cut_label.h"
 #include "ui/widgets/look/entry_menu.h"
@@ -307,8 +308,9 @@ void ReceivedInvoicePage::save_page()
     const auto name
         = "incoming_" + safe_segment(text_at(document_.record, "invoice_number"), "Rechnung") + ".pdf";
     const auto page = preview_->page();
-    const auto target = QFileDialog::getSaveFileName(this, "Als PDF speichern...",
-        app_.resolve_default_export_dir() + "/" + to_qt(name), "PDF (*.pdf);;Alle Dateien (*)");
+    const auto target = ask_save_file(this,
+        {"Als PDF speichern...", app_.resolve_default_export_dir() + "/" + to_qt(name),
+            "PDF (*.pdf);;Alle Dateien (*)", ".pdf"});
     if (target.isEmpty())
         return;
     try {

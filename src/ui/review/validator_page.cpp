@@ -11,6 +11,7 @@
 #include "ui/review/check_cards.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/flow_layout.h"
 #include "ui/widgets/look/info_grid.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
@@ -35,7 +36,7 @@ using einvoice::Rules;
 
 namespace {
 
-constexpr int TITLE_ROW_HEIGHT = 52;
+constexpr int TITLE_MARGIN = 10; // around controls of 32: a title row is 52 high
 constexpr int WIDE = 1280; // with less room the cards stand below the files
 constexpr int LEAST_RESULTS_HEIGHT = 320;
 
@@ -50,7 +51,7 @@ void show_path(QLineEdit* field, const QString& path)
 }
 
 ValidatorFrame::ValidatorFrame(AppContext& app, const Setup& setup, QWidget* parent)
-    : QWidget(parent), app_(app), setup_(setup), actions_(new QHBoxLayout), state_(new CheckStateCard),
+    : QWidget(parent), app_(app), setup_(setup), actions_(new FlowLayout), state_(new CheckStateCard),
       history_(new CheckHistoryCard), results_(new QBoxLayout(QBoxLayout::LeftToRight)),
       tabs_(new QTabWidget), verdict_(named(make_label({}, TextRole::section_title), "verdict"))
 {
@@ -84,19 +85,16 @@ ValidatorFrame::~ValidatorFrame()
 
 QWidget* ValidatorFrame::build_title_row()
 {
-    auto* title = new QWidget;
-    title->setFixedHeight(TITLE_ROW_HEIGHT);
-    auto* row = new QHBoxLayout(title);
-    row->setContentsMargins(0, 0, 0, 0);
-    row->setSpacing(GAP);
-    row->addWidget(make_label(setup_.title, TextRole::page_title));
-    row->addStretch();
-    row->addLayout(actions_);
-    actions_->setSpacing(GAP);
+    auto* row = new QWidget;
+    row->setLayout(actions_);
+    actions_->setContentsMargins(0, TITLE_MARGIN, 0, TITLE_MARGIN);
+    auto* title = make_label(setup_.title, TextRole::page_title);
+    title->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+    actions_->addWidget(title);
     start_ = make_button("validate", setup_.start, Tone::accent, Emphasis::filled, Place::bar);
     connect(start_, &QPushButton::clicked, this, guarded("validator.start", [this] { start(); }));
     actions_->addWidget(start_);
-    return title;
+    return row;
 }
 
 QWidget* ValidatorFrame::build_results()

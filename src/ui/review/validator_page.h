@@ -13,7 +13,6 @@
 
 class QBoxLayout;
 class QGridLayout;
-class QHBoxLayout;
 class QLabel;
 class QLineEdit;
 class QPlainTextEdit;
@@ -27,6 +26,7 @@ class AppContext;
 class Card;
 class CheckHistoryCard;
 class CheckStateCard;
+class FlowLayout;
 
 // What the two validator pages share: the files above, the state of the check with the last ones, and a card
 // of tabs for the result. A result belongs to its file: it goes when another one is chosen.
@@ -105,7 +105,7 @@ private:
     std::optional<WorkFolder> work_; // the report folder is the user's own
     bool is_running_ = false;
 
-    QHBoxLayout* actions_;
+    FlowLayout* actions_;
     QLineEdit* xml_ = nullptr;
     QLineEdit* pdf_ = nullptr;
     QLineEdit* folder_ = nullptr;

@@ -100,7 +100,7 @@ QHBoxLayout* pair_of(FormColumn*& left, FormColumn*& right)
 void show_help(QWidget* parent)
 {
     notify_info("DATEV Hilfe",
-        "DATEV Kurzguide\n\nBeraternummer und Mandantennummer erhalten Sie in der Regel von Ihrem "
+        "DATEV-Kurzguide\n\nBeraternummer und Mandantennummer erhalten Sie in der Regel von Ihrem "
         "Steuerberater oder direkt aus DATEV.\n\nEmpfohlener Ablauf:\n1. Werte in den Einstellungen "
         "pflegen.\n2. DATEV Preflight prüfen.\n3. Export im Export-Tab starten.",
         parent);

@@ -10,6 +10,7 @@
 #include "ui/settings/settings_fields.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/flow_layout.h"
@@ -100,14 +101,12 @@ Section* make_figures(const char* title, std::initializer_list<std::pair<const c
 template <class Write>
 void export_report(QWidget* parent, const QString& kind, Write write)
 {
-    const auto suffix = kind.toLower();
+    const auto suffix = "." + kind.toLower();
     const auto name = "GoBD_Status_" + QDate::currentDate().toString("yyyyMMdd");
-    auto chosen = QFileDialog::getSaveFileName(
-        parent, kind + " Export", name + "." + suffix, kind + " (*." + suffix + ")");
+    const auto chosen
+        = ask_save_file(parent, {kind + " Export", name + suffix, kind + " (*" + suffix + ")", suffix});
     if (chosen.isEmpty())
         return;
-    if (!chosen.endsWith("." + suffix, Qt::CaseInsensitive))
-        chosen += "." + suffix;
     try {
         std::filesystem::path written;
         run_with_progress(

@@ -237,7 +237,7 @@ void MaintenanceCard::restore()
             "ein Backup erstellt.\nMöchten Sie fortfahren?"))
         return;
     const auto chosen = QFileDialog::getOpenFileName(
-        this, "DB-Datei auswählen", to_qt(get_db_backup_dir()), "SQLite DB (*.db);;Alle Dateien (*)");
+        this, "DB-Datei auswählen", to_qt(get_db_backup_dir()), "SQLite-DB (*.db);;Alle Dateien (*)");
     if (chosen.isEmpty() || !app_.confirm_discard_if_needed(RESTORE))
         return;
     const auto bind_anew = [this] {
@@ -290,7 +290,8 @@ void MaintenanceCard::reset_all()
         "Alle bisherigen Daten liegen hier. Wer sie nicht mehr braucht, löscht diesen Ordner:\n"
             + to_qt(result.kept_in),
         this);
-    QTimer::singleShot(0, qApp, [] { QApplication::quit(); });
+    // Not quit(): the window would ask once more about what was given up, and could store it nowhere.
+    QTimer::singleShot(0, qApp, [] { QApplication::exit(); });
 }
 
 void MaintenanceCard::export_support_bundle()

@@ -311,8 +311,9 @@ bool SettingsRecord::is_changed(std::string_view path) const
 std::optional<SettingsFault> SettingsRecord::fault() const
 {
     auto form = form_;
+    auto loaded = loaded_;
     for (const auto& field : FIELDS)
-        if (field.text && !is_sound(field, form))
+        if (field.text && !is_sound(field, form) && field.text(form) != field.text(loaded))
             return SettingsFault{field.path, field.fault};
     return {};
 }

@@ -21,6 +21,7 @@
 #include "ui/widgets/look/theme.h"
 
 #include <QBoxLayout>
+#include <QComboBox>
 #include <QPushButton>
 #include <QScrollBar>
 #include <QStackedWidget>
@@ -315,9 +316,11 @@ void SettingsTab::reset()
         return;
     }
     app_.set_pdf_language("DE");
-    record_.load(read_stored());
+    record_.load(read_stored(), !may_write);
     fields_.show_record();
     publish_pdf_choices(fields_, app_);
+    if (auto* theme = findChild<QComboBox*>("ui_theme"))
+        theme->setCurrentIndex(theme->findData("default"));
     if (auto* status = findChild<QLabel*>("datev_preflight_status"))
         status->setText("Preflight: nicht geprüft");
     if (may_write)

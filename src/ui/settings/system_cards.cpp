@@ -52,7 +52,7 @@ void choose_verapdf(SettingsFields& fields, QWidget* parent)
         if (const auto found = pdf::resolve_verapdf_command(); found.mode != "not_found")
             typed = found.tokens.back();
     const auto chosen = QFileDialog::getOpenFileName(parent, "veraPDF ausführbare Datei auswählen",
-        to_qt(typed), "veraPDF / Java Artefakte (*.exe *.cmd *.bat *.jar);;Alle Dateien (*)");
+        to_qt(typed), "veraPDF / Java-Artefakte (*.exe *.cmd *.bat *.jar);;Alle Dateien (*)");
     if (chosen.isEmpty())
         return;
     fields.record().form().verapdf = pdf::normalized_verapdf_command(from_qt(chosen));

@@ -478,7 +478,7 @@ void TeamCard::show_cache(const std::optional<shared_db::SharedCacheDiagnostics>
 void TeamCard::choose_file()
 {
     const auto file = QFileDialog::getOpenFileName(this, "Shared-DB auswählen", path_->text(),
-        "SQLite Datenbank (*.db *.sqlite *.sqlite3);;Alle Dateien (*.*)");
+        "SQLite-Datenbank (*.db *.sqlite *.sqlite3);;Alle Dateien (*.*)");
     if (file.isEmpty())
         return;
     path_->setText(file);

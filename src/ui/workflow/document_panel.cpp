@@ -52,6 +52,8 @@ DocumentPanel::DocumentPanel(AppContext& app, const Actions& actions, QWidget* p
     options.extra_custom_tabs = {LINKS, ATTACHMENTS};
     preview_ = named(new ArtifactPreviewPanel(options), "preview");
     preview_->tabview()->tabBar()->setProperty("compact", true);
+    preview_->set_short_name(HYBRID, "Hybrid");
+    preview_->set_short_name(LINKS, "Links");
     auto* linked = new QHBoxLayout;
     linked->setSpacing(GAP_CARD);
     linked->addWidget(make_label("Verknüpfungen:", TextRole::muted), 0, Qt::AlignTop);

@@ -61,7 +61,7 @@ std::vector<ColumnDef> workflow_columns()
         sorted_by({.id = "type", .label = "Typ", .hideable = false}, "doc_type"),
         {.id = "number", .label = "Nummer", .hideable = false, .is_main = true},
         {.id = "customer", .label = "Kunde", .hideable = false, .stretch = true, .is_main = true},
-        {.id = "date", .label = "Datum"},
+        {.id = "date", .label = "Datum", .is_second = true},
         sorted_by(
             {.id = "amount", .label = "Betrag", .anchor = Anchor::right, .is_main = true}, "amount_raw"),
         sorted_by(std::move(status), "status_raw"),

@@ -318,7 +318,7 @@ void WorkflowTab::show_listing(Listing listing)
         return;
     }
     const auto note = filter_->note();
-    count_->setText(QString::number(listing.rows->size()) + " Dokumente verfügbar"
+    count_->setText(to_qt(counted(listing.rows->size(), "Dokument verfügbar", "Dokumente verfügbar"))
         + (note.isEmpty() ? note : " · " + note));
     const auto wanted = select_next_.is_null() ? selected_ : std::exchange(select_next_, nullptr);
     list_->set_data(std::move(*listing.rows));

@@ -4,27 +4,29 @@
 
 using namespace orvedo::ui;
 
-// Type, number, customer, date, amount and status of a list of documents.
-TEST(ColumnWidths, NumberCustomerAmountAndStatusGetTheirShareFirst)
+// Type, number, customer, date, amount, status and a mark of a list of documents.
+TEST(ColumnWidths, NumberCustomerAmountAndStatusAreAlwaysInSight)
 {
-    const std::vector<ColumnNeed> columns
-        = {{150}, {120, true}, {260, true, true}, {90}, {110, true}, {100, true}, {50}};
+    const std::vector<ColumnNeed> columns = {{.width = 150}, {.width = 120, .is_main = true},
+        {.width = 260, .is_main = true, .stretches = true}, {.width = 90, .is_second = true},
+        {.width = 110, .is_main = true}, {.width = 100, .is_main = true}, {.width = 50}};
     const struct {
         int room;
         std::vector<int> widths;
-        bool main_ones_first;
+        std::vector<int> order;
         const char* because;
     } cases[] = {
-        {900, {150, 120, 280, 90, 110, 100, 50}, false, "what is left over goes to the customer"},
-        {860, {130, 120, 260, 90, 110, 100, 50}, false, "the type gives way"},
-        {790, {104, 120, 260, 90, 110, 100, 50}, false, "the last column is scrolled to"},
-        {600, {104, 120, 270, 90, 110, 100, 50}, true, "the main ones have the width to themselves"},
-        {500, {104, 120, 170, 90, 110, 100, 50}, true, "the longest text is cut, no other"},
+        {900, {150, 120, 280, 90, 110, 100, 50}, {0, 1, 2, 3, 4, 5, 6}, "the customer takes what is left"},
+        {860, {130, 120, 260, 90, 110, 100, 50}, {0, 1, 2, 3, 4, 5, 6}, "the type gives way"},
+        {790, {110, 120, 260, 90, 110, 100, 50}, {0, 1, 2, 3, 4, 5, 6}, "the mark is scrolled to"},
+        {745, {150, 120, 275, 90, 110, 100, 50}, {1, 2, 3, 4, 5, 6, 0}, "the type is, too"},
+        {600, {150, 120, 270, 90, 110, 100, 50}, {1, 2, 4, 5, 0, 3, 6}, "the main ones are alone"},
+        {500, {150, 120, 170, 90, 110, 100, 50}, {1, 2, 4, 5, 0, 3, 6}, "the longest text is cut"},
     };
-    for (const auto& [room, widths, main_ones_first, because] : cases) {
+    for (const auto& [room, widths, order, because] : cases) {
         const auto shares = share_width(columns, room);
         EXPECT_EQ(shares.widths, widths) << because;
-        EXPECT_EQ(shares.main_ones_first, main_ones_first) << because;
+        EXPECT_EQ(shares.order, order) << because;
     }
     EXPECT_TRUE(share_width({}, 500).widths.empty());
 }

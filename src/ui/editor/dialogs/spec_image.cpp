@@ -95,7 +95,7 @@ QImage draw_failure(const std::string& reason)
     image.fill(Qt::white);
     QPainter painter(&image);
     painter.setPen(Qt::red);
-    painter.drawText(QRect(20, 20, 760, 30), Qt::AlignLeft, to_qt("FEHLER: Excel-Spec Fehler: " + reason));
+    painter.drawText(QRect(20, 20, 760, 30), Qt::AlignLeft, to_qt("FEHLER: Excel-Spec-Fehler: " + reason));
     painter.setPen(Qt::black);
     painter.drawText(QRect(20, 50, 760, 30), Qt::AlignLeft, "Bitte Excel manuell exportieren.");
     return image;

@@ -36,7 +36,7 @@ std::string pack_label(const einvoice::PackInfo& pack)
 
 std::string pack_summary(const einvoice::PackInfo& pack)
 {
-    return fmt::format("ZUGFeRD Pack aktiv: {} · {} Profile", display_of(pack), pack.profile_count);
+    return fmt::format("ZUGFeRD-Pack aktiv: {} · {} Profile", display_of(pack), pack.profile_count);
 }
 
 std::string pack_diagnosis(const einvoice::PackInfo& pack, const std::filesystem::path& packs_root)

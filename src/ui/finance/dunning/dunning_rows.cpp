@@ -53,7 +53,7 @@ std::vector<ColumnDef> dunning_columns()
         {.id = "overdue_days", .label = "Tage überfällig", .anchor = Anchor::center},
         sorted_by(
             {.id = "open_amount", .label = "Offen", .anchor = Anchor::right, .is_main = true}, "open_raw"),
-        {.id = "stage", .label = "Mahnstufe", .anchor = Anchor::center},
+        {.id = "stage", .label = "Mahnstufe", .anchor = Anchor::center, .is_main = true},
         sorted_by({.id = "last_dunning_at", .label = "Letzte Mahnung am"}, "last_raw"),
         {.id = "reason", .label = "Vorschlagsgrund", .stretch = true}};
 }

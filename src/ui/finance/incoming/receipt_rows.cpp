@@ -75,7 +75,7 @@ std::vector<ColumnDef> receipt_columns(ReceiptsMode mode)
             {"NO_XML_ATTACHMENT", Tone::warning}});
     return {
         {.id = "import_date", .label = "Importdatum"},
-        {.id = "invoice_date", .label = "Rechnungsdatum"},
+        {.id = "invoice_date", .label = "Rechnungsdatum", .is_second = true},
         std::move(amount),
         {.id = "vendor", .label = "Lieferant", .is_main = true},
         {.id = "type", .label = "Typ"},
@@ -95,7 +95,7 @@ std::vector<FilterDef> receipt_filters(ReceiptsMode mode)
         return {
             {.id = "source_type",
                 .label = "Typ",
-                .values = {{"", EVERYTHING}, {"EINV_XML", "XRechnung XML"}, {"ZUGFERD_PDF", "ZUGFeRD-PDF"}}},
+                .values = {{"", EVERYTHING}, {"EINV_XML", "XRechnung-XML"}, {"ZUGFERD_PDF", "ZUGFeRD-PDF"}}},
             {.id = "validation_code",
                 .label = "Validierung",
                 .values = {{"", EVERYTHING}, validation_choice("GREEN"), validation_choice("YELLOW"),

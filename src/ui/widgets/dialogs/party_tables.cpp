@@ -89,12 +89,12 @@ constexpr std::pair<std::string_view, const char*> INFO_TEXTS[] = {
         "\n"
         "Vom Finanzamt vergeben."},
     {"datev_debtor",
-        "DATEV Debitorennummer\n"
+        "DATEV-Debitorennummer\n"
         "\n"
         "Für DATEV-Export.\n"
         "Automatisch generiert wenn leer."},
     {"datev_creditor",
-        "DATEV Kreditorennummer\n"
+        "DATEV-Kreditorennummer\n"
         "\n"
         "Für DATEV-Export.\n"
         "Automatisch generiert wenn leer."},

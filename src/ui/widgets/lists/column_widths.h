@@ -8,16 +8,17 @@ namespace orvedo::ui {
 struct ColumnNeed {
     int width = 0; // of its longest usual text
     bool is_main = false;
+    bool is_second = false;
     bool stretches = false;
 };
 
-struct ColumnWidths {
+struct ColumnShares {
     std::vector<int> widths;
-    bool main_ones_first = false;
+    std::vector<int> order; // from left to right
 };
 
-// Where the width does not hold all columns, the widest beside the main ones give way. Where the main ones
-// are still not all in sight, they come first and have the width to themselves; the others are scrolled to.
-ColumnWidths share_width(const std::vector<ColumnNeed>& columns, int width);
+// The main columns are always in sight, and beside them as many others as there is room for, the second ones
+// before the rest; long texts among them are cut. What is left is scrolled to.
+ColumnShares share_width(const std::vector<ColumnNeed>& columns, int width);
 
 }

@@ -403,7 +403,7 @@ void DocumentListView::select_by_index(int index)
     if (index < 0 || index >= shown_count())
         return;
     parts_->table->selectRow(index);
-    parts_->table->scrollTo(parts_->model->index(index, 0));
+    parts_->table->scrollTo(parts_->table->currentIndex()); // its first column, wherever the others stand
 }
 
 bool DocumentListView::select_where(const std::function<bool(const Json& row)>& fits)

@@ -23,6 +23,7 @@ struct ColumnDef {
     bool hideable = true;
     bool stretch = false;
     bool is_main = false; // what the list is read for: gets its share of the width first
+    bool is_second = false; // is in sight before the others, when there is room beside the main ones
     std::function<std::string(const Json& value)> formatter; // the text to show
     std::function<Json(const Json& row)> sort_accessor; // the value to sort by
     std::function<Tone(const Json& row)> chip; // the cell stands in a coloured chip, as a status does

@@ -331,13 +331,18 @@ std::string ListRows::clipboard_text(const std::vector<int>& positions) const
     return join(lines, "\n");
 }
 
+std::string counted(size_t count, const char* one, const char* many)
+{
+    return fmt::format("{} {}", count, count == 1 ? one : many);
+}
+
 std::string list_status(int shown, int total, int selected, const std::string& refresh_time)
 {
     std::vector<std::string> parts;
     if (shown == 0)
         parts.push_back(total > 0 ? "Keine passenden Einträge gefunden" : "Keine Einträge");
     else if (shown == total)
-        parts.push_back(shown == 1 ? "1 Eintrag" : fmt::format("{} Einträge", shown));
+        parts.push_back(counted(shown, "Eintrag", "Einträge"));
     else
         parts.push_back(fmt::format("{} von {} Einträgen", shown, total));
     if (selected > 0)

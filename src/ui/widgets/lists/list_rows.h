@@ -100,6 +100,8 @@ private:
     std::map<std::string, std::vector<int>> ranks_;
 };
 
+// "1 Eintrag", "3 Einträge".
+std::string counted(size_t count, const char* one, const char* many);
 // "12 von 40 Einträgen · 1 ausgewählt · Aktualisiert: 10:15"
 std::string list_status(int shown, int total, int selected, const std::string& refresh_time);
 

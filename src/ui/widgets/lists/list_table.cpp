@@ -13,7 +13,6 @@
 #include <QPainter>
 #include <QScrollBar>
 #include <algorithm>
-#include <numeric>
 
 namespace orvedo::ui {
 
@@ -23,7 +22,9 @@ constexpr int ROW_HEIGHT = 32;
 constexpr int CHIP_HEIGHT = 20;
 constexpr int CHIP_PADDING = 10;
 constexpr int SELECTION_BAR = 3;
-constexpr int LONGEST_USUAL = 300; // a longer text ends in "…"
+// A longer text ends in "…". Names of companies have up to 60 letters.
+constexpr int LONGEST_MAIN = 420;
+constexpr int LONGEST_OTHER = 300;
 
 Qt::Alignment alignment_of(const ColumnDef& column)
 {
@@ -157,7 +158,10 @@ QFont ListDelegate::cell_font(QFont font, const ColumnDef& column, Tone tone)
 int ListDelegate::width_of(const ColumnDef& column, const QString& text) const
 {
     const QFontMetrics metrics(cell_font(table_->font(), column, column.mark ? Tone::danger : Tone::normal));
-    const bool may_be_first = column.is_main || rows_.visible_columns().front() == &column;
+    const auto& columns = rows_.visible_columns();
+    const auto first_main = std::ranges::find_if(columns, &ColumnDef::is_main);
+    const bool may_be_first
+        = columns.front() == &column || (first_main != columns.end() && *first_main == &column);
     return metrics.horizontalAdvance(text) + (column.chip ? 2 * CHIP_PADDING : 0)
         + (column.anchor == Anchor::center ? 2 * GAP_SMALL : 2 * GAP) + (may_be_first ? GAP_CARD - GAP : 0)
         + 1;
@@ -237,16 +241,12 @@ int ListTable::wanted_width(int section) const
     int longest = 0;
     for (const std::string& text : rows_.longest_texts(column))
         longest = std::max(longest, delegate_->width_of(column, to_qt(text)));
-    return std::max(std::min(longest, LONGEST_USUAL), horizontalHeader()->sectionSizeHint(section));
+    const int usual = column.is_main ? LONGEST_MAIN : LONGEST_OTHER;
+    return std::max(std::min(longest, usual), horizontalHeader()->sectionSizeHint(section));
 }
 
-void ListTable::order_columns(bool main_ones_first)
+void ListTable::order_columns(const std::vector<int>& order)
 {
-    const auto& columns = rows_.visible_columns();
-    std::vector<int> order(columns.size());
-    std::iota(order.begin(), order.end(), 0);
-    if (main_ones_first)
-        std::ranges::stable_partition(order, [&](int column) { return columns[column]->is_main; });
     for (int place = 0; place < static_cast<int>(order.size()); ++place)
         horizontalHeader()->moveSection(horizontalHeader()->visualIndex(order[place]), place);
 }
@@ -256,10 +256,10 @@ void ListTable::fit_columns()
     std::vector<ColumnNeed> needs;
     for (int section = 0; section < model_->columnCount(); ++section) {
         const ColumnDef& column = model_->column(section);
-        needs.push_back({wanted_width(section), column.is_main, column.stretch});
+        needs.push_back({wanted_width(section), column.is_main, column.is_second, column.stretch});
     }
-    const auto [widths, main_ones_first] = share_width(needs, viewport()->width());
-    order_columns(main_ones_first);
+    const auto [widths, order] = share_width(needs, viewport()->width());
+    order_columns(order);
     fitting_ = true;
     for (int section = 0; section < model_->columnCount(); ++section)
         setColumnWidth(section, manual_widths_ ? needs[section].width : widths[section]);

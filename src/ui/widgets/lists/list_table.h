@@ -81,7 +81,7 @@ protected:
 
 private:
     int wanted_width(int section) const;
-    void order_columns(bool main_ones_first);
+    void order_columns(const std::vector<int>& order);
     void keep_dragged_width(int section, int width);
     void hover(int row);
 

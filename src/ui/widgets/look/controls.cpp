@@ -146,7 +146,7 @@ Card::Card(const QString& title, QWidget* parent)
 
     auto* outer = bare_layout(new QVBoxLayout(this), 0);
     outer->addWidget(head_line_);
-    outer->addWidget(body_->parentWidget(), 1); // a widget, so that fixed rows do not push the title down
+    outer->addWidget(body_->parentWidget()); // a widget, so that fixed rows do not push the title down
     body_->setContentsMargins(GAP_CARD, GAP_CARD, GAP_CARD, GAP_CARD);
     body_->setSpacing(GAP);
     set_title(title);

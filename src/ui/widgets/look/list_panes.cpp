@@ -18,7 +18,7 @@ constexpr int PANEL_AT_LEAST = 320;
 }
 
 ListPanes::ListPanes(QWidget* list, QWidget* panel, QWidget* parent)
-    : QSplitter(parent), list_share_(LIST_SHARE)
+    : QSplitter(parent), list_share_(LIST_SHARE), panel_width_(PANEL_WIDTH)
 {
     setObjectName("panes");
     setHandleWidth(GAP_CARD);
@@ -33,11 +33,17 @@ ListPanes::ListPanes(QWidget* list, QWidget* panel, QWidget* parent)
     });
 }
 
+void ListPanes::prefer_list(int panel_width)
+{
+    list_share_ = 1.0;
+    panel_width_ = panel_width;
+}
+
 void ListPanes::resizeEvent(QResizeEvent* event)
 {
     QSplitter::resizeEvent(event);
     const int room = width() - handleWidth();
-    int panel = std::max(room - int(room * list_share_), PANEL_WIDTH);
+    int panel = std::max(room - int(room * list_share_), panel_width_);
     panel = std::max(std::min(panel, room - LIST_AT_LEAST), PANEL_AT_LEAST);
     setSizes({room - panel, panel});
 }

@@ -10,14 +10,15 @@ class ListPanes final : public QSplitter {
 public:
     ListPanes(QWidget* list, QWidget* panel, QWidget* parent = nullptr);
 
-    // All that the panel does not need belongs to the list.
-    void prefer_list() { list_share_ = 1.0; }
+    // The panel begins at this width, and all else belongs to the list.
+    void prefer_list(int panel_width);
 
 protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
     double list_share_;
+    int panel_width_;
 };
 
 }

@@ -38,7 +38,7 @@ QString what_is_missing(const pdf::VerapdfProbe& probe)
 void choose_verapdf(QWidget* window)
 {
     const auto chosen = QFileDialog::getOpenFileName(window, "veraPDF ausführbare Datei auswählen", {},
-        "veraPDF / Java Artefakte (*.exe *.cmd *.bat *.jar);;Alle Dateien (*)");
+        "veraPDF / Java-Artefakte (*.exe *.cmd *.bat *.jar);;Alle Dateien (*)");
     if (chosen.isEmpty())
         return;
     try {

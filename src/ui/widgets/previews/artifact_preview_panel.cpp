@@ -20,6 +20,7 @@
 #include <QPushButton>
 #include <QScrollArea>
 #include <QStackedWidget>
+#include <QTabBar>
 #include <QTabWidget>
 #include <algorithm>
 #include <fmt/format.h>
@@ -85,7 +86,7 @@ QWidget* ArtifactPreviewPanel::add_tab(const QString& name)
     auto* column = new QVBoxLayout(page);
     column->setContentsMargins(0, GAP, 0, 0);
     column->setSpacing(GAP);
-    tabs_->addTab(page, name);
+    tabs_->tabBar()->setTabData(tabs_->addTab(page, name), name);
     return page;
 }
 
@@ -107,7 +108,7 @@ void ArtifactPreviewPanel::add_xml_tab()
     image_ = new ImagePreviewCanvas;
     xml_tab_->addWidget(xml_box_);
     xml_tab_->addWidget(image_);
-    tabs_->addTab(xml_tab_, xml_tab_name_);
+    tabs_->tabBar()->setTabData(tabs_->addTab(xml_tab_, xml_tab_name_), xml_tab_name_);
 }
 
 void ArtifactPreviewPanel::add_report_tab(const QString& name)
@@ -125,10 +126,36 @@ void ArtifactPreviewPanel::add_report_tab(const QString& name)
 QWidget* ArtifactPreviewPanel::get_tab(const QString& name) const
 {
     for (int i = 0; i < tabs_->count(); ++i) {
-        if (tabs_->tabText(i) == name)
+        if (tabs_->tabBar()->tabData(i) == name)
             return tabs_->widget(i);
     }
     return nullptr;
+}
+
+void ArtifactPreviewPanel::set_short_name(const QString& tab, const QString& short_name)
+{
+    short_names_[tab] = short_name;
+    fit_tab_names();
+}
+
+void ArtifactPreviewPanel::fit_tab_names()
+{
+    const auto name_tabs = [this](bool whole) {
+        for (const auto& [name, short_name] : short_names_) {
+            const int index = tabs_->indexOf(get_tab(name));
+            tabs_->setTabText(index, whole ? name : short_name);
+            tabs_->setTabToolTip(index, whole ? QString() : name);
+        }
+    };
+    name_tabs(true);
+    if (tabs_->tabBar()->sizeHint().width() > width())
+        name_tabs(false);
+}
+
+void ArtifactPreviewPanel::resizeEvent(QResizeEvent* event)
+{
+    QWidget::resizeEvent(event);
+    fit_tab_names();
 }
 
 void ArtifactPreviewPanel::clear()

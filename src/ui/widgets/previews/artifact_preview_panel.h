@@ -44,6 +44,8 @@ public:
 
     QTabWidget* tabview() { return tabs_; }
     QWidget* get_tab(const QString& name) const;
+    // What the tab is called where there is no room for all their names.
+    void set_short_name(const QString& tab, const QString& short_name);
     // For the owner's widgets.
     QVBoxLayout* get_details_frame() { return details_; }
     // None when the XML tab is off.
@@ -62,8 +64,12 @@ public:
         std::vector<std::string> report_kinds = {});
     void set_report_message(const QString& text);
 
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
 private:
     QWidget* add_tab(const QString& name);
+    void fit_tab_names();
     void add_pdf_tab(const PreviewPanelOptions::PdfTab& tab);
     void add_xml_tab();
     void add_report_tab(const QString& name);
@@ -74,6 +80,7 @@ private:
     void open_current_report();
 
     QTabWidget* tabs_;
+    std::map<QString, QString> short_names_;
     QVBoxLayout* details_;
     std::map<QString, PdfPreviewCanvas*> pdfs_;
     QString pdf_tab_name_;

@@ -4,6 +4,7 @@
 #include "platform/open_document.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/flow_layout.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/theme_color.h"
 #include "ui/widgets/previews/preview_toolbar.h"

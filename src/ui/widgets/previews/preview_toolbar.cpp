@@ -1,8 +1,8 @@
 #include "ui/widgets/previews/preview_toolbar.h"
 
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/flow_layout.h"
 
-#include <QBoxLayout>
 #include <QPushButton>
 #include <algorithm>
 #include <cmath>
@@ -10,10 +10,9 @@
 namespace orvedo::ui {
 
 PreviewToolbar::PreviewToolbar(const QString& fit_text, QWidget* parent)
-    : QWidget(parent), row_(new QHBoxLayout(this)), zoom_(named(make_label({}, TextRole::muted), "zoom"))
+    : QWidget(parent), row_(new FlowLayout(this, GAP_SMALL)),
+      zoom_(named(make_label({}, TextRole::muted), "zoom"))
 {
-    row_->setContentsMargins(0, 0, 0, 0);
-    row_->setSpacing(GAP_SMALL);
     const auto add = [&](const char* name, const QString& text, const QString& description, auto signal) {
         auto* button = make_button(name, text, Tone::quiet);
         button->setAccessibleName(description);
@@ -27,9 +26,9 @@ PreviewToolbar::PreviewToolbar(const QString& fit_text, QWidget* parent)
         ->setProperty("square", true);
     add("zoom_reset", QStringLiteral("100%"), QStringLiteral("Originalgröße"), &PreviewToolbar::zoom_reset);
     add("zoom_fit", fit_text, QStringLiteral("Einpassen"), &PreviewToolbar::zoom_fit);
-    row_->addSpacing(GAP_SMALL);
+    zoom_->setContentsMargins(GAP_SMALL, 0, 0, 0);
+    zoom_->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     row_->addWidget(zoom_);
-    row_->addStretch();
     show_zoom(1, true);
 }
 

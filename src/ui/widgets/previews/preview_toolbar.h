@@ -2,12 +2,14 @@
 
 #include <QWidget>
 
-class QHBoxLayout;
 class QLabel;
 
 namespace orvedo::ui {
 
-// The zoom buttons above a preview.
+class FlowLayout;
+
+// The zoom buttons above a preview. What is added to the row stands at its right, or below where it is
+// narrow.
 class PreviewToolbar final : public QWidget {
     Q_OBJECT
 
@@ -15,7 +17,7 @@ public:
     explicit PreviewToolbar(const QString& fit_text, QWidget* parent = nullptr);
 
     void show_zoom(double zoom, bool fitted);
-    QHBoxLayout* row() { return row_; }
+    FlowLayout* row() { return row_; }
 
 signals:
     void zoom_in();
@@ -24,7 +26,7 @@ signals:
     void zoom_fit();
 
 private:
-    QHBoxLayout* row_;
+    FlowLayout* row_;
     QLabel* zoom_;
 };
 

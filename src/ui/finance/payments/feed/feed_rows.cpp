@@ -52,7 +52,7 @@ std::vector<ColumnDef> feed_columns()
     ColumnDef status{.id = "status_display", .label = "Status", .anchor = Anchor::center, .is_main = true};
     status.chip = link_state_tone;
     return {
-        {.id = "date", .label = "Buchungsdatum"},
+        {.id = "date", .label = "Buchungsdatum", .is_second = true},
         {.id = "import_date", .label = "Importdatum"},
         std::move(amount),
         std::move(allocated),

@@ -84,7 +84,7 @@ std::string import_help()
 {
     const auto example = [](const SampleRow& row) { return join({row.begin(), row.end()}, ";"); };
     return fmt::format(
-        "Unterstützte Formate:\n- CAMT.053\n- MT940\n- CSV (inkl. DKB Umsatzliste Girokonto)\n\n"
+        "Unterstützte Formate:\n- CAMT.053\n- MT940\n- CSV (inkl. DKB-Umsatzliste Girokonto)\n\n"
         "CSV-Profile:\n- DKB Umsatzliste wird automatisch erkannt (Meta-Vorspann + Header)\n"
         "- Sonst gilt das eingebaute Default-CSV-Profil\n\n"
         "CSV – unterstützte Grundformen:\n1. Betrag mit Vorzeichen\n2. Betrag + Typ/Richtung\n"

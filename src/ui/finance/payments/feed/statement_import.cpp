@@ -107,7 +107,7 @@ void save_sample_statement(AppContext& app, QWidget* parent)
 {
     const auto suggestion = QDir(app.resolve_default_export_dir()).filePath("beispiel_bankimport.csv");
     auto path = QFileDialog::getSaveFileName(
-        parent, "Beispiel-CSV speichern", suggestion, "CSV Dateien (*.csv);;Alle Dateien (*.*)");
+        parent, "Beispiel-CSV speichern", suggestion, "CSV-Dateien (*.csv);;Alle Dateien (*.*)");
     if (path.isEmpty())
         return;
     if (QFileInfo(path).suffix().isEmpty())
