@@ -8,7 +8,7 @@ namespace orvedo::ui {
 
 namespace {
 
-constexpr int KEPT = 104; // dates, marks and short texts are never narrowed
+constexpr int KEPT = 112; // dates, marks and short texts are never narrowed
 constexpr int READABLE = 240; // so much of a long text tells what it is about
 constexpr int USUAL = 280; // of a longer one, the end gives way to a second column
 
