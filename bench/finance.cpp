@@ -1,6 +1,6 @@
 #include "database/rows.h"
-#include "finance/bank/bank_import.h"
 #include "finance/bank/bank_imports.h"
+#include "finance/bank/statement_import.h"
 #include "finance/matching/bank_matching.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"

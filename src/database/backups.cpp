@@ -43,6 +43,17 @@ std::string find_damage(const fs::path& path)
     }
 }
 
+bool is_unreadable(const fs::path& path)
+{
+    try {
+        auto db = open_connection(path, Access::read);
+        query_value(db, "SELECT count(*) FROM sqlite_master");
+        return false;
+    } catch (const SQLite::Exception& error) {
+        return is_damage(error);
+    }
+}
+
 std::vector<fs::path> list_backups()
 {
     const auto now = file_stamp();

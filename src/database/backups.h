@@ -9,6 +9,8 @@ namespace orvedo::database {
 
 // What a full check finds wrong; empty for a sound database.
 std::string find_damage(const std::filesystem::path& path);
+// Whether it can't even be opened because of damage: a quick look, and false for a file out of reach.
+bool is_unreadable(const std::filesystem::path& path);
 // True for a database with documents or customers.
 bool holds_data(const std::filesystem::path& database);
 

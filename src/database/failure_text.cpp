@@ -65,7 +65,7 @@ std::string describe_failure(const std::exception& error)
             : error.what();
     case SQLITE_NOTADB:
     case SQLITE_CORRUPT:
-        return "Die Datenbank ist beschädigt.";
+        return "Die Datenbank ist beschädigt. Bitte stellen Sie eine Datensicherung wieder her.";
     default:
         return error.what();
     }

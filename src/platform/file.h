@@ -48,8 +48,7 @@ enum class Created { yes, exists, failed };
 Created create_exclusive(const std::filesystem::path& path, std::string_view content);
 
 // Like std::filesystem's, but also for `\\server\share`, which GCC's takes for a folder of the local drive.
-// With
-// "." and ".." resolved by their names.
+// "." and ".." are resolved by their names.
 std::filesystem::path absolute_path(const std::filesystem::path& path);
 bool is_absolute_path(const std::filesystem::path& path);
 

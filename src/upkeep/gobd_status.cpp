@@ -1,6 +1,7 @@
 #include "upkeep/gobd_status.h"
 
 #include "database/connection.h"
+#include "exports/runs/export_job.h"
 #include "exports/runs/history.h"
 #include "foundation/files/csv.h"
 #include "foundation/files/text_encoding.h"
@@ -8,6 +9,7 @@
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
@@ -107,7 +109,7 @@ GobdStatus GobdStatusService::compute_kpis(std::chrono::system_clock::time_point
     using std::chrono::days;
     GobdStatus kpis;
     kpis.timestamp = local_now_iso();
-    if (is_file(db_path_)) {
+    if (is_file(db_path_) && !is_failclosed_db(db_path_)) {
         kpis.db_status = "OK";
         // What one step cannot read keeps its zeros, and the report says that the database is to blame.
         const auto try_step = [&](const char* name, auto step) {
@@ -178,7 +180,7 @@ std::string gobd_status_page(const GobdStatus& kpis)
 <h2>💾 Datensicherung (Backup)</h2>
 <table><tr><td>Status</td><td><span class="badge" style="background: {}">{}</span></td></tr>
 {}</table>
-<div class="footer">Orvedo V2.2 - Interner GoBD-Compliance Report</div>
+<div class="footer">{} - Interner GoBD-Compliance Report</div>
 </body></html>
 )",
         STYLE, escape_html(kpis.timestamp),
@@ -191,7 +193,8 @@ std::string gobd_status_page(const GobdStatus& kpis)
         badge_colour(backup.status), escape_html(backup.status),
         table_row("Pfad konfiguriert", backup.path_configured ? "Ja" : "Nein")
             + table_row("Letzte Bestätigung", text_or(backup.last_confirmed, "Nie"))
-            + table_row("Tage seit Sicherung", days_since(backup)));
+            + table_row("Tage seit Sicherung", days_since(backup)),
+        exports::EXPORT_TOOL_VERSION);
 }
 
 std::filesystem::path GobdStatusService::export_pdf(

@@ -41,7 +41,7 @@ bool has_team_checkout()
 std::string reason_to_refuse(const fs::path& root)
 {
     if (std::distance(root.begin(), root.end()) < 3)
-        return "AppData-Root unplausibel.";
+        return "AppData Root unplausibel.";
     if (has_team_checkout())
         return "Ein Team-Checkout ist aktiv. Bitte zuerst abschließen oder verwerfen.";
     const auto shared_db = SettingsStore(get_config_path()).get_shared_db_settings().db_path;

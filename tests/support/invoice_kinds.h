@@ -230,6 +230,15 @@ inline const std::vector<InvoiceKind>& invoice_kinds()
                 form.allowances = Json::array({item("amount", 50, "65")});
                 prepay(form, "500", "AR-1");
             }},
+        {"cancelled final invoice that came to nothing",
+            [](sales::EditorForm& form, sales::PartyForms&) {
+                form.invoice_variant = "CANCELLATION_INVOICE";
+                form.invoice_storno_mode = "CORRECTION";
+                form.invoice_preceding_number = "RE-2026-0000";
+                form.invoice_preceding_date = "2026-02-01";
+                form.positions = {position("Druck", 1, 107), position("Bücher", -1, 119, 7)};
+                prepay(form, "500", "AR-1");
+            }},
         {"correction",
             [](sales::EditorForm& form, sales::PartyForms&) {
                 form.invoice_variant = "CORRECTION_INVOICE";

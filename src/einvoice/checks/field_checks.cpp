@@ -198,10 +198,10 @@ std::string validate_country_code(std::string_view value)
 std::string validate_endpoint_scheme_id(std::string_view value)
 {
     if (trimmed(value).empty())
-        return "Endpoint-SchemeID ist Pflichtfeld";
+        return "Endpoint SchemeID ist Pflichtfeld";
     return is_listed(CodeList::address_schemes, value)
         ? ""
-        : "Endpoint-SchemeID muss ein Code der EAS-Liste sein (z.B. EM oder 0204)";
+        : "Endpoint SchemeID muss ein Code der EAS-Liste sein (z.B. EM oder 0204)";
 }
 
 std::string validate_endpoint_id(std::string_view value)

@@ -40,9 +40,9 @@ struct Remedy {
 // What the user does when there is no verdict.
 constexpr Remedy REMEDIES[] = {
     {"no_active_bundle",
-        "Bitte importieren Sie das XRechnung-Bundle der KoSIT in den Einstellungen im XR-Bundle-Manager."},
-    {"no_active_pack", "Bitte importieren Sie das offizielle ZUGFeRD-Infopaket im Pack-Manager."},
-    {"pack_verify_failed", "Bitte importieren Sie das ZUGFeRD-Infopaket im Pack-Manager neu."},
+        "Bitte importieren Sie das XRechnung-Bundle der KoSIT in den Einstellungen im XR-Bundle Manager."},
+    {"no_active_pack", "Bitte importieren Sie das offizielle ZUGFeRD-Infopaket im Pack Manager."},
+    {"pack_verify_failed", "Bitte importieren Sie das ZUGFeRD-Infopaket im Pack Manager neu."},
     {"saxon_unavailable", "Bitte installieren Sie eine Java-Laufzeit und starten Sie Orvedo neu."},
     {"schematron_engine_failed", "Bitte prüfen Sie die Datei erneut."},
 };

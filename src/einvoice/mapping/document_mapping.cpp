@@ -516,7 +516,8 @@ void settle(EInvoice& invoice, const Json& document)
     const auto settlement = sales::settle(document);
     auto paid = settlement.paid.gross;
     if (sales::resolve_invoice_kind(document).variant == "CANCELLATION_INVOICE") {
-        if (totals.gross.value_or(Decimal()).is_negative())
+        const auto gross = totals.gross.value_or(Decimal());
+        if (gross.is_negative() || (gross.is_zero() && invoice.type_code != "381"))
             paid = -paid; // given back
     } else if (settlement.prepayments.empty() && settlement.due) {
         paid = (settlement.total - *settlement.due).rounded();

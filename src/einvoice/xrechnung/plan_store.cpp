@@ -4,7 +4,6 @@
 #include "foundation/json_file.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
-#include "foundation/program/bundle_pointer.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 
@@ -17,7 +16,6 @@ namespace {
 const Logger LOG("invoice_plans");
 
 constexpr const char* FOLDER = "xml_generator/xsd_driven/plan/plans";
-constexpr const char* USUAL_PLAN = "complete_invoice_plan";
 
 }
 
@@ -53,15 +51,6 @@ InvoicePlan load_plan_file(const std::filesystem::path& file)
 void save_plan(const InvoicePlan& plan, const std::filesystem::path& file)
 {
     write_json_file(file, to_json(plan));
-}
-
-InvoicePlan load_usual_plan(const PlanLoader& plans)
-{
-    try {
-        return load_plan_file(get_active_autogen_dir(Ensure::no) / "plan_compiled_UBL.json");
-    } catch (const std::exception&) {
-        return plans.load_plan(USUAL_PLAN); // compiled plans of today have another form
-    }
 }
 
 }

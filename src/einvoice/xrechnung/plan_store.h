@@ -21,7 +21,4 @@ private:
 InvoicePlan load_plan_file(const std::filesystem::path& file);
 void save_plan(const InvoicePlan& plan, const std::filesystem::path& file);
 
-// The plan of the active bundle when it has one, else "complete_invoice_plan".
-InvoicePlan load_usual_plan(const PlanLoader& plans = PlanLoader());
-
 }

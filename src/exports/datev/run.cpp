@@ -455,7 +455,7 @@ const ExportResult& DatevExport::complete(const Written& written)
     result_ = finished(written);
     const auto no_registry = [&](const std::string& reason) {
         warn("DATEV_EXPORT_REGISTRY_UNAVAILABLE",
-            "DATEV-Export-Registry konnte nicht initialisiert werden: " + reason
+            "DATEV Export-Registry konnte nicht initialisiert werden: " + reason
                 + " Ein Lauf mit „Nur Delta“ bucht diese Rechnungen noch einmal.",
             "db_path");
     };

@@ -52,7 +52,7 @@ std::string EInvoiceDuplicates::question(
     return fmt::format("Diese Datei wurde bereits als {} importiert.\n\nDatei: {}\nVorhandener Eintrag: {}\n"
                        "Beleg-Nr.: {}\nLieferant: {}\nImportdatum: {}\n\nNein = Abbrechen\n"
                        "Ja = Trotzdem importieren",
-        file.source_type == "EINV_XML" ? "XRechnung-XML" : "ZUGFeRD-PDF", from_path(path.filename()),
+        file.source_type == "EINV_XML" ? "XRechnung XML" : "ZUGFeRD-PDF", from_path(path.filename()),
         shown("id"), shown("invoice_number"), shown("vendor_name_raw"), day_of(text_at(known, "created_at")));
 }
 

@@ -13,13 +13,8 @@ struct Term {
     const char* code;
     const char* text;
 };
-constexpr std::array<Term, 5> METADATA = {{
-    {"", "—"},
-    {"METADATA_MISSING", "Metadaten fehlen"},
-    {"METADATA_PARTIAL", "Metadaten teilweise"},
-    {"READY_FOR_MATCH", "Bereit für Abgleich"},
-    {"MATCHED", "Gematcht"},
-}};
+constexpr std::array METADATA
+    = {"—", "Metadaten fehlen", "Metadaten teilweise", "Bereit für Abgleich", "Gematcht"};
 constexpr Term STATUSES[] = {
     {"CAPTURED", "Erfasst"},
     {"REVIEWED", "Geprüft"},
@@ -49,14 +44,9 @@ std::string name_from_note(const std::string& note)
 
 }
 
-const char* metadata_state_code(MetadataState state)
-{
-    return METADATA[static_cast<size_t>(state)].code;
-}
-
 const char* metadata_state_text(MetadataState state)
 {
-    return METADATA[static_cast<size_t>(state)].text;
+    return METADATA[static_cast<size_t>(state)];
 }
 
 MetadataState metadata_state(const Json& document, bool has_payment)

@@ -10,7 +10,6 @@ namespace orvedo::finance {
 
 // How far the data of a photographed or scanned receipt go; an e-invoice brings its own.
 enum class MetadataState { none, missing, partial, ready, matched };
-const char* metadata_state_code(MetadataState state); // "METADATA_MISSING", …
 const char* metadata_state_text(MetadataState state); // "Metadaten fehlen", …
 MetadataState metadata_state(const Json& document, bool has_payment);
 

@@ -16,6 +16,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr const char* FAILCLOSED_DB = "failclosed_runtime.db";
+
 struct ConfiguredMode {
     std::string operating_mode = LOCAL_SINGLE;
     std::string db_path;
@@ -127,8 +129,12 @@ fs::path get_team_checkout_attachments_root(std::string_view db_id)
 
 fs::path get_failclosed_db_path(std::string_view db_id)
 {
-    return team_checkout_base() / "blocked_runtime" / to_path(safe_segment(db_id, "unbound"))
-        / "failclosed_runtime.db";
+    return team_checkout_base() / "blocked_runtime" / to_path(safe_segment(db_id, "unbound")) / FAILCLOSED_DB;
+}
+
+bool is_failclosed_db(const fs::path& db_path)
+{
+    return db_path.filename() == FAILCLOSED_DB;
 }
 
 fs::path get_artifact_db_path()

@@ -30,6 +30,8 @@ std::filesystem::path get_team_checkout_artifacts_root(std::string_view db_id);
 std::filesystem::path get_team_checkout_attachments_root(std::string_view db_id);
 // The empty database that is opened while a team-checkout binding is blocked.
 std::filesystem::path get_failclosed_db_path(std::string_view db_id = {});
+// What it says of documents is never true.
+bool is_failclosed_db(const std::filesystem::path& db_path);
 
 // The database that holds the records of the artifacts.
 std::filesystem::path get_artifact_db_path();

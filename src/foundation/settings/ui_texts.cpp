@@ -22,7 +22,7 @@ const Json& built_in_german()
     static const Json texts = {
         {"dialog_titles",
             {{"numbering_config", "Nummerierungs-Konfiguration"}, {"sales_editor", "Dokumenten-Editor"},
-                {"theme_editor", "PDF-Theme-Einstellungen"}}},
+                {"theme_editor", "PDF-Theme Einstellungen"}}},
         {"common",
             {{"btn_ok", "OK"}, {"btn_cancel", "Abbrechen"}, {"btn_save", "Speichern"},
                 {"btn_close", "Schließen"}}},

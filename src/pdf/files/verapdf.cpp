@@ -201,7 +201,7 @@ void check(PdfaValidationResult& result, const JobRunner& runner, const std::fil
     result.exit_code = outcome.exit_code;
     if (outcome.timed_out)
         return fail(result, "verapdf_timeout",
-            slow_start ? "veraPDF reagiert nicht rechtzeitig (Zeitüberschreitung bei Start oder Validierung)."
+            slow_start ? "veraPDF reagiert nicht rechtzeitig (Start/Validierung Timeout)."
                        : "veraPDF-Validierung hat das Timeout überschritten.");
     auto report = trimmed(outcome.stdout_text);
     if (report.empty())

@@ -57,7 +57,7 @@ public:
             const auto money = received.find(row.id.empty() ? row.number : row.id);
             worths_.push_back(
                 {cents(signed_amount(row, row.amount_due)), money == received.end() ? 0 : money->second,
-                    cents(signed_amount(row, row.amount)), {}, false});
+                    cents(signed_amount(row, row.amount)), {}, false, false});
             if (is_issued(row.status) && (!row.deducted.empty() || names_another(row)))
                 acting_.push_back(place);
         }
@@ -69,6 +69,8 @@ public:
             prepare();
             for (const auto place : acting_)
                 join(place);
+            for (const auto place : cancelled_)
+                worths_[place].is_cancelled = true;
             open_accounts();
             // What is in the books comes first: an invoice that is written later with an earlier date must
             // not take it.

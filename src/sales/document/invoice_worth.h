@@ -33,6 +33,7 @@ struct InvoiceWorth {
     long long paid = 0;
     long long revenue = 0; // gross; what the books gain by this document alone
     std::optional<size_t> replaced_by; // place of the correction that stands for it
+    bool is_cancelled = false;
     bool deducts_other_money = false; // a payment for which no issued invoice asked
 
     long long open() const { return due - paid; }

@@ -16,6 +16,12 @@ int counted_sign(std::string_view type_code, std::string_view variant, std::stri
     return type_code == "381" || variant == "CREDIT_NOTE" ? -1 : 0;
 }
 
+// One that comes to nothing is written as the other one was: its positions and down payments count too.
+bool is_turned(bool is_negative, int counted_sign)
+{
+    return counted_sign != 0 && is_negative != (counted_sign < 0);
+}
+
 int counted_sign(const ArchiveRow& row)
 {
     return counted_sign(row.type_code, row.variant, row.preceding_effect);
@@ -43,7 +49,7 @@ bool is_refund(const ArchiveRow& row)
 
 bool counts_turned(const ArchiveRow& row)
 {
-    return row.amount * counted_sign(row) < 0.0;
+    return is_turned(row.amount < 0.0, counted_sign(row));
 }
 
 bool counts_turned(const Json& document, const Decimal& total)
@@ -51,7 +57,7 @@ bool counts_turned(const Json& document, const Decimal& total)
     const auto kind = resolve_invoice_kind(document);
     const auto sign = counted_sign(kind.is_credit_note ? "381" : std::string_view(kind.type_code),
         kind.variant, text_at(document, PrecedingEffect::PATH));
-    return !total.is_zero() && sign != 0 && total.is_negative() != (sign < 0);
+    return is_turned(total.is_negative(), sign);
 }
 
 double signed_amount(const ArchiveRow& row, double amount)

@@ -51,14 +51,28 @@ Json part(const Json& entry, const VatBreakdownEntry& group)
     return item;
 }
 
-// A part names the percentage in words: beside the net of all positions its number would be wrong.
+// An amount that is no share of the whole net names its percentage in words.
+void name_percentage(Json& item)
+{
+    const auto percent = replace_all(shortest_text(percent_of(item)), ".", ",");
+    item["reason"] = trimmed(fmt::format("{} {} %", text_at(item, "reason"), percent));
+    item["percent"] = 0.0;
+}
+
 void name_source(Json& item, const Json& entry, size_t number)
 {
-    const double percent = percent_of(entry);
-    const auto reason = text_at(entry, "reason");
-    item["percent"] = 0.0;
-    item["reason"] = trimmed(fmt::format("{} {} %", reason, replace_all(shortest_text(percent), ".", ",")));
-    item[PART_OF] = {{"entry", number}, {"percent", percent}, {"reason", reason}};
+    name_percentage(item);
+    item[PART_OF] = {{"entry", number}, {"percent", percent_of(entry)}, {"reason", text_at(entry, "reason")}};
+}
+
+// Amounts that stay as they are, also when the draft is opened again.
+Json printed_entries(const Json& items, const char* type)
+{
+    auto entries = adjustment_entries(items, type, false);
+    for (auto& entry : entries)
+        if (percent_of(entry) != 0.0 && !is_percentage(entry))
+            name_percentage(entry);
+    return entries;
 }
 
 Json spread(const Json& entries, const char* type, const std::vector<VatBreakdownEntry>& groups)
@@ -142,6 +156,20 @@ Json adjustment_entries(const Json& items, const char* type, bool can_edit)
         entries.push_back(std::move(entry));
     }
     return entries;
+}
+
+bool keep_printed_adjustments(EditorForm& form, const Json& cancelled)
+{
+    const auto comes_to_the_same
+        = [total = number_at(cancelled, "amounts.total_gross")](
+              const EditorForm& each) { return form_totals(each).tax_inclusive == total; };
+    auto printed = form;
+    printed.allowances = printed_entries(list_at(cancelled, "allowances"), "ALLOWANCE");
+    printed.charges = printed_entries(list_at(cancelled, "charges"), "CHARGE");
+    if (comes_to_the_same(form) || !comes_to_the_same(printed))
+        return false;
+    form = std::move(printed);
+    return true;
 }
 
 TaxChoice usual_tax(std::span<const PositionRow> positions)

@@ -28,6 +28,11 @@ CalculatorTotals form_totals(const EditorForm& form);
 // amounts.
 Json adjustment_entries(const Json& items, const char* type, bool can_edit);
 
+// For a cancellation, which has to come to the same as the invoice that it cancels. Older versions took a
+// percentage from one VAT rate alone: the amounts stay as they were printed where a copy would come to
+// another total. True when the form has changed.
+bool keep_printed_adjustments(EditorForm& form, const Json& cancelled);
+
 // Tax category and rate that an entry starts with: those of the first position that has a rate.
 struct TaxChoice {
     std::string category = "S";

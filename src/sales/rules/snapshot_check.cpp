@@ -106,7 +106,7 @@ private:
         if (profile != "B2G" || doc_type != DocumentType::INVOICE)
             return;
         if (trimmed(first_text(snapshot_, {"invoice.buyer_reference", "buyer_reference"})).empty())
-            report("invoice.buyer_reference fehlt (B2G-Pflichtfeld)");
+            report("invoice.buyer_reference fehlt (B2G Pflichtfeld)");
     }
 
     void check_totals()

@@ -6,6 +6,7 @@
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_identity.h"
 #include "sales/document/lifecycle.h"
+#include "sales/form/adjustments.h"
 #include "sales/form/prepayments.h"
 #include "sales/store/preceding_invoice.h"
 #include "sales/store/sales_repository.h"
@@ -74,7 +75,9 @@ EditedDocument::NamedInvoice EditedDocument::read_named_invoice(const SalesRepos
     const auto named = find_issued_invoice(repository, trimmed(form_.invoice_preceding_number));
     if (!named)
         return {};
-    NamedInvoice invoice{extract_archive_row(*named, DocumentType::INVOICE).date, {}};
+    NamedInvoice invoice{extract_archive_row(*named, DocumentType::INVOICE).date, {}, {}};
+    if (form_.invoice_variant == "CANCELLATION_INVOICE")
+        invoice.cancelled = *named;
     if (form_.invoice_variant == "CANCELLATION_INVOICE" || form_.invoice_variant == "CORRECTION_INVOICE")
         invoice.down_payments = restore_prepayments(list_at(*named, "prepayments"), form_.currency);
     return invoice;
@@ -88,7 +91,9 @@ bool EditedDocument::follow_named_invoice(const SalesRepository& repository)
         return (field.empty() || field == former) && std::exchange(field, present) != present;
     };
     const bool has_other_date = follow(form_.invoice_preceding_date, before.date, now.date);
-    return follow(form_.prepay_rows, before.down_payments, now.down_payments) || has_other_date;
+    const bool has_other_amounts = !now.cancelled.is_null() && keep_printed_adjustments(form_, now.cancelled);
+    return follow(form_.prepay_rows, before.down_payments, now.down_payments) || has_other_date
+        || has_other_amounts;
 }
 
 std::optional<Json> EditedDocument::follow(const SalesRepository& repository)

@@ -53,6 +53,7 @@ private:
     struct NamedInvoice {
         std::string date;
         std::vector<PrepaymentRow> down_payments;
+        Json cancelled; // null when this one cancels nothing
     };
 
     std::optional<Json> follow_into(const SalesRepository& other);

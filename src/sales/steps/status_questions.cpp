@@ -16,6 +16,7 @@
 #include "sales/store/sales_repository.h"
 
 #include <algorithm>
+#include <cmath>
 #include <fmt/format.h>
 
 namespace orvedo::sales {
@@ -100,6 +101,41 @@ bool names_unknown_invoice(const SalesRepository& repository, const Json& invoic
         && !find_issued_invoice(repository, trimmed_at(invoice, "invoice.preceding_number"));
 }
 
+std::string amount_text(const ArchiveRow& row)
+{
+    return fmt::format("{} {}", format_money(std::abs(row.amount)), row.currency);
+}
+
+// Why a cancellation would not bring the invoice that it names to nothing; else empty.
+std::string fault_of_cancellation(const SalesRepository& repository, const Json& invoice)
+{
+    const auto named = resolve_invoice_kind(invoice).variant == "CANCELLATION_INVOICE"
+        ? find_issued_invoice(repository, trimmed_at(invoice, "invoice.preceding_number"))
+        : std::nullopt;
+    if (!named)
+        return {};
+    const auto invoices = repository.list_invoices_for_archive_strict();
+    const auto found = std::ranges::find(invoices, snapshot_primary_id(*named), &ArchiveRow::id);
+    if (found == invoices.end())
+        return {};
+    const auto worths = read_invoice_worths(invoices, {}).invoices;
+    const auto& worth = worths[size_t(found - invoices.begin())];
+    if (worth.is_cancelled)
+        return fmt::format(
+            "Die Rechnung {} ist schon storniert. Der Kunde bekäme ihren Betrag noch einmal.", found->number);
+    if (worth.replaced_by)
+        return fmt::format(
+            "An die Stelle der Rechnung {0} ist die Korrekturrechnung {1} getreten. Soll nichts "
+            "berechnet werden, ist {1} zu stornieren.",
+            found->number, invoices[*worth.replaced_by].number);
+    const auto own = amount_text(extract_archive_row(invoice, DocumentType::INVOICE));
+    if (const auto cancelled = amount_text(*found); cancelled != own)
+        return fmt::format("Storniert werden {}, die Rechnung {} lautet aber über {}. Der Unterschied bleibt "
+                           "stehen.",
+            own, found->number, cancelled);
+    return {};
+}
+
 // What would cost money once the invoice has left the house.
 std::vector<std::string> facts_before_issuing(const SalesRepository& repository, const Json& invoice)
 {
@@ -108,6 +144,8 @@ std::vector<std::string> facts_before_issuing(const SalesRepository& repository,
         facts.push_back(fmt::format("Unter den ausgestellten Rechnungen gibt es keine mit der Nummer „{}“. "
                                     "Die genannte Rechnung bleibt deshalb offen und wird weiter angemahnt.",
             trimmed_at(invoice, "invoice.preceding_number")));
+    if (auto fault = fault_of_cancellation(repository, invoice); !fault.empty())
+        facts.push_back(std::move(fault));
     if (const auto forgotten = forgotten_down_payments(repository, invoice); !forgotten.empty())
         facts.push_back(fmt::format("Für denselben Auftrag sind schon Abschläge berechnet, die hier nicht "
                                     "abgezogen werden: {}. Der Kunde müsste sie zusätzlich bezahlen. "

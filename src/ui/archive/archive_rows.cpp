@@ -8,7 +8,7 @@
 #include "sales/document/lifecycle.h"
 #include "sales/document/preceding.h"
 #include "sales/related/document_marks.h"
-#include "ui/widgets/lists/dunning_column.h"
+#include "ui/widgets/lists/shared_columns.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -32,7 +32,6 @@ Json build_row(const ArchiveRow& invoice, const sales::ArtifactFlags& files, con
 {
     const auto status = sales::normalize_status(invoice.status);
     const auto amount = signed_amount(invoice, invoice.amount);
-    const auto tick = [](bool exists) { return exists ? "✓" : "—"; };
     // Appended one by one, which is faster by far than a list in braces.
     Json record = Json::object();
     auto& row = record.get_ref<Json::object_t&>();
@@ -51,10 +50,10 @@ Json build_row(const ArchiveRow& invoice, const sales::ArtifactFlags& files, con
     row.emplace_back("pay", mark.payment_code());
     row.emplace_back("dun", mark.dunning_code());
     row.emplace_back("dun_sort", mark.dunning_order());
-    row.emplace_back("pdf", tick(files.pdf));
-    row.emplace_back("xrxml", tick(files.xml));
-    row.emplace_back("zugpdf", tick(files.zugferd_hybrid_pdf));
-    row.emplace_back("zugxml", tick(files.zugferd_xml));
+    row.emplace_back("pdf", files.pdf);
+    row.emplace_back("xrxml", files.xml);
+    row.emplace_back("zugpdf", files.zugferd_hybrid_pdf);
+    row.emplace_back("zugxml", files.zugferd_xml);
     return record;
 }
 
@@ -116,13 +115,6 @@ std::vector<ColumnDef> archive_columns()
     const auto centred = [](const char* id, const char* label) {
         return ColumnDef{.id = id, .label = label, .anchor = Anchor::center};
     };
-    const auto ticked = [&](const char* id, const char* label) {
-        auto column = centred(id, label);
-        column.sortable = false;
-        column.mark
-            = [id](const Json& row) { return text_at(row, id) == "✓" ? Tone::success : Tone::normal; };
-        return column;
-    };
     auto status = centred("status", "Status");
     status.is_main = true;
     status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_raw"))); };
@@ -138,10 +130,10 @@ std::vector<ColumnDef> archive_columns()
         sorted_by(std::move(status), "status_raw"),
         std::move(payment),
         dunning_column("dun", "dun_sort"),
-        ticked("pdf", "PDF"),
-        ticked("xrxml", "XR-XML"),
-        ticked("zugpdf", "ZUG-PDF/A"),
-        ticked("zugxml", "ZUG-XML"),
+        tick_column("pdf", "PDF"),
+        tick_column("xrxml", "XR-XML"),
+        tick_column("zugpdf", "ZUG-PDF/A"),
+        tick_column("zugxml", "ZUG-XML"),
     };
 }
 

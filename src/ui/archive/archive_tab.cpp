@@ -350,7 +350,7 @@ void ArchiveTab::show_in_finance(FinanceView view)
     auto* finance = app_.ask_neighbour<FinanceAccess>();
     if (!finance)
         return;
-    app_.navigation().push(from_qt(app_.current_tab()), state());
+    app_.push_way_back(state());
     FinanceTarget target;
     target.view = view;
     target.invoice_id = text_at(selected_, "id");

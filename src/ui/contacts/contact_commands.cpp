@@ -20,7 +20,7 @@ const QString TITLE = QStringLiteral("Kontakte");
 
 void ContactCommands::push_way_back()
 {
-    app_.navigation().push("Kontakte", way_back_());
+    app_.push_way_back(way_back_());
 }
 
 void ContactCommands::open_finance(FinanceView view)
@@ -53,7 +53,7 @@ void ContactCommands::show_invoices()
     else
         attempt(parent_, {TITLE, "Belegrouting fehlgeschlagen:\n"}, [&] {
             push_way_back();
-            app_.open_tab("Workflow",
+            app_.show_neighbour<WorkflowAccess>(
                 {{"action", "contacts_customer_invoices"}, {"customer_number", number},
                     {"filter_type", "Rechnungen"}, {"filter_status", "all"}, {"search_text", ""}});
             on_status(to_qt("Workflow gefiltert auf Kundennummer: " + number));

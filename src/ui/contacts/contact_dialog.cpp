@@ -172,7 +172,7 @@ FieldGroup identification(auto& record)
     return {"Identifikation (E-Rechnung)",
         {
             {"global_id", "Globale ID *", record.global_id, "global_id"},
-            {"global_id_scheme", "Globales ID-Schema *", record.global_id_scheme, "global_id_scheme",
+            {"global_id_scheme", "Globale ID Schema *", record.global_id_scheme, "global_id_scheme",
                 Kind::id_scheme},
             {"endpoint_id", "Endpoint-ID *", record.endpoint_id, "endpoint_id"},
             {"endpoint_scheme", "Endpoint-Schema *", record.endpoint_scheme, "endpoint_scheme",
@@ -228,14 +228,14 @@ ContactForm customer_form(Customer& customer)
                     {"fax", "Fax", customer.fax},
                     {"website", "Website", customer.website},
                     {"contact_name", "Kontaktperson", customer.contact_name},
-                    {"contact_email", "Kontakt-E-Mail", customer.contact_email},
-                    {"contact_phone", "Kontakt-Telefon", customer.contact_phone},
+                    {"contact_email", "Kontakt E-Mail", customer.contact_email},
+                    {"contact_phone", "Kontakt Telefon", customer.contact_phone},
                 }},
             {"Erweitert",
                 {
                     {"address_addition", "Adresszusatz", customer.address_addition, "address_addition"},
                     {"department", "Abteilung", customer.department, "department"},
-                    {"datev_debtor_number", "DATEV-Debitor", customer.datev_debtor_number},
+                    {"datev_debtor_number", "DATEV Debitor", customer.datev_debtor_number},
                 }},
         },
     };
@@ -280,8 +280,8 @@ ContactForm vendor_form(Vendor& vendor)
                 }},
             {"DATEV",
                 {
-                    {"datev_creditor_account_no", "DATEV-Kreditor-Konto", vendor.datev_creditor_account_no},
-                    {"datev_creditor_number", "DATEV-Kreditor-Nr.", vendor.datev_creditor_number},
+                    {"datev_creditor_account_no", "DATEV Kreditor-Konto", vendor.datev_creditor_account_no},
+                    {"datev_creditor_number", "DATEV Kreditor-Nr.", vendor.datev_creditor_number},
                 }},
         },
     };

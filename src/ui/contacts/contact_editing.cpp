@@ -139,10 +139,10 @@ std::optional<ContactKey> ContactEditing::complete_vendor(const std::string& num
     }
     const auto enrichment = build_vendor_enrichment(*stored, prefill);
     if (enrichment.empty()) {
-        notify_info("DKB-Vorschlag", "Keine ergänzbaren Felder gefunden.", parent_);
+        notify_info("DKB Vorschlag", "Keine ergänzbaren Felder gefunden.", parent_);
         return contact_key(*stored);
     }
-    if (!notify_confirm("DKB-Lieferanten-Ergänzung", to_qt(enrichment.question()), parent_))
+    if (!notify_confirm("DKB Lieferanten-Ergänzung", to_qt(enrichment.question()), parent_))
         return contact_key(*stored);
     return edit_until_saved(&*stored, enrichment.enriched).value_or(contact_key(*stored));
 }

@@ -21,7 +21,7 @@ constexpr EnrichedField ENRICHED_FIELDS[] = {
     {"iban", "IBAN", &Vendor::iban},
     {"bic", "BIC", &Vendor::bic},
     {"bank_name", "Bankname", &Vendor::bank_name},
-    {"datev_creditor_number", "DATEV-Kreditor-Nr.", &Vendor::datev_creditor_number},
+    {"datev_creditor_number", "DATEV Kreditor-Nr.", &Vendor::datev_creditor_number},
     {"contact_name", "Kontaktperson", &Vendor::contact_name},
     {"contact_email", "E-Mail", &Vendor::contact_email},
     {"contact_phone", "Telefon", &Vendor::contact_phone},

@@ -91,13 +91,14 @@ public:
     virtual bool confirm_discard_if_needed(const QString& action_name) = 0;
 
     virtual bool show_tab(const QWidget& tab) = 0;
-    // Shows a main tab by its label, for settings and messages that name one; older names with an emoji are
-    // understood. False when there is no such tab.
-    virtual bool select_tab(const QString& label) = 0;
-    // The same, and tells the tab what to show there.
-    virtual bool open_tab(const QString& label, const NavigationPayload& payload) = 0;
-    // Before sending the user elsewhere: `push` where he came from. A Back button asks `go_back`.
+    // A Back button asks `go_back`.
     virtual Navigation& navigation() = 0;
+    // Before sending the user elsewhere: the tab on display becomes the way back, and is told the payload
+    // then.
+    void push_way_back(const NavigationPayload& payload = NavigationPayload::object())
+    {
+        navigation().push(current_tab().toStdString(), payload);
+    }
     // Shows the E-Rechnung tab at "XRechnung", "ZUGFeRD", "validator" or another of its views.
     virtual void open_erechnung_tab(const QString& view) = 0;
     // Shows the validator that fits, with that file or with what the ZUGFeRD check has left.
@@ -107,7 +108,7 @@ public:
     // The label of the main tab on display.
     virtual QString current_tab() const = 0;
 
-    // The main tabs that are built, for the two below.
+    // The main tabs that are built, for those below.
     virtual std::vector<QWidget*> tab_widgets() const = 0;
     // The tab that implements the interface. Ask each time: tabs are built one after another.
     template <class Interface>
@@ -126,12 +127,23 @@ public:
         return found;
     }
 
-    // Shows the tab that implements the interface; false when there is none.
+    // Shows the tab that implements the interface, and tells it what to show there; false when there is none.
     template <class Interface>
-    bool show_neighbour()
+    bool show_neighbour(const NavigationPayload& payload = nullptr)
     {
-        const auto* tab = dynamic_cast<QWidget*>(neighbour<Interface>());
-        return tab && show_tab(*tab);
+        auto* tab = dynamic_cast<QWidget*>(neighbour<Interface>());
+        if (!tab || !show_tab(*tab))
+            return false;
+        if (auto* target = dynamic_cast<NavigationTarget*>(tab); target && !payload.is_null())
+            target->apply_navigation_payload(payload);
+        return true;
+    }
+    // Whether the user is in the tab that implements the interface.
+    template <class Interface>
+    bool is_neighbour_shown() const
+    {
+        const auto* tab = dynamic_cast<const QWidget*>(neighbour<Interface>());
+        return tab && tab->isVisibleTo(tab->window());
     }
 
     // For something that the user asked for: without such a tab he is told that it is missing.

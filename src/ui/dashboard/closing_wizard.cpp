@@ -1,6 +1,6 @@
 #include "ui/dashboard/closing_wizard.h"
 
-#include "foundation/log.h"
+#include "foundation/settings/mode_paths.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/export_access.h"
@@ -23,8 +23,6 @@ namespace {
 
 using std::chrono::last;
 using std::chrono::months;
-
-constexpr const char* DASHBOARD = "Dashboard";
 
 Period month_of(std::chrono::year_month month, int count = 1)
 {
@@ -209,7 +207,7 @@ private:
         const auto repository = app_.repositories().sales_repo();
         const auto store = app_.repositories().repo();
         reader_.forget();
-        if (!wanted || !repository || !store) {
+        if (!wanted || !repository || !store || is_failclosed_db(store->db_path())) {
             status_->setText(
                 wanted ? "Die Datenbank ist nicht verfügbar." : "Bitte einen gültigen Zeitraum eingeben.");
             return;
@@ -232,7 +230,7 @@ private:
             QString("Zeitraum: %1 bis %2").arg(from_->text(), to_->text()),
             QString("Final/Archived Rechnungen: %1").arg(preview.closed_invoices), "",
             "Geplante Outputs:", "- Steuerberater-Komplettpaket (kanonischer Exportpfad)",
-            "- Eintrag in der Export-Historie (sofern Service verfügbar)", "", "To-dos:"};
+            "- Export-Historie Eintrag (sofern Service verfügbar)", "", "To-dos:"};
         for (const auto& todo : preview.todos)
             lines << QString("%1 %2 | Count=%3")
                          .arg(severity_icon(todo.severity, todo.count), to_qt(todo.title),
@@ -242,8 +240,8 @@ private:
 
     void show_exports()
     {
-        app_.navigation().push(DASHBOARD);
-        app_.select_tab("Export");
+        app_.push_way_back();
+        app_.show_neighbour<ExportAccess>();
     }
 
     void run()

@@ -205,7 +205,7 @@ std::vector<DashboardTodo> build_todos(const DashboardFigures& figures)
             "Bank-Feed auf unzugeordnete Buchungen prüfen", figures.unmatched_payments},
         {TodoTarget::drafts, Severity::medium, "Entwürfe im Zeitraum", "Entwürfe im Workflow finalisieren",
             figures.documents ? std::optional(figures.documents->drafts) : std::nullopt},
-        {TodoTarget::backup, backup_due ? Severity::high : Severity::low, "GoBD-Backup-Gate", backup_text,
+        {TodoTarget::backup, backup_due ? Severity::high : Severity::low, "GoBD Backup-Gate", backup_text,
             backup_due},
         {TodoTarget::dunning, Severity::medium, "Mahnlauf fällig / OP prüfen",
             "Mahnfälle prüfen und Mahnlauf starten", figures.dunning_candidates},

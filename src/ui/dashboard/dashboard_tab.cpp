@@ -2,12 +2,12 @@
 
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "sales/document/lifecycle.h"
 #include "sales/related/series.h"
 #include "ui/contracts/einvoice_access.h"
 #include "ui/contracts/finance_access.h"
-#include "ui/contracts/mode/mode_access.h"
 #include "ui/contracts/settings_access.h"
 #include "ui/contracts/workflow_access.h"
 #include "ui/dashboard/closing_wizard.h"
@@ -32,7 +32,6 @@ const Logger LOG("dashboard");
 constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr int SETTLE_MS = 160; // a save tells of itself more than once
 constexpr int MINUTE_MS = 60'000;
-constexpr const char* DASHBOARD = "Dashboard";
 
 QVBoxLayout* fill_card(QFrame* card, const QString& title)
 {
@@ -149,7 +148,7 @@ DashboardTab::DashboardTab(AppContext& app, QWidget* parent) : QWidget(parent), 
     left->addWidget(build_recent_card(), 1);
     right->addWidget(build_closing_card());
     todos_ = new TodoCard({.open = [this](TodoTarget target) { open_todo(target); },
-        .show_series = [this] { app_.select_tab("Workflow"); },
+        .show_series = [this] { app_.show_neighbour<WorkflowAccess>(); },
         .draft =
             [this](long long series) {
                 if (auto* workflow = app_.ask_neighbour<WorkflowAccess>())
@@ -211,7 +210,7 @@ QWidget* DashboardTab::build_quick_card()
     const auto finance = [this](FinanceView view) {
         return [this, view] {
             if (auto* tab = app_.ask_neighbour<FinanceAccess>()) {
-                app_.navigation().push(DASHBOARD);
+                app_.push_way_back();
                 tab->open({.view = view});
             }
         };
@@ -233,7 +232,7 @@ QWidget* DashboardTab::build_quick_card()
         {"quick_backup", "Backup && System",
             [this] {
                 if (auto* tab = app_.ask_neighbour<SettingsAccess>()) {
-                    app_.navigation().push(DASHBOARD);
+                    app_.push_way_back();
                     tab->show_settings(SettingsPlace::system);
                 }
             }},
@@ -352,10 +351,12 @@ void DashboardTab::update_all()
     show_date();
     // An empty database stands in for a team's that does not answer: its zeros would look as if all were
     // lost.
-    auto* mode = app_.mode_access();
-    const bool blocked = mode && is_startup_blocked(*mode->mode());
-    auto documents = blocked ? nullptr : app_.repositories().sales_repo();
-    auto store = blocked ? nullptr : app_.repositories().repo();
+    auto store = app_.repositories().repo();
+    auto documents = app_.repositories().sales_repo();
+    if (store && is_failclosed_db(store->db_path())) {
+        store = nullptr;
+        documents = nullptr;
+    }
     reader_.ask(
         [documents = std::move(documents), store = std::move(store), backup = read_backup_settings()] {
             return read_dashboard_figures(documents.get(), store.get(), backup, today());
@@ -449,8 +450,8 @@ void DashboardTab::open_recent(const sales::ArchiveRow& document)
         app_.open_document(to_qt(document.doc_type), to_qt(document.id));
         return;
     }
-    app_.navigation().push(DASHBOARD);
-    app_.open_tab("Workflow",
+    app_.push_way_back();
+    app_.show_neighbour<WorkflowAccess>(
         {{"doc_type", document.doc_type}, {"invoice_id", document.id}, {"invoice_number", document.number}});
 }
 
@@ -458,18 +459,16 @@ void DashboardTab::open_todo(TodoTarget target)
 {
     const auto finance = [this](const FinanceTarget& place) {
         if (auto* tab = app_.ask_neighbour<FinanceAccess>()) {
-            app_.navigation().push(DASHBOARD);
+            app_.push_way_back();
             tab->open(place);
         }
     };
-    const auto show = [this](const char* tab, const NavigationPayload& payload) {
-        app_.navigation().push(DASHBOARD);
-        app_.open_tab(tab, payload);
-    };
-    const auto inbox = [&](const char* action) {
-        if (app_.ask_neighbour<EInvoiceAccess>())
-            show("E-Rechnung",
-                {{"target_outer_tab", "Eingangsrechnungen"}, {"target_subtab", "Inbox"}, {"action", action}});
+    const auto inbox = [this](const char* action) {
+        if (!app_.ask_neighbour<EInvoiceAccess>())
+            return;
+        app_.push_way_back();
+        app_.show_neighbour<EInvoiceAccess>(
+            {{"target_outer_tab", "Eingangsrechnungen"}, {"target_subtab", "Inbox"}, {"action", action}});
     };
     switch (target) {
     case TodoTarget::receipts:
@@ -484,13 +483,14 @@ void DashboardTab::open_todo(TodoTarget target)
         return inbox("dashboard_erechnung_inbox_no_xml");
     case TodoTarget::drafts: {
         const auto [from, to] = month_so_far(today());
-        return show("Workflow",
-            {{"action", "dashboard_drafts"}, {"filter_status", "DRAFT"},
-                {"details", {{"date_from", from}, {"date_to", to}}}});
+        app_.push_way_back();
+        app_.show_neighbour<WorkflowAccess>({{"action", "dashboard_drafts"}, {"filter_status", "DRAFT"},
+            {"details", {{"date_from", from}, {"date_to", to}}}});
+        return;
     }
     case TodoTarget::backup:
         if (auto* tab = app_.ask_neighbour<SettingsAccess>()) {
-            app_.navigation().push(DASHBOARD);
+            app_.push_way_back();
             tab->show_settings(SettingsPlace::gobd);
         }
     }

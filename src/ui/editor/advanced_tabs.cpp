@@ -59,7 +59,7 @@ constexpr TextField TAX_REPRESENTATIVE_FIELDS[] = {
 };
 
 constexpr TextField DELIVERY_FIELDS[] = {
-    {"Liefer-Ort-ID:", &Form::del_loc_id, "", "del_loc_id"},
+    {"Liefer-Ort ID:", &Form::del_loc_id, "", "del_loc_id"},
     {"Ort ID Schema:", &Form::del_location_id_scheme, "", "del_location_id_scheme"},
     {"Name:", &Form::del_name, "", "del_name"},
     {"Straße:", &Form::del_street, "", "del_street"},
@@ -219,7 +219,7 @@ QWidget* AdvancedTabs::terms()
     };
     constexpr TextField DELIVERY_TERMS[]
         = {{"Lieferbedingungen:", &Form::terms_delivery, "z.B. Frei Haus", "terms_delivery"},
-            {"Incoterms-Code:", &Form::terms_incoterms, "z.B. DDP, EXW, FCA", "terms_incoterms"}};
+            {"Incoterms Code:", &Form::terms_incoterms, "z.B. DDP, EXW, FCA", "terms_incoterms"}};
     constexpr TextField PAYMENT_TERMS[]
         = {{"Zahlungsziel (Tage):", &Form::terms_payment_days, "z.B. 14", "terms_payment_days"},
             {"Zahlungsart:", &Form::terms_payment_method, "z.B. Vorkasse, Sofort bei Erhalt",

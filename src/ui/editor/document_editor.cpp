@@ -3,6 +3,7 @@
 #include "foundation/settings/doc_texts.h"
 #include "sales/form/form_texts.h"
 #include "sales/form/present_parties.h"
+#include "ui/contracts/contacts_access.h"
 #include "ui/editor/editor_view.h"
 #include "ui/editor/load.h"
 #include "ui/editor/output.h"
@@ -140,7 +141,7 @@ void DocumentEditor::on_company_logo_changed()
 
 bool DocumentEditor::may_replace_buyer(const parties::PartyKey& customer) const
 {
-    if (!document_.has_active_document() || document_.app().current_tab() != "Kontakte")
+    if (!document_.has_active_document() || !document_.app().is_neighbour_shown<ContactsAccess>())
         return true;
     const auto own = customer_key(document_.parties());
     return own.empty() || means_the_same(own, customer);

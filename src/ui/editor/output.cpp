@@ -17,12 +17,12 @@
 #include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/dialogs/window_prompt.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <QDir>
-#include <QFileDialog>
 
 namespace orvedo::ui {
 
@@ -60,12 +60,9 @@ fs::path choose_pdf_file(ShownDocument& shown, const Json& snapshot)
     const auto number = first_text(snapshot, {"doc.document_number", "doc.document_id"});
     const auto name = number.empty() ? std::string("Dokument") : safe_segment(number);
     const QDir folder(shown.app().resolve_default_export_dir());
-    auto chosen = QFileDialog::getSaveFileName(shown.window(),
-        to_qt(shown.form().current_doc_type) + "-PDF speichern unter", folder.filePath(to_qt(name) + ".pdf"),
-        "PDF-Dateien (*.pdf)");
-    if (!chosen.isEmpty() && !chosen.endsWith(".pdf", Qt::CaseInsensitive))
-        chosen += ".pdf";
-    return path_from_qt(chosen);
+    return path_from_qt(ask_save_file(shown.window(),
+        {to_qt(shown.form().current_doc_type) + "-PDF speichern unter", folder.filePath(to_qt(name) + ".pdf"),
+            "PDF-Dateien (*.pdf)", ".pdf"}));
 }
 
 pdf::PdfExportResult render(ShownDocument& shown, const Json& document, const fs::path& file)
@@ -205,7 +202,7 @@ void show_einvoice_form(ShownDocument& shown, EInvoiceView form)
     const auto doc_type = shown.form().current_doc_type;
     if (form == EInvoiceView::zugferd && doc_type != sales::DocumentType::INVOICE) {
         notify_warning(
-            "Nicht verfügbar", "ZUGFeRD-Hybrid-PDF kann nur für Rechnungen erzeugt werden.", shown.window());
+            "Nicht verfügbar", "ZUGFeRD Hybrid-PDF kann nur für Rechnungen erzeugt werden.", shown.window());
         return;
     }
     hand_over_invoice(shown.app(), doc_type, {}, form);

@@ -12,13 +12,14 @@
 #include "sales/form/form_export.h"
 #include "sales/store/save_coordinator.h"
 #include "ui/contracts/letter_look.h"
-#include "ui/contracts/status_change.h"
+#include "ui/contracts/status_request.h"
 #include "ui/editor/document_number.h"
 #include "ui/editor/recovered.h"
 #include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/pickers.h"
+#include "ui/widgets/look/form_binding.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <fmt/format.h>
@@ -245,7 +246,7 @@ std::optional<SnapshotSaveReceipt> try_to_store(
 
 bool take_in_fields(ShownDocument& shown)
 {
-    shown.finish_typing();
+    finish_typing(*shown.window());
     QStringList messages;
     for (const auto& problem : shown.fields_to_mend())
         messages << to_qt(problem.message);
@@ -295,7 +296,7 @@ bool change_open_status(ShownDocument& shown, const std::string& status)
     }
     if (!shown.is_saved())
         return may_take_status(change, shown.window()) && save_open_document(shown, change.to);
-    if (!change_status(shown.app(), change, shown.window()))
+    if (!request_status(shown.app(), change, shown.window()))
         return false;
     shown.follow_stored_version();
     return true;

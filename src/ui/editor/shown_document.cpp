@@ -14,8 +14,6 @@
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
-#include <QApplication>
-
 namespace orvedo::ui {
 
 ShownDocument::ShownDocument(AppContext& app, QWidget& window) : app_(app), window_(window)
@@ -128,15 +126,6 @@ void ShownDocument::mark_dirty()
         return;
     refresh_.start();
     notice_.start();
-}
-
-void ShownDocument::finish_typing()
-{
-    auto* field = QApplication::focusWidget();
-    if (!field || !window_.isAncestorOf(field))
-        return;
-    field->clearFocus();
-    field->setFocus();
 }
 
 void ShownDocument::show_anew()

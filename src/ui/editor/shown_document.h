@@ -63,8 +63,6 @@ public:
 
     // Does nothing without an open document.
     void mark_dirty();
-    // Takes in the field that the user is still typing in, as if he had left it.
-    void finish_typing();
     // Another type begins with its own texts, and a new document with its own number.
     void change_doc_type(const std::string& doc_type);
     // Buyer or seller were changed, here or on another tab: the reference that came from the buyer follows.

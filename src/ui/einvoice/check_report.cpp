@@ -118,11 +118,11 @@ FindingsReport build_check_report(const Findings& findings, const Findings& fina
     builder.add_group("VALIDIERUNGS-FEHLER (Formular)", mistyped, with_field);
     builder.add_group("CDM-FEHLER (Pflichtfelder)", missing, with_field);
     builder.add_group("PREFLIGHT-FEHLER (XRechnung P0-Rules)", national, with_field);
-    builder.add_group("FINAL-CHECK FEHLER (KoSIT-Dry-Run)", final_errors, with_rule);
+    builder.add_group("FINAL-CHECK FEHLER (KoSIT Dry-Run)", final_errors, with_rule);
     builder.add_group("PREFLIGHT-WARNUNGEN (Hinweise aus Report)", national_warnings, with_field,
         Tone::warning, "Warnungen");
     builder.add_group(
-        "FINAL-CHECK WARNUNGEN (KoSIT-Dry-Run)", final_warnings, with_rule, Tone::warning, "Warnungen");
+        "FINAL-CHECK WARNUNGEN (KoSIT Dry-Run)", final_warnings, with_rule, Tone::warning, "Warnungen");
     builder.add_group(
         "FINAL-CHECK INFOS", final_infos, with_rule, Tone::accent, "Informationen", SHOWN_INFOS);
     builder.add_group("BUSINESS RULES FEHLER", business, with_rule, Tone::danger, "Fehler", business.size());

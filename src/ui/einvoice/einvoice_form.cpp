@@ -9,6 +9,7 @@
 #include "sales/form/snapshot_builder.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/document_editor_access.h"
+#include "ui/contracts/invoice_hand_over.h"
 #include "ui/einvoice/cards/adjustments_card.h"
 #include "ui/einvoice/cards/attachments_card.h"
 #include "ui/einvoice/cards/delivery_cards.h"
@@ -31,7 +32,6 @@
 #include "ui/widgets/positions/allowance_dialog.h"
 #include "ui/widgets/positions/positions_table.h"
 
-#include <QApplication>
 #include <QBoxLayout>
 #include <QFileDialog>
 #include <QMenu>
@@ -133,7 +133,7 @@ void EInvoiceForm::build_title_row(QVBoxLayout* column)
         "Nur CII-XML erzeugen (ohne PDF-Embedding)");
     write_pdf_ = add_command(
         row, "write_pdf", "PDF-A erzeugen", [this] { generate_zugferd_pdf(); },
-        "ZUGFeRD-Hybrid-PDF-A erzeugen (CII + Validierung + PDF)");
+        "ZUGFeRD Hybrid PDF-A erzeugen (CII + Validierung + PDF)");
     for (auto* next_step : {write_xml_, write_pdf_})
         set_tone(next_step, Tone::normal, Emphasis::filled);
     auto* key = new QShortcut(QKeySequence::Save, this);
@@ -158,7 +158,7 @@ Card* EInvoiceForm::make_positions_card()
 {
     auto* card = new Card("7. Positionen (inkl. Line Allowances/Charges)");
     card->head()->addWidget(make_section_help("Positionen",
-        {"Positions-ID", "Artikelname", "Menge", "Einheit", "Nettobetrag (Position)", "Steuerkategorie",
+        {"Position ID", "Artikelname", "Menge", "Einheit", "Nettobetrag (Position)", "Steuerkategorie",
             "Steuersatz"}));
     positions_ = new PositionsTable;
     positions_->set_rabatte_zuschlage_tab(line_adjustments_.get());
@@ -268,14 +268,26 @@ EInvoiceForm::Open EInvoiceForm::what_is_open() const
     return open->can_edit() ? Open::invoice : Open::final_invoice;
 }
 
-// For support: how the form and the editor hand over to each other.
-void EInvoiceForm::log_step(const std::string& event, const char* result) const
+// For support: how the form and the editor hand over to each other, and what the form writes.
+void EInvoiceForm::log_step(const std::string& event, const Json& members) const
 {
-    Json members{{"source", "xrechnung_tab"}, {"doc_id", window_log::short_id(known_form_.doc_number)}};
-    if (result)
-        members["result"] = result;
-    members["window"] = window_log::window_state(this);
-    window_log::log_event(event, members);
+    if (!window_log::is_enabled())
+        return;
+    Json line{{"source", "xrechnung_tab"}};
+    line.update(members);
+    if (const auto* open = document())
+        line.update(transfer_context(*open));
+    line["window"] = window_log::window_state(this);
+    window_log::log_event(event, line);
+}
+
+void EInvoiceForm::log_taken_over() const
+{
+    if (window_log::is_enabled())
+        log_step("XR_SYNC_FROM_EDITOR_SNAPSHOT",
+            {{"doc_type", known_form_.current_doc_type},
+                {"doc_id", window_log::short_id(known_form_.current_doc_id)},
+                {"line_ac", window_log::summarize_line_ac(build_document().snapshot)}});
 }
 
 void EInvoiceForm::showEvent(QShowEvent* event)
@@ -309,10 +321,13 @@ void EInvoiceForm::document_changed()
         if (!is_same)
             saved_additions_ = einvoice::additions_of(record_.form, record_.parties);
     }
+    if (has_invoice && is_new)
+        log_taken_over();
     log_step("XR_SYNC_FROM_EDITOR_END",
-        !has_invoice ? "no_active_document"
-            : is_new ? "ok"
-                     : "snapshot_hash_unchanged");
+        {{"result",
+            !has_invoice ? "no_active_document"
+                : is_new ? "ok"
+                         : "snapshot_hash_unchanged"}});
     show_editable();
     check_.start();
 }
@@ -445,16 +460,6 @@ void EInvoiceForm::refresh_names()
     buyer_->refresh_names();
 }
 
-// The field that the user is still in counts as he has left it.
-void EInvoiceForm::finish_typing()
-{
-    auto* field = QApplication::focusWidget();
-    if (!field || !isAncestorOf(field))
-        return;
-    field->clearFocus();
-    field->setFocus();
-}
-
 // As it would leave the program now.
 sales::SnapshotBuild EInvoiceForm::build_document() const
 {
@@ -514,7 +519,7 @@ void EInvoiceForm::clear_form()
 
 void EInvoiceForm::save()
 {
-    finish_typing();
+    finish_typing(*this);
     if (open_ == Open::final_invoice && !has_new_additions())
         app_.notify("XRechnung-Datensatz bereits gespeichert.", Notice::info);
     else if (open_ == Open::final_invoice)
@@ -523,26 +528,40 @@ void EInvoiceForm::save()
         editor->save();
 }
 
-// Nothing is saved before the rules are there and our own check has nothing to object to. A final invoice
-// leaves with what stands here.
 void EInvoiceForm::write_output(einvoice::OutputKind kind)
 {
-    constexpr const char* STEPS[] = {"XR_XML_GENERATE", "ZF_XML_GENERATE", "ZF_PDFA_GENERATE"};
-    const std::string step = STEPS[int(kind)];
-    log_step(step + "_START");
-    finish_typing();
+    constexpr std::pair<const char*, const char*> STEPS[] = {{"XR_XML_GENERATE", "generate_xml"},
+        {"ZF_XML_GENERATE", "generate_zugferd_xml"}, {"ZF_PDFA_GENERATE", "generate_zugferd_pdf"}};
+    const std::string step = STEPS[int(kind)].first;
+    const Json source{{"source", std::string("xrechnung_tab.") + STEPS[int(kind)].second}};
     const auto format = format_of(choices_, kind);
-    if (!can_write_output(app_, this, format))
-        return log_step(step + "_END", "generator_not_available");
-    if (const auto findings = check(); has_errors(findings)) {
-        log_step(step + "_END", "pre_validation_failed");
-        show_findings();
-        show_findings_dialog(this, build_check_report(findings));
-        fields_.focus_first_fault();
-    } else if (save_additions()) {
-        write_output_file(app_, this, format);
-        log_step(step + "_END", "delegated");
+    log_step("WINDOW_STATE_BEFORE", source);
+    log_step(step + "_START");
+    log_step(step + "_CONTEXT", {{"syntax", einvoice::to_text(format.syntax)}});
+    try {
+        log_step(step + "_END", {{"result", check_and_write(format)}});
+    } catch (const std::exception& error) {
+        log_step(step + "_END", {{"result", "exception"}, {"error", first_characters(error.what(), 240)}});
+        throw;
     }
+    log_step("WINDOW_STATE_AFTER", source);
+}
+
+// Nothing is saved before the rules are there and our own check has nothing to object to. A final invoice
+// leaves with what stands here.
+const char* EInvoiceForm::check_and_write(const einvoice::OutputFormat& format)
+{
+    finish_typing(*this);
+    if (!can_write_output(app_, this, format))
+        return "generator_not_available";
+    const auto findings = check();
+    if (!has_errors(findings))
+        return save_additions() ? write_output_file(app_, this, format) : "not_saved";
+    show_findings();
+    show_findings_dialog(this, build_check_report(findings));
+    fields_.focus_first_fault();
+    const bool lacks_preceding = std::ranges::count(findings, "BR-DE-26", &einvoice::Finding::rule) > 0;
+    return lacks_preceding ? "missing_preceding_reference_for_384" : "pre_validation_failed";
 }
 
 // A file in the format of the e-invoice record becomes a new invoice.
@@ -569,7 +588,7 @@ void EInvoiceForm::import_record()
 
 void EInvoiceForm::show_check()
 {
-    finish_typing();
+    finish_typing(*this);
     show_findings();
     const auto build = build_document();
     const auto final_check

@@ -70,12 +70,12 @@ private:
     void show_editable();
     void refresh();
     void record_changed();
-    void finish_typing();
     // The values that a final invoice still takes are kept beside it.
     Json stored_additions() const;
     bool has_new_additions() const;
     bool save_additions();
-    void log_step(const std::string& event, const char* result = nullptr) const;
+    void log_step(const std::string& event, const Json& members = Json::object()) const;
+    void log_taken_over() const;
 
     sales::SnapshotBuild build_document() const;
     einvoice::Findings check() const;
@@ -85,6 +85,7 @@ private:
     void save();
     void show_check();
     void write_output(einvoice::OutputKind kind);
+    const char* check_and_write(const einvoice::OutputFormat& format);
 
     AppContext& app_;
     FormChoices& choices_;

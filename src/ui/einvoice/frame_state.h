@@ -28,7 +28,7 @@ inline constexpr std::array<EInvoiceViewInfo, 7> EINVOICE_VIEWS{{
     {EInvoiceView::incoming_xrechnung, EInvoiceArea::incoming, "XRechnung"},
     {EInvoiceView::incoming_zugferd, EInvoiceArea::incoming, "ZUGFeRD"},
     {EInvoiceView::kosit_validator, EInvoiceArea::validators, "KoSIT XRechnung"},
-    {EInvoiceView::zugferd_validator, EInvoiceArea::validators, "ZUGFeRD-Schematron"},
+    {EInvoiceView::zugferd_validator, EInvoiceArea::validators, "ZUGFeRD Schematron"},
 }};
 inline constexpr std::array<const char*, 3> EINVOICE_AREAS{
     "Rechnungserstellung", "Eingangsrechnungen", "Validatoren"};

@@ -4,6 +4,7 @@
 #include "einvoice/zugferd/profile_rules.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
+#include "foundation/safe_path.h"
 #include "foundation/settings/mode_paths.h"
 #include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
@@ -15,13 +16,13 @@
 #include "ui/contracts/open_document.h"
 #include "ui/einvoice/output_texts.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/pdfa/verapdf_guide.h"
 
 #include <QClipboard>
 #include <QDir>
-#include <QFileDialog>
 #include <QGuiApplication>
 
 namespace orvedo::ui {
@@ -49,13 +50,13 @@ constexpr KindTexts TEXTS[] = {
         "Validiere mit KoSIT...\nDas XML wird erst bei grün gespeichert.\n\nDauer typischerweise 15-20 "
         "Sekunden.",
         "Erfolg"},
-    {"ZUGFeRD-CII-XML speichern", "XML-Dateien (*.xml)", "ZUGFeRD-Vorbereitung",
-        "Erzeuge und validiere ZUGFeRD-CII aus dem aktuellen Snapshot...", "ZUGFeRD-CII erzeugt"},
-    {"ZUGFeRD-Hybrid-PDF-A speichern", "PDF-Dateien (*.pdf)", "ZUGFeRD-Erzeugung läuft",
-        "Erzeuge ZUGFeRD-Hybrid-PDF-A...\nDas PDF wird erst bei erfolgreicher Validierung "
+    {"ZUGFeRD CII XML speichern", "XML-Dateien (*.xml)", "ZUGFeRD-Vorbereitung",
+        "Erzeuge und validiere ZUGFeRD-CII aus dem aktuellen Snapshot...", "ZUGFeRD CII erzeugt"},
+    {"ZUGFeRD Hybrid PDF-A speichern", "PDF-Dateien (*.pdf)", "ZUGFeRD-Erzeugung läuft",
+        "Erzeuge ZUGFeRD Hybrid PDF-A...\nDas PDF wird erst bei erfolgreicher Validierung "
         "gespeichert.\n\nPDF → "
         "CII-XML → Validierung → Hybrid-PDF → PDF/A-Prüfung. Dauer ca. 20–40 Sek.",
-        "ZUGFeRD-PDF-A erzeugt"},
+        "ZUGFeRD PDF-A erzeugt"},
 };
 
 class Output {
@@ -82,46 +83,54 @@ public:
         }
     }
 
-    void write()
+    const char* write()
     {
         auto job = prepare();
-        if (!job || !confirm_files(job->snapshot))
-            return;
+        if (!job)
+            return refusal_;
+        if (!confirm_files(job->snapshot))
+            return "attachments_refused";
         choose_syntax(job->snapshot);
         const auto target = choose_file(einvoice::suggested_name(job->snapshot, format_));
         if (target.empty())
-            return;
-        job->format = format_;
+            return "cancelled_save_dialog";
+        write(*job, target);
+        return format_.kind == OutputKind::xrechnung ? "kosit_gate_started" : "delegated";
+    }
+
+private:
+    void write(OutputJob& job, const fs::path& target)
+    {
+        job.format = format_;
         if (format_.kind == OutputKind::xrechnung)
             app_.notify(QString("XRechnung-XML-Export gestartet (%1)").arg(einvoice::to_text(format_.syntax)),
                 Notice::info);
         OutputResult result;
         run_with_progress(window_, texts_.progress, [&](const Progress& progress) {
             progress.report(std::string(texts_.explanation));
-            job->cancelled = [progress] { return progress.is_cancelled(); };
-            result = einvoice::write_output(*job, target);
+            job.cancelled = [progress] { return progress.is_cancelled(); };
+            result = einvoice::write_output(job, target);
         });
         show_status(result);
         if (!result.ok())
             return tell_failure(result);
         notify_info(texts_.done, to_qt(success_text(result, format_)), window_);
         if (format_.kind == OutputKind::zugferd_pdf
-            && notify_confirm("PDF öffnen", "ZUGFeRD-Hybrid-PDF-A jetzt öffnen?", window_))
+            && notify_confirm("PDF öffnen", "ZUGFeRD Hybrid PDF-A jetzt öffnen?", window_))
             app_.open_file(to_qt(target));
         app_.documents_changed();
     }
 
-private:
     // The open invoice as it is stored, or as it would be. Nothing when the user must do something first.
     std::optional<OutputJob> prepare()
     {
         auto* editor = app_.document_editor();
         if (!editor || !editor->document().has_active_document())
             return refuse("Kein aktives Dokument",
-                "Bitte zuerst im Dokumenteditor ein Dokument öffnen oder neu anlegen.");
+                "Bitte zuerst im Dokumenteditor ein Dokument öffnen oder neu anlegen.", "no_active_document");
         const auto& open = editor->document();
         if (open.form().current_doc_type != sales::DocumentType::INVOICE)
-            return refuse("Hinweis", "XML-/PDF-Erzeugung nur für Rechnungen.");
+            return refuse("Hinweis", "XML-/PDF-Erzeugung nur für Rechnungen.", "doc_type_not_invoice");
         if (!open.is_saved()) {
             if (!open.can_edit())
                 return refuse("Hinweis",
@@ -139,8 +148,9 @@ private:
         return stored_job(open);
     }
 
-    std::nullopt_t refuse(const QString& title, const QString& message)
+    std::nullopt_t refuse(const QString& title, const QString& message, const char* refusal = "not_saved")
     {
+        refusal_ = refusal;
         notify_warning(title, message, window_);
         return std::nullopt;
     }
@@ -209,8 +219,9 @@ private:
         SettingsStore settings(get_config_path());
         const QDir folder(app_.resolve_default_export_dir(to_qt(settings.get_xrechnung_last_export_dir())));
         const auto title = QString(texts_.file_dialog).replace("%1", einvoice::to_text(format_.syntax));
-        const auto chosen = path_from_qt(QFileDialog::getSaveFileName(
-            window_, title, folder.filePath(to_qt(name)), QString(texts_.file_types) + ";;Alle Dateien (*)"));
+        const auto chosen = path_from_qt(ask_save_file(window_,
+            {title, folder.filePath(to_qt(name)), QString(texts_.file_types) + ";;Alle Dateien (*)",
+                to_qt(to_path(name).extension())}));
         if (!chosen.empty())
             settings.set_xrechnung_last_export_dir(from_path(chosen.parent_path()));
         return chosen;
@@ -280,6 +291,7 @@ private:
     QWidget* window_;
     OutputFormat format_;
     const KindTexts& texts_;
+    const char* refusal_ = "not_saved"; // for the window log
 };
 
 }
@@ -289,9 +301,9 @@ bool can_write_output(AppContext& app, QWidget* window, const OutputFormat& form
     return Output(app, window, format).is_possible();
 }
 
-void write_output_file(AppContext& app, QWidget* window, const OutputFormat& format)
+const char* write_output_file(AppContext& app, QWidget* window, const OutputFormat& format)
 {
-    Output(app, window, format).write();
+    return Output(app, window, format).write();
 }
 
 }

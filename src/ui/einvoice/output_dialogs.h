@@ -13,7 +13,7 @@ class AppContext;
 // Whether rules and programs for this format are there. Otherwise the user learns what is missing, and gets
 // the window that helps.
 bool can_write_output(AppContext& app, QWidget* window, const einvoice::OutputFormat& format);
-// For an invoice that our own check has accepted.
-void write_output_file(AppContext& app, QWidget* window, const einvoice::OutputFormat& format);
+// For an invoice that our own check has accepted. Answers how it went, for the window log.
+const char* write_output_file(AppContext& app, QWidget* window, const einvoice::OutputFormat& format);
 
 }

@@ -79,7 +79,7 @@ std::string success_text(const OutputResult& result, const einvoice::OutputForma
             result);
     auto text = fmt::format("✅ ZUGFeRD {} erfolgreich erzeugt!\n\nProfil (effektiv): {}\nProfil (angefragt): "
                             "{}\nGuideline: {}\nXSD: {}\nSchematron: {}\n",
-        result.pdfa_ok ? "Hybrid-PDF-A" : "CII XML", result.profile, format.profile,
+        result.pdfa_ok ? "Hybrid PDF-A" : "CII XML", result.profile, format.profile,
         text_or(result.guideline_id, "–"), mark(result.xsd_ok), mark(result.schematron_ok));
     if (result.pdfa_ok)
         text += fmt::format("PDF/A: {}\n", mark(result.pdfa_ok));

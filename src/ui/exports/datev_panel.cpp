@@ -22,7 +22,7 @@ namespace orvedo::ui {
 
 namespace {
 
-const Readiness READY{"Readiness: DATEV-Export bereit", Tone::quiet};
+const Readiness READY{"Readiness: DATEV Export bereit", Tone::quiet};
 constexpr int CAPTION_WIDTH = 68;
 constexpr int COMPANY_WIDTH = 230;
 
@@ -41,7 +41,7 @@ bool may_replace(const exports::DatevFileNames& names, QWidget* parent)
         if (std::filesystem::exists(path))
             existing << to_qt(path.filename());
     return existing.isEmpty()
-        || notify_confirm("DATEV-Export",
+        || notify_confirm("DATEV Export",
             "Diese Dateien sind schon vorhanden und werden ersetzt:\n" + existing.join("\n"), parent,
             {.ok_text = "Ersetzen", .cancel_text = "Abbrechen"});
 }
@@ -154,7 +154,7 @@ QLayout* DatevPanel::build_buttons()
         connect(button, &QPushButton::clicked, this, guarded("datev.button", std::move(slot)));
         row->addWidget(button);
     };
-    add(make_button("datev_start", "DATEV-Export starten", Tone::normal, Emphasis::filled),
+    add(make_button("datev_start", "DATEV Export starten", Tone::normal, Emphasis::filled),
         [this] { export_bookings(); });
     add(make_button("datev_preflight", "Preflight prüfen"), [this] { run_preflight(); });
     add(make_button("datev_settings", "Einstellungen", Tone::quiet), [this] { emit settings_wanted(); });
@@ -211,11 +211,11 @@ bool DatevPanel::run_preflight()
         runner_.on_status(to_qt(texts.status));
     const auto message = to_qt(texts.message);
     if (texts.tone == Tone::danger)
-        notify_error("DATEV-Preflight", message, this);
+        notify_error("DATEV Preflight", message, this);
     else if (texts.tone == Tone::warning)
-        notify_warning("DATEV-Preflight", message, this);
+        notify_warning("DATEV Preflight", message, this);
     else
-        notify_info("DATEV-Preflight", message, this);
+        notify_info("DATEV Preflight", message, this);
     return texts.tone != Tone::danger;
 }
 
@@ -236,21 +236,27 @@ void DatevPanel::export_bookings()
         return;
     if (target_->text().trimmed().isEmpty())
         pick_target();
-    const auto target = path_from_qt(target_->text().trimmed());
-    if (target.empty() || !may_replace(exports::datev_file_names(target), this))
+    if (target_->text().trimmed().isEmpty())
+        return;
+    // A name alone lies where all exports go.
+    const auto target
+        = path_from_qt(QDir(app_.resolve_default_export_dir()).absoluteFilePath(target_->text().trimmed()));
+    if (!may_replace(exports::datev_file_names(target), this))
         return;
     period_->show_texts({to_iso(*period->first), to_iso(*period->last)});
 
     const auto company = selected_company();
-    auto job = runner_.make_job({*period, company.id});
-    job.target = target;
+    auto job = runner_.make_job({*period, company.id}, this);
+    if (!job)
+        return;
+    job->target = target;
     const exports::DatevRunOptions options{
         .only_new = only_new_->isChecked(), .mandant_label = company.label};
     const bool with_package = with_package_->isChecked();
     exports::ExportResult result;
     std::vector<std::string> missing;
     const bool done = runner_.work(
-        "DATEV-Export", job,
+        "DATEV Export", *job,
         [&](const exports::ExportJob& running) {
             exports::PackDatev pack;
             if (with_package)
@@ -264,7 +270,7 @@ void DatevPanel::export_bookings()
         return show_readiness({"Readiness: Export fehlgeschlagen", Tone::danger});
     show_readiness(run_readiness(result));
     if (runner_.on_status)
-        runner_.on_status(result.success ? "DATEV-Export abgeschlossen" : "DATEV-Export blockiert");
+        runner_.on_status(result.success ? "DATEV Export abgeschlossen" : "DATEV Export blockiert");
     show_findings_dialog(this, run_report(result, missing));
 }
 

@@ -35,18 +35,18 @@ PreflightTexts preflight_texts(
 {
     const auto issues = exports::format_datev_issues(blockers, warnings);
     if (!blockers.empty())
-        return {"DATEV-Preflight: Blocker",
+        return {"DATEV Preflight: Blocker",
             {fmt::format(
                  "Readiness: Blockiert | Blocker={} | Warnungen={}", blockers.size(), warnings.size()),
                 Tone::danger},
             "Preflight hat Blocker gefunden:\n\n" + issues
-                + "\n\nDie Angaben stehen in den Einstellungen unter „DATEV-Export“.",
+                + "\n\nDie Angaben stehen in den Einstellungen unter „DATEV Export“.",
             Tone::danger};
     if (!warnings.empty())
-        return {"DATEV-Preflight: Warnungen",
+        return {"DATEV Preflight: Warnungen",
             {fmt::format("Readiness: Warnungen | Blocker=0 | Warnungen={}", warnings.size()), Tone::warning},
             "Preflight ohne Blocker, aber mit Warnungen:\n\n" + issues, Tone::warning};
-    return {"DATEV-Preflight: OK", {"Readiness: OK | Preflight ohne Blocker/Warnungen", Tone::success},
+    return {"DATEV Preflight: OK", {"Readiness: OK | Preflight ohne Blocker/Warnungen", Tone::success},
         "Preflight erfolgreich. Keine Blocker/Warnungen.", Tone::success};
 }
 
@@ -66,7 +66,7 @@ Readiness run_readiness(const exports::ExportResult& result)
 
 FindingsReport run_report(const exports::ExportResult& result, const std::vector<std::string>& missing)
 {
-    FindingsReport report{.title = "DATEV-Export"};
+    FindingsReport report{.title = "DATEV Export"};
     const auto add = [&](const char* heading, Tone tone, std::vector<std::string> lines) {
         if (!lines.empty())
             report.groups.push_back({.heading = heading, .tone = tone, .lines = std::move(lines)});

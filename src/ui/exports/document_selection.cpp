@@ -5,6 +5,7 @@
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/document_list_view.h"
+#include "ui/widgets/lists/shared_columns.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/cut_label.h"
 #include "ui/widgets/look/qt_text.h"
@@ -25,13 +26,6 @@ constexpr int ELEVEN_ROWS = 400; // with their heading
 constexpr const char* ALL = "Alle";
 constexpr const char* ONE_TYPE = "Bitte wählen Sie einen Dokumenttyp (Rechnung/Angebot/Auftragsbestätigung).";
 
-ColumnDef mark_column(const char* id, const char* label)
-{
-    ColumnDef column{.id = id, .label = label, .anchor = Anchor::center, .sortable = false};
-    column.mark = [id](const Json& row) { return text_at(row, id) == "✓" ? Tone::success : Tone::normal; };
-    return column;
-}
-
 std::vector<ColumnDef> selection_columns()
 {
     ColumnDef amount{.id = "amount", .label = "Betrag", .anchor = Anchor::right, .is_main = true};
@@ -41,8 +35,8 @@ std::vector<ColumnDef> selection_columns()
     return {{.id = "number", .label = "Nummer", .is_main = true},
         {.id = "date", .label = "Datum", .is_second = true},
         {.id = "customer", .label = "Kunde", .stretch = true, .is_main = true}, std::move(amount),
-        std::move(status), mark_column("pdf", "PDF"), mark_column("xml", "XML"),
-        mark_column("zugferd", "ZUGFeRD")};
+        std::move(status), tick_column("pdf", "PDF"), tick_column("xml", "XML"),
+        tick_column("zugferd", "ZUGFeRD")};
 }
 
 QComboBox* make_choices(const char* name, std::span<const DocumentChoice> choices, int width)
@@ -174,6 +168,18 @@ sales::ArchiveFilter DocumentSelection::filter() const
         filter.status = {status};
     filter.search = from_qt(search_->text().trimmed());
     return filter;
+}
+
+QString DocumentSelection::scope() const
+{
+    QStringList limits;
+    if (year_->currentText() != ALL)
+        limits << "Jahr " + year_->currentText();
+    if (status_->currentText() != ALL)
+        limits << "Status " + status_->currentText();
+    if (const auto search = search_->text().trimmed(); !search.isEmpty())
+        limits << "Suche „" + search + "“";
+    return limits.join(", ");
 }
 
 void DocumentSelection::reload()

@@ -30,6 +30,8 @@ public:
     std::string doc_type() const;
     // As the controls say.
     sales::ArchiveFilter filter() const;
+    // The same in words: "Jahr 2026, Status Final"; empty for all documents.
+    QString scope() const;
 
 signals:
     void export_wanted(const std::string& doc_type, const std::vector<std::string>& ids);

@@ -2,11 +2,13 @@
 
 #include "exports/runs/export_period.h"
 #include "foundation/event_log.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/findings_dialog.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -56,11 +58,18 @@ void ExportRunner::tell(const QString& text) const
         on_status(text);
 }
 
-exports::ExportJob ExportRunner::make_job(const Choice& choice) const
+std::optional<exports::ExportJob> ExportRunner::make_job(const Choice& choice, QWidget* parent) const
 {
-    auto& repositories = app_.repositories();
-    return {.source
-        = exports::open_export_source(repositories.repo(), repositories.sales_repo(), app_.may_write()),
+    const auto store = app_.repositories().repo();
+    const auto documents = app_.repositories().sales_repo();
+    if (!store || !documents || is_failclosed_db(store->db_path())) {
+        notify_error("Export",
+            "Die Datenbank ist nicht erreichbar. Ein Export wäre leer.\n\nBitte stellen Sie zuerst die "
+            "Verbindung wieder her.",
+            parent);
+        return {};
+    }
+    return exports::ExportJob{.source = exports::open_export_source(store, documents, app_.may_write()),
         .period = choice.period,
         .company_id = choice.company_id};
 }
@@ -73,22 +82,21 @@ std::filesystem::path ExportRunner::ask_target(const ExportAction& action, QWidg
             parent, "Zielordner für " + action.name + " wählen", folder.path()));
     const auto& suffix = action.target.suffix;
     const auto proposal = action.target.proposed_name + to_qt(file_stamp()) + suffix;
-    auto chosen = QFileDialog::getSaveFileName(
-        parent, action.name + " speichern", folder.filePath(proposal), file_type(suffix));
-    if (!chosen.isEmpty() && !chosen.endsWith(suffix, Qt::CaseInsensitive))
-        chosen += suffix;
-    return path_from_qt(chosen);
+    return path_from_qt(ask_save_file(
+        parent, {action.name + " speichern", folder.filePath(proposal), file_type(suffix), suffix}));
 }
 
 ExportEnd ExportRunner::run_export_action(const ExportAction& action, const Choice& choice, QWidget* parent)
 {
-    auto job = make_job(choice);
-    job.target = ask_target(action, parent);
-    if (job.target.empty())
+    auto job = make_job(choice, parent);
+    if (!job)
+        return ExportEnd::failed;
+    job->target = ask_target(action, parent);
+    if (job->target.empty())
         return ExportEnd::cancelled;
     exports::ExportOutcome outcome;
     if (!work(
-            action.name, job,
+            action.name, *job,
             [&](const exports::ExportJob& running) { outcome = action.run(running, choice.option); }, parent))
         return last_end_;
     tell_outcome(action.name, outcome, parent);

@@ -49,8 +49,8 @@ public:
     bool work(const QString& name, exports::ExportJob job,
         const std::function<void(const exports::ExportJob& job)>& work, QWidget* parent);
 
-    // Over the database that is bound now.
-    exports::ExportJob make_job(const Choice& choice) const;
+    // Over the database that is bound now. Nothing when it has no documents to offer; the user knows.
+    std::optional<exports::ExportJob> make_job(const Choice& choice, QWidget* parent) const;
 
 private:
     std::filesystem::path ask_target(const ExportAction& action, QWidget* parent) const;

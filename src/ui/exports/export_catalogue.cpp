@@ -60,10 +60,14 @@ ExportAction full_document_package_action()
         .dialog_start = "Paket erzeugen..."};
 }
 
-ExportAction gobd_package_action(const sales::ArchiveFilter& filter)
+ExportAction gobd_package_action(const sales::ArchiveFilter& filter, const QString& scope)
 {
-    return {"GoBD-Export", {},
-        [filter](const ExportJob& job, bool) { return exports::export_gobd_package(job, filter); }};
+    return {"GoBD-Export", {}, [=](const ExportJob& job, bool) {
+                auto outcome = exports::export_gobd_package(job, filter);
+                if (!scope.isEmpty()) // the fields that limit it may be folded away
+                    outcome.lines.push_back("Nur aus der Dokumentauswahl: " + from_qt(scope));
+                return outcome;
+            }};
 }
 
 ExportAction idea_action()
@@ -136,7 +140,7 @@ ExportAction contact_list_action(ContactExport which)
 ExportAction journal_action(
     const std::string& doc_type, const sales::ArchiveFilter& filter, const QString& suffix)
 {
-    return {suffix == ".xlsx" ? "Journal-XLSX" : "Journal-CSV",
+    return {suffix == ".xlsx" ? "Journal XLSX" : "Journal CSV",
         {Kind::file, "Orvedo_Journal_" + to_qt(doc_type) + "_", suffix},
         [=](const ExportJob& job, bool) { return exports::export_journal(job, doc_type, filter); }};
 }

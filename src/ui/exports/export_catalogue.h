@@ -11,7 +11,8 @@ ExportAction audit_package_action();
 ExportAction document_package_action();
 ExportAction full_document_package_action(); // the same package, asked for in a dialog
 
-ExportAction gobd_package_action(const sales::ArchiveFilter& filter);
+// The scope says in words what the filter lets through.
+ExportAction gobd_package_action(const sales::ArchiveFilter& filter, const QString& scope);
 ExportAction idea_action();
 ExportAction audit_zip_action();
 

@@ -175,12 +175,12 @@ void ExportTab::fill_datev_menu(QMenu& menu)
 
 void ExportTab::fill_audit_menu(QMenu& menu)
 {
-    add_entry(menu, "GoBD-Export-Paket", [this] {
+    add_entry(menu, "GoBD-Export Paket", [this] {
         // The scope is that of the document list, whatever the period.
-        runner_.run_export_action(gobd_package_action(selection_->filter()), {}, this);
+        runner_.run_export_action(gobd_package_action(selection_->filter(), selection_->scope()), {}, this);
     });
     add_entry(menu, "IDEA-/Z3-Prüfungsdatenexport", [this] { run_now(idea_action()); });
-    add_entry(menu, "Audit-Export-ZIP", [this] { run_with_dialog(audit_zip_action()); });
+    add_entry(menu, "Audit-Export ZIP", [this] { run_with_dialog(audit_zip_action()); });
     menu.addSeparator();
     for (const auto& [text, format] :
         {std::pair("Verfahrensdokumentation (Markdown)", ProcedureFormat::markdown),
@@ -200,8 +200,8 @@ void ExportTab::fill_list_menu(QMenu& menu)
     for (const auto& action : payment_list_actions())
         add_entry(menu, action.name, [this, action] { run_with_dialog(action); });
     menu.addSeparator();
-    add_entry(menu, "Journal-CSV", [this] { run_journal(".csv"); });
-    add_entry(menu, "Journal-XLSX", [this] { run_journal(".xlsx"); });
+    add_entry(menu, "Journal CSV", [this] { run_journal(".csv"); });
+    add_entry(menu, "Journal XLSX", [this] { run_journal(".xlsx"); });
     constexpr std::pair<const char*, ContactExport> LISTS[]
         = {{"Kunden reduziert CSV", ContactExport::customers_reduced_csv},
             {"Kunden vollständig CSV", ContactExport::customers_full_csv},
@@ -266,7 +266,7 @@ void ExportTab::open_settings()
     auto* settings = app_.ask_neighbour<SettingsAccess>();
     if (!settings)
         return;
-    app_.navigation().push(from_qt(app_.current_tab()), {});
+    app_.push_way_back();
     settings->show_settings(SettingsPlace::datev);
     status_->setText("Einstellungen geöffnet");
 }
@@ -303,6 +303,8 @@ void ExportTab::on_tab_activated()
 {
     selection_->reload();
     history_->refresh();
+    if (!datev_->isHidden())
+        datev_->refresh_companies(); // another database, or one company more
 }
 
 void ExportTab::on_runtime_repo_rebind()

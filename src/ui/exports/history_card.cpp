@@ -22,7 +22,7 @@ namespace {
 constexpr int SEVEN_ROWS = 272; // with their heading
 constexpr size_t NEWEST = 50;
 constexpr size_t MORE = 100;
-constexpr const char* TITLE = "DATEV-Historie";
+constexpr const char* TITLE = "DATEV Historie";
 
 ColumnDef status_column()
 {
@@ -112,8 +112,12 @@ HistoryCard::HistoryCard(AppContext& app, QWidget* parent)
     add("history_technical", "Technisch", Tone::quiet, [this] {
         open_file(technical_protocol, "Für den gewählten Lauf ist kein technisches JSON vorhanden.");
     });
-    add("history_zip", "ZIP", Tone::quiet,
-        [this] { open_file(packed_file, "Für den gewählten Lauf ist kein Pfad hinterlegt."); });
+    add("history_zip", "ZIP", Tone::quiet, [this] {
+        const auto* run = selected_run(*list_, runs_);
+        open_file(packed_file,
+            run && !run->zip_path.empty() ? "Datei nicht gefunden:\n" + to_qt(run->zip_path)
+                                          : "Für den gewählten Lauf ist kein Pfad hinterlegt.");
+    });
     column->addLayout(head);
     list_->setProperty("role", "plain"); // the card around it has the border
     list_->setFixedHeight(SEVEN_ROWS);
@@ -181,7 +185,7 @@ std::filesystem::path ExportHistoryDialog::selected_file(bool technical) const
     auto path = technical ? technical_protocol(*run) : readable_protocol(*run);
     if (path.empty() && !technical)
         path = technical_protocol(*run);
-    return path.empty() && !technical ? packed_file(*run) : path;
+    return path.empty() && !technical ? exported_files(*run) : path;
 }
 
 void ExportHistoryDialog::open_selected(bool technical, const QString& nothing_there)

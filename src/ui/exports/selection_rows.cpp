@@ -37,13 +37,12 @@ std::string status_text(const std::string& status)
 
 Json row_of(const sales::ArchiveRow& document, const sales::ArtifactFlags& files)
 {
-    const auto mark = [](bool is_there) { return is_there ? "✓" : "—"; };
     return {{"id", document.id}, {"doc_type", document.doc_type}, {"number", document.number},
         {"date", document.date}, {"customer", document.customer},
         {"amount", fixed_text(document.amount, 2) + " " + text_or(document.currency, "EUR")},
         {"amount_raw", document.amount}, {"status", status_text(document.status)},
-        {"status_raw", document.status}, {"pdf", mark(files.pdf)}, {"xml", mark(files.xml)},
-        {"zugferd", mark(files.zugferd_xml || files.zugferd_hybrid_pdf)}};
+        {"status_raw", document.status}, {"pdf", files.pdf}, {"xml", files.xml},
+        {"zugferd", files.zugferd_xml || files.zugferd_hybrid_pdf}};
 }
 
 }

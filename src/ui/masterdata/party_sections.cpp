@@ -60,7 +60,7 @@ void add_customer_sections(PartyPanel& panel, sales::BuyerForm& buyer)
         {
             {"buyer_address_addition", "Adresszusatz:", buyer.address_addition, "address_addition"},
             {"buyer_department", "Abteilung:", buyer.department, "department"},
-            {"buyer_datev_debtor_number", "DATEV-Debitor:", buyer.datev_debtor_number, "datev_debtor"},
+            {"buyer_datev_debtor_number", "DATEV Debitor:", buyer.datev_debtor_number, "datev_debtor"},
         });
 }
 
@@ -119,7 +119,7 @@ FormColumn* add_company_sections(PartyPanel& panel, sales::CompanyForm& company)
     return panel.add_section("Erweitert",
         {
             {"f_address_addition", "Adresszusatz:", company.address_addition, "address_addition"},
-            {"f_datev_creditor_number", "DATEV-Kreditor:", company.datev_creditor_number, "datev_creditor"},
+            {"f_datev_creditor_number", "DATEV Kreditor:", company.datev_creditor_number, "datev_creditor"},
         });
 }
 

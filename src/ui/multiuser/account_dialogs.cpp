@@ -154,7 +154,7 @@ bool ask_account(AccountDialog& dialog, QComboBox* role, const SubmitAccount& su
 bool ask_login(QWidget* parent, const QStringList& known_users, const SubmitLogin& submit)
 {
     AccountDialog dialog(parent,
-        {"login", "Anmeldung an der Shared-DB", "Shared-DB-Anmeldung",
+        {"login", "Anmeldung Shared-DB", "Shared-DB Anmeldung",
             "Bitte mit DB-Benutzer anmelden. Ohne erfolgreiche Anmeldung bleibt Shared-DB blockiert.", "",
             "Login", 420});
     auto* users = named(new QComboBox, "username");

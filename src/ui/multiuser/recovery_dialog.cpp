@@ -71,7 +71,7 @@ std::optional<CheckoutAction> ask_recovery(QWidget* parent, const RuntimeMode& m
 {
     QDialog dialog(parent);
     dialog.setObjectName("checkout_recovery");
-    dialog.setWindowTitle("Team-Checkout-Recovery");
+    dialog.setWindowTitle("Team Checkout Recovery");
     dialog.setMinimumWidth(WIDTH);
     auto* column = new QVBoxLayout(&dialog);
     column->setContentsMargins(GAP_PAGE, GAP_PAGE, GAP_PAGE, GAP_PAGE);

@@ -29,13 +29,13 @@ class StartAssistant final : public SetupDialog {
 public:
     StartAssistant(QWidget* parent, AssistantStart start, SetupDone done)
         : SetupDialog(parent, "start_assistant", "Willkommen bei Orvedo", "Willkommen bei Orvedo",
-            "Geführter Start: Lokal oder Multi-User in vier Schritten", 680),
+            "Geführter Start: Lokal oder Multi User in vier Schritten", 680),
           done_(std::move(done)), usage_(new QButtonGroup(this)), scenario_(new QButtonGroup(this)),
           mode_(new QButtonGroup(this)), pages_(new QStackedWidget)
     {
         pages_->addWidget(choice_page("Wie möchten Sie Orvedo verwenden?",
             {{"local", "Lokal verwenden", "Ein Arbeitsplatz auf diesem PC, ohne Team-Datenbank."},
-                {"multi", "Multi-User verwenden", "Gemeinsamer Teambetrieb mit Shared-Datenbank (Live)."}},
+                {"multi", "Multi User verwenden", "Gemeinsamer Teambetrieb mit Shared-Datenbank (Live)."}},
             usage_));
         pages_->addWidget(choice_page("Wie möchten Sie im Team starten?",
             {{"join_existing", "Mit bestehender Team-Datenbank verbinden",
@@ -95,7 +95,7 @@ private:
     void show_choice()
     {
         constexpr const char* NOT_ASKED = "Nicht relevant (Lokalbetrieb)";
-        const char* const chosen[] = {is_local() ? "Lokal" : "Multi-User",
+        const char* const chosen[] = {is_local() ? "Lokal" : "Multi User",
             is_local()    ? NOT_ASKED
                 : joins() ? "Mit bestehender Team-Datenbank verbinden"
                           : "Team-Datenbank neu einrichten",

@@ -42,7 +42,7 @@ upkeep::MoveReport copy_local(upkeep::NewTeamDatabase& database, const Progress&
 class CreationDialog final : public SetupDialog {
 public:
     CreationDialog(QWidget* parent, SetupDone done)
-        : SetupDialog(parent, "team_creation", "Shared-DB-Assistent", "Neue Team-Datenbank",
+        : SetupDialog(parent, "team_creation", "Shared-DB Assistent", "Neue Team-Datenbank",
             "Ein gemeinsamer Ort für die Dokumente des ganzen Teams", 760),
           done_(std::move(done)), action_(new QButtonGroup(this)), pages_(new QStackedWidget)
     {
@@ -113,7 +113,7 @@ private:
         const auto suggestion = path_->text().isEmpty()
             ? (copies() ? "orvedo_Shared_DB.db" : "Orvedo_Shared_DB.db")
             : path_->text();
-        const auto file = QFileDialog::getSaveFileName(this, "Shared-DB speichern unter", suggestion,
+        const auto file = QFileDialog::getSaveFileName(this, "Shared-DB Speichern unter", suggestion,
             DATABASE_FILES, nullptr, QFileDialog::DontConfirmOverwrite);
         if (file.isEmpty())
             return;

@@ -287,9 +287,8 @@ std::optional<bool> TeamDesk::open_accounts()
             LOG.warning("Shared-DB Auth-Services konnten nicht initialisiert werden: {}", error.what());
             problem = to_qt(database::describe_failure(error));
         }
-        auto text
-            = "Die Team-Datenbank kann nicht geöffnet werden. Bitte prüfen Sie die Verbindung.\n\nPfad: "
-            + to_qt(session_->db_path()) + "\nGrund: " + problem;
+        auto text = "Die Team-Datenbank kann nicht geöffnet werden.\n\nPfad: " + to_qt(session_->db_path())
+            + "\nGrund: " + problem;
         if (current_operating_mode(*mode()) == TEAM_CHECKOUT_MODE)
             text += "\n\nWas Sie in einem Checkout geändert haben, ist auf diesem PC sicher.";
         // The changes that wait are opened first; leaving them is refused.

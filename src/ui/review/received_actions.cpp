@@ -40,9 +40,8 @@ void decide(
 
 void push_way_back(AppContext& app, const ReceivedDocument& document)
 {
-    app.navigation().push("E-Rechnung",
-        {{"target_outer_tab", "Eingangsrechnungen"},
-            {"target_subtab", document.is_pdf() ? "ZUGFeRD" : "XRechnung"}, {"incoming_id", document.id}});
+    app.push_way_back({{"target_outer_tab", "Eingangsrechnungen"},
+        {"target_subtab", document.is_pdf() ? "ZUGFeRD" : "XRechnung"}, {"incoming_id", document.id}});
 }
 
 }

@@ -14,6 +14,7 @@
 #include "ui/review/verdict_card.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/cut_label.h"
 #include "ui/widgets/look/entry_menu.h"
@@ -211,7 +212,7 @@ void ReceivedInvoicePage::choose_file()
     if (!app_.ensure_shared_db_write_allowed("E-Rechnung aufnehmen", this))
         return;
     const auto path = QFileDialog::getOpenFileName(this,
-        is_xml ? "XRechnung-XML auswählen" : "Eingehende Hybrid-PDF auswählen", {},
+        is_xml ? "XRechnung XML auswählen" : "Eingehende Hybrid-PDF auswählen", {},
         is_xml ? "XML (*.xml *.XML);;Alle Dateien (*)" : "PDF-Dateien (*.pdf *.PDF);;Alle Dateien (*)");
     if (!path.isEmpty())
         take_in_file(path_from_qt(path));
@@ -289,8 +290,8 @@ void ReceivedInvoicePage::checked(const std::string& id, const std::string& prob
     app_.received_document_changed(id);
     show_verdict();
     if (kind_ == ReceivedKind::zugferd)
-        app_.notify(problem.empty() ? "Incoming-PDF-Validierung abgeschlossen"
-                                    : "Incoming-PDF-Validierung mit Hinweis abgeschlossen",
+        app_.notify(problem.empty() ? "Incoming-PDF Validierung abgeschlossen"
+                                    : "Incoming-PDF Validierung mit Hinweis abgeschlossen",
             problem.empty() ? Notice::ok : Notice::warning);
 }
 
@@ -307,8 +308,9 @@ void ReceivedInvoicePage::save_page()
     const auto name
         = "incoming_" + safe_segment(text_at(document_.record, "invoice_number"), "Rechnung") + ".pdf";
     const auto page = preview_->page();
-    const auto target = QFileDialog::getSaveFileName(this, "Als PDF speichern...",
-        app_.resolve_default_export_dir() + "/" + to_qt(name), "PDF (*.pdf);;Alle Dateien (*)");
+    const auto target = ask_save_file(this,
+        {"Als PDF speichern...", app_.resolve_default_export_dir() + "/" + to_qt(name),
+            "PDF (*.pdf);;Alle Dateien (*)", ".pdf"});
     if (target.isEmpty())
         return;
     try {

@@ -39,7 +39,7 @@ constexpr Outcome OUTCOMES[] = {
     {"RED", Tone::danger, "FEHLER", "❌ Validierung fehlgeschlagen", "❌ VALIDIERUNG FEHLGESCHLAGEN",
         "Das Dokument enthält Fehler.", "Siehe Reiter „Fehlerliste“ und XML-Reports für Details."},
     {"NO_XML_ATTACHMENT", Tone::danger, "FEHLER", "❌ Kein XML-Anhang", "❌ VALIDIERUNG FEHLGESCHLAGEN",
-        "Kein eingebettetes XML gefunden.", "Bitte Hybrid-PDF mit ZUGFeRD-/Factur-X-XML verwenden."},
+        "Kein eingebettetes XML gefunden.", "Bitte Hybrid-PDF mit ZUGFeRD/Factur-X XML verwenden."},
     {"", Tone::warning, "NICHT GEPRÜFT", "⚠ Prüfung nicht möglich", "⚠ NICHT GEPRÜFT", "", ""},
 };
 

@@ -70,12 +70,12 @@ einvoice::FileCheck to_check(const einvoice::ZugferdFindings& findings)
 ZugferdPage::ZugferdPage(AppContext& app, QWidget* parent)
     : ValidatorFrame(app,
         {.name = "zugferd_page",
-            .title = "ZUGFeRD-Validator",
+            .title = "ZUGFeRD Validator",
             .rules = einvoice::Rules::pack,
             .start = "▶ Validieren",
             .running = "⏳ Validierung läuft...",
             .choose_xml = "XML zur ZUGFeRD-Validierung auswählen",
-            .choose_folder = "ZUGFeRD-Report-Ordner",
+            .choose_folder = "ZUGFeRD Report-Ordner",
             .no_file = "Bitte Datei auswählen (XML oder Hybrid-PDF).",
             .takes_pdf = true},
         parent),
@@ -203,11 +203,11 @@ void ZugferdPage::copy_diagnosis()
 void ZugferdPage::jump_to_editor()
 {
     if (file().empty())
-        return notify_warning("Kein XML", "Bitte zuerst ein Dokument-XML oder Hybrid-PDF validieren.", this);
+        return notify_warning("Kein XML", "Bitte zuerst ein Dokument XML oder Hybrid-PDF validieren.", this);
     if (!app_.show_neighbour<DocumentEditorAccess>())
         return notify_warning(
             "Fehler", "Fehler beim Wechsel zum Editor: Der Dokumenteditor ist nicht verfügbar.", this);
-    notify_info("Editor-Link",
+    notify_info("Editor Link",
         "Bitte öffnen Sie hier die Rechnung, zu der diese Datei gehört:\n" + to_qt(file()), this);
 }
 

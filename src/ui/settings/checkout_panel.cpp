@@ -55,7 +55,7 @@ CheckoutPanel::CheckoutPanel(QWidget* parent) : QFrame(parent)
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(GAP_CARD, GAP, GAP_CARD, GAP);
     column->setSpacing(GAP_ROW);
-    column->addWidget(make_label("Team-Checkout-Status", TextRole::section_title));
+    column->addWidget(make_label("Team Checkout Status", TextRole::section_title));
     auto* form = new FormColumn;
     for (const auto& line : LINES) {
         auto* value = named(make_label({}), line.name);

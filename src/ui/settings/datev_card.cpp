@@ -32,12 +32,12 @@ const std::vector<Line>& left_lines()
 {
     static const std::vector<Line> lines{
         {"advisor_number", "Beraternr.:", "Von Steuerberater / DATEV",
-            "DATEV-Beraternummer. Wird üblicherweise von Ihrer Kanzlei vorgegeben.", {},
+            "DATEV Beraternummer. Wird üblicherweise von Ihrer Kanzlei vorgegeben.", {},
             "Keine automatische Vorgabe. Bei Bedarf können Sie Testwerte einsetzen."},
-        {"account_length", "Sachkontenlänge:", "", "Länge der DATEV-Sachkonten. Typisch 4 bis 8 Stellen.", {},
+        {"account_length", "Sachkontenlänge:", "", "Länge der DATEV Sachkonten. Typisch 4 bis 8 Stellen.", {},
             "Preflight prüft, ob der Wert plausibel numerisch ist."},
         {"encoding_mode", "Encoding:", "", "", {"utf8_bom", "cp1252"}},
-        {"belegfeld1_maxlen", "Belegfeld1-Länge:", "", "Maximale Länge für Belegfeld 1 im DATEV-Export.", {},
+        {"belegfeld1_maxlen", "Belegfeld1 MaxLen:", "", "Maximale Länge für Belegfeld 1 im DATEV-Export.", {},
             "Zu kurze Werte können zu Kürzungen oder Normalisierung führen."},
         {"revenue_accounts_by_vat/19.0", "Erlöskonto 19,0%:", "",
             "Sachkonto für den jeweiligen Umsatzsteuersatz im DATEV-Export."},
@@ -51,9 +51,9 @@ const std::vector<Line>& right_lines()
 {
     static const std::vector<Line> lines{
         {"client_number", "Mandantnr.:", "Von Steuerberater / DATEV",
-            "DATEV-Mandantennummer. Kommt ebenfalls von Steuerberater oder DATEV.", {},
+            "DATEV Mandantennummer. Kommt ebenfalls von Steuerberater oder DATEV.", {},
             "Leer lassen, bis die echte Nummer vorliegt. Preflight meldet fehlende Werte."},
-        {"debtor_start_number", "Debitor-Start:", "",
+        {"debtor_start_number", "Debitor Start:", "",
             "Startbereich für automatisch vergebene Debitorenkonten.", {},
             "Der Startwert sollte zu Ihrem DATEV-Kontenrahmen passen."},
         {"belegdatum_format", "Belegdatum:", "", "", {"ddMM", "ddMMyy", "ddMMyyyy"}},
@@ -99,10 +99,10 @@ QHBoxLayout* pair_of(FormColumn*& left, FormColumn*& right)
 
 void show_help(QWidget* parent)
 {
-    notify_info("DATEV-Hilfe",
+    notify_info("DATEV Hilfe",
         "DATEV-Kurzguide\n\nBeraternummer und Mandantennummer erhalten Sie in der Regel von Ihrem "
         "Steuerberater oder direkt aus DATEV.\n\nEmpfohlener Ablauf:\n1. Werte in den Einstellungen "
-        "pflegen.\n2. DATEV-Preflight prüfen.\n3. Export im Export-Tab starten.",
+        "pflegen.\n2. DATEV Preflight prüfen.\n3. Export im Export-Tab starten.",
         parent);
 }
 
@@ -114,7 +114,7 @@ void insert_test_values(SettingsFields& fields, QWidget* parent)
     const bool has_other = (!form.advisor_number.empty() && form.advisor_number != ADVISOR)
         || (!form.client_number.empty() && form.client_number != CLIENT);
     if (has_other
-        && !notify_confirm("DATEV-Testwerte",
+        && !notify_confirm("DATEV Testwerte",
             QString("Beraternummer %1 und Mandantennummer %2 durch Testwerte ersetzen?")
                 .arg(to_qt(text_or(form.advisor_number, "-")), to_qt(text_or(form.client_number, "-"))),
             parent, {.ok_text = "Ersetzen", .cancel_text = "Abbrechen", .loses_data = true}))
@@ -122,7 +122,7 @@ void insert_test_values(SettingsFields& fields, QWidget* parent)
     form.advisor_number = ADVISOR;
     form.client_number = CLIENT;
     fields.show_record();
-    notify_info("DATEV-Testwerte",
+    notify_info("DATEV Testwerte",
         "Beraternummer 12345 und Mandantennummer 54321 wurden eingesetzt.\nBitte für produktive Exporte "
         "durch echte Werte ersetzen.",
         parent);
@@ -134,7 +134,7 @@ void run_preflight(const SettingsRecord& record, QLabel* status)
     const auto block = record.datev_block(SettingsStore(get_config_path()).get_all_settings());
     const auto result = exports::preflight_datev_extf700_settings({{"datev", {{"extf700", block}}}});
     const auto issues = to_qt(exports::format_datev_issues(result.blockers, result.warnings));
-    const auto title = QStringLiteral("DATEV-Preflight");
+    const auto title = QStringLiteral("DATEV Preflight");
     if (!result.blockers.empty()) {
         status->setText(QString("Preflight: %1 Blocker").arg(result.blockers.size()));
         notify_error(title, "Blocker gefunden:\n\n" + issues, status);
@@ -165,7 +165,7 @@ QHBoxLayout* make_flat_fees(SettingsFields& fields)
 
 Card* make_datev_card(SettingsFields& fields)
 {
-    auto* card = named(new Card("DATEV-Export"), "datev_card");
+    auto* card = named(new Card("DATEV Export"), "datev_card");
     auto* test_values = make_button("datev_test_values", "Testwerte einsetzen", Tone::quiet);
     test_values->setToolTip("Setzt nur Testwerte für Berater- und Mandantennummer (12345 / 54321).");
     auto* help = make_icon_button("datev_help", "?", "Kurzhilfe zu DATEV", Tone::quiet);
@@ -184,8 +184,8 @@ Card* make_datev_card(SettingsFields& fields)
         add_line(fields, right, line);
 
     auto* texts = new FormColumn;
-    add_line(fields, texts, {"booking_text_template", "Buchungstext-Template:"});
-    add_line(fields, texts, {"document_ref_template", "Beleg-Ref-Template:"});
+    add_line(fields, texts, {"booking_text_template", "Buchungstext Template:"});
+    add_line(fields, texts, {"document_ref_template", "Beleg-Ref Template:"});
     card->body()->addWidget(texts);
 
     card->body()->addLayout(pair_of(left, right));
@@ -198,12 +198,12 @@ Card* make_datev_card(SettingsFields& fields)
     left->add("Pauschale (Stf 1/2/3):", fees)->setMinimumWidth(CAPTION_WIDTH);
     auto* profile = fields.line("datev_profile");
     profile->setPlaceholderText("z.B. SKR03");
-    left->add("Legacy-Profil:", profile)->setMinimumWidth(CAPTION_WIDTH);
-    right->add("Legacy-Debitor-Basis:", fields.line("datev_debtor_base"))->setMinimumWidth(CAPTION_WIDTH);
+    left->add("Legacy Profil:", profile)->setMinimumWidth(CAPTION_WIDTH);
+    right->add("Legacy Debitor-Basis:", fields.line("datev_debtor_base"))->setMinimumWidth(CAPTION_WIDTH);
 
     auto* foot = new QHBoxLayout;
     foot->setSpacing(GAP);
-    auto* check = make_button("datev_preflight", "DATEV-Preflight prüfen");
+    auto* check = make_button("datev_preflight", "DATEV Preflight prüfen");
     auto* status = named(make_label("Preflight: nicht geprüft", TextRole::muted), "datev_preflight_status");
     auto* guide = make_button("datev_guide", "Kurzhilfe", Tone::quiet);
     foot->addWidget(check);

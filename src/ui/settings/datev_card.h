@@ -5,7 +5,7 @@ namespace orvedo::ui {
 class Card;
 class SettingsFields;
 
-// "DATEV-Export": the numbers, accounts and rules of the booking batch, and a check of what is typed.
+// "DATEV Export": the numbers, accounts and rules of the booking batch, and a check of what is typed.
 Card* make_datev_card(SettingsFields& fields);
 
 }

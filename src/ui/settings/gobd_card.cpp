@@ -10,6 +10,7 @@
 #include "ui/settings/settings_fields.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/flow_layout.h"
@@ -39,7 +40,7 @@ void choose_backup_folder(QLineEdit* field)
     const auto typed = typed_folder(from_qt(field->text().trimmed()));
     const auto start = std::filesystem::is_directory(typed, error) ? typed : expand_path("~");
     const auto chosen
-        = QFileDialog::getExistingDirectory(field->window(), "GoBD-Backup-Verzeichnis wählen", to_qt(start));
+        = QFileDialog::getExistingDirectory(field->window(), "GoBD Backup-Verzeichnis wählen", to_qt(start));
     if (!chosen.isEmpty())
         field->setText(chosen);
 }
@@ -100,14 +101,12 @@ Section* make_figures(const char* title, std::initializer_list<std::pair<const c
 template <class Write>
 void export_report(QWidget* parent, const QString& kind, Write write)
 {
-    const auto suffix = kind.toLower();
+    const auto suffix = "." + kind.toLower();
     const auto name = "GoBD_Status_" + QDate::currentDate().toString("yyyyMMdd");
-    auto chosen = QFileDialog::getSaveFileName(
-        parent, kind + " Export", name + "." + suffix, kind + " (*." + suffix + ")");
+    const auto chosen
+        = ask_save_file(parent, {kind + " Export", name + suffix, kind + " (*" + suffix + ")", suffix});
     if (chosen.isEmpty())
         return;
-    if (!chosen.endsWith("." + suffix, Qt::CaseInsensitive))
-        chosen += "." + suffix;
     try {
         std::filesystem::path written;
         run_with_progress(
@@ -169,10 +168,10 @@ void show_status_report(AppContext& app, QWidget* parent)
         QObject::connect(button, &QPushButton::clicked, &dialog, guarded(name, run));
         row->addWidget(button);
     };
-    add("gobd_csv", "CSV-Export", Tone::normal, [&] {
+    add("gobd_csv", "CSV Export", Tone::normal, [&] {
         export_report(&dialog, "CSV", [&](const auto& path) { return service.export_csv(figures, path); });
     });
-    add("gobd_pdf", "PDF-Export", Tone::normal, [&] {
+    add("gobd_pdf", "PDF Export", Tone::normal, [&] {
         export_report(&dialog, "PDF", [&](const auto& path) { return service.export_pdf(figures, path); });
     });
     row->addStretch();
@@ -228,7 +227,7 @@ Card* make_gobd_card(SettingsFields& fields, AppContext& app)
     row->addWidget(add_button("procedure_pdf", "PDF erstellen",
         [&app, card] { open_procedure_wizard(app, ProcedureFormat::pdf, card); }));
     auto* help = add_button("procedure_help", "Hilfe", [card] {
-        notify_info("GoBD-Verfahrensdokumentation",
+        notify_info("GoBD Verfahrensdokumentation",
             "Die Eingabeschritte trennen Hersteller-/Produktangaben von Ihren organisatorischen Angaben. "
             "Markdown wird immer erzeugt; PDF zusätzlich, wenn PDF-Rendering verfügbar ist.",
             card);

@@ -45,7 +45,7 @@ constexpr struct {
     {"Temp/Cache", "Temp", true},
     {"Alte Backups", "Backups", false},
     {"XR-Autogen", "XR-Autogen", false},
-    {"XR-Bundle-Cache", "XR-Bundle-Cache", false},
+    {"XR-Bundle Cache", "XR-Bundle Cache", false},
 };
 
 int clean(int option, int retention)
@@ -173,7 +173,7 @@ void MaintenanceCard::open_places(const QPushButton* button)
 {
     const auto bundle = get_active_bundle_dir_optional();
     const std::pair<const char*, std::filesystem::path> places[] = {
-        {"AppData-Root", get_appdata_root()},
+        {"AppData Root", get_appdata_root()},
         {"DB-Pfad", get_db_path()},
         {"DB-Backups", get_db_backup_dir()},
         {"Logs", get_logs_root()},
@@ -290,7 +290,8 @@ void MaintenanceCard::reset_all()
         "Alle bisherigen Daten liegen hier. Wer sie nicht mehr braucht, löscht diesen Ordner:\n"
             + to_qt(result.kept_in),
         this);
-    QTimer::singleShot(0, qApp, [] { QApplication::quit(); });
+    // Not quit(): the window would ask once more about what was given up, and could store it nowhere.
+    QTimer::singleShot(0, qApp, [] { QApplication::exit(); });
 }
 
 void MaintenanceCard::export_support_bundle()

@@ -76,7 +76,7 @@ constexpr SettingsField FIELDS[] = {
     {"datev.extf700.encoding_mode", at<&Form::encoding>, {}, "utf8_bom", Kind::choice},
     {"datev.extf700.belegdatum_format", at<&Form::date_format>, {}, "ddMM", Kind::choice},
     {"datev.extf700.belegfeld1_maxlen", at<&Form::field1_length>, {}, "12", Kind::whole, 1, 0,
-        "Belegfeld1-Länge muss > 0 sein."},
+        "Belegfeld1 MaxLen muss > 0 sein."},
     {"datev.extf700.belegfeld1_strategy", at<&Form::overflow>, {}, "normalize_stable", Kind::choice},
     {"datev.extf700.revenue_accounts_by_vat/19.0", at<&Form::revenue_19>, {}, "8400"},
     {"datev.extf700.revenue_accounts_by_vat/7.0", at<&Form::revenue_7>, {}, "8300"},
@@ -287,11 +287,6 @@ bool is_reset(const SettingsField& field)
 
 }
 
-std::span<const SettingsField> settings_fields()
-{
-    return FIELDS;
-}
-
 const SettingsField& settings_field(std::string_view path)
 {
     return *std::ranges::find(FIELDS, path, &SettingsField::path);
@@ -316,8 +311,9 @@ bool SettingsRecord::is_changed(std::string_view path) const
 std::optional<SettingsFault> SettingsRecord::fault() const
 {
     auto form = form_;
+    auto loaded = loaded_;
     for (const auto& field : FIELDS)
-        if (field.text && !is_sound(field, form))
+        if (field.text && !is_sound(field, form) && field.text(form) != field.text(loaded))
             return SettingsFault{field.path, field.fault};
     return {};
 }

@@ -96,7 +96,6 @@ struct SettingsField {
 
     bool is_in_table() const { return path.find('.') == std::string_view::npos; }
 };
-std::span<const SettingsField> settings_fields();
 const SettingsField& settings_field(std::string_view path);
 
 struct SettingsFault {
@@ -124,7 +123,8 @@ public:
     void load(const StoredSettings& stored, bool other_database = false);
 
     bool is_changed(std::string_view path) const;
-    // The first value that can't be stored.
+    // The first value that was typed and can't be stored. What an older version left behind stands in
+    // nobody's way.
     std::optional<SettingsFault> fault() const;
     // What has to be stored. Spells numbers as they are stored, and lets the older DATEV values follow.
     SettingsChanges take_changes(const StoredSettings& stored);

@@ -21,6 +21,7 @@
 #include "ui/widgets/look/theme.h"
 
 #include <QBoxLayout>
+#include <QComboBox>
 #include <QPushButton>
 #include <QScrollBar>
 #include <QStackedWidget>
@@ -41,7 +42,7 @@ enum Page { GENERAL, PDF, SYSTEM };
 QString card_name(std::string_view path)
 {
     constexpr std::pair<std::string_view, const char*> CARDS[] = {{"dunning.", "Mahnwesen-Standards"},
-        {"datev", "DATEV-Export"}, {"pdf.", "PDF & Darstellung"}, {"gobd.", "GoBD & Compliance"}};
+        {"datev", "DATEV Export"}, {"pdf.", "PDF & Darstellung"}, {"gobd.", "GoBD & Compliance"}};
     for (const auto& [start, name] : CARDS)
         if (path.starts_with(start))
             return name;
@@ -315,9 +316,11 @@ void SettingsTab::reset()
         return;
     }
     app_.set_pdf_language("DE");
-    record_.load(read_stored());
+    record_.load(read_stored(), !may_write);
     fields_.show_record();
     publish_pdf_choices(fields_, app_);
+    if (auto* theme = findChild<QComboBox*>("ui_theme"))
+        theme->setCurrentIndex(theme->findData("default"));
     if (auto* status = findChild<QLabel*>("datev_preflight_status"))
         status->setText("Preflight: nicht geprüft");
     if (may_write)
@@ -331,7 +334,7 @@ void SettingsTab::reset()
 
 void SettingsTab::show_settings(SettingsPlace place)
 {
-    app_.select_tab("Einstellungen");
+    app_.show_tab(*this);
     const bool is_general = place == SettingsPlace::general || place == SettingsPlace::datev;
     switch_->setCurrentIndex(is_general ? GENERAL : place == SettingsPlace::pdf ? PDF : SYSTEM);
     if (place == SettingsPlace::gobd)

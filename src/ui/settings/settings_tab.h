@@ -22,7 +22,7 @@ class SettingsTab final : public QWidget,
                           public RuntimeRepoConsumer,
                           public TeamConsumer {
 public:
-    // Cards that store themselves; they stand above "DATEV-Export".
+    // Cards that store themselves; they stand above "DATEV Export".
     using CardFactory = std::function<SettingsCard*(AppContext&)>;
 
     SettingsTab(AppContext& app, const std::vector<CardFactory>& cards = {}, QWidget* parent = nullptr);

@@ -167,7 +167,7 @@ Card* make_bundles_card(SettingsFields& fields, AppContext& app)
 {
     auto* card = new Card("Bundles & Updates");
     card->body()->addWidget(make_label(
-        "Verwalten Sie XR-Bundles und ZUGFeRD-ProfilePacks zentral in den Einstellungen.", TextRole::muted));
+        "Verwalten Sie XR-Bundles und ZUGFeRD ProfilePacks zentral in den Einstellungen.", TextRole::muted));
     auto* row = new FlowLayout;
     const auto add = [&](const char* name, const char* text, void (EInvoiceAccess::*open)()) {
         auto* button = make_button(name, text);
@@ -177,8 +177,8 @@ Card* make_bundles_card(SettingsFields& fields, AppContext& app)
         }));
         row->addWidget(button);
     };
-    add("open_bundles", "XR-Bundle-Manager", &EInvoiceAccess::open_bundle_window);
-    add("open_packs", "ZUGFeRD-Pack-Manager", &EInvoiceAccess::open_pack_window);
+    add("open_bundles", "XR-Bundle Manager", &EInvoiceAccess::open_bundle_window);
+    add("open_packs", "ZUGFeRD Pack Manager", &EInvoiceAccess::open_pack_window);
     card->body()->addLayout(row);
     card->body()->addLayout(make_verapdf_row(fields, card));
     return card;
@@ -187,7 +187,7 @@ Card* make_bundles_card(SettingsFields& fields, AppContext& app)
 Card* make_licence_card()
 {
     auto* card = new Card("Lizenzen");
-    auto* button = make_button("open_licences", "Third-Party-Lizenzen");
+    auto* button = make_button("open_licences", "Third-Party Lizenzen");
     card->body()->addWidget(button, 0, Qt::AlignLeft);
     QObject::connect(
         button, &QPushButton::clicked, card, guarded("settings.licences", [card] { open_licences(card); }));

@@ -208,7 +208,7 @@ QWidget* TeamCard::build_cache()
     auto* frame = inset("cache");
     auto* column = static_cast<QVBoxLayout*>(frame->layout());
     auto* head = add_row(column);
-    head->addWidget(make_label("Shared-Cache-Diagnose", TextRole::section_title));
+    head->addWidget(make_label("Shared-Cache Diagnose", TextRole::section_title));
     head->addStretch();
     reset_cache_ = make_button("reset_cache", "Lokalen Lesecache zurücksetzen", Tone::danger);
     connect(reset_cache_, &QPushButton::clicked, this, guarded("team_card.cache", [this] { reset_cache(); }));
@@ -278,7 +278,7 @@ QString TeamCard::problem() const
     set_invalid(path_, settings.enabled && settings.db_path.empty());
     if (is_invalid(path_))
         return "Bitte zuerst einen Shared-DB-Pfad setzen.";
-    return is_invalid(stale_) ? "Shared-DB-Stale-Zeit muss mindestens 1 Minute sein" : QString();
+    return is_invalid(stale_) ? "Shared-DB Stale-Zeit muss mindestens 1 Minute sein" : QString();
 }
 
 QString TeamCard::store()

@@ -73,7 +73,7 @@ void DocumentActions::start_new(const QString& doc_type, bool ask_first)
         return;
     }
     const auto label = to_qt(doc_type_label(from_qt(type)));
-    const bool neuter = label == "Angebot" || label == "Dokument";
+    const bool neuter = type != "INVOICE" && type != "OC"; // Angebot, Dokument
     app_.notify((neuter ? "Neues " : "Neue ") + label + " erstellt", Notice::ok);
     app_.refresh_document_status();
     app_.show_neighbour<DocumentEditorAccess>();

@@ -42,15 +42,12 @@ public:
     void notify(const QString& message, Notice level) override;
     bool confirm_discard_if_needed(const QString& action_name) override;
     bool show_tab(const QWidget& tab) override;
-    bool select_tab(const QString& label) override;
-    bool open_tab(const QString& label, const NavigationPayload& payload) override;
     Navigation& navigation() override;
     void open_erechnung_tab(const QString& view) override;
     void open_validator_for_file(const std::filesystem::path& xml_path, bool auto_validate) override;
     void open_zugferd_validator_with_artifacts(const einvoice::ZugferdFindings& findings) override;
     QString current_tab() const override;
     std::vector<QWidget*> tab_widgets() const override;
-    QWidget* tab_widget(const QString& label) const;
     void refresh_document_status() override;
     void documents_changed() override;
     void new_invoice(const QString& doc_type, bool confirm_discard) override;
@@ -61,6 +58,12 @@ public:
     void open_file(const QString& path) override;
     bool ensure_startup_warmup() override;
     DocumentEditorAccess* document_editor() override;
+
+    // A main tab by its label, which older names with an emoji stand for too. False when there is none.
+    bool select_tab(const QString& label);
+    // The same, and tells the tab what to show there.
+    bool open_tab(const QString& label, const NavigationPayload& payload);
+    QWidget* tab_widget(const QString& label) const;
 
 protected:
     void closeEvent(QCloseEvent* event) override;

@@ -137,7 +137,9 @@ void ModeControl::show_startup_block(QWidget* window, const std::function<void(c
     const QPointer alive(window);
     auto* team = dynamic_cast<TeamAccess*>(actions_.get());
     while (alive && is_startup_blocked(*backends_.mode())) {
-        switch (notify_choice("Shared-Live nicht erreichbar", startup_block_text(*backends_.mode()),
+        switch (notify_choice(
+            backends_.mode()->shared_db_is_damaged ? "Datenbank beschädigt" : "Shared-Live nicht erreichbar",
+            startup_block_text(*backends_.mode()),
             {"Wiederholen", "Assistent öffnen", "Logs öffnen", "Abbrechen"}, window)) {
         case again:
             return connect_again([this, alive, open_folder] {
@@ -175,6 +177,12 @@ void ModeControl::connect_again(const std::function<void()>& still_blocked)
 QString startup_block_text(const RuntimeMode& mode)
 {
     const auto path = trimmed(mode.shared_db_path);
+    if (mode.shared_db_is_damaged)
+        return "Die Team-Datenbank ist beschädigt. Solange sie fehlt, kann nichts gespeichert "
+               "werden.\n\nPfad: "
+            + to_qt(path)
+            + "\n\nBitte lassen Sie die Datei aus der letzten Datensicherung dieses Ordners "
+              "wiederherstellen.";
     const auto& reason = mode.shared_db_startup_blocked_reason;
     return "Die konfigurierte Shared-Datenbank ist derzeit nicht erreichbar.\n"
            "Solange sie fehlt, kann nichts gespeichert werden.\n\n"

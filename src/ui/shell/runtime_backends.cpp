@@ -1,6 +1,7 @@
 #include "ui/shell/runtime_backends.h"
 
 #include "database/audit.h"
+#include "database/backups.h"
 #include "database/connection.h"
 #include "database/failure_text.h"
 #include "database/schema_gate.h"
@@ -114,11 +115,19 @@ void RuntimeBackends::change(const std::function<void(RuntimeMode&)>& change)
 
 void RuntimeBackends::load_mode(const SharedDbSettings& settings)
 {
+    struct Probe {
+        database::ProbeResult result;
+        bool is_damaged = false;
+    };
+    Probe probe;
     const SharedDbAccess access{
         .probe =
-            [](const std::string& path) {
-                return ask_share_or({false, "Die Team-Datenbank antwortet nicht."},
-                    [path] { return database::probe_shared_db(path, database::Access::read); });
+            [&](const std::string& path) {
+                probe = ask_share_or(Probe{{false, "Die Team-Datenbank antwortet nicht."}}, [path] {
+                    const auto result = database::probe_shared_db(path, database::Access::read);
+                    return Probe{result, !result.ok && database::is_unreadable(expand_path(path))};
+                });
+                return probe.result;
             },
         .read_lock_info =
             [](const std::string& path) {
@@ -127,6 +136,7 @@ void RuntimeBackends::load_mode(const SharedDbSettings& settings)
             },
     };
     auto loaded = load_runtime_mode(settings, access);
+    loaded.shared_db_is_damaged = probe.is_damaged;
     change([&](RuntimeMode& mode) {
         loaded.app_instance_id = mode.app_instance_id;
         mode = std::move(loaded);

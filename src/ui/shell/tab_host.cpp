@@ -17,12 +17,20 @@
 
 namespace orvedo::ui {
 
+struct MainTab {
+    const char* label;
+    const char* purpose;
+    bool required; // the window does not start without it
+    int build_order;
+};
+
 namespace {
 
 const Logger LOG("tab_host");
 
 constexpr int EDGE = 2; // the labels then begin at the page's margin
 
+// In their order on the tab bar.
 constexpr MainTab MAIN_TABS[] = {
     {"Dashboard", "Kennzahlen, offene Aufgaben und die letzten Dokumente auf einen Blick.", true, 1},
     {"Dokumenteditor", "Angebote, Auftragsbestätigungen und Rechnungen schreiben.", true, 7},
@@ -36,11 +44,6 @@ constexpr MainTab MAIN_TABS[] = {
     {"Einstellungen", "Programm, Gestaltung der PDF-Dokumente und Datensicherung.", true, 6},
 };
 
-}
-
-std::span<const MainTab> main_tabs()
-{
-    return MAIN_TABS;
 }
 
 TabHost::TabHost(QWidget* parent) : QWidget(parent), bar_(new QTabBar), pages_(new QStackedWidget)

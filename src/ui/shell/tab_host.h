@@ -5,7 +5,6 @@
 #include <QWidget>
 #include <functional>
 #include <map>
-#include <span>
 
 class QStackedWidget;
 class QTabBar;
@@ -17,15 +16,7 @@ using TabFactory = std::function<QWidget*(AppContext& app, QWidget* parent)>;
 // By the label of the tab. A tab without a factory stands as a quiet page that says what it is for.
 using TabFactories = std::map<QString, TabFactory>;
 
-struct MainTab {
-    const char* label;
-    const char* purpose;
-    bool required; // the window does not start without it
-    int build_order;
-};
-
-// The ten main tabs in their order on the tab bar.
-std::span<const MainTab> main_tabs();
+struct MainTab;
 
 // The bar of main tabs and the page below it.
 class TabHost final : public QWidget {

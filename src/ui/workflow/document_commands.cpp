@@ -191,7 +191,7 @@ void DocumentCommands::show_in_finance()
     auto* finance = app_.ask_neighbour<FinanceAccess>();
     if (!finance)
         return;
-    app_.navigation().push(from_qt(app_.current_tab()), view_.state());
+    app_.push_way_back(view_.state());
     FinanceTarget target;
     if (is_invoice()) {
         target.view = FinanceView::matching;

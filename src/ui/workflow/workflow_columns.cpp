@@ -5,7 +5,7 @@
 #include "foundation/paths.h"
 #include "foundation/settings/settings_store.h"
 #include "foundation/text.h"
-#include "ui/widgets/lists/dunning_column.h"
+#include "ui/widgets/lists/shared_columns.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 

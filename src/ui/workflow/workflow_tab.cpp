@@ -10,7 +10,7 @@
 #include "ui/contracts/back_button.h"
 #include "ui/contracts/document_editor_access.h"
 #include "ui/contracts/list_cache.h"
-#include "ui/contracts/status_change.h"
+#include "ui/contracts/status_request.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/lists/document_list_view.h"
@@ -434,7 +434,7 @@ void WorkflowTab::choose_status(const QString& target)
             "Das Dokument ist mit ungespeicherten Änderungen im Dokumenteditor geöffnet.\n\n"
             "Bitte speichern Sie es dort zuerst.",
             this);
-    else if (change_status(app_, change, this))
+    else if (request_status(app_, change, this))
         return; // the list is read anew
     refresh_statuses();
     reload_after(0);

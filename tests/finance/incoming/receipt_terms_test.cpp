@@ -7,22 +7,21 @@ namespace {
 
 TEST(Receipt, IsAsCompleteAsItsData)
 {
+    using enum MetadataState;
     struct {
         Json document;
         bool has_payment;
-        const char* state;
+        MetadataState state;
     } const cases[] = {
-        {{{"source_type", "PDF"}}, false, "METADATA_MISSING"},
-        {{{"source_type", "PDF"}, {"amount_gross", 0.0}, {"vendor_name_raw", " "}}, false,
-            "METADATA_MISSING"},
-        {{{"source_type", "image"}, {"amount_gross", 12.5}}, false, "METADATA_PARTIAL"},
-        {{{"source_type", "IMAGE"}, {"amount_gross", -12.5}, {"vendor_number", "L-1"}}, false,
-            "READY_FOR_MATCH"},
-        {{{"source_type", "PDF"}}, true, "MATCHED"},
-        {{{"source_type", "EINV_XML"}}, true, ""},
+        {{{"source_type", "PDF"}}, false, missing},
+        {{{"source_type", "PDF"}, {"amount_gross", 0.0}, {"vendor_name_raw", " "}}, false, missing},
+        {{{"source_type", "image"}, {"amount_gross", 12.5}}, false, partial},
+        {{{"source_type", "IMAGE"}, {"amount_gross", -12.5}, {"vendor_number", "L-1"}}, false, ready},
+        {{{"source_type", "PDF"}}, true, matched},
+        {{{"source_type", "EINV_XML"}}, true, none},
     };
     for (const auto& [document, has_payment, state] : cases)
-        EXPECT_STREQ(metadata_state_code(metadata_state(document, has_payment)), state) << document;
+        EXPECT_EQ(metadata_state(document, has_payment), state) << document;
 }
 
 TEST(Receipt, IsCalledByTheNameThatTheUserKnows)

@@ -65,18 +65,32 @@ TEST(DocumentAdjustments, APercentageHasTheTaxOfThePositions)
     }
 }
 
+// The tax of the discount was taken back at 19 %.
+const Json OF_AN_OLDER_VERSION = {{"doc", {{"type", "INVOICE"}, {"status", "FINAL"}}},
+    {"lines",
+        {{{"name", "Buch"}, {"quantity", 1}, {"unit_price", 100}, {"tax_rate", 7},
+            {"line_allowances", {{{"percent", 50}, {"amount", 1}}}}}}},
+    {"allowances", {{{"amount", 10.0}, {"percent", 10.0}, {"base_amount", 100.0}, {"tax_rate", 19.0}}}},
+    {"amounts", {{"total_gross", 94.03}}}};
+
 TEST(DocumentAdjustments, AFinalDocumentKeepsItsAmounts)
 {
-    // As an older version stored it: the tax of the discount was taken back at 19 %.
-    const Json document = {{"doc", {{"type", "INVOICE"}, {"status", "FINAL"}}},
-        {"lines",
-            {{{"name", "Buch"}, {"quantity", 1}, {"unit_price", 100}, {"tax_rate", 7},
-                {"line_allowances", {{{"percent", 50}, {"amount", 1}}}}}}},
-        {"allowances", {{{"amount", 10.0}, {"percent", 10.0}, {"base_amount", 100.0}, {"tax_rate", 19.0}}}}};
-    const auto totals = form_totals(load_form(document).form);
+    const auto totals = form_totals(load_form(OF_AN_OLDER_VERSION).form);
     EXPECT_EQ(totals.line_net, 99.0);
     EXPECT_EQ(totals.allowance_total, 10.0);
     EXPECT_EQ(totals.tax_amount, 5.03); // 6.93 − 1.90
+}
+
+TEST(DocumentAdjustments, ACancellationComesToWhatItCancels)
+{
+    auto copy = OF_AN_OLDER_VERSION;
+    copy["doc"]["status"] = "DRAFT";
+    auto form = load_form(copy).form;
+    EXPECT_NE(form_totals(form).tax_inclusive, 94.03) << "a new invoice has the tax of its positions";
+    EXPECT_TRUE(keep_printed_adjustments(form, OF_AN_OLDER_VERSION));
+    EXPECT_EQ(form_totals(form).tax_inclusive, 94.03);
+    EXPECT_EQ(form_totals(load_form(document_of(form)).form).tax_inclusive, 94.03) << "opened again";
+    EXPECT_FALSE(keep_printed_adjustments(form, OF_AN_OLDER_VERSION));
 }
 
 TEST(DocumentAdjustments, WhatIsNoNumberSurvivesARescue)

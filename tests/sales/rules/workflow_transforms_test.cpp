@@ -74,7 +74,7 @@ TEST(SnapshotCheck, AsksForAddressesAndReferencesOfPublicBuyers)
         ElementsAre("buyer.endpoint_scheme ungültig (nicht in EAS): 0204"));
 
     snapshot["meta"]["invoice_profile"] = "b2g";
-    EXPECT_THAT(validate_snapshot(snapshot), ElementsAre("invoice.buyer_reference fehlt (B2G-Pflichtfeld)"));
+    EXPECT_THAT(validate_snapshot(snapshot), ElementsAre("invoice.buyer_reference fehlt (B2G Pflichtfeld)"));
     snapshot["doc_type"] = "OFFER";
     EXPECT_THAT(validate_snapshot(snapshot), IsEmpty());
 }

@@ -85,6 +85,25 @@ TEST_F(ChangeStatusTest, AsksBeforeAClaimIsLostOrNeverFound)
     EXPECT_EQ(question_before_status(repository_, invoice, "ARCHIVED"), "") << "nothing is owed";
 }
 
+TEST_F(ChangeStatusTest, AsksBeforeACancellationLeavesSomethingBehind)
+{
+    for (const auto* number : {"RE-1", "RE-2"})
+        save(number, "FINAL");
+    save("KR-1", "DRAFT", "CORRECTION_INVOICE", "RE-1");
+    save("ST-2", "DRAFT", "CANCELLATION_INVOICE", "RE-2");
+    for (const auto* number : {"KR-1", "ST-2"})
+        ASSERT_EQ(issue(number), "");
+    const auto asked
+        = [&](const Json& invoice) { return question_before_status(repository_, invoice, "FINAL"); };
+    EXPECT_THAT(
+        asked(save("ST-1", "DRAFT", "CANCELLATION_INVOICE", "RE-1")), HasSubstr("ist KR-1 zu stornieren"));
+    EXPECT_THAT(asked(save("ST-3", "DRAFT", "CANCELLATION_INVOICE", "re 2")), HasSubstr("schon storniert"));
+    auto cancellation = save("ST-4", "DRAFT", "CANCELLATION_INVOICE", "KR-1");
+    EXPECT_THAT(asked(cancellation), StartsWith("„Final“ lässt sich"));
+    set_path(cancellation, "amounts.total_gross", 100);
+    EXPECT_THAT(asked(cancellation), HasSubstr("Storniert werden 100,00 EUR"));
+}
+
 TEST_F(ChangeStatusTest, NamesDownPaymentsThatAFinalInvoiceForgets)
 {
     save("AR-1", "DRAFT", "DOWN_PAYMENT", {}, Json::array(), "AB-1");

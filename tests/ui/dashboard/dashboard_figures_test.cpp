@@ -55,7 +55,7 @@ TEST(DashboardFigures, WhatCannotBeReadIsNeverNothingToDo)
         EXPECT_EQ(todo.details == "Quelle nicht verfügbar", todo.target != TodoTarget::backup) << todo.title;
     }
     EXPECT_THAT(titles,
-        ElementsAre("🔴 Bank-Transaktionen ohne Beleg", "🔴 E-Eingangsrechnungen prüfen", "🔴 GoBD-Backup-Gate",
+        ElementsAre("🔴 Bank-Transaktionen ohne Beleg", "🔴 E-Eingangsrechnungen prüfen", "🔴 GoBD Backup-Gate",
             "🔴 Unverknüpfte Eingangsbelege", "🟠 Entwürfe im Zeitraum",
             "🟠 Mahnlauf fällig / OP prüfen", "🔵 E-Eingänge ohne XML-Anhang"));
 }

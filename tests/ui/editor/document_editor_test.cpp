@@ -10,6 +10,7 @@
 #include "sales/rules/numbering.h"
 #include "sales/store/recovery_copies.h"
 #include "sales/store/sales_repository.h"
+#include "ui/contracts/contacts_access.h"
 #include "ui/contracts/invoice_hand_over.h"
 #include "ui/contracts/letter_look.h"
 #include "ui/editor/document_editor.h"
@@ -657,12 +658,19 @@ TEST_F(DocumentEditorTest, DatesFollowTheDocumentDate)
 
 TEST_F(DocumentEditorTest, LookingAtAnotherCustomerLeavesTheDocumentAlone)
 {
+    struct Contacts final : QWidget, ContactsAccess {
+        void show_contact(ContactType, const std::string&) override { }
+        void create_vendor(const parties::Vendor&, const std::string&) override { }
+        void complete_vendor(const std::string&, const parties::Vendor&) override { }
+    } contacts;
+    app_.tabs["Kontakte"] = &contacts;
     start_invoice("RE-1");
-    app_.shown_tab = "Kontakte";
+    contacts.show();
     EXPECT_FALSE(editor_.may_replace_buyer({.name = "Sandkamp Architekten"}));
     EXPECT_TRUE(editor_.may_replace_buyer({.name = "Müller & Söhne"}));
-    app_.shown_tab = "Stammdaten";
+    contacts.hide();
     EXPECT_TRUE(editor_.may_replace_buyer({.name = "Sandkamp Architekten"}));
+    app_.tabs.erase("Kontakte");
 }
 
 TEST_F(DocumentEditorTest, AnotherDatabaseDoesNotHoldTheOpenDocument)

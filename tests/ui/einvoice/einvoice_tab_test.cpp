@@ -1,5 +1,9 @@
 #include "database/store.h"
 #include "einvoice/outgoing/additions.h"
+#include "foundation/json_access.h"
+#include "foundation/paths.h"
+#include "foundation/text.h"
+#include "platform/identity.h"
 #include "sales/store/sales_repository.h"
 #include "support/sample_documents.h"
 #include "ui/contracts/invoice_hand_over.h"
@@ -10,6 +14,7 @@
 #include "ui/shell/window_test.h"
 #include "ui/widgets/application.h"
 #include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
 
 #include <QComboBox>
 #include <QLineEdit>
@@ -155,6 +160,32 @@ TEST_F(EInvoiceTabTest, AnInvoiceIsHandedOverWithItsWayBack)
     EXPECT_TRUE(window_.navigation().go_back());
     EXPECT_EQ(window_.current_tab(), "Dokumenteditor");
     EXPECT_FALSE(hand_over_invoice(window_, "OFFER", "AN-1", EInvoiceView::xrechnung));
+}
+
+TEST_F(EInvoiceTabTest, TheWindowLogFollowsAnInvoiceIntoTheForm)
+{
+    open_final_invoice();
+    editor_.new_document("INVOICE");
+    platform::set_environment("ORVEDO_DIAG_FULLSCREEN", "1");
+    EXPECT_TRUE(hand_over_invoice(window_, "INVOICE", number(), EInvoiceView::xrechnung));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return field("invoice_id")->text() == to_qt(number()); }));
+    platform::unset_environment("ORVEDO_DIAG_FULLSCREEN");
+
+    std::vector<std::string> events;
+    Json taken_over;
+    for (const auto& line : split(orvedo::test::read_text(get_logs_root() / "fullscreen_diag.log"), "\n"))
+        if (const auto event = parse_json(line)) {
+            events.push_back(text_at(*event, "event"));
+            if (events.back() == "XR_SYNC_FROM_EDITOR_END")
+                taken_over = *event;
+        }
+    for (const char* event : {"WF_XR_HANDOFF_START", "WF_XR_HANDOFF_SNAPSHOT_LOADED",
+             "XR_TRANSFER_CONTEXT_BEFORE", "XR_LOAD_SNAPSHOT_START", "XR_TRANSFER_CONTEXT_AFTER",
+             "XR_LOAD_SNAPSHOT_END", "XR_SYNC_FROM_EDITOR_SNAPSHOT", "WF_XR_HANDOFF_END"})
+        EXPECT_EQ(std::ranges::count(events, event), 1) << event;
+    EXPECT_EQ(text_at(taken_over, "result"), "ok");
+    EXPECT_EQ(get(taken_over, "transfer_readonly"), true);
+    EXPECT_EQ(text_at(taken_over, "last_saved_snapshot_id").size(), 8) << "no whole id is logged";
 }
 
 // Pictures of the form in both themes, for the eye: set ORVEDO_GALLERY to a folder.

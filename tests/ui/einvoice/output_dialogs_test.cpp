@@ -117,7 +117,7 @@ TEST_F(EInvoiceOutput, WritesTheHybridPdf)
         GTEST_SKIP() << "weasyprint, Java or the official package is absent";
     orvedo::test::install_verapdf_stub(data_.scratch(), "<r compliant=\"true\"/>");
     const auto target = data_.scratch() / "RE-1.pdf";
-    EXPECT_THAT(press("write_pdf", target), HasSubstr("ZUGFeRD-PDF-A erzeugt"));
+    EXPECT_THAT(press("write_pdf", target), HasSubstr("ZUGFeRD PDF-A erzeugt"));
     const auto embedded = pdf::read_embedded_invoice(target);
     ASSERT_TRUE(embedded);
     EXPECT_THAT(embedded->content, HasSubstr("RE-2026-0001"));

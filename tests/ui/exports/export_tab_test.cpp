@@ -1,8 +1,11 @@
 #include "ui/exports/export_tab.h"
 
+#include "database/schema_gate.h"
 #include "foundation/json_access.h"
 #include "foundation/paths.h"
+#include "foundation/settings/mode_paths.h"
 #include "foundation/settings/settings_store.h"
+#include "parties/companies.h"
 #include "sales/store/sales_repository.h"
 #include "support/app_data.h"
 #include "ui/exports/history_files.h"
@@ -63,6 +66,16 @@ protected:
     DocumentListView& list() { return *child<DocumentListView>(tab_, "selection_list"); }
     void type(const char* field, const char* text) { child<QLineEdit>(tab_, field)->setText(text); }
     void press(const char* button) { child<QPushButton>(tab_, button)->click(); }
+    void choose(const char* button, const char* text)
+    {
+        press(button);
+        auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+        ASSERT_TRUE(menu);
+        for (auto* entry : menu->actions())
+            if (entry->text() == text)
+                entry->trigger();
+        menu->close();
+    }
 
     // Deals with the windows that come up, one after the other. A file dialog gets a name, any other window
     // the click on a button.
@@ -125,6 +138,39 @@ TEST_F(Exports, RefuseAPeriodThatEndsBeforeItBegins)
     EXPECT_EQ(answered_, 1);
 }
 
+TEST_F(Exports, AskBeforeANameWithoutEndingReplacesAPackage)
+{
+    orvedo::test::write_text(scratch("Audit.zip"), "vom März");
+    answer({{scratch("Audit")}, {"message_cancel", "Audit.zip"}});
+    press("audit_package");
+    EXPECT_EQ(orvedo::test::read_text(scratch("Audit.zip")), "vom März");
+}
+
+TEST_F(Exports, TakeNoEmptyDatabaseForTheTeams)
+{
+    const auto stand_in = get_failclosed_db_path();
+    database::ensure_schema(stand_in);
+    window_.repositories().rebind(std::make_shared<database::SQLiteStore>(stand_in),
+        std::make_shared<sales::SalesRepository>(sales::SalesBinding{.db_path = stand_in}));
+    answer({{"message_ok", "nicht erreichbar"}});
+    press("adviser_package");
+    EXPECT_EQ(answered_, 1);
+}
+
+TEST_F(Exports, OfferTheCompaniesThatAreStoredNow)
+{
+    parties::Companies companies(*window_.repositories().repo());
+    companies.upsert_company({.name = "Alpha GmbH"});
+    press("datev_bookings");
+    auto* offered = child<QComboBox>(tab_, "datev_company");
+    EXPECT_EQ(offered->count(), 1) << "with a single one nothing is left out";
+    companies.upsert_company({.name = "Beta GmbH"});
+    dynamic_cast<ExportTab&>(tab_).on_tab_activated();
+    EXPECT_EQ(offered->count(), 3);
+    EXPECT_EQ(offered->currentText(), "Alpha GmbH");
+    EXPECT_NE(offered->currentData().toString(), "");
+}
+
 TEST_F(Exports, BookTheMonthForDatev)
 {
     press("datev_bookings");
@@ -140,7 +186,7 @@ TEST_F(Exports, BookTheMonthForDatev)
 
     press("datev_fold");
     press("datev_bookings");
-    EXPECT_EQ(child<QLabel>(tab_, "datev_readiness")->text(), "Readiness: DATEV-Export bereit");
+    EXPECT_EQ(child<QLabel>(tab_, "datev_readiness")->text(), "Readiness: DATEV Export bereit");
 }
 
 TEST_F(Exports, AskBeforeAnInvoiceIsLeftOut)
@@ -169,6 +215,10 @@ TEST_F(Exports, PickDocumentsByTypeAndYear)
     answer({{scratch("Auswahl.zip")}, {"ok", "PDF zu RE-1"}});
     press("export_selection");
     EXPECT_TRUE(std::filesystem::exists(scratch("Auswahl.zip")));
+
+    press("toggle_selection");
+    answer({{scratch("")}, {"ok", "Nur aus der Dokumentauswahl: Jahr 2026"}});
+    choose("audit_menu", "GoBD-Export Paket");
 }
 
 TEST_F(Exports, MakeACompletePackageOfAnotherPeriod)
@@ -204,14 +254,8 @@ TEST_F(Exports, NameAHundredOfTheMissingFiles)
 
 TEST_F(Exports, AskForThePeriodOfAList)
 {
-    press("list_menu");
-    auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
-    ASSERT_TRUE(menu);
     answer({{"start_export"}, {scratch("")}, {"message_ok", "Datensätze: 1"}});
-    for (auto* entry : menu->actions())
-        if (entry->text() == "Offene-Posten-Export")
-            entry->trigger();
-    menu->close();
+    choose("list_menu", "Offene-Posten-Export");
 }
 
 }

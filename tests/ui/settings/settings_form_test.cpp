@@ -76,6 +76,13 @@ TEST(SettingsForm, AValueThatMayNotBeIsNamed)
     record.load(stored());
     record.form().dunning[1].fee = "-3";
     EXPECT_EQ(record.fault()->path, "dunning.defaults.dunning_fee_stage2");
+
+    auto older = stored();
+    older.file["pdf"]["accent_color"] = "#12";
+    record.load(older);
+    record.form().dunning[1].fee = "3";
+    EXPECT_FALSE(record.fault());
+    EXPECT_EQ(record.take_changes(older).file.size(), 1u) << "the old colour is not stored anew";
 }
 
 TEST(SettingsForm, AmountsAndAccountsAreStoredUnderTheirOwnKeys)

@@ -129,6 +129,19 @@ TEST_F(SettingsTabTest, OpeningAnotherPageKeepsWhatIsTyped)
     EXPECT_EQ(child<QTabBar>(tab_, "settings_pages")->currentIndex(), 2);
 }
 
+TEST_F(SettingsTabTest, AfterResettingTheFieldsShowWhatHolds)
+{
+    app_.store->set_settings({{"due_days", "30"}});
+    SettingsStore(get_config_path()).set(settings::THEME_ID, "dark");
+    tab_.on_tab_activated();
+    tab_.show_settings(SettingsPlace::pdf);
+    EXPECT_EQ(child<QComboBox>(tab_, "ui_theme")->currentText(), "Dark");
+    app_.writable = false; // so the team's payment term stays
+    accept_messages([this] { child<QAbstractButton>(tab_, "reset_settings")->click(); });
+    EXPECT_EQ(child<QLineEdit>(tab_, "due_days")->text(), "30");
+    EXPECT_EQ(child<QComboBox>(tab_, "ui_theme")->currentText(), "Light");
+}
+
 TEST_F(SettingsTabTest, TestValuesReplaceNoRealNumberUnasked)
 {
     tab_.show_settings(SettingsPlace::datev);

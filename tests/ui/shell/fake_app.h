@@ -34,15 +34,11 @@ public:
     bool confirm_discard_if_needed(const QString&) override { return true; }
     bool show_tab(const QWidget& tab) override
     {
-        return std::ranges::any_of(
-            tabs, [&](const auto& entry) { return entry.second == &tab && select_tab(entry.first); });
+        const auto found
+            = std::ranges::find(tabs, &tab, [](const auto& entry) -> const QWidget* { return entry.second; });
+        shown_tab = found == tabs.end() ? QString() : found->first;
+        return found != tabs.end();
     }
-    bool select_tab(const QString& label) override
-    {
-        shown_tab = label;
-        return true;
-    }
-    bool open_tab(const QString& label, const NavigationPayload&) override { return select_tab(label); }
     Navigation& navigation() override { return navigation_; }
     void open_erechnung_tab(const QString&) override { }
     void open_validator_for_file(const std::filesystem::path&, bool) override { }

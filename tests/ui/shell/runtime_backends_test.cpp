@@ -7,7 +7,10 @@
 #include "support/app_data.h"
 #include "team_checkout/state/checkout_state.h"
 #include "team_checkout/state/dirty_journal.h"
+#include "ui/shell/mode_control.h"
+#include "ui/widgets/look/qt_text.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #ifndef _WIN32
@@ -16,6 +19,8 @@
 
 using namespace orvedo;
 using namespace orvedo::ui;
+using testing::HasSubstr;
+using testing::Not;
 
 namespace {
 
@@ -86,6 +91,16 @@ TEST_F(RuntimeBackendsTest, AShareThatHangsDoesNotHoldUpTheStart)
     EXPECT_TRUE(backends_.database().read_only);
     EXPECT_NE(backends_.database().db_path, path);
 #endif
+}
+
+TEST_F(RuntimeBackendsTest, ADamagedTeamDatabaseIsNotSaidToBeOutOfReach)
+{
+    const auto path = data_.scratch() / "team.db";
+    test::write_text(path, std::string(5000, 'x'));
+    backends_.load_mode({.enabled = true, .db_path = from_path(path), .mode = SHARED_TEAM});
+    const auto text = from_qt(startup_block_text(*backends_.mode()));
+    EXPECT_THAT(
+        text, AllOf(HasSubstr("beschädigt"), HasSubstr("Datensicherung"), Not(HasSubstr("Verbindung"))));
 }
 
 TEST_F(RuntimeBackendsTest, RightsFollowTheLogin)

@@ -67,7 +67,7 @@ void bind(RuntimeMode& state, const std::string& mode, const SharedDbAccess& acc
     if (is_shared_live(mode))
         if (const auto probe = access.probe(state.shared_db_path); !probe.ok)
             return set_startup_block(
-                state, "Shared-DB-Verbindungsprüfung fehlgeschlagen. " + probe.message, mode);
+                state, "Shared-DB Verbindungsprüfung fehlgeschlagen. " + probe.message, mode);
     bind_reader(state, mode, access);
 }
 
@@ -77,7 +77,7 @@ void bind_after_error(RuntimeMode& state, const std::string& mode, const std::st
     if (mode == TEAM_CHECKOUT_MODE)
         bind_team_checkout(state, false);
     else
-        set_startup_block(state, "Shared-Live-Initialisierung fehlgeschlagen: " + error, mode);
+        set_startup_block(state, "Shared-Live Initialisierung fehlgeschlagen: " + error, mode);
 }
 
 }

@@ -23,6 +23,7 @@ enum class LockHolder {
 struct RuntimeMode : database::MultiUserState {
     std::string shared_db_status_text = "Lokale DB";
     std::string shared_db_startup_blocked_reason;
+    bool shared_db_is_damaged = false; // at the start
     Json shared_db_lock_info = Json::object();
     LockHolder shared_db_lock_holder = LockHolder::present;
     int shared_db_stale_minutes = 5;

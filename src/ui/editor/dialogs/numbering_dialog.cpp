@@ -194,7 +194,7 @@ QWidget* NumberingConfigDialog::builder_page()
     auto* offered = new Card("📦 Verfügbare Variablen");
     offered->body()->addWidget(scrolling(list));
 
-    auto* builder = new Card("🔧 Template-Builder");
+    auto* builder = new Card("🔧 Template Builder");
     builder_type_ = named(new QComboBox, "builder_type");
     for (const std::string type : NUMBERED_TYPES)
         builder_type_->addItem(to_qt(numbered_type_label(type)), to_qt(type));

@@ -143,7 +143,7 @@ AdjustmentsCard::AdjustmentsCard(const FormSection& section)
     head()->addWidget(add_allowance_);
     head()->addWidget(add_charge_);
     head()->addWidget(make_section_help("Rabatte/Zuschläge",
-        {"Rabatt-/Zuschlagsart", "Betrag (Rabatt)", "Prozentsatz (Rabatt)", "Grund (Rabatt)",
+        {"Rabatt/Zuschlag Art", "Betrag (Rabatt)", "Prozentsatz (Rabatt)", "Grund (Rabatt)",
             "Grund-Code (Rabatt)", "Betrag (Zuschlag)", "Prozentsatz (Zuschlag)", "Grund (Zuschlag)",
             "Grund-Code (Zuschlag)", "Steuerkategorie", "Steuersatz"}));
     grid_ = new QGridLayout(list_);

@@ -59,7 +59,7 @@ AttachmentsCard::AttachmentsCard(const FormSection& section)
     head()->addWidget(add_file_);
     head()->addWidget(add_address_);
     head()->addWidget(make_section_help("Anhänge",
-        {"Anhang-Beschreibung", "Anhang-Dateiname", "Anhang-MIME-Type", "Anhang-Datei", "Anhang-URL"}));
+        {"Anhang Beschreibung", "Anhang Dateiname", "Anhang MIME-Type", "Anhang Embedded", "Anhang URL"}));
     grid_->setContentsMargins(0, 0, 0, 0);
     grid_->setHorizontalSpacing(GAP);
     grid_->setVerticalSpacing(GAP_ROW);

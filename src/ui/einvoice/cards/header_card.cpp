@@ -151,7 +151,7 @@ void HeaderCard::show_choices()
     select_entry(specification_, to_qt(choices.specification));
     zugferd_profile_->setCurrentText(to_qt(choices.zugferd_profile));
     hint_->setText(choices.zugferd ? "ℹ️ ZUGFeRD-Profil bestimmt die CII-Guideline"
-                                   : "ℹ️ Profil-ID (BT-23) wird automatisch gesetzt");
+                                   : "ℹ️ Profile ID (BT-23) wird automatisch gesetzt");
 }
 
 // The choices belong to no document: they stay open for a final invoice.

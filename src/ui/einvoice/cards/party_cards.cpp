@@ -47,7 +47,7 @@ SellerCard::SellerCard(const FormSection& section)
 {
     head()->addWidget(make_section_help("Verkäufer",
         {"Name (BT-27)", "USt-ID (BT-31)", "E-Mail (BT-43)", "Elektronische Adresse / Leitweg-ID (BT-34)",
-            "Endpoint-Schema (BT-34-1)", "Name der Kontaktperson (BT-41)", "Kontakt-Telefon (BT-42)",
+            "Endpoint-Schema (BT-34-1)", "Kontaktperson Name (BT-41)", "Kontakt Telefon (BT-42)",
             "Straße/Hausnummer (BT-35)", "PLZ (BT-38)", "Ort (BT-37)", "Land (BT-40)"}));
     auto& fields = section_.fields;
     auto& record = section_.record;
@@ -65,10 +65,10 @@ SellerCard::SellerCard(const FormSection& section)
     fields.add_address_scheme(column,
         {"supplier_endpoint_scheme", "Endpoint-Schema (BT-34-1)", "BT-34-1", "", true},
         company.endpoint_scheme);
-    fields.add_text(column, {"supplier_contact_name", "Name der Kontaktperson (BT-41) *", "BT-41", "", true},
+    fields.add_text(column, {"supplier_contact_name", "Kontaktperson Name (BT-41) *", "BT-41", "", true},
         company.contact_person);
     fields.add_text(
-        column, {"supplier_contact_phone", "Kontakt-Telefon (BT-42) *", "BT-42", "", true}, company.phone);
+        column, {"supplier_contact_phone", "Kontakt Telefon (BT-42) *", "BT-42", "", true}, company.phone);
     fields.add_text(
         column, {"supplier_street", "Straße/Hausnummer (BT-35) *", "BT-35"}, record.seller_street);
     fields.add_text(column, {"supplier_zip", "PLZ (BT-38) *", "BT-38"}, company.postcode);

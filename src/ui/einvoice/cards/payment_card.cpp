@@ -71,7 +71,7 @@ PaymentCard::PaymentCard(const FormSection& section)
     make_foldable("einvoice.payment");
     head()->addWidget(make_section_help("Zahlung",
         {"Zahlungsart (BT-81)", "IBAN (BT-84)", "BIC (BT-86)", "Kontoinhaber (BT-85)", "IBAN (BT-91)",
-            "SEPA-Mandatsreferenz (BT-89)", "SEPA-Gläubiger-ID (BT-90)", "Kartennummer (BT-87)",
+            "SEPA Mandatsreferenz (BT-89)", "SEPA Gläubiger-ID (BT-90)", "Kartennummer (BT-87)",
             "Karteninhaber (BT-88)", "Verwendungszweck (BT-83)", "Fälligkeitsdatum (BT-9)",
             "Zahlungsbedingungen (BT-20)"}));
     groups_->setSpacing(GAP_PAGE);
@@ -157,9 +157,9 @@ QWidget* PaymentCard::make_details()
     fields.add_text(debit, {"payment_debitIban", "IBAN (BT-91) *", "BT-91", "DE89370400440532013000"},
         form.payment_debit_iban);
     fields.add_text(debit,
-        {"payment_mandateId", "SEPA-Mandatsreferenz (BT-89) *", "BT-89", "MAND-2024-12345"},
+        {"payment_mandateId", "SEPA Mandatsreferenz (BT-89) *", "BT-89", "MAND-2024-12345"},
         form.payment_mandate_id);
-    fields.add_text(debit, {"payment_creditorId", "SEPA-Gläubiger-ID", "BT-90", "DE98ZZZ09999999999"},
+    fields.add_text(debit, {"payment_creditorId", "SEPA Gläubiger-ID", "BT-90", "DE98ZZZ09999999999"},
         form.payment_creditor_id);
     add_details(rows, PaymentKind::direct_debit, "📝 BG-19: Direct Debit - SEPA-Lastschrift", debit);
 

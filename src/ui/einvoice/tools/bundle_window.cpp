@@ -179,7 +179,7 @@ void BundlesAndUpdatesWindow::import_bundle(const std::filesystem::path& zip)
     log("Importiere: " + to_qt(zip.filename()) + "...");
     BundleResult result;
     run_with_progress(this, "Bundle wird importiert...", [&] { result = store_.install_bundle(zip); });
-    if (tell(result, "ERFOLG: ", "FEHLER: ", "Import-Fehler") && result.needs_pipeline)
+    if (tell(result, "ERFOLG: ", "FEHLER: ", "Import Fehler") && result.needs_pipeline)
         run_pipeline();
 }
 
@@ -257,8 +257,8 @@ void BundlesAndUpdatesWindow::run_pipeline()
 {
     using Outcome = einvoice::PipelineResult::Outcome;
     const auto log_file = to_qt(get_logs_root() / "autogen_run.log");
-    log("Starte Autogen-Pipeline...");
-    log("Autogen-Log: " + log_file);
+    log("Starte Autogen Pipeline...");
+    log("Autogen Log: " + log_file);
     einvoice::PipelineResult result;
     run_with_progress(this, "Bundle wird vorbereitet...", [&] {
         result = einvoice::run_pipeline([this](const std::string& line) {
@@ -269,7 +269,7 @@ void BundlesAndUpdatesWindow::run_pipeline()
     });
     if (result.outcome == Outcome::failed) {
         log("❌ Autogen fehlgeschlagen.");
-        return notify_error("Autogen-Fehler",
+        return notify_error("Autogen Fehler",
             "Autogen fehlgeschlagen. Log: " + log_file + "\n\n" + to_qt(result.message), this);
     }
     log("✅ Autogen erfolgreich.");

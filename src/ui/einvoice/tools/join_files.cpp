@@ -6,6 +6,7 @@
 #include "ui/contracts/app_context.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
 
@@ -38,8 +39,9 @@ void join_chosen_files(AppContext& app, QWidget* window)
     if (xml.isEmpty())
         return;
     const auto name = "zugferd_hybrid_" + QFileInfo(base).completeBaseName() + ".pdf";
-    const auto target = path_from_qt(QFileDialog::getSaveFileName(window, "ZUGFeRD-Hybrid-PDF speichern",
-        QDir(app.resolve_default_export_dir(QFileInfo(base).path())).filePath(name), PDF_FILES));
+    const auto target = path_from_qt(ask_save_file(window,
+        {"ZUGFeRD Hybrid-PDF speichern",
+            QDir(app.resolve_default_export_dir(QFileInfo(base).path())).filePath(name), PDF_FILES, ".pdf"}));
     if (target.empty())
         return;
 

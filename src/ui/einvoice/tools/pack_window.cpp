@@ -58,7 +58,7 @@ ZugferdPackManagerWindow::ZugferdPackManagerWindow(QWidget* parent, AppContext& 
       installed_(named(new QComboBox, "installed_packs")), result_(named(new QPlainTextEdit, "pack_result"))
 {
     setObjectName("pack_window");
-    setWindowTitle("ZUGFeRD-Pack-Manager");
+    setWindowTitle("ZUGFeRD Pack Manager");
     setMinimumSize(860, 560);
     resize(980, 620);
     auto* note
@@ -72,7 +72,7 @@ ZugferdPackManagerWindow::ZugferdPackManagerWindow(QWidget* parent, AppContext& 
     auto* page = new QVBoxLayout(this);
     page->setContentsMargins(GAP_PAGE, GAP_PAGE, GAP_PAGE, GAP_PAGE);
     page->setSpacing(GAP_CARD);
-    page->addWidget(make_label("ZUGFeRD-ProfilePack-Manager", TextRole::page_title));
+    page->addWidget(make_label("ZUGFeRD ProfilePack Manager", TextRole::page_title));
     page->addWidget(note);
     page->addWidget(build_active_card());
     page->addWidget(build_packs_card());
@@ -214,7 +214,7 @@ void ZugferdPackManagerWindow::install(const std::filesystem::path& pack_zip)
 void ZugferdPackManagerWindow::choose_package()
 {
     const auto zip
-        = QFileDialog::getOpenFileName(this, "Offizielles ZUGFeRD-Infopaket-ZIP auswählen", {}, ZIP_FILES);
+        = QFileDialog::getOpenFileName(this, "Offizielles ZUGFeRD-Infopaket ZIP auswählen", {}, ZIP_FILES);
     if (!zip.isEmpty())
         import_package(path_from_qt(zip));
 }
@@ -255,7 +255,7 @@ QString ZugferdPackManagerWindow::diagnosis()
 void ZugferdPackManagerWindow::show_diagnosis()
 {
     if (const auto text = diagnosis(); !text.isEmpty())
-        notify_info("Pack-Diagnose", text, this);
+        notify_info("Pack Diagnose", text, this);
 }
 
 void ZugferdPackManagerWindow::copy_diagnosis()

@@ -7,11 +7,11 @@
 #include "ui/contracts/app_context.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <QDir>
-#include <QFileDialog>
 
 namespace orvedo::ui {
 
@@ -22,11 +22,8 @@ const Logger LOG("dunning_pdf");
 QString ask_for_pdf(AppContext& app, QWidget* window, const QString& title, const std::string& name)
 {
     const QDir folder(app.resolve_default_export_dir());
-    auto path = QFileDialog::getSaveFileName(
-        window, title, folder.filePath(to_qt(name)), "PDF-Dateien (*.pdf);;Alle Dateien (*)");
-    if (!path.isEmpty() && QFileInfo(path).suffix().toLower() != "pdf")
-        path += ".pdf";
-    return path;
+    return ask_save_file(
+        window, {title, folder.filePath(to_qt(name)), "PDF-Dateien (*.pdf);;Alle Dateien (*)", ".pdf"});
 }
 
 }

@@ -36,11 +36,9 @@ const QString HINT = QStringLiteral("Hinweis");
 // To the document in the list that the user comes from.
 void push_way_back(AppContext& app, const Receipt& receipt)
 {
-    const auto tab = from_qt(app.current_tab());
-    const bool inbox = tab != "Finanzen";
-    app.navigation().push(tab,
-        {{"target_outer_tab", inbox ? "Eingangsrechnungen" : ""},
-            {"target_subtab", inbox ? "Inbox" : "Belege"}, {"incoming_id", receipt.id()}});
+    const bool inbox = !app.is_neighbour_shown<FinanceAccess>();
+    app.push_way_back({{"target_outer_tab", inbox ? "Eingangsrechnungen" : ""},
+        {"target_subtab", inbox ? "Inbox" : "Belege"}, {"incoming_id", receipt.id()}});
 }
 
 }

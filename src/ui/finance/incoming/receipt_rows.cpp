@@ -10,34 +10,38 @@ using finance::Receipt;
 
 namespace {
 
-constexpr const char* LINKED = "Verknüpft";
-constexpr const char* UNLINKED = "Nicht verknüpft";
 constexpr const char* EVERYTHING = "Alle";
+constexpr const char* LINK_TEXTS[] = {"Nicht verknüpft", "Verknüpft"};
+constexpr const char* UNCHECKED = "UNCHECKED";
 
+// By the code that the row keeps beside the shown text.
 std::function<Tone(const Json& row)> toned(
-    std::string key, std::initializer_list<std::pair<std::string, Tone>> tones)
+    std::string key, std::initializer_list<std::pair<Json, Tone>> tones)
 {
     return [key = std::move(key), tones = std::vector(tones)](const Json& row) {
-        const auto text = text_at(row, key);
-        for (const auto& [value, tone] : tones)
-            if (value == text)
-                return tone;
-        return Tone::quiet;
+        const auto found = std::ranges::find(tones, get(row, key), &std::pair<Json, Tone>::first);
+        return found == tones.end() ? Tone::quiet : found->second;
     };
 }
 
-ColumnDef marked(ColumnDef column, std::initializer_list<std::pair<std::string, Tone>> tones)
+Json code_of(MetadataState state)
 {
-    column.mark = toned(column.id, tones);
-    return column;
+    return static_cast<int>(state);
 }
 
-FilterDef dropdown(const char* id, const char* label, const std::vector<const char*>& values)
+FilterChoice choice(MetadataState state)
 {
-    FilterDef filter{.id = id, .label = label, .values = {{"", EVERYTHING}}};
-    for (const char* value : values)
-        filter.values.push_back({value, value});
-    return filter;
+    return {code_of(state), finance::metadata_state_text(state)};
+}
+
+FilterChoice finance_choice(const char* acceptance)
+{
+    return {acceptance, einvoice::acceptance_text(acceptance)};
+}
+
+FilterChoice validation_choice(const char* validation)
+{
+    return {validation, einvoice::validation_text(validation)};
 }
 
 }
@@ -55,11 +59,20 @@ std::vector<ColumnDef> receipt_columns(ReceiptsMode mode)
     ColumnDef status{.id = "status", .label = "Status", .is_main = true};
     if (books) {
         status.anchor = Anchor::center;
-        status.chip = toned("status", {{LINKED, Tone::success}, {UNLINKED, Tone::warning}});
+        status.chip = toned("unlinked", {{false, Tone::success}, {true, Tone::warning}});
     }
     ColumnDef decision{.id = "finance", .label = "Finanzen", .anchor = Anchor::center};
-    decision.chip = toned("finance",
-        {{"Freigegeben", Tone::success}, {"Ausstehend", Tone::warning}, {"Abgelehnt", Tone::danger}});
+    decision.chip = toned("finance_code",
+        {{einvoice::ACCEPTED_FOR_FINANCE, Tone::success}, {einvoice::PENDING_ACCEPTANCE, Tone::warning},
+            {einvoice::REJECTED_FOR_FINANCE, Tone::danger}});
+    ColumnDef metadata{.id = "metadata_status", .label = "Metadaten"};
+    metadata.mark = toned("metadata_code",
+        {{code_of(MetadataState::missing), Tone::danger}, {code_of(MetadataState::partial), Tone::warning},
+            {code_of(MetadataState::ready), Tone::success}});
+    ColumnDef validation{.id = "validation", .label = "Validierung"};
+    validation.mark = toned("validation_code",
+        {{"GREEN", Tone::success}, {"YELLOW", Tone::warning}, {"RED", Tone::danger},
+            {"NO_XML_ATTACHMENT", Tone::warning}});
     return {
         {.id = "import_date", .label = "Importdatum"},
         {.id = "invoice_date", .label = "Rechnungsdatum", .is_second = true},
@@ -67,13 +80,8 @@ std::vector<ColumnDef> receipt_columns(ReceiptsMode mode)
         {.id = "vendor", .label = "Lieferant", .is_main = true},
         {.id = "type", .label = "Typ"},
         std::move(status),
-        books ? marked({.id = "metadata_status", .label = "Metadaten"},
-            {{"Metadaten fehlen", Tone::danger}, {"Metadaten teilweise", Tone::warning},
-                {"Bereit für Abgleich", Tone::success}})
-              : std::move(decision),
-        marked({.id = "validation", .label = "Validierung"},
-            {{"Grün", Tone::success}, {"Gelb", Tone::warning}, {"Rot", Tone::danger},
-                {"Kein XML-Anhang", Tone::warning}}),
+        books ? std::move(metadata) : std::move(decision),
+        std::move(validation),
         {.id = "link_status", .label = "Links", .anchor = Anchor::center},
         {.id = "invoice_number", .label = "Beleg-Nr.", .is_main = true},
         {.id = "file_name", .label = "Dateiname"},
@@ -88,11 +96,16 @@ std::vector<FilterDef> receipt_filters(ReceiptsMode mode)
             {.id = "source_type",
                 .label = "Typ",
                 .values = {{"", EVERYTHING}, {"EINV_XML", "XRechnung-XML"}, {"ZUGFERD_PDF", "ZUGFeRD-PDF"}}},
-            {.id = "validation",
+            {.id = "validation_code",
                 .label = "Validierung",
-                .values = {{"", EVERYTHING}, {"Grün", "Grün"}, {"Gelb", "Gelb"}, {"Rot", "Rot"},
-                    {"Kein XML-Anhang", "Kein XML-Anhang"}, {"—", "Noch nicht validiert"}}},
-            dropdown("finance", "Finanzen", {"Ausstehend", "Freigegeben", "Abgelehnt"}),
+                .values = {{"", EVERYTHING}, validation_choice("GREEN"), validation_choice("YELLOW"),
+                    validation_choice("RED"), validation_choice("NO_XML_ATTACHMENT"),
+                    {UNCHECKED, "Noch nicht validiert"}}},
+            {.id = "finance_code",
+                .label = "Finanzen",
+                .values = {{"", EVERYTHING}, finance_choice(einvoice::PENDING_ACCEPTANCE),
+                    finance_choice(einvoice::ACCEPTED_FOR_FINANCE),
+                    finance_choice(einvoice::REJECTED_FOR_FINANCE)}},
             {.id = "review", .label = "Nur review-relevante", .kind = FilterDef::Kind::checkbox},
         };
     return {
@@ -100,9 +113,13 @@ std::vector<FilterDef> receipt_filters(ReceiptsMode mode)
         {.id = "source_type",
             .label = "Typ",
             .values = {{"", EVERYTHING}, {"IMAGE", "Nur Bildbelege"}, {"PDF", "Nur PDF ohne Extraktion"}}},
-        dropdown("metadata_status", "Metadaten",
-            {"Metadaten fehlen", "Metadaten teilweise", "Bereit für Abgleich", "Gematcht"}),
-        dropdown("status", "Status", {LINKED, UNLINKED}),
+        {.id = "metadata_code",
+            .label = "Metadaten",
+            .values = {{"", EVERYTHING}, choice(MetadataState::missing), choice(MetadataState::partial),
+                choice(MetadataState::ready), choice(MetadataState::matched)}},
+        {.id = "linked",
+            .label = "Status",
+            .values = {{"", EVERYTHING}, {"yes", LINK_TEXTS[true]}, {"no", LINK_TEXTS[false]}}},
     };
 }
 
@@ -121,16 +138,19 @@ Json receipt_row(const Receipt& receipt, size_t index, ReceiptsMode mode)
         {"type", finance::source_type_text(text_at(document, "source_type"))},
         {"status",
             mode == ReceiptsMode::inbox ? finance::receipt_status_text(text_at(document, "status"))
-                : receipt.links > 0     ? LINKED
-                                        : UNLINKED},
+                                        : LINK_TEXTS[receipt.links > 0]},
         {"metadata_status", finance::metadata_state_text(receipt.metadata())},
+        {"metadata_code", code_of(receipt.metadata())},
         {"finance", einvoice::acceptance_text(receipt.gate.acceptance)},
+        {"finance_code", text_or(receipt.gate.acceptance, einvoice::PENDING_ACCEPTANCE)},
         {"validation", einvoice::validation_text(receipt.gate.validation)},
+        {"validation_code", text_or(receipt.gate.validation, UNCHECKED)},
         {"link_status", receipt.links > 0 ? std::to_string(receipt.links) : "—"},
         {"invoice_number", trimmed_at(document, "invoice_number")},
         {"file_name", receipt.file_name},
         {"artifact_src", receipt.file_kind},
         {"source_type", to_upper(trimmed_at(document, "source_type"))},
+        {"linked", receipt.links > 0 ? "yes" : "no"},
         {"unlinked", receipt.links == 0},
         {"review",
             receipt.gate.acceptance == einvoice::PENDING_ACCEPTANCE && receipt.gate.validation != "GREEN"},

@@ -101,7 +101,7 @@ ReceiptsPage::ReceiptsPage(AppContext& app, ReceiptsMode mode, QWidget* parent)
             == target_.vendor_number;
     });
     if (mode == ReceiptsMode::inbox)
-        list_->set_filter("finance", "Ausstehend");
+        list_->set_filter("finance_code", einvoice::PENDING_ACCEPTANCE);
     show_selected();
 }
 
@@ -269,8 +269,8 @@ void ReceiptsPage::apply_navigation_payload(const NavigationPayload& payload)
     const auto action = text_at(payload, "action");
     const bool no_xml = action.ends_with("inbox_no_xml");
     if (no_xml || action.ends_with("inbox_review")) {
-        list_->set_filter("finance", "Ausstehend");
-        list_->set_filter("validation", no_xml ? "Kein XML-Anhang" : "");
+        list_->set_filter("finance_code", einvoice::PENDING_ACCEPTANCE);
+        list_->set_filter("validation_code", no_xml ? "NO_XML_ATTACHMENT" : "");
         list_->set_filter("source_type", "");
         list_->set_filter("review", false);
         list_->set_search_text({});

@@ -20,7 +20,6 @@ namespace {
 
 const Logger LOG("finance_tab");
 
-constexpr const char* TAB = "Finanzen";
 constexpr const char* INCOMING = "Belege";
 constexpr int TITLE_ROW_HEIGHT = 52;
 
@@ -68,7 +67,7 @@ QWidget* FinanceTab::build_title_row()
     auto* row = new QHBoxLayout(box);
     row->setContentsMargins(0, 0, 0, 0);
     row->setSpacing(GAP);
-    row->addWidget(make_label(TAB, TextRole::page_title), 1);
+    row->addWidget(make_label("Finanzen", TextRole::page_title), 1);
     row->addWidget(areas_->bar());
     auto* right = new QWidget;
     auto* buttons = new QHBoxLayout(right);
@@ -89,7 +88,7 @@ void FinanceTab::refresh_buttons()
 
 void FinanceTab::open(const FinanceTarget& target)
 {
-    if (app_.current_tab() == TAB) {
+    if (isVisibleTo(window())) {
         areas_->enter_at(target);
         return;
     }

@@ -44,7 +44,7 @@ constexpr std::pair<std::string_view, const char*> INFO_TEXTS[] = {
         "E-Mail (einfacher Fall):\n"
         "schemeID = \"EM\" und als Wert die E-Mail-Adresse."},
     {"endpoint_scheme",
-        "Endpoint-Schema (EAS-Code)\n"
+        "Endpoint-Schema (EAS Code)\n"
         "\n"
         "Muss aus der offiziellen EAS-Liste stammen.\n"
         "Kein Default – bitte explizit auswählen.\n"

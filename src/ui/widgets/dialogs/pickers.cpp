@@ -1,6 +1,7 @@
 #include "ui/widgets/dialogs/pickers.h"
 
 #include "foundation/time.h"
+#include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
@@ -8,6 +9,7 @@
 #include <QBoxLayout>
 #include <QComboBox>
 #include <QDialog>
+#include <QFileDialog>
 #include <QLineEdit>
 #include <QPushButton>
 #include <algorithm>
@@ -162,6 +164,20 @@ std::optional<QString> pick_date(
     if (dialog.exec() != QDialog::Accepted)
         return {};
     return dialog.result_text();
+}
+
+QString ask_save_file(QWidget* parent, const FileQuestion& question)
+{
+    const auto typed
+        = QFileDialog::getSaveFileName(parent, question.title, question.proposal, question.filter);
+    if (typed.isEmpty() || typed.endsWith(question.suffix, Qt::CaseInsensitive))
+        return typed;
+    const QFileInfo file(typed + question.suffix);
+    const bool may_write = !file.exists()
+        || notify_confirm(question.title,
+            "Diese Datei ist schon vorhanden und wird ersetzt:\n" + file.fileName(), parent,
+            {.ok_text = "Ersetzen", .cancel_text = "Abbrechen"});
+    return may_write ? file.filePath() : QString();
 }
 
 std::optional<QString> ask_option_dialog(QWidget* parent, const OptionQuestion& question)

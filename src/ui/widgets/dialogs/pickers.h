@@ -12,6 +12,16 @@ namespace orvedo::ui {
 std::optional<QString> pick_date(QWidget* parent, const QString& initial_value = {},
     const QString& title = QStringLiteral("Datum wählen"), bool allow_clear = true);
 
+struct FileQuestion {
+    QString title;
+    QString proposal; // folder and name
+    QString filter;
+    QString suffix; // ".pdf"
+};
+// The file to write to, with its ending; empty when the user cancels. Also asks before the ending leads to
+// another file than the name that was typed.
+QString ask_save_file(QWidget* parent, const FileQuestion& question);
+
 struct OptionQuestion {
     QString title;
     QString prompt;

@@ -3,6 +3,7 @@
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
+#include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
@@ -86,6 +87,15 @@ QString selected_entry(const QComboBox* box)
     const QVariant data = box->currentData();
     const bool typed = box->isEditable() && box->currentText() != box->itemText(box->currentIndex());
     return data.isValid() && !typed ? data.toString() : box->currentText();
+}
+
+void finish_typing(const QWidget& form)
+{
+    auto* field = QApplication::focusWidget();
+    if (!field || !form.isAncestorOf(field))
+        return;
+    field->clearFocus();
+    field->setFocus();
 }
 
 }

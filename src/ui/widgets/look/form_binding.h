@@ -9,6 +9,7 @@ class QCheckBox;
 class QComboBox;
 class QLineEdit;
 class QPlainTextEdit;
+class QWidget;
 
 namespace orvedo::ui {
 
@@ -44,5 +45,8 @@ private:
 // The entry with that data or text; when there is none, an editable box shows the text and another nothing.
 void select_entry(QComboBox* box, const QString& value);
 QString selected_entry(const QComboBox* box);
+
+// The field of the form that the user is still in counts as if he had left it.
+void finish_typing(const QWidget& form);
 
 }

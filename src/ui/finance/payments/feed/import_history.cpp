@@ -39,7 +39,7 @@ std::vector<ColumnDef> history_columns()
 BankImportHistoryDialog::BankImportHistoryDialog(AppContext& app, QWidget* parent) : QDialog(parent)
 {
     setObjectName("import_history");
-    setWindowTitle("Import-Historie");
+    setWindowTitle("Import Historie");
     setAttribute(Qt::WA_DeleteOnClose);
     resize(900, 400);
     auto* column = new QVBoxLayout(this);

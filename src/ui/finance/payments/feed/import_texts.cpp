@@ -41,27 +41,27 @@ ImportNotice import_notice(const finance::ImportResult& result)
         = result.csv_profile.label.empty() ? std::string() : "\nCSV-Profil: " + result.csv_profile.label;
     using Kind = ImportNotice::Kind;
     if (result.status == "ERROR")
-        return {Kind::error, "Import-Fehler",
+        return {Kind::error, "Import Fehler",
             "Beim Import ist ein Fehler aufgetreten. Bitte prüfen Sie Logs/Historie." + with("Details")
                 + profile};
     switch (result.reason) {
     case ImportReason::duplicate_file:
     case ImportReason::duplicate_only:
-        return {Kind::info, "Import-Info",
+        return {Kind::info, "Import Info",
             fmt::format("Datei bereits importiert oder alle Buchungen sind Dubletten.\n\n"
                         "Ignoriert/Dubletten: {}{}",
                 result.duplicates, profile)};
     case ImportReason::profile_mismatch:
-        return {Kind::warning, "Import-Warnung",
+        return {Kind::warning, "Import Warnung",
             "CSV konnte mit den eingebauten CSV-Profilen nicht sinnvoll importiert werden.\n"
             "Bitte Dateistruktur/Spaltenzuordnung prüfen."
                 + with("Details") + profile};
     case ImportReason::no_importable_rows:
-        return {Kind::warning, "Import-Warnung",
+        return {Kind::warning, "Import Warnung",
             "Es wurden keine importierbaren Buchungszeilen gefunden.\nBitte Dateiinhalt und Format prüfen."
                 + with("Details") + profile};
     case ImportReason::parse_warning:
-        return {Kind::warning, "Import-Warnung",
+        return {Kind::warning, "Import Warnung",
             "Import mit Warnungen abgeschlossen.\n\n" + counts(result, true) + with("Hinweis") + profile};
     case ImportReason::success:
     case ImportReason::error:
@@ -85,7 +85,7 @@ std::string import_help()
     const auto example = [](const SampleRow& row) { return join({row.begin(), row.end()}, ";"); };
     return fmt::format(
         "Unterstützte Formate:\n- CAMT.053\n- MT940\n- CSV (inkl. DKB-Umsatzliste Girokonto)\n\n"
-        "CSV-Profile:\n- DKB-Umsatzliste wird automatisch erkannt (Meta-Vorspann + Header)\n"
+        "CSV-Profile:\n- DKB Umsatzliste wird automatisch erkannt (Meta-Vorspann + Header)\n"
         "- Sonst gilt das eingebaute Default-CSV-Profil\n\n"
         "CSV – unterstützte Grundformen:\n1. Betrag mit Vorzeichen\n2. Betrag + Typ/Richtung\n"
         "3. Getrennte Debit-/Credit-Spalten\n\n"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "finance/bank/bank_import.h"
+#include "finance/bank/statement_import.h"
 
 #include <string>
 

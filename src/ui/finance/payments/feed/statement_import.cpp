@@ -27,13 +27,13 @@ Question question_for(StatementFormat format)
 {
     switch (format) {
     case StatementFormat::camt053:
-        return {"CAMT.053-Datei auswählen", "XML CAMT (*.xml);;Alle Dateien (*.*)"};
+        return {"CAMT.053 Datei auswählen", "XML CAMT (*.xml);;Alle Dateien (*.*)"};
     case StatementFormat::mt940:
-        return {"MT940-Datei auswählen", "MT940-Dateien (*.mt940 *.sta *.txt);;Alle Dateien (*.*)"};
+        return {"MT940 Datei auswählen", "MT940 Dateien (*.mt940 *.sta *.txt);;Alle Dateien (*.*)"};
     case StatementFormat::csv:
         break;
     }
-    return {"CSV-Datei auswählen", "CSV-Dateien (*.csv);;Text/CSV (*.txt *.csv);;Alle Dateien (*.*)"};
+    return {"CSV Datei auswählen", "CSV Dateien (*.csv);;Text/CSV (*.txt *.csv);;Alle Dateien (*.*)"};
 }
 
 Answer ask_about_duplicates(const finance::ImportResult& result, QWidget* parent)

@@ -43,12 +43,13 @@ TransactionDetails describe_transaction(const Json& transaction)
         if (!value.empty())
             details.lines.push_back({caption, value});
     };
-    add("Importprofil:", refs.profile_label());
+    details.import_profile = refs.profile_label();
+    add("Importprofil:", details.import_profile);
     const auto reference = refs.bank_reference();
     add("Bankreferenz:", reference);
 
     if (auto fields = refs.dkb_fields(); !fields.empty()) {
-        details.more_title = "DKB-Felder:";
+        details.more_title = "DKB Felder:";
         details.more = info_lines(fields);
     } else if (reference.empty()) {
         details.more_title = "Referenzen:";

@@ -9,7 +9,8 @@ namespace orvedo::ui {
 // What is known of one booking beyond its row in the list.
 struct TransactionDetails {
     std::vector<InfoLine> lines;
-    std::string more_title; // "DKB-Felder:" or "Referenzen:"
+    std::string import_profile; // which bank's form the statement had; empty when unknown
+    std::string more_title; // "DKB Felder:" or "Referenzen:"
     std::vector<InfoLine> more;
     std::vector<Json> links; // `type`, `target_id`, `number`, `amount`, `date`; the oldest first
     PreviewSource preview; // of the first linked document

@@ -90,9 +90,8 @@ QString describe_links(const finance::TransactionRow& booking, const Transaction
             ? fmt::format("{}: {}", finance::link_state_text(finance::link_state(booking)),
                 money_text(booking.allocated, booking.currency))
             : "Keine bestehenden Zuordnungen.");
-    for (const auto& [caption, value] : details.lines)
-        if (caption == "Importprofil:")
-            lines.push_back(caption + " " + value);
+    if (!details.import_profile.empty())
+        lines.push_back("Importprofil: " + details.import_profile);
     for (const Json& link : details.links)
         lines.push_back(fmt::format("{}: {} ({} {})",
             finance::is_incoming_bank_link_target_type(text_at(link, "type")) ? "Eingangsbeleg" : "Rechnung",
@@ -391,7 +390,7 @@ void MatchingView::show_document()
             describe_document(document_), is_receipt(document_) ? reverse_matches() : QString());
     else if (booking_.vendor) {
         auto lines = booking_.details.more;
-        lines.insert(lines.begin(), {"DKB-Zusatzdaten:", ""});
+        lines.insert(lines.begin(), {"DKB Zusatzdaten:", ""});
         panel_->show_document(lines, {});
     } else
         panel_->show_document(
@@ -510,14 +509,14 @@ void MatchingView::create_vendor()
         return;
     const auto* known = vendor->likely();
     if (known
-        && !notify_confirm("DKB-Vorschlag",
+        && !notify_confirm("DKB Vorschlag",
             to_qt(fmt::format("Es gibt bereits einen möglichen Lieferanten-Treffer ({} / {}).\n\n"
                               "Trotzdem neuen Lieferanten anlegen?",
                 known->name, known->vendor_number)),
             this))
         return;
     if (auto* contacts = app_.ask_neighbour<ContactsAccess>()) {
-        app_.navigation().push("Finanzen");
+        app_.push_way_back();
         contacts->create_vendor(vendor->prefill);
     }
 }
@@ -528,7 +527,7 @@ void MatchingView::complete_vendor()
     if (!vendor || vendor->candidates.empty())
         return;
     if (auto* contacts = app_.ask_neighbour<ContactsAccess>()) {
-        app_.navigation().push("Finanzen");
+        app_.push_way_back();
         contacts->complete_vendor(vendor->candidates.front().vendor_number, vendor->prefill);
     }
 }

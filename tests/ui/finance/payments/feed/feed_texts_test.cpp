@@ -30,9 +30,9 @@ TEST(TransactionDetails, TellsWhatTheBankAddedToABooking)
         std::vector<std::string> more;
     } const cases[] = {
         {R"({"csv_profile_id": "dkb_umsatzliste_v1", "dkb": {"status": "Gebucht", "umsatztyp": "Eingang", "iban_raw": ""}})",
-            "Importprofil:", "DKB-Felder:", {"Status:", "Umsatztyp:"}},
+            "Importprofil:", "DKB Felder:", {"Status:", "Umsatztyp:"}},
         {R"({"csv_profile_id": "dkb_umsatzliste_v1", "parser_refs": {"glaeubiger_id_raw": "DE98"}})",
-            "Importprofil:", "DKB-Felder:", {"Gläubiger-ID:"}},
+            "Importprofil:", "DKB Felder:", {"Gläubiger-ID:"}},
         {R"({"bank_reference": "E2E-1", "source_format": "CAMT053"})", "Bankreferenz:", "", {}},
         {R"({"source_format": "MT940", "bank_reference": "", "dkb": null})",
             "Verwendungszweck:", "Referenzen:", {"source_format:"}},

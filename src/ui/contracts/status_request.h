@@ -17,8 +17,8 @@ bool may_take_status(const sales::StatusChange& change, QWidget* window);
 bool enter_confirmed_status(
     const sales::SalesRepository& repository, Json& document, const std::string& to, QWidget* window);
 
-// Moves a stored document to another status, when its lifecycle, its contents and the user's rights allow it.
-// True when it has that status now; the user is told either way.
-bool change_status(AppContext& app, const sales::StatusChange& change, QWidget* window);
+// Has `sales::change_status` move a stored document to another status, after asking the user where needed.
+// True when it has that status now; he is told either way.
+bool request_status(AppContext& app, const sales::StatusChange& change, QWidget* window);
 
 }

@@ -1,4 +1,4 @@
-#include "ui/contracts/status_change.h"
+#include "ui/contracts/status_request.h"
 
 #include "foundation/log.h"
 #include "foundation/paths.h"
@@ -62,7 +62,7 @@ bool enter_confirmed_status(
     return true;
 }
 
-bool change_status(AppContext& app, const sales::StatusChange& change, QWidget* window)
+bool request_status(AppContext& app, const sales::StatusChange& change, QWidget* window)
 {
     if (change.doc_type.empty() || change.doc_id.empty())
         return fail("Fehler", "Dokument unvollständig (Typ oder ID fehlt).", window);
@@ -82,7 +82,7 @@ bool change_status(AppContext& app, const sales::StatusChange& change, QWidget* 
         sales::change_status(*repository, change, [&](Json& draft) { take_present_look(draft, app); });
     } catch (const sales::PermissionError& error) {
         LOG.warning("{}", error.what());
-        return fail("Berechtigung fehlt (GoBD-Freigabe)",
+        return fail("Berechtigung fehlt (GoBD Freigabe)",
             std::string(error.what())
                 + "\n\nWas jede Rolle darf, steht in der Hilfe (F1) unter „Gemeinsam arbeiten“.",
             window);

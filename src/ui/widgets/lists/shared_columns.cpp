@@ -1,4 +1,4 @@
-#include "ui/widgets/lists/dunning_column.h"
+#include "ui/widgets/lists/shared_columns.h"
 
 #include "foundation/json_access.h"
 
@@ -13,6 +13,14 @@ Tone tone_of(const std::string& code)
     return code.starts_with("D") ? Tone::danger : Tone::normal;
 }
 
+}
+
+ColumnDef tick_column(const std::string& id, const std::string& label)
+{
+    ColumnDef column{.id = id, .label = label, .anchor = Anchor::center, .sortable = false};
+    column.formatter = [](const Json& exists) { return exists == true ? "✓" : "—"; };
+    column.mark = [id](const Json& row) { return get(row, id) == true ? Tone::success : Tone::normal; };
+    return column;
 }
 
 ColumnDef dunning_column(const std::string& id, const std::string& order)

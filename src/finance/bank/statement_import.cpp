@@ -1,4 +1,4 @@
-#include "finance/bank/bank_import.h"
+#include "finance/bank/statement_import.h"
 
 #include "database/rows.h"
 #include "finance/bank/bank_imports.h"
