@@ -225,7 +225,6 @@ ListTable::ListTable(ListRows& rows, ListModel* model, bool multi_select, QWidge
     horizontalHeader()->setSectionsClickable(true);
     horizontalHeader()->setMinimumSectionSize(20);
     horizontalHeader()->setFixedHeight(ROW_HEIGHT);
-    horizontalHeader()->setTextElideMode(Qt::ElideRight);
     connect(horizontalHeader(), &QHeaderView::sectionResized, this,
         [this](int section, int, int width) { keep_dragged_width(section, width); });
     // The bar at the side comes after the rows, and takes its width from the columns.
