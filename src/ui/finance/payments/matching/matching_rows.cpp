@@ -55,9 +55,9 @@ std::vector<ColumnDef> queue_columns()
 {
     ColumnDef status{.id = "status", .label = "Status", .anchor = Anchor::center, .is_main = true};
     status.chip = link_state_tone;
-    ColumnDef queue{.id = "queue", .label = "Queue"};
+    ColumnDef queue{.id = "queue", .label = "Queue", .is_second = true};
     queue.mark = [](const Json& row) { return QUEUE_TONES[as_int(get(row, "queue_class"))]; };
-    return {{.id = "date", .label = "Datum"}, amount_column("Betrag"),
+    return {{.id = "date", .label = "Datum", .is_second = true}, amount_column("Betrag"),
         {.id = "purpose", .label = "Gegenpartei / Zweck", .stretch = true, .is_main = true},
         std::move(status), std::move(queue)};
 }
