@@ -269,8 +269,8 @@ private:
     bool join_changed(const RowChange& change)
     {
         const auto theirs = team_.find(change.table, change.key);
-        if (theirs.is_null())
-            return add(change.table, change.row);
+        if (theirs.is_null()) // gone, or a new version of it is there
+            return join_new({change.table, Kind::insert, change.key, {}, change.row, change.row});
         auto ours = change;
         for (const auto& [column, value] : change.after.items()) {
             const Json& there = get(theirs, column);

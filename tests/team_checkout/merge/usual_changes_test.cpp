@@ -120,6 +120,7 @@ const Change CHANGES[] = {
     {"ändert den Entwurf", [](Desk& at) { at.save("INVOICE", "RE-2", "DRAFT", "Text von " + at.name); }},
     {"stellt den Entwurf aus", [](Desk& at) { at.save("INVOICE", "RE-2", "FINAL", "Text von " + at.name); }},
     {"stellt ihn unverändert aus", [](Desk& at) { at.set_status("INVOICE", "RE-2", "FINAL"); }},
+    {"speichert und stellt ihn aus", [](Desk& at) { at.save("INVOICE", "RE-2", "FINAL", "Entwurf"); }},
     {"löscht den Entwurf", [](Desk& at) { at.sales.delete_document("INVOICE", "RE-2"); }},
     {"hängt eine Datei an",
         [](Desk& at) {
