@@ -84,7 +84,7 @@ void note_picked_file(const fs::path& file)
 void keep_picked_files(const Json& stored)
 {
     const auto waiting = notes();
-    const auto text = waiting.empty() ? std::string() : stored.dump();
+    const auto text = waiting.empty() ? std::string() : to_compact_json(stored);
     std::error_code ignored; // the document itself names the file, too
     for (const auto& note : waiting)
         if (names(text, note))

@@ -114,6 +114,7 @@ public:
             for (const auto& change : writes_)
                 if (change.kind == kind)
                     write(change);
+        end_links_to_nothing();
         add_traces();
         add_traces_of_refused_links();
         for (auto& change : result_.held_back) {
@@ -268,8 +269,8 @@ private:
     bool join_changed(const RowChange& change)
     {
         const auto theirs = team_.find(change.table, change.key);
-        if (theirs.is_null())
-            return add(change.table, change.row);
+        if (theirs.is_null()) // gone, or a new version of it is there
+            return join_new({change.table, Kind::insert, change.key, {}, change.row, change.row});
         auto ours = change;
         for (const auto& [column, value] : change.after.items()) {
             const Json& there = get(theirs, column);
@@ -419,8 +420,34 @@ private:
             team_.remove(change.table, change.key);
         else if (change.kind == Kind::update)
             team_.write(change.table, change.key, renamed(change.table, change.after));
-        else if (const auto row = renamed(change.table, change.after); may_insert(change.table, row))
+        else if (const auto row = renamed(change.table, change.after); may_insert(change.table, row)) {
+            if (change.table == "document_links") // it belongs to two documents, and each may have brought it
+                for (const auto& columns : team_.info(change.table).unique_keys)
+                    team_.remove(change.table, part_of(row, columns));
             team_.insert(change.table, row);
+        }
+    }
+
+    // One of the two documents may have been deleted there.
+    void end_links_to_nothing()
+    {
+        const auto is_gone = [&](const Place& place, const Json& here, const Json& there) {
+            const auto former = record_at(place, here);
+            return former && !main_row(rows_of(copy_, *former)).is_null()
+                && main_row(rows_of(team_, record_at(place, there).value())).is_null();
+        };
+        for (const auto& change : writes_) {
+            if (change.table != "document_links" || change.kind == Kind::remove)
+                continue;
+            const auto row = renamed(change.table, change.row);
+            for (const auto& place : places())
+                if (place.table == change.table && place.role == Place::Role::part
+                    && is_gone(place, change.row, row))
+                    team_.write(change.table,
+                        part_of(
+                            row, {"source_doc_type", "source_doc_id", "target_doc_type", "target_doc_id"}),
+                        {{"is_active", 0}});
+        }
     }
 
     // A payment covers no more than it brought. Others may have linked it meanwhile.

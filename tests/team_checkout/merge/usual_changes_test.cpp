@@ -23,6 +23,7 @@
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <random>
 
 // What people do in a week at the office and on the way, each with each.
 namespace orvedo::team_checkout {
@@ -119,6 +120,7 @@ const Change CHANGES[] = {
     {"ändert den Entwurf", [](Desk& at) { at.save("INVOICE", "RE-2", "DRAFT", "Text von " + at.name); }},
     {"stellt den Entwurf aus", [](Desk& at) { at.save("INVOICE", "RE-2", "FINAL", "Text von " + at.name); }},
     {"stellt ihn unverändert aus", [](Desk& at) { at.set_status("INVOICE", "RE-2", "FINAL"); }},
+    {"speichert und stellt ihn aus", [](Desk& at) { at.save("INVOICE", "RE-2", "FINAL", "Entwurf"); }},
     {"löscht den Entwurf", [](Desk& at) { at.sales.delete_document("INVOICE", "RE-2"); }},
     {"hängt eine Datei an",
         [](Desk& at) {
@@ -196,6 +198,7 @@ const Change CHANGES[] = {
     {"macht aus dem Angebot eine Rechnung",
         [](Desk& at) {
             const auto number = at.proposal("RE-11");
+            at.set_status("OFFER", "AN-2", "FINAL");
             at.save("INVOICE", number.c_str(), "DRAFT", "Nach Angebot");
             at.sales.create_document_link({.source_doc_type = "OFFER",
                 .source_doc_id = "AN-2",
@@ -268,7 +271,7 @@ constexpr const char* BOOKS[] = {
 using Books = std::multiset<std::string>;
 
 // A setting that is changed here each time, besides.
-constexpr const char* WITNESS = "witness comes home whatever happens";
+constexpr const char* WITNESS = "comes home whatever happens";
 
 Books read_books(SQLite::Database& db)
 {
@@ -288,6 +291,17 @@ Books issued(SQLite::Database& db)
              "status <> 'DRAFT'"))
         invoices.insert(text_at(row, "invoice"));
     return invoices;
+}
+
+void expect_sound(SQLite::Database& team, const Books& issued_before)
+{
+    EXPECT_EQ(database::query_value(team, "SELECT value FROM settings WHERE key = 'witness'"), WITNESS);
+    EXPECT_TRUE(database::query(team, "PRAGMA foreign_key_check").empty());
+    EXPECT_TRUE(database::query(team,
+        "SELECT 1 FROM bank_tx_links l JOIN bank_transactions t ON t.id = l.bank_transaction_id"
+        " GROUP BY t.id HAVING sum(l.mapped_amount) > t.amount")
+                    .empty());
+    EXPECT_TRUE(std::ranges::includes(issued(team), issued_before));
 }
 
 // Both changes together, where they have nothing to do with each other.
@@ -334,8 +348,8 @@ struct UsualChanges : testing::Test {
         const auto path = after(from, change, place, "turn");
         auto db = database::open_connection(path.value_or(from), database::Access::read);
         auto books = read_books(db);
-        if (!books.contains(WITNESS))
-            books.insert(WITNESS);
+        if (const std::string line = std::string("witness ") + WITNESS; !books.contains(line))
+            books.insert(line);
         return books;
     }
 };
@@ -361,7 +375,7 @@ TEST_F(UsualChanges, EndAsIfDoneInTurnOrAreNamed)
     for (size_t i = 0; i < std::size(CHANGES); ++i) {
         there.emplace_back(after(basis, CHANGES[i], "dort", fmt::format("there{}", i)).value());
         const auto path = after(basis, CHANGES[i], "hier", fmt::format("here{}", i)).value();
-        Desk(path, "hier").store.set_setting("witness", "comes home whatever happens");
+        Desk(path, "hier").store.set_setting("witness", WITNESS);
         here.emplace_back(path);
         changes.push_back(find_changes(path, basis));
     }
@@ -374,13 +388,7 @@ TEST_F(UsualChanges, EndAsIfDoneInTurnOrAreNamed)
             SQLite::Transaction transaction(team, SQLite::TransactionBehavior::IMMEDIATE);
             const auto result = merge_changes(team, changes[j], here[j].db, former);
             const auto books = read_books(team);
-            EXPECT_EQ(books.count(WITNESS), 1u);
-            EXPECT_TRUE(database::query(team, "PRAGMA foreign_key_check").empty());
-            EXPECT_TRUE(database::query(team,
-                "SELECT 1 FROM bank_tx_links l JOIN bank_transactions t ON t.id = l.bank_transaction_id"
-                " GROUP BY t.id HAVING sum(l.mapped_amount) > t.amount")
-                            .empty());
-            EXPECT_TRUE(std::ranges::includes(issued(team), there[i].issued_before));
+            expect_sound(team, there[i].issued_before);
             if (!result.conflicts.empty() || !result.notes.empty()
                 || books == sum(there[i].books, books_before, here[j].books))
                 continue;
@@ -388,6 +396,42 @@ TEST_F(UsualChanges, EndAsIfDoneInTurnOrAreNamed)
                 EXPECT_EQ(books, books_after(here[j].path, CHANGES[i], "dort"));
             }
         }
+}
+
+// Several changes on each side touch one record in many ways.
+TEST_F(UsualChanges, ComeHomeAfterAWholeWeek)
+{
+    auto former = database::open_connection(basis, database::Access::read);
+    for (unsigned round = 0; round < 50; ++round) {
+        std::mt19937 random(round);
+        std::string story;
+        const auto week = [&](const char* place) {
+            const auto path = data.scratch() / (std::string(place) + ".db");
+            database::copy_database(basis, path);
+            Desk desk(path, place);
+            story += fmt::format("\n{}:", place);
+            for (auto count = 2 + random() % 6; count > 0; --count) {
+                const auto& change = CHANGES[random() % std::size(CHANGES)];
+                try {
+                    change.make(desk);
+                    story += fmt::format(" {},", change.name);
+                } catch (const std::exception&) { // after the others it isn't possible any more
+                }
+            }
+            return path;
+        };
+        const auto there = week("dort");
+        const auto here = week("hier");
+        Desk(here, "hier").store.set_setting("witness", WITNESS);
+        SCOPED_TRACE(story);
+        const auto changes = find_changes(here, basis);
+        auto team = database::open_connection(there, database::Access::write);
+        auto copy = database::open_connection(here, database::Access::read);
+        const auto issued_there = issued(team);
+        SQLite::Transaction transaction(team, SQLite::TransactionBehavior::IMMEDIATE);
+        EXPECT_NO_THROW(merge_changes(team, changes, copy, former));
+        expect_sound(team, issued_there);
+    }
 }
 
 }
