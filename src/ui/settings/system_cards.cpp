@@ -121,13 +121,15 @@ QHBoxLayout* make_verapdf_row(SettingsFields& fields, QWidget* card)
 void open_licences(QWidget* parent)
 {
     std::error_code error;
+    QString reason = "Third-Party-Lizenzliste nicht gefunden.";
     for (const auto& page : {get_resource_path("resources/third_party_licenses/THIRDPARTY_LICENSES_INDEX.md"),
              get_help_system_root() / "de" / "license_third_party.html"})
-        if (std::filesystem::exists(page, error) && platform::open_document(page))
-            return;
-    notify_error("Fehler",
-        "Third-Party-Lizenzen konnten nicht geöffnet werden:\nThird-Party-Lizenzliste nicht gefunden.",
-        parent);
+        if (std::filesystem::exists(page, error)) {
+            if (platform::open_document(page))
+                return;
+            reason = to_qt(page); // it is there, but nothing shows it
+        }
+    notify_error("Fehler", "Third-Party-Lizenzen konnten nicht geöffnet werden:\n" + reason, parent);
 }
 
 void show_shortcuts(QLabel* desktop, QLabel* startmenu)
