@@ -5,6 +5,7 @@
 #include "foundation/hash.h"
 #include "foundation/safe_path.h"
 #include "parties/customers.h"
+#include "platform/memory.h"
 
 #include <benchmark/benchmark.h>
 #include <sqlite3.h>
@@ -32,6 +33,7 @@ public:
 private:
     Fixture() : path_(std::filesystem::temp_directory_path() / ("orvedo-bench-" + random_uuid() + ".db"))
     {
+        platform::keep_freed_memory();
         ensure_schema(path_);
         auto db = open_connection(path_, Access::write);
         execute(db,

@@ -67,12 +67,13 @@ struct Books {
     long long account = 0;
 };
 
+// A month of its own for each variant, as banks deliver them.
 std::string statement_with(int bookings, int variant)
 {
     std::string csv = "Buchungstag;Name;Verwendungszweck;Betrag\n";
     for (int number = 0; number < bookings; ++number)
-        csv += fmt::format("{:02}.03.2026;Kunde {};Zahlung {}-{};{},{:02}\n", 1 + number % 28, number % 500,
-            variant, number, 10 + number % 900, number % 100);
+        csv += fmt::format("{:02}.{:02}.2026;Kunde {};Zahlung {}-{};{},{:02}\n", 1 + number % 28, variant,
+            number % 500, variant, number, 10 + number % 900, number % 100);
     return csv;
 }
 

@@ -1,7 +1,5 @@
 #include "foundation/json.h"
 
-#include <algorithm>
-
 template class nlohmann::basic_json<nlohmann::ordered_map>;
 template class std::vector<nlohmann::ordered_json>;
 
@@ -9,12 +7,22 @@ namespace orvedo {
 
 namespace {
 
+constexpr int DEEPEST = 500;
+
+// Jumps from one to the next, which is faster than looking at each letter of a long record.
+bool has_many(std::string_view text, char sign)
+{
+    int count = 0;
+    for (auto at = text.find(sign); at != text.npos && count <= DEEPEST / 2; at = text.find(sign, at + 1))
+        ++count;
+    return count > DEEPEST / 2;
+}
+
 // Values are copied, written and destroyed level by level: 100,000 of them would end the program.
 bool is_too_deep(std::string_view text)
 {
-    constexpr int DEEPEST = 500;
-    if (std::ranges::count(text, '[') + std::ranges::count(text, '{') <= DEEPEST)
-        return false; // the usual record, at a glance
+    if (!has_many(text, '[') && !has_many(text, '{'))
+        return false;
     int depth = 0;
     bool in_text = false;
     for (size_t at = 0; at < text.size() && depth <= DEEPEST; ++at) {

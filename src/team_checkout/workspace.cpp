@@ -233,10 +233,11 @@ WorkspacePreparation TeamCheckoutWorkspaceService::prepare_workspace(const LeftO
         // both.
         database::ensure_schema(team_db_path_, database::Journal::shared);
         WorkspacePreparation preparation{utc_now_iso(), copy_team_database(fresh)};
-        preparation.missing_files = bring_files(fresh, needed);
+        const auto brought = bring_files(fresh, needed);
+        preparation.missing_files = brought.missing;
         write_note(
             fresh, LEFT_OPEN, {{"commit_id", left_open.commit_id}, {"changes", to_json(left_open.changes)}});
-        write_note(fresh, PICTURES, hashes_of_pictures(fresh));
+        write_note(fresh, PICTURES, brought.pictures);
 
         // Between these steps there is no working copy, so that it never stands beside another one's
         // original. From the second on, the original alone tells what the next one holds.
@@ -306,15 +307,18 @@ BasisState TeamCheckoutWorkspaceService::copy_team_database(const fs::path& targ
 }
 
 // Only those that are new or have changed since the last checkout.
-int TeamCheckoutWorkspaceService::bring_files(const fs::path& fresh_db, uintmax_t reserve) const
+TeamCheckoutWorkspaceService::BroughtFiles TeamCheckoutWorkspaceService::bring_files(
+    const fs::path& fresh_db, uintmax_t reserve) const
 {
     std::set<std::string> folders;
     for (const auto& files : NAMED_FILES)
         folders.insert(files.folder);
     const Json pictures = known_pictures();
-    int missing = 0;
+    BroughtFiles brought;
     for (const auto& folder : folders) {
-        const auto known = files_named_in(paths_.pristine_db, folder);
+        // Asking for the names reads every document.
+        const auto known
+            = holds_pictures(folder) ? std::set<KeptFile>() : files_named_in(paths_.pristine_db, folder);
         for (const auto& file : files_named_in(fresh_db, folder)) {
             const auto source = resolve_inside(team_db_path_.parent_path() / folder, file.rel_path);
             const auto target = resolve_inside(paths_.root / folder, file.rel_path);
@@ -326,20 +330,12 @@ int TeamCheckoutWorkspaceService::bring_files(const fs::path& fresh_db, uintmax_
                             || (!file.sha256.empty() && sha256_file(*target) == file.sha256));
             if (!current)
                 bring_file(*source, *target, reserve);
-            missing += !is_there(*target);
+            brought.missing += !is_there(*target);
+            if (holds_pictures(folder) && is_file(*target))
+                brought.pictures[folder + "/" + file.rel_path] = sha256_file(*target).value_or("");
         }
     }
-    return missing;
-}
-
-Json TeamCheckoutWorkspaceService::hashes_of_pictures(const fs::path& db_path) const
-{
-    auto hashes = Json::object();
-    for (const std::string folder : {"assets", "doc_assets"})
-        for (const auto& file : files_named_in(db_path, folder))
-            if (const auto path = resolve_inside(paths_.root / folder, file.rel_path); path && is_file(*path))
-                hashes[folder + "/" + file.rel_path] = sha256_file(*path).value_or("");
-    return hashes;
+    return brought;
 }
 
 Json TeamCheckoutWorkspaceService::known_pictures() const

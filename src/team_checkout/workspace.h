@@ -85,9 +85,11 @@ public:
 
 private:
     BasisState copy_team_database(const std::filesystem::path& target) const;
-    // Answers how many are missing here afterwards.
-    int bring_files(const std::filesystem::path& fresh_db, uintmax_t reserve) const;
-    Json hashes_of_pictures(const std::filesystem::path& db_path) const;
+    struct BroughtFiles {
+        int missing = 0; // here, afterwards
+        Json pictures = Json::object(); // their hashes, by path
+    };
+    BroughtFiles bring_files(const std::filesystem::path& fresh_db, uintmax_t reserve) const;
     void remove_begun(const std::filesystem::path& fresh) const noexcept;
 
     std::filesystem::path team_db_path_;

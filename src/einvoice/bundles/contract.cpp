@@ -1,6 +1,7 @@
 #include "einvoice/bundles/contract.h"
 
 #include "einvoice/bundles/schema_tree.h"
+#include "foundation/files/read_once.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
 #include "foundation/json_file.h"
@@ -75,14 +76,20 @@ void check_anchor(const Json& anchor, const fs::path& bundle, std::vector<std::s
     const auto expected = text_at(anchor, "sha256");
     if (name.empty() || expected.empty())
         return;
-    const auto file = resolve_inside(bundle, replace_all(name, "\\", "/"));
-    if (!file || !is_file(*file)) {
-        problems.push_back("Anchor-Datei fehlt im Bundle (manifest anchor): " + name);
-        return;
-    }
-    const auto actual = sha256_file(*file);
+    const auto relative = replace_all(name, "\\", "/");
+    const auto find_file = [&] {
+        const auto file = resolve_inside(bundle, relative);
+        return file && is_file(*file) ? file : std::nullopt;
+    };
+    static ReadOnce<std::optional<std::string>> digests;
+    const auto actual = digests.get(bundle / to_path(relative), [&] {
+        const auto file = find_file();
+        return file ? sha256_file(*file) : std::nullopt;
+    });
     if (!actual)
-        problems.push_back("SHA256 konnte nicht berechnet werden für " + name);
+        problems.push_back((find_file() ? "SHA256 konnte nicht berechnet werden für "
+                                        : "Anchor-Datei fehlt im Bundle (manifest anchor): ")
+            + name);
     else if (*actual != to_lower(expected))
         problems.push_back(
             fmt::format("Anchor-SHA256 mismatch (Bundle wurde nach Autogen geändert?).\n  File: {}\n"
@@ -96,9 +103,7 @@ void throw_if_any(const std::string& heading, const std::vector<std::string>& pr
         throw AutogenContractError(heading + "\n- " + join(problems, "\n- "));
 }
 
-}
-
-BundleManifest load_bundle_manifest(const fs::path& path)
+BundleManifest read_bundle_manifest(const fs::path& path)
 {
     auto file = read_json_file(path);
     if (file.status == JsonFile::Status::missing)
@@ -119,6 +124,14 @@ BundleManifest load_bundle_manifest(const fs::path& path)
             join(missing, ", "), from_path(path)));
     manifest.raw = std::move(file.value);
     return manifest;
+}
+
+}
+
+BundleManifest load_bundle_manifest(const fs::path& path)
+{
+    static ReadOnce<std::optional<BundleManifest>> manifests;
+    return *manifests.get(path, [&] { return std::optional(read_bundle_manifest(path)); });
 }
 
 Json make_bundle_manifest(const BundleFiles& bundle, const fs::path& active_folder)
@@ -173,8 +186,9 @@ void verify_official_first_contract(const OfficialFirstContext& context, size_t 
             context.bundle_id, meta.bundle_id));
 
     const auto& anchors = list_at(context.manifest.raw, "bundle.anchors_sha256");
+    const auto bundle = platform::canonical_path(context.bundle_root);
     for (size_t index = 0; has_bundle && index < std::min(anchors.size(), anchor_sample); ++index)
-        check_anchor(anchors[index], platform::canonical_path(context.bundle_root), problems);
+        check_anchor(anchors[index], bundle, problems);
     throw_if_any("❌ OFFICIAL-FIRST CONTRACT (G0) – FEHLGESCHLAGEN", problems);
 }
 

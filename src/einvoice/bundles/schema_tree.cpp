@@ -1,5 +1,6 @@
 #include "einvoice/bundles/schema_tree.h"
 
+#include "foundation/files/read_once.h"
 #include "foundation/files/xml.h"
 #include "foundation/json.h"
 #include "foundation/safe_path.h"
@@ -12,7 +13,7 @@
 #include <fstream>
 #include <functional>
 #include <iterator>
-#include <mutex>
+#include <map>
 #include <set>
 
 namespace orvedo::einvoice {
@@ -329,29 +330,13 @@ std::string schema_tree_name(Syntax syntax)
 
 namespace {
 
-// Reads each file once and again when it has changed.
 std::shared_ptr<const SchemaOrder> read_once(
     const fs::path& path, const std::function<std::shared_ptr<const SchemaOrder>()>& read)
 {
-    struct Entry {
-        std::uintmax_t size = 0;
-        fs::file_time_type time;
-        std::shared_ptr<const SchemaOrder> order;
-    };
-    static std::mutex mutex;
-    static std::map<fs::path, Entry> known;
-
-    std::error_code error;
-    const auto size = fs::file_size(path, error);
-    if (error)
+    if (!is_file(path))
         throw SchemaTreeMissing("XSD tree not found: " + from_path(path));
-    const auto time = platform::write_time(path, error);
-
-    const std::scoped_lock lock(mutex);
-    auto& entry = known[path];
-    if (!entry.order || entry.size != size || entry.time != time)
-        entry = {size, time, read()};
-    return entry.order;
+    static ReadOnce<std::shared_ptr<const SchemaOrder>> known;
+    return known.get(path, read);
 }
 
 }

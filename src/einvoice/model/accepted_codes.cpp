@@ -1,19 +1,20 @@
 #include "einvoice/model/accepted_codes.h"
 
 #include "foundation/numbers.h"
+#include "foundation/text.h"
 
 #include <algorithm>
 #include <string>
+#include <unordered_set>
 #include <utility>
 
 namespace orvedo::einvoice {
 
 namespace {
 
-// UN/ECE Recommendation 20, and 21 behind an X, as the official rules list them; a blank around each.
+// UN/ECE Recommendation 20, and 21 behind an X, as the official rules list them.
 constexpr std::string_view UNIT_CODES
-    = " "
-      "10 11 13 14 15 1I 20 21 22 23 24 25 27 28 2A 2B 2C 2G 2H 2I 2J 2K 2L 2M 2N 2P 2Q 2R 2U 2X 2Y 2Z 33 "
+    = "10 11 13 14 15 1I 20 21 22 23 24 25 27 28 2A 2B 2C 2G 2H 2I 2J 2K 2L 2M 2N 2P 2Q 2R 2U 2X 2Y 2Z 33 "
       "34 35 37 38 3B 3C 40 41 4C 4G 4H 4K 4L 4M 4N 4O 4P 4Q 4R 4T 4U 4W 4X 56 57 58 59 5A 5B 5E 5J 60 61 "
       "74 77 80 81 85 87 89 91 A10 A11 A12 A13 A14 A15 A16 A17 A18 A19 A2 A20 A21 A22 A23 A24 A26 A27 A28 "
       "A29 A3 A30 A31 A32 A33 A34 A35 A36 A37 A38 A39 A4 A40 A41 A42 A43 A44 A45 A47 A48 A49 A5 A53 A54 A55 "
@@ -97,14 +98,17 @@ constexpr std::string_view UNIT_CODES
       "XVR XVS XVY XWA XWB XWC XWD XWF XWG XWH XWJ XWK XWL XWM XWN XWP XWQ XWR XWS XWT XWU XWV XWW XWX XWY "
       "XWZ XXA XXB XXC XXD XXF XXG XXH XXJ XXK XYA XYB XYC XYD XYF XYG XYH XYJ XYK XYL XYM XYN XYP XYQ XYR "
       "XYS XYT XYV XYW XYX XYY XYZ XZA XZB XZC XZD XZF XZG XZH XZJ XZK XZL XZM XZN XZP XZQ XZR XZS XZT XZU "
-      "XZV XZW XZX XZY XZZ YDK YDQ YRD Z11 Z9 ZP ZZ ";
+      "XZV XZW XZX XZY XZZ YDK YDQ YRD Z11 Z9 ZP ZZ";
 
 }
 
 bool is_accepted_unit(std::string_view code)
 {
-    return !code.empty() && code.find(' ') == std::string_view::npos
-        && UNIT_CODES.find(" " + std::string(code) + " ") != std::string_view::npos;
+    static const auto CODES = [] {
+        const auto codes = split(UNIT_CODES, " ");
+        return std::unordered_set<std::string>(codes.begin(), codes.end());
+    }();
+    return CODES.contains(std::string(code));
 }
 
 bool is_accepted_payment_means(std::string_view code)

@@ -1,5 +1,6 @@
 #include "foundation/files/xml_schema.h"
 
+#include "foundation/files/read_once.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "platform/file.h"
@@ -7,8 +8,6 @@
 #include <fmt/format.h>
 #include <libxml/xmlIO.h>
 #include <libxml/xmlschemas.h>
-#include <map>
-#include <mutex>
 
 namespace orvedo {
 
@@ -25,26 +24,15 @@ void collect(void* findings, Error* error)
             {trimmed(error->message ? error->message : ""), error->line, error->int2, error->code});
 }
 
-struct LoadedSchema {
-    std::filesystem::file_time_type changed;
-    std::shared_ptr<const XmlSchema> schema;
-};
-
 }
 
 std::shared_ptr<const XmlSchema> XmlSchema::load(const std::filesystem::path& xsd)
 {
-    static std::mutex mutex;
-    static std::map<std::filesystem::path, LoadedSchema> loaded;
-    std::error_code error;
-    const auto changed = platform::write_time(xsd, error);
-    if (error)
+    if (!is_file(xsd))
         throw XmlError("Das XML-Schema fehlt: " + from_path(xsd));
-    const std::lock_guard guard(mutex);
-    auto& known = loaded[platform::absolute_path(xsd)];
-    if (!known.schema || known.changed != changed)
-        known = {changed, std::shared_ptr<const XmlSchema>(new XmlSchema(xsd))};
-    return known.schema;
+    static ReadOnce<std::shared_ptr<const XmlSchema>> loaded;
+    return loaded.get(
+        platform::absolute_path(xsd), [&] { return std::shared_ptr<const XmlSchema>(new XmlSchema(xsd)); });
 }
 
 XmlSchema::XmlSchema(const std::filesystem::path& xsd)

@@ -140,7 +140,7 @@ std::string fill_template(
     const auto prepared
         = prepare_template_context(context, kind.letter, language, wanted_content(folders.templates));
     auto html = make_engine(folders.templates, language).render(kind.template_file, prepared, "snapshot");
-    if (trimmed(html).empty())
+    if (html.find_first_not_of(" \t\r\n") == std::string::npos)
         throw TemplateError(fmt::format("{} ist leer", kind.template_file));
     return html;
 }

@@ -1,6 +1,5 @@
 #include "ui/workflow/workflow_rows.h"
 
-#include "database/file_stamp.h"
 #include "foundation/log.h"
 #include "foundation/time.h"
 #include "sales/document/doc_vocabulary.h"
@@ -30,14 +29,6 @@ constexpr std::pair<const char*, const char*> ANSWERS[] = {
     {sales::DocumentStatus::ACCEPTED, "Angenommen"},
     {sales::DocumentStatus::DECLINED, "Abgelehnt"},
 };
-
-std::vector<ArchiveRow> invoices_of(const std::vector<ArchiveRow>& documents)
-{
-    std::vector<ArchiveRow> invoices;
-    std::ranges::copy_if(documents, std::back_inserter(invoices),
-        [](const ArchiveRow& row) { return row.doc_type == DocumentType::INVOICE; });
-    return invoices;
-}
 
 int count_due_series(const database::SQLiteStore& store)
 {
@@ -124,15 +115,16 @@ DocumentStock read_stock(const sales::SalesRepository& repository, const databas
     shared_db::SharedCacheService* cache)
 {
     DocumentStock stock;
-    stock.stamp = database::file_stamp_of(repository.db_path()); // first: a later write reads it all again
-    for (const char* type : {DocumentType::INVOICE, DocumentType::OFFER, DocumentType::OC})
+    stock.stamp = sales::stamp_for_view(repository); // first: a later write reads it all again
+    stock.documents = sales::list_for_view(repository, cache, DocumentType::INVOICE);
+    if (store) {
+        stock.invoices = finance::read_invoice_marks(*store, stock.documents);
+        stock.due_series = count_due_series(*store);
+    }
+    for (const char* type : {DocumentType::OFFER, DocumentType::OC})
         std::ranges::move(sales::list_for_view(repository, cache, type), std::back_inserter(stock.documents));
     sales::sort_by_last_change(stock.documents);
     stock.marks = sales::read_document_marks(repository);
-    if (!store)
-        return stock;
-    stock.invoices = finance::read_invoice_marks(*store, invoices_of(stock.documents));
-    stock.due_series = count_due_series(*store);
     return stock;
 }
 

@@ -213,17 +213,16 @@ std::optional<Moment> scan_written(Scanner text, bool day_first)
 
 bool names_a_currency(std::string_view text)
 {
-    const std::u32string letters = to_code_points(to_upper(text));
-    for (const std::u32string_view currency : {U"EUR", U"USD", U"CHF", U"GBP", U"JPY"}) {
-        for (size_t at = letters.find(currency); at != letters.npos; at = letters.find(currency, at + 1)) {
-            const auto part_of_word = [&](size_t index) {
-                return index < letters.size()
-                    && (is_letter_or_digit(letters[index]) || letters[index] == U'_');
-            };
-            if (!(at > 0 && part_of_word(at - 1)) && !part_of_word(at + 3))
+    const auto part_of_word = [](char32_t letter) { return is_letter_or_digit(letter) || letter == U'_'; };
+    const auto lowered = to_lower(text);
+    for (const std::string_view currency : {"eur", "usd", "chf", "gbp", "jpy"})
+        for (size_t at = lowered.find(currency); at != lowered.npos; at = lowered.find(currency, at + 1)) {
+            const auto before = to_code_points(lowered.substr(0, at));
+            const auto after = to_code_points(lowered.substr(at + currency.size()));
+            if ((before.empty() || !part_of_word(before.back()))
+                && (after.empty() || !part_of_word(after.front())))
                 return true;
         }
-    }
     return false;
 }
 
