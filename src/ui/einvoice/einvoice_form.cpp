@@ -25,6 +25,7 @@
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/look/entry_menu.h"
+#include "ui/widgets/look/flow_layout.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/scroll_page.h"
 #include "ui/widgets/look/slots.h"
@@ -43,7 +44,6 @@ namespace orvedo::ui {
 
 namespace {
 
-constexpr int TITLE_ROW_HEIGHT = 52;
 constexpr int THREE_COLUMNS = 1360;
 constexpr int TWO_COLUMNS = 900;
 constexpr int CHECK_MS = 400;
@@ -104,16 +104,12 @@ EInvoiceForm::~EInvoiceForm()
 void EInvoiceForm::build_title_row(QVBoxLayout* column)
 {
     auto* box = new QWidget;
-    box->setFixedHeight(TITLE_ROW_HEIGHT);
-    auto* row = new QHBoxLayout(box);
-    row->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, 0);
-    row->setSpacing(GAP);
+    auto* row = new FlowLayout(box, GAP);
     title_ = named(make_label({}, TextRole::page_title), "form_title");
     notice_ = named(make_label({}, TextRole::muted), "form_notice");
     notice_->setWordWrap(true);
     notice_->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, GAP);
-    row->addWidget(title_);
-    row->addStretch(1);
+    begin_title_row(row, title_, GAP_PAGE);
     more_ = make_icon_button("more_commands", "…", "Weitere Aktionen", Tone::quiet, Place::bar);
     connect(more_, &QPushButton::clicked, this, guarded("einvoice.more", [this] {
         QMenu menu(this);
@@ -143,8 +139,8 @@ void EInvoiceForm::build_title_row(QVBoxLayout* column)
     column->addWidget(notice_);
 }
 
-QPushButton* EInvoiceForm::add_command(QHBoxLayout* row, const char* name, const QString& text,
-    std::function<void()> action, const QString& tooltip)
+QPushButton* EInvoiceForm::add_command(
+    QLayout* row, const char* name, const QString& text, std::function<void()> action, const QString& tooltip)
 {
     auto* button = make_button(name, text, Tone::normal, Emphasis::soft, Place::bar);
     button->setToolTip(tooltip);

@@ -10,7 +10,7 @@
 #include <QTimer>
 #include <QWidget>
 
-class QHBoxLayout;
+class QLayout;
 class QPushButton;
 class QVBoxLayout;
 
@@ -59,7 +59,7 @@ private:
     void build_title_row(QVBoxLayout* column);
     void build_sections();
     Card* make_positions_card();
-    QPushButton* add_command(QHBoxLayout* row, const char* name, const QString& text,
+    QPushButton* add_command(QLayout* row, const char* name, const QString& text,
         std::function<void()> action, const QString& tooltip = {});
     std::vector<Card*> cards() const;
     void arrange();

@@ -36,7 +36,6 @@ using einvoice::Rules;
 
 namespace {
 
-constexpr int TITLE_MARGIN = 10; // around controls of 32: a title row is 52 high
 constexpr int WIDE = 1280; // with less room the cards stand below the files
 constexpr int LEAST_RESULTS_HEIGHT = 320;
 
@@ -87,10 +86,7 @@ QWidget* ValidatorFrame::build_title_row()
 {
     auto* row = new QWidget;
     row->setLayout(actions_);
-    actions_->setContentsMargins(0, TITLE_MARGIN, 0, TITLE_MARGIN);
-    auto* title = make_label(setup_.title, TextRole::page_title);
-    title->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
-    actions_->addWidget(title);
+    begin_title_row(actions_, make_label(setup_.title, TextRole::page_title), 0);
     start_ = make_button("validate", setup_.start, Tone::accent, Emphasis::filled, Place::bar);
     connect(start_, &QPushButton::clicked, this, guarded("validator.start", [this] { start(); }));
     actions_->addWidget(start_);

@@ -116,4 +116,12 @@ int FlowLayout::place_line(
     return height;
 }
 
+void begin_title_row(FlowLayout* row, QWidget* title, int margin)
+{
+    constexpr int ABOVE = 10; // with controls of 32 the row is 52 high
+    row->setContentsMargins(margin, ABOVE, margin, ABOVE);
+    title->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+    row->addWidget(title);
+}
+
 }

@@ -32,4 +32,8 @@ private:
     int gap_;
 };
 
+// Begins the row at the head of a page: the title keeps its width, and buttons that do not fit beside it move
+// below.
+void begin_title_row(FlowLayout* row, QWidget* title, int margin);
+
 }
