@@ -26,13 +26,25 @@ bool is_grouped(const std::vector<std::string>& groups)
             [](const auto& group) { return is_digits(group) && group.size() == 3; });
 }
 
+// "1 234,50", but not "12 50": that may have been meant as 12,50.
+bool has_other_gap(const std::string& typed)
+{
+    const auto groups = split(replace_all(typed, "- ", "-"), " ");
+    return std::any_of(groups.begin() + 1, groups.end(), [](const auto& group) {
+        const auto digits = group.substr(0, group.find_first_of(",."));
+        return !is_digits(digits) || digits.size() != 3;
+    });
+}
+
 }
 
 std::optional<double> parse_typed_number(std::string_view text)
 {
     if (text.find_first_of("%eE") != std::string_view::npos)
         return std::nullopt; // a share, or a power of ten that nobody means
-    const auto typed = trimmed(replace_all(std::string(text), "€", " "));
+    const auto typed = collapse_blanks(replace_all(std::string(text), "€", " "));
+    if (has_other_gap(typed))
+        return std::nullopt;
     const auto groups = split(typed, ".");
     return parse_amount(is_grouped(groups) ? join(groups, "") : typed);
 }

@@ -113,6 +113,15 @@ protected:
             QTest::qWait(200);
         }
     }
+    static std::vector<const QLabel*> labels_with_the_name()
+    {
+        std::vector<const QLabel*> labels;
+        for (const auto* widget : QApplication::allWidgets())
+            if (const auto* label = qobject_cast<const QLabel*>(widget);
+                label && label->text().contains("<img"))
+                labels.push_back(label);
+        return labels;
+    }
     static void ask_for_tool_tips()
     {
         for (auto* widget : QApplication::allWidgets())
@@ -132,15 +141,13 @@ TEST_F(ForeignNames, AreNeverReadAsMarkup)
 {
     App window(tabs());
     const OpenWatch watch(bait_);
-    walk_through(window);
-    int shown = 0;
-    for (const auto* widget : QApplication::allWidgets())
-        if (const auto* label = qobject_cast<const QLabel*>(widget);
-            label && label->text().contains("<img")) {
-            EXPECT_EQ(label->textFormat(), Qt::PlainText) << label->objectName().toStdString();
-            ++shown;
-        }
-    EXPECT_GT(shown, 5);
+    // On a busy computer the lists are still being read when they are passed.
+    for (int walk = 0; walk < 5 && labels_with_the_name().size() <= 5; ++walk)
+        walk_through(window);
+    const auto labels = labels_with_the_name();
+    EXPECT_GT(labels.size(), 5);
+    for (const auto* label : labels)
+        EXPECT_EQ(label->textFormat(), Qt::PlainText) << label->objectName().toStdString();
     ask_for_tool_tips();
     EXPECT_FALSE(watch.was_opened());
 }

@@ -140,7 +140,7 @@ protected:
     std::unique_ptr<App> window_;
 };
 
-constexpr int NARROW_LIST = 800;
+constexpr int NARROW_WINDOW = 1280;
 constexpr int HALF_A_NARROW_LIST = 50; // letters
 constexpr int BORDER = 4;
 
@@ -159,7 +159,7 @@ QStringList cut_cells(const QTableView& table)
         const int right = table.columnViewportPosition(column) + table.columnWidth(column);
         for (int row = 0; row < model.rowCount(); ++row) {
             const auto text = model.index(row, column).data().toString();
-            if (table.viewport()->width() < NARROW_LIST && text.size() > HALF_A_NARROW_LIST)
+            if (table.window()->width() <= NARROW_WINDOW && text.size() > HALF_A_NARROW_LIST)
                 continue;
             if (right > table.viewport()->width()
                 || table.fontMetrics().horizontalAdvance(text) + 16 > table.columnWidth(column)) {

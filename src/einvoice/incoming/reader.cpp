@@ -85,6 +85,12 @@ public:
         if (syntax_ == Syntax::CII)
             received.department = text_at(root_,
                 parsed_place("agreement/ram:SellerTradeParty/ram:DefinedTradeContact/ram:DepartmentName"));
+        else
+            received.house_no = text_at(root_,
+                parsed_place("cac:AccountingSupplierParty/cac:Party/cac:PostalAddress/cbc:BuildingNumber"));
+        if (is_credit_note_)
+            invoice.due_date = text_or(invoice.due_date,
+                to_date(text_at(root_, parsed_place("cac:PaymentMeans/cbc:PaymentDueDate"))));
         received.gives_back
             = is_credit_note_ || std::ranges::find(CREDIT_TYPES, invoice.type_code) != std::end(CREDIT_TYPES);
         return received;
@@ -156,14 +162,17 @@ private:
         return {};
     }
 
-    // 20260131 in CII.
+    // 20260131 in CII; a time or its zone may follow in both.
     static std::string to_date(std::string text)
     {
-        if (text.size() == 8)
-            text = text.substr(0, 4) + "-" + text.substr(4, 2) + "-" + text.substr(6);
-        const auto date = parse_date(text);
+        if (text.size() >= 8 && text.find_first_not_of("0123456789") >= 8)
+            text = text.substr(0, 4) + "-" + text.substr(4, 2) + "-" + text.substr(6, 2);
+        const auto date = parse_date(text.substr(0, 10));
         return date ? to_iso(*date) : std::string();
     }
+
+    // Some write a decimal comma.
+    static Number to_number(const std::string& text) { return Decimal::parse(replace_all(text, ",", ".")); }
 
     template <class Group>
     void read_terms(Group& group, const TermGroup<Group>& terms, const xmlNode* element) const
@@ -177,7 +186,7 @@ private:
             if (const auto* member = std::get_if<std::string Group::*>(&term.member))
                 group.*(*member) = term.kind == Kind::date ? to_date(std::move(text)) : std::move(text);
             else
-                group.*std::get<Number Group::*>(term.member) = Decimal::parse(text);
+                group.*std::get<Number Group::*>(term.member) = to_number(text);
         }
     }
 
@@ -243,7 +252,7 @@ private:
             auto& total = currency.empty() || currency == invoice.currency
                 ? invoice.totals.vat
                 : invoice.totals.vat_in_accounting_currency;
-            total = Decimal::parse(xml_own_text(element));
+            total = to_number(xml_own_text(element));
         }
     }
 

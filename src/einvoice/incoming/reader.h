@@ -14,6 +14,7 @@ struct ReceivedInvoice {
     // Of the seller, beside the terms of the standard.
     std::string bank_name;
     std::string department;
+    std::string house_no; // where it does not stand behind the street
 
     // As the books see it: below zero when money comes back.
     Number booked(const Number& amount) const;

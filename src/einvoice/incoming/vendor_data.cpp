@@ -78,6 +78,7 @@ parties::Vendor vendor_of(const ReceivedInvoice& received)
     // Some write the number into the second line; others a department.
     if (const auto line2 = one_line(seller.line2); matches(line2, HOUSE_NUMBER))
         vendor.house_no = line2;
+    vendor.house_no = text_or(one_line(received.house_no), vendor.house_no);
     vendor.postcode = one_line(seller.postcode);
     vendor.city = one_line(seller.city);
     vendor.country_code = to_upper(text_or(one_line(seller.country_code), "DE"));

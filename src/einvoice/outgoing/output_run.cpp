@@ -42,7 +42,7 @@ namespace fs = std::filesystem;
 
 const Logger LOG("einvoice_output");
 
-constexpr const char* WORK_FOLDER = "einvoice";
+constexpr const char* WORK_FOLDER = "kosit_gate";
 constexpr const char* GATE_SWITCH = "OV_ZUGFERD_XR_KOSIT_GATE";
 
 // A step that ends the run.
@@ -198,6 +198,8 @@ public:
     // Without a target the checked XML stays in the program's own folder.
     OutputResult write(const fs::path& target)
     {
+        if (!target.empty())
+            log_.info("OUTPUT_SELECTED file={}", from_path(target.filename()));
         auto result = guarded([&] {
             require_rules();
             const auto xml = compose(); // what is missing is said before the slow steps
@@ -289,6 +291,7 @@ private:
         refuse_incomplete();
         if (!profile_.is_xrechnung())
             return write_profile_xml(invoice, profile_);
+        log_.info("GENERATOR_READY bundle={}", from_path(bundle_));
         auto generated = XRechnungGenerator(bundle_).generate(
             invoice, effective_syntax(job_.snapshot, format_), format_.recipient);
         result_.findings = std::move(generated.findings);
@@ -360,6 +363,7 @@ private:
 
     void judge_by_validator()
     {
+        log_.info("KOSIT_START temp_xml={}", from_path(result_.file));
         auto verdict = validate_xrechnung(result_.file, {.cancelled = job_.cancelled});
         log_.info("KOSIT_DONE status={} report={} errors={} warnings={}", to_text(verdict.status),
             from_path(verdict.report_xml), count(verdict.findings, Severity::error),
@@ -373,9 +377,10 @@ private:
             result_.findings = std::move(verdict.findings);
         }
         stop_if_cancelled();
-        if (!verdict.is_acceptable())
-            throw Stopped{
-                verdict.has_run() ? Failure::rejected : Failure::validator_not_run, verdict.message};
+        if (verdict.is_acceptable())
+            return;
+        log_.warning("EXPORT_BLOCKED status={}", result_.status);
+        throw Stopped{verdict.has_run() ? Failure::rejected : Failure::validator_not_run, verdict.message};
     }
 
     void embed_into(const fs::path& letter)
@@ -430,6 +435,7 @@ private:
         try {
             copy_file_atomic(result_.file, target);
         } catch (const std::exception& error) {
+            log_.error("TARGET_WRITE_FAIL target={} err={}", from_path(target), error.what());
             throw Stopped{Failure::not_written, error.what()};
         }
         log_.info("TARGET_WRITE_OK target={}", from_path(target));

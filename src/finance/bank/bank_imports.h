@@ -23,8 +23,8 @@ public:
     database::Records get_bank_profiles() const;
     long long upsert_bank_profile(const Json& profile);
 
-    // Both belong into the transaction that stores the file's bookings. Answers nothing when the file has
-    // brought its bookings already; one that broke off or understood nothing may be tried again.
+    // Both belong into the database's transaction that stores what the file brings. Answers nothing when the
+    // file was read before; one that broke off or understood nothing may be tried again.
     static std::optional<long long> create_bank_import_run(
         SQLite::Database& db, const std::string& file_name, const std::string& file_hash);
     static void update_bank_import_run(

@@ -58,9 +58,9 @@ bool take(StoredBookings& stored, const StatementEntry& entry)
     if (found == stored.others.end())
         return false;
     const auto purpose = letters_and_digits(entry.purpose);
-    const auto booking = std::ranges::find_if(found->second,
+    const auto transaction = std::ranges::find_if(found->second,
         [&](const StoredBooking& each) { return !each.is_taken && one_holds_other(each.purpose, purpose); });
-    return booking != found->second.end() && (booking->is_taken = true);
+    return transaction != found->second.end() && (transaction->is_taken = true);
 }
 
 }

@@ -8,10 +8,10 @@
 
 namespace orvedo::finance {
 
-// Places of the bookings that another file has probably brought already: banks write one payment in two ways
-// into MT940 and CAMT.053. The same account, day and amount, and one purpose holds the other. Each stored
-// booking stands for one, so that two equal payments stay two. `fingerprints` are those of the bookings:
-// what is known by its own is not among the places.
+// Places of the transactions that another file has probably brought already: banks write one payment in two
+// ways into MT940 and CAMT.053. The same account, day and amount, and one purpose holds the other. Each
+// stored transaction stands for one, so that two equal payments stay two. `fingerprints` are those of the
+// transactions: what is known by its own is not among the places.
 std::set<size_t> find_likely_duplicates(SQLite::Database& db, long long profile_id,
     std::span<const StatementEntry> entries, std::span<const std::string> fingerprints);
 

@@ -42,14 +42,14 @@ const std::string& reference_of(const StatementEntry& entry, const std::string& 
     return entry.bank_reference.empty() ? end_to_end_id : entry.bank_reference;
 }
 
-// Stored for ever, and what tells one booking from another: its text must never change.
+// Stored for ever, and what tells one transaction from another: its text must never change.
 std::string fingerprint_text(const StatementEntry& entry)
 {
     return fmt::format(
         "{}|{}|{}|{}", entry.booking_date, Json(entry.amount).dump(), entry.counterparty_name, entry.purpose);
 }
 
-// Two equal bookings of one file are two payments.
+// Two equal transactions of one file are two payments.
 std::vector<std::string> fingerprints_of(std::span<const StatementEntry> entries)
 {
     std::vector<std::string> fingerprints;
@@ -65,7 +65,7 @@ std::vector<std::string> fingerprints_of(std::span<const StatementEntry> entries
     return fingerprints;
 }
 
-// Writes the bookings of one file through one prepared statement.
+// Writes the transactions of one file through one prepared statement.
 class BookingWriter {
 public:
     BookingWriter(
@@ -79,7 +79,7 @@ public:
     {
         insert_.bind(1, static_cast<int64_t>(profile));
         insert_.bind(2, static_cast<int64_t>(run));
-        // In this order for good; a booking fills in its own.
+        // In this order for good; a transaction fills in its own.
         refs_ = {{"csv_profile_id", text_or_null(csv.id)}, {"csv_profile_name", text_or_null(csv.name)},
             {"csv_profile_label", text_or_null(csv.label)}, {"parser_refs", nullptr}, {"dkb", nullptr},
             {"bank_reference", nullptr}, {"raw_transaction_code", nullptr},
@@ -89,7 +89,7 @@ public:
             {"import_run_id", run}};
     }
 
-    // False when the account has the booking already.
+    // False when the account has the transaction already.
     bool write(const StatementEntry& entry, const std::string& fingerprint, int number)
     {
         const auto end_to_end_id = text_at(entry.refs, "EndToEndId");

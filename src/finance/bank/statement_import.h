@@ -13,7 +13,7 @@ enum class ImportReason {
     error, // no statement, or none that can be read
     duplicate_file, // the same bytes were imported before
     success,
-    duplicate_only, // all bookings were there already
+    duplicate_only, // all transactions were there already
     profile_mismatch, // a CSV file whose columns were not understood
     no_importable_rows,
     parse_warning, // something was left out, or taken with a doubt
@@ -36,13 +36,13 @@ struct ImportResult {
 
 enum class LikelyDuplicates { ask, leave_out, import };
 
-// Brings account statements into the database. The run and all its bookings are stored together or not at
-// all; a booking that another statement has brought already is counted and left alone.
+// Brings account statements into the database. The run and all its transactions are stored together or not at
+// all; a transaction that another statement has brought already is counted and left alone.
 class BankImportService {
 public:
     explicit BankImportService(const database::SQLiteStore& store) : store_(store) { }
 
-    // Throws SQLite::Exception when the database does not take the bookings; nothing is stored then.
+    // Throws SQLite::Exception when the database does not take the transactions; nothing is stored then.
     ImportResult import_file(const std::filesystem::path& file, long long profile_id,
         std::optional<StatementFormat> forced_format = std::nullopt,
         LikelyDuplicates likely_duplicates = LikelyDuplicates::ask) const;

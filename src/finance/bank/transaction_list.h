@@ -27,11 +27,11 @@ struct TransactionRow {
 enum class LinkState { unlinked, partial, linked, ignored };
 // "Unzugeordnet", "Teilzugeordnet", "Zugeordnet" or "Ignoriert".
 const char* link_state_text(LinkState state);
-// A cent may be missing; a booking of 0.00 needs no document.
+// A cent may be missing; a transaction of 0.00 needs no document.
 LinkState link_state(const TransactionRow& row);
 bool waits_for_document(const TransactionRow& row);
 
-// Newest booking first; of all accounts when the profile is 0. Meant for a worker.
+// Newest transaction first; of all accounts when the profile is 0. Meant for a worker.
 std::vector<TransactionRow> list_transactions(const database::SQLiteStore& store, long long profile_id = 0);
 
 }

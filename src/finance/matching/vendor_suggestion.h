@@ -6,7 +6,7 @@
 
 namespace orvedo::finance {
 
-// What a booking tells about the vendor behind it. Only exports of DKB say enough.
+// What a transaction tells about the vendor behind it. Only exports of DKB say enough.
 struct VendorSuggestion {
     parties::Vendor prefill; // with a number that is free
     std::vector<VendorCandidate> candidates; // stored ones, the best first

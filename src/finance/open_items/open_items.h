@@ -75,7 +75,7 @@ public:
     std::vector<OpenItem> list(const OpenItemFilter& filter = {}, Date today = orvedo::today()) const;
     // As it stands now.
     std::optional<OpenItem> find(const std::string& id, Date today = orvedo::today()) const;
-    // With `mapped_amount` and `link_created_at`, newest booking first.
+    // With `mapped_amount` and `link_created_at`, newest transaction first.
     database::Records linked_transactions(const std::string& id) const;
 
 private:

@@ -195,7 +195,7 @@ enum class AmountMode { as_written, by_direction, debit_and_credit };
 AmountMode amount_mode(const std::vector<Row>& rows)
 {
     const auto dated = [](const Row& row) { return !iso_date(row.at(BOOKING_DATE)).empty(); };
-    size_t bookings = 0;
+    size_t transactions = 0;
     size_t one_side = 0;
     bool has_amounts = false;
     bool has_negative = false;
@@ -204,7 +204,7 @@ AmountMode amount_mode(const std::vector<Row>& rows)
     for (const auto& row : rows) {
         if (!dated(row))
             continue;
-        ++bookings;
+        ++transactions;
         one_side += row.has_amount(DEBIT) != row.has_amount(CREDIT);
         const auto amount = row.amount_at(AMOUNT);
         has_amounts |= amount.has_value();
@@ -214,7 +214,7 @@ AmountMode amount_mode(const std::vector<Row>& rows)
             knows_words &= direction_of(word) != Direction::unknown;
         }
     }
-    if (one_side > 0 && (one_side == bookings || !has_amounts))
+    if (one_side > 0 && (one_side == transactions || !has_amounts))
         return AmountMode::debit_and_credit;
     return has_words && knows_words && !has_negative ? AmountMode::by_direction : AmountMode::as_written;
 }
@@ -257,8 +257,8 @@ bool names_total(std::string_view text)
     return std::ranges::any_of(WORDS, [&](auto word) { return lower.find(word) != std::string::npos; });
 }
 
-// Balance lines between and below the bookings, which fill the columns in their own way. A customer may write
-// "Summe" too, but he has a name.
+// Balance lines between and below the transactions, which fill the columns in their own way. A customer may
+// write "Summe" too, but he has a name.
 bool is_total(const Row& row)
 {
     return names_total(row.at(BOOKING_DATE))
@@ -279,7 +279,7 @@ bool says_nothing(const StatementEntry& entry)
 
 constexpr const char* NOTHING_SAID = "missing purpose/bank_reference/counterparty_name";
 
-// Answers why the row is no booking; empty when it is one.
+// Answers why the row is no transaction; empty when it is one.
 std::string read_generic(const Row& row, AmountMode mode, StatementEntry& entry)
 {
     entry.booking_date = iso_date(row.at(BOOKING_DATE));
@@ -309,7 +309,7 @@ std::string plain_iban(std::string_view text)
 }
 
 struct DkbRow {
-    std::string problem; // why the row is no booking; empty when it is one
+    std::string problem; // why the row is no transaction; empty when it is one
     std::string doubt;
 };
 

@@ -177,7 +177,7 @@ Statement read_camt053(std::string_view bytes)
             text_at(account, {"Id", "IBAN"}), {}};
         for (const auto* element : descendants(statement, "Ntry")) {
             ++number;
-            // A pending booking comes again when it is booked.
+            // A pending transaction comes again when it is booked.
             const auto status = text_or(text_at(element, {"Sts", "Cd"}), text_at(element, {"Sts"}));
             if (!status.empty() && status != "BOOK")
                 result.note(fmt::format("tx {}: pending ({}), skipped", number, status));

@@ -123,7 +123,7 @@ std::string transaction_code(std::string_view tail)
     return {};
 }
 
-std::optional<StatementEntry> read_booking(const Field& field)
+std::optional<StatementEntry> read_transaction(const Field& field)
 {
     const auto payload = trimmed(field.lines.front());
     if (payload.size() < 7)
@@ -282,15 +282,15 @@ Statement read_mt940(std::string_view text)
     Statement result;
     std::string currency = "EUR";
     std::string reference;
-    bool has_booking = false;
+    bool has_transaction = false;
     for (const auto& field : split_fields(text)) {
         if (field.tag == "20")
             reference = trimmed(field.lines.front());
         else if (field.tag == "60F" || field.tag == "60M" || field.tag == "62F" || field.tag == "62M")
             currency = text_or(currency_of(field.lines.front()), currency);
         else if (field.tag == "61") {
-            auto entry = read_booking(field);
-            has_booking = entry.has_value();
+            auto entry = read_transaction(field);
+            has_transaction = entry.has_value();
             if (!entry) {
                 result.error(fmt::format("line {}: booking not parseable", field.line));
                 continue;
@@ -299,9 +299,9 @@ Statement read_mt940(std::string_view text)
             entry->uid = fmt::format("{}|{}|{}|{}", reference, result.entries.size() + 1, entry->booking_date,
                 entry->amount == 0.0 ? "" : Json(entry->amount).dump());
             result.entries.push_back(*std::move(entry));
-        } else if (field.tag == "86" && has_booking) {
+        } else if (field.tag == "86" && has_transaction) {
             read_purpose(field, result.entries.back());
-            has_booking = false; // a second one belongs to the statement
+            has_transaction = false; // a second one belongs to the statement
         }
     }
     return result;

@@ -12,7 +12,7 @@
 // Account statements as banks export them: one reader a format, one record out.
 namespace orvedo::finance {
 
-// One booking.
+// One transaction.
 struct StatementEntry {
     std::string uid; // the statement's own; empty when it has none
     std::string booking_date; // 2026-01-31
@@ -27,7 +27,7 @@ struct StatementEntry {
     std::string bank_reference;
     Json refs = Json::object(); // further references, by the bank's names
     Json dkb_fields; // the columns that only this bank has, or null
-    // Parts of an MT940 booking as they stand in the file.
+    // Parts of an MT940 transaction as they stand in the file.
     std::string transaction_code;
     std::string account_owner_reference;
     std::string supplementary_details;
@@ -44,7 +44,7 @@ struct CsvProfile {
 struct Statement {
     struct LogLine {
         std::string text;
-        bool is_error = false; // a booking was left out, or taken with a doubt
+        bool is_error = false; // a transaction was left out, or taken with a doubt
     };
 
     std::vector<StatementEntry> entries; // in the order of the file

@@ -391,8 +391,8 @@ Json tax_notes(const LetterSource& source, const std::vector<TaxGroup>& groups)
     // What was typed for the whole invoice explains all of its category.
     const bool names_exports = source.defaults.has("HINT_EXPORT_DEFAULT", exported);
     const auto is_explained = [&](std::string_view category) {
-        return category == "AE" ? !reverse_charge.empty()
-                                : !exported.empty() && (category == "G" || !names_exports);
+        return sales::recipient_owes_tax(category) ? !reverse_charge.empty()
+                                                   : !exported.empty() && (category == "G" || !names_exports);
     };
     for (const auto& group : groups)
         if (const auto hint = exemption_hint(group.category, document); group.rate.is_zero() && !hint.empty()

@@ -21,6 +21,7 @@ struct AccountSums {
     long long total = 0; // gross
     long long unpaid = 0;
     long long deducted = 0; // by all invoices that stand
+    std::map<double, long long> deducted_at; // by the tax rate that their rows name
     long long booked = 0; // of its revenue, after what was taken back
 
     // Whoever deducts a part claims the rest of what nobody has paid anew.
@@ -117,6 +118,12 @@ private:
         return issued_[*found];
     }
 
+    std::optional<Place> find(const DeductedPayment& payment, Place by) const
+    {
+        const auto named = find(payment.invoice, by);
+        return named ? named : find(payment.reference, by);
+    }
+
     Place account_of(Place place) const
     {
         while (named_[place] != place)
@@ -181,37 +188,36 @@ private:
 
     void move_revenue(Place place)
     {
+        const auto found = replaced_.find(place);
+        const auto replaced = found == replaced_.end() ? std::span<const Place>() : found->second;
+        change_total(place, replaced);
+        for (const auto former : replaced)
+            release(former, place);
+        const auto& row = rows_[place];
+        if (row.variant != "CANCELLATION_INVOICE" && !is_refund(row))
+            deduct_all(place);
+        // Cancellations of older versions lack the down payments, and were booked without them.
+        else if (!row.deducted.empty() && named_[place] != place)
+            release(standing(named_[place]), place);
+        if (is_booked(place))
+            take_as_booked(place);
+        count_payments_once(place);
+    }
+
+    // Of the account to which the invoice belongs.
+    void change_total(Place place, std::span<const Place> replaced)
+    {
         const auto account = account_of(place);
         auto change = account == place ? 0 : totals_[place];
-        for (const auto replaced : replaced_[place]) {
-            take({.by = place,
-                .from = replaced,
-                .account = account,
-                .gross = totals_[replaced],
-                .whole = true});
-            change -= totals_[replaced];
+        for (const auto former : replaced) {
+            take({.by = place, .from = former, .account = account, .gross = totals_[former], .whole = true});
+            change -= totals_[former];
         }
         // What changes after it was deducted changes the whole.
         if (auto& sums = sums_of(account); sums.deducted <= 0) {
             sums.total += change;
             sums.booked += change;
         }
-
-        for (const auto replaced : replaced_[place])
-            release(replaced, place);
-        const auto& row = rows_[place];
-        if (row.variant != "CANCELLATION_INVOICE" && !is_refund(row)) {
-            for (const auto& deduction : deductions_of(place))
-                deduct(deduction, place);
-            if (row.variant == "DOWN_PAYMENT")
-                for (const auto& deduction : deductions_of(place))
-                    contained_in_.try_emplace(deduction.account, account);
-        }
-        // Cancellations of older versions lack the down payments, and were booked without them.
-        else if (!row.deducted.empty() && named_[place] != place)
-            release(standing(named_[place]), place);
-        if (is_booked(place))
-            take_as_booked(place);
     }
 
     AccountSums& sums_of(Place account)
@@ -231,24 +237,37 @@ private:
     std::vector<Deduction>& deductions_of(Place place)
     {
         const auto [found, is_new] = deductions_.try_emplace(place);
-        if (is_new)
-            for (const auto& payment : rows_[place].deducted) {
-                auto named = find(payment.invoice, place);
-                if (!named)
-                    named = find(payment.reference, place);
-                if (!named || is_refund(rows_[*named]))
-                    worths_[place].deducts_other_money = true;
-                else
-                    add_deductions(
-                        found->second, place, {account_of(*named), cents(payment.gross), payment.tax_rate});
-            }
+        if (!is_new)
+            return found->second;
+        for (const auto& payment : rows_[place].deducted)
+            if (const auto named = find(payment, place); named && !is_refund(rows_[*named]))
+                add_deductions(found->second, account_of(place),
+                    {account_of(*named), cents(payment.gross), payment.tax_rate});
+            else
+                worths_[place].deducts_other_money = true;
         return found->second;
     }
 
-    // A later down payment may ask for all the work done so far, and contain the earlier ones.
-    void add_deductions(std::vector<Deduction>& deductions, Place by, Deduction rest)
+    // A correction may say what was paid on its original: the account knows of that money.
+    void count_payments_once(Place place)
     {
-        const auto own = account_of(by);
+        const auto members = members_.find(account_of(place));
+        if (rows_[place].deducted.empty() || members == members_.end())
+            return;
+        long long named_here = 0;
+        for (const auto& payment : rows_[place].deducted)
+            if (const auto named = find(payment, place); named && account_of(*named) == members->first)
+                named_here += cents(payment.gross);
+        long long paid = 0;
+        for (const auto member : members->second)
+            paid += worths_[member].paid;
+        const auto counted_twice = std::clamp(paid, 0LL, named_here);
+        worths_[place].due += is_refund(rows_[place]) ? -counted_twice : counted_twice;
+    }
+
+    // A later down payment may ask for all the work done so far, and contain the earlier ones.
+    void add_deductions(std::vector<Deduction>& deductions, Place own, Deduction rest)
+    {
         for (std::set<Place> seen;
              rest.cents > 0 && rest.account != own && seen.insert(rest.account).second;) {
             const auto container = contained_in_.find(rest.account);
@@ -263,30 +282,63 @@ private:
         }
     }
 
+    void deduct_all(Place place)
+    {
+        for (const auto& deduction : deductions_of(place)) {
+            deduct(deduction, place);
+            if (rows_[place].variant == "DOWN_PAYMENT")
+                contained_in_.try_emplace(deduction.account, account_of(place));
+        }
+    }
+
     void deduct(const Deduction& deduction, Place by)
     {
         auto& sums = sums_of(deduction.account);
+        sums.deducted_at[deduction.tax_rate] += deduction.cents;
         sums.deducted += deduction.cents;
-        if (is_booked(by))
-            return;
-        if (const auto gross = sums.booked - sums.revenue(); gross != 0)
-            take({.by = by,
-                .from = standing_before(deduction.account, by),
-                .account = deduction.account,
-                .gross = gross,
-                .tax_rate = deduction.tax_rate});
+        if (!is_booked(by))
+            take_rest(deduction.account, by, deduction.tax_rate);
     }
 
-    // What `former` deducted is asked for again.
+    // What `former` deducted is asked for again, unless others deduct it too.
     void release(Place former, Place by)
     {
         auto deductions = std::exchange(deductions_of(former), {});
-        for (auto& deduction : deductions) {
-            deduction.cents = -deduction.cents;
-            deduct(deduction, by);
+        std::set<Place> accounts;
+        for (auto& [account, cents, tax_rate] : deductions) {
+            cents = -cents;
+            sums_of(account).deducted += cents;
+            sums_of(account).deducted_at[tax_rate] += cents;
+            accounts.insert(account);
         }
         if (rows_[by].variant == "CANCELLATION_INVOICE") // which may be cancelled itself
             deductions_[by] = std::move(deductions);
+        if (!is_booked(by))
+            for (const auto account : accounts)
+                deduct_anew(account, by);
+    }
+
+    // From nothing: what others had to take at another tax rate comes right again.
+    void deduct_anew(Place account, Place by)
+    {
+        auto& sums = sums_of(account);
+        sums.deducted = 0;
+        take_rest(account, by, 0.0);
+        for (const auto& [tax_rate, cents] : sums.deducted_at) {
+            sums.deducted += cents;
+            take_rest(account, by, tax_rate);
+        }
+    }
+
+    void take_rest(Place account, Place by, double tax_rate)
+    {
+        const auto& sums = sums_of(account);
+        if (const auto gross = sums.booked - sums.revenue(); gross != 0)
+            take({.by = by,
+                .from = standing_before(account, by),
+                .account = account,
+                .gross = gross,
+                .tax_rate = tax_rate});
     }
 
     void take_as_booked(Place place)
@@ -386,9 +438,10 @@ private:
     std::map<Place, std::vector<Place>> replaced_; // by each correction
     // By the first invoice of an account.
     std::map<Place, std::vector<Place>> members_; // where there are several
-    std::map<Place, AccountSums> sums_;
+    std::unordered_map<Place, AccountSums> sums_;
     std::map<Place, Place> contained_in_;
-    std::map<Place, std::vector<Deduction>> deductions_; // by each final invoice and its cancellation
+    std::unordered_map<Place, std::vector<Deduction>>
+        deductions_; // by each final invoice and its cancellation
 };
 
 }

@@ -55,7 +55,8 @@ Json part(const Json& entry, const VatBreakdownEntry& group)
 void name_percentage(Json& item)
 {
     const auto percent = replace_all(shortest_text(percent_of(item)), ".", ",");
-    item["reason"] = trimmed(fmt::format("{} {} %", text_at(item, "reason"), percent));
+    if (const auto reason = text_at(item, "reason"); reason.find('%') == std::string::npos)
+        item["reason"] = trimmed(fmt::format("{} {} %", reason, percent));
     item["percent"] = 0.0;
 }
 
@@ -63,16 +64,6 @@ void name_source(Json& item, const Json& entry, size_t number)
 {
     name_percentage(item);
     item[PART_OF] = {{"entry", number}, {"percent", percent_of(entry)}, {"reason", text_at(entry, "reason")}};
-}
-
-// Amounts that stay as they are, also when the draft is opened again.
-Json printed_entries(const Json& items, const char* type)
-{
-    auto entries = adjustment_entries(items, type, false);
-    for (auto& entry : entries)
-        if (percent_of(entry) != 0.0 && !is_percentage(entry))
-            name_percentage(entry);
-    return entries;
 }
 
 Json spread(const Json& entries, const char* type, const std::vector<VatBreakdownEntry>& groups)
@@ -158,14 +149,23 @@ Json adjustment_entries(const Json& items, const char* type, bool can_edit)
     return entries;
 }
 
+void keep_amounts(Json& items)
+{
+    for (auto& item : items)
+        if (percent_of(item) != 0.0 && !is_percentage(item))
+            name_percentage(item);
+}
+
 bool keep_printed_adjustments(EditorForm& form, const Json& cancelled)
 {
     const auto comes_to_the_same
         = [total = number_at(cancelled, "amounts.total_gross")](
               const EditorForm& each) { return form_totals(each).tax_inclusive == total; };
     auto printed = form;
-    printed.allowances = printed_entries(list_at(cancelled, "allowances"), "ALLOWANCE");
-    printed.charges = printed_entries(list_at(cancelled, "charges"), "CHARGE");
+    printed.allowances = adjustment_entries(list_at(cancelled, "allowances"), "ALLOWANCE", false);
+    printed.charges = adjustment_entries(list_at(cancelled, "charges"), "CHARGE", false);
+    for (auto* items : {&printed.allowances, &printed.charges})
+        keep_amounts(*items);
     if (comes_to_the_same(form) || !comes_to_the_same(printed))
         return false;
     form = std::move(printed);

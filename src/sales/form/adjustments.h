@@ -28,6 +28,10 @@ CalculatorTotals form_totals(const EditorForm& form);
 // amounts.
 Json adjustment_entries(const Json& items, const char* type, bool can_edit);
 
+// Entries with an amount and a percentage keep the amount, also when the draft is opened again: the reason
+// then names the percentage.
+void keep_amounts(Json& items);
+
 // For a cancellation, which has to come to the same as the invoice that it cancels. Older versions took a
 // percentage from one VAT rate alone: the amounts stay as they were printed where a copy would come to
 // another total. True when the form has changed.

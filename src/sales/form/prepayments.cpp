@@ -163,7 +163,7 @@ double prepayment_sum(const EditorForm& form)
 {
     double sum = 0.0;
     for (const auto& row : form.prepay_rows)
-        sum += std::abs(parse_money(row.amount_gross).value_or(0.0));
+        sum += number_at(prepayment_entry(row, form), "amount_gross");
     return sum;
 }
 

@@ -1,6 +1,8 @@
 #include "sales/related/document_lists.h"
 
+#include "database/file_stamp.h"
 #include "foundation/log.h"
+#include "foundation/time.h"
 #include "sales/document/lifecycle.h"
 
 namespace orvedo::sales {
@@ -48,18 +50,24 @@ std::vector<ArchiveRow> list_for_view(
 {
     if (cache) {
         auto stored = repository.list_documents(doc_type);
-        // The cache lacks whose an invoice is and which other one it settles: there it only stands in for a
-        // database that does not answer.
+        // The cache lacks whose a document is, and which other invoice one settles: for invoices it only
+        // stands in for a database that does not answer.
         if (doc_type == DocumentType::INVOICE && !stored.empty())
             return stored;
-        // Of the others it may know a part only.
+        // Of the others it may know a part only, and the database knows more of each.
         if (auto cached = read_cache(*cache, doc_type); !cached.empty())
-            return std::move(stored.size() > cached.size() ? stored : cached);
+            return std::move(stored.size() >= cached.size() ? stored : cached);
     }
     if (repository.use_db())
         if (auto rows = repository.list_documents_strict(doc_type); !rows.empty())
             return rows;
     return repository.list_documents(doc_type);
+}
+
+std::string stamp_for_view(const SalesRepository& repository)
+{
+    const auto stamp = database::file_stamp_of(repository.db_path());
+    return stamp.empty() ? stamp : to_iso(today()) + " " + stamp;
 }
 
 }

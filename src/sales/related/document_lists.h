@@ -10,4 +10,8 @@ namespace orvedo::sales {
 std::vector<ArchiveRow> list_for_view(
     const SalesRepository& repository, shared_db::SharedCacheService* cache, const std::string& doc_type);
 
+// Another text whenever lists have to be read anew: after each write to the database, and on each new day,
+// when invoices become overdue and series due. Empty when the database cannot be looked at.
+std::string stamp_for_view(const SalesRepository& repository);
+
 }

@@ -36,7 +36,13 @@ void check_down_payments(const Json& document, const Json& named)
     const auto effect = preceding_effect(document, extract_archive_row(named, DocumentType::INVOICE));
     const bool is_whole = resolve_invoice_kind(document).variant == "CANCELLATION_INVOICE"
         || effect == PrecedingEffect::REPLACES;
-    if (is_whole && list_at(document, "prepayments").empty() && !list_at(named, "prepayments").empty())
+    const bool deducts = !list_at(document, "prepayments").empty();
+    if (effect == PrecedingEffect::CHANGES && deducts)
+        throw InvalidDocument(fmt::format("Berechnet wird nur der Unterschied zur Rechnung {}: Die Abschläge "
+                                          "hat sie schon verrechnet. Bitte "
+                                          "im Dokumenteditor unter „Abschläge“ entfernen.",
+            snapshot_primary_id(named)));
+    if (is_whole && !deducts && !list_at(named, "prepayments").empty())
         throw InvalidDocument(fmt::format(
             "Die Rechnung {} verrechnet Abschläge, die hier fehlen. Bitte im Dokumenteditor unter "
             "„Abschläge“ dieselben eintragen.",

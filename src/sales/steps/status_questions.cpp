@@ -11,6 +11,9 @@
 #include "sales/document/lifecycle.h"
 #include "sales/document/preceding.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/form/adjustments.h"
+#include "sales/form/form_export.h"
+#include "sales/form/form_load.h"
 #include "sales/store/invoice_claims.h"
 #include "sales/store/preceding_invoice.h"
 #include "sales/store/sales_repository.h"
@@ -118,8 +121,9 @@ std::string fault_of_cancellation(const SalesRepository& repository, const Json&
     const auto found = std::ranges::find(invoices, snapshot_primary_id(*named), &ArchiveRow::id);
     if (found == invoices.end())
         return {};
-    const auto worths = read_invoice_worths(invoices, {}).invoices;
-    const auto& worth = worths[size_t(found - invoices.begin())];
+    const auto worths = read_invoice_worths(invoices, {});
+    const auto place = size_t(found - invoices.begin());
+    const auto& worth = worths.invoices[place];
     if (worth.is_cancelled)
         return fmt::format(
             "Die Rechnung {} ist schon storniert. Der Kunde bekäme ihren Betrag noch einmal.", found->number);
@@ -128,12 +132,37 @@ std::string fault_of_cancellation(const SalesRepository& repository, const Json&
             "An die Stelle der Rechnung {0} ist die Korrekturrechnung {1} getreten. Soll nichts "
             "berechnet werden, ist {1} zu stornieren.",
             found->number, invoices[*worth.replaced_by].number);
+    for (const auto& taking : worths.taken)
+        if (const auto& by = worths.invoices[taking.by]; taking.account == place && !taking.whole
+            && taking.gross > 0 && !by.is_cancelled && !by.replaced_by)
+            return fmt::format(
+                "Die Rechnung {0} zieht {1} als bezahlt ab. Ist {1} storniert, bezahlt der Kunde "
+                "diesen Betrag nirgends.",
+                invoices[taking.by].number, found->number);
     const auto own = amount_text(extract_archive_row(invoice, DocumentType::INVOICE));
     if (const auto cancelled = amount_text(*found); cancelled != own)
         return fmt::format("Storniert werden {}, die Rechnung {} lautet aber über {}. Der Unterschied bleibt "
                            "stehen.",
             own, found->number, cancelled);
     return {};
+}
+
+// Older versions took the tax of a discount from one rate alone. A copy that nobody has opened since still
+// has their total.
+std::string fault_of_total(const Json& invoice)
+{
+    if (list_at(invoice, "allowances").empty() && list_at(invoice, "charges").empty())
+        return {};
+    auto [form, parties, has_texts, error] = load_form(invoice);
+    if (parties.company.small_business)
+        apply_smallbusiness_defaults(form);
+    const auto stored = format_money(number_at(invoice, "amounts.total_gross"));
+    const auto right = format_money(form_totals(form).tax_inclusive);
+    return !error.empty() || stored == right
+        ? std::string()
+        : fmt::format("Gespeichert ist ein Betrag von {}, richtig sind {}. Bitte die Rechnung im "
+                      "Dokumenteditor öffnen und speichern.",
+            stored, right);
 }
 
 // What would cost money once the invoice has left the house.
@@ -144,8 +173,9 @@ std::vector<std::string> facts_before_issuing(const SalesRepository& repository,
         facts.push_back(fmt::format("Unter den ausgestellten Rechnungen gibt es keine mit der Nummer „{}“. "
                                     "Die genannte Rechnung bleibt deshalb offen und wird weiter angemahnt.",
             trimmed_at(invoice, "invoice.preceding_number")));
-    if (auto fault = fault_of_cancellation(repository, invoice); !fault.empty())
-        facts.push_back(std::move(fault));
+    for (auto& fault : {fault_of_total(invoice), fault_of_cancellation(repository, invoice)})
+        if (!fault.empty())
+            facts.push_back(fault);
     if (const auto forgotten = forgotten_down_payments(repository, invoice); !forgotten.empty())
         facts.push_back(fmt::format("Für denselben Auftrag sind schon Abschläge berechnet, die hier nicht "
                                     "abgezogen werden: {}. Der Kunde müsste sie zusätzlich bezahlen. "

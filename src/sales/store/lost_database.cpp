@@ -36,12 +36,20 @@ bool is_newer(const Json& copy, const std::optional<StoredDocument>& stored)
     return !stored || times_of(copy) > times_of(stored->snapshot);
 }
 
+// The user may have deleted the last document himself.
+bool has_history(const fs::path& path)
+{
+    auto db = database::open_connection(path, database::Access::read);
+    return !database::query_value(db, "SELECT 1 FROM change_journal LIMIT 1").is_null();
+}
+
 }
 
 fs::path find_backup_of_lost_database(const SalesRepository& repository)
 {
-    const bool is_lost = repository.use_db() && DocumentFiles(repository.db_path()).can_stand_in()
-        && !database::holds_data(repository.db_path());
+    const auto& path = repository.db_path();
+    const bool is_lost = repository.use_db() && DocumentFiles(path).can_stand_in()
+        && !database::holds_data(path) && !has_history(path);
     return is_lost ? database::find_good_backup() : fs::path();
 }
 

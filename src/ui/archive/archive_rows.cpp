@@ -1,6 +1,5 @@
 #include "ui/archive/archive_rows.h"
 
-#include "database/file_stamp.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "sales/document/doc_vocabulary.h"
@@ -72,7 +71,7 @@ ArchiveListing read_archive(const sales::SalesRepository& repository, const data
     shared_db::SharedCacheService* cache, const ArchiveChoice& choice)
 {
     ArchiveListing listing;
-    listing.stamp = database::file_stamp_of(repository.db_path()); // first: a later write reads it all again
+    listing.stamp = sales::stamp_for_view(repository); // first: a later write reads it all again
     auto invoices = sales::list_for_view(repository, cache, sales::DocumentType::INVOICE);
     finance::InvoiceMarks marks;
     if (store)

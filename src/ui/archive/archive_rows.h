@@ -23,7 +23,7 @@ struct ArchiveListing {
     std::vector<Json>
         rows; // members named after the columns; `id`, `status_raw` and `amount_raw` beside them
     std::vector<std::string> years; // the latest first
-    std::string stamp; // of the database when it was read
+    std::string stamp; // of the view when it was read
 };
 
 // Throws when the database cannot be asked.

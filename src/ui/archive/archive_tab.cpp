@@ -1,6 +1,5 @@
 #include "ui/archive/archive_tab.h"
 
-#include "database/file_stamp.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
@@ -219,7 +218,7 @@ void ArchiveTab::reload()
     reader_.ask(
         [repository, store = app_.repositories().repo(), cache = list_cache(app_), choice = choice(),
             shown = shown_]() -> std::optional<ArchiveListing> {
-            const auto stamp = database::file_stamp_of(repository->db_path());
+            const auto stamp = sales::stamp_for_view(*repository);
             if (!stamp.empty() && shown == std::pair(stamp, choice))
                 return std::nullopt;
             return read_archive(*repository, store.get(), cache.get(), choice);

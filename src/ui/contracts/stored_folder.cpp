@@ -19,7 +19,8 @@ const Logger LOG("export_folder");
 std::string stored_export_folder(AppContext& app)
 {
     const auto store = app.repositories().repo();
-    if (store && !app.multi_user_state()->shared_db_enabled)
+    const auto state = app.multi_user_state();
+    if (store && !state->shared_db_enabled && !state->shared_db_startup_blocked)
         try {
             return trimmed(store->get(settings::EXPORT_FOLDER));
         } catch (const std::exception& error) { // the file holds a copy

@@ -17,7 +17,7 @@ Answer ask_about_changes(const OpenDocument& document, const QString& action_nam
     const auto name = fmt::format("{} {}", sales::get_doc_type_label(form.current_doc_type),
         text_or(trimmed(form.doc_number), "ohne Nummer"));
     if (document.can_edit() || form.last_saved_snapshot_id.empty())
-        return ask_to_save(action_name, to_qt("Es gibt ungespeicherte Änderungen: " + name + "."), window);
+        return ask_to_save(action_name, to_qt("Es gibt ungespeicherte Änderungen.\n\n" + name), window);
     const bool lets_go = notify_confirm(action_name,
         to_qt(fmt::format("{} hat den Status „{}“ und wird nicht mehr geändert. Was Sie eingegeben haben, "
                           "geht verloren.",

@@ -185,7 +185,7 @@ QWidget* DashboardTab::build_title_row()
     box->setFixedHeight(TITLE_ROW_HEIGHT);
     auto* row = new QHBoxLayout(box);
     row->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, 0);
-    row->addWidget(make_label("Dashboard-Überblick", TextRole::page_title));
+    row->addWidget(make_label("Dashboard Überblick", TextRole::page_title));
     row->addStretch();
     date_ = named(make_label({}, TextRole::muted), "date");
     row->addWidget(date_);

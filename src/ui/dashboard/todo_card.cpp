@@ -15,6 +15,7 @@ namespace {
 
 constexpr int TITLE_WIDTH = 240;
 constexpr int SIGN_SIZE = 12;
+constexpr int ONE_LINE_WIDTH = 460;
 
 constexpr const char* NAMES[]
     = {"receipts", "inbox", "inbox_without_xml", "matching", "drafts", "backup", "dunning"};
@@ -33,6 +34,7 @@ TodoCard::TodoCard(Actions actions, QWidget* parent)
 void TodoCard::show_figures(const DashboardFigures& figures)
 {
     delete lines_;
+    todos_.clear();
     lines_ = new QWidget;
     line_column_ = new QVBoxLayout(lines_);
     line_column_->setContentsMargins(0, 0, 0, 0);
@@ -55,13 +57,29 @@ void TodoCard::show_figures(const DashboardFigures& figures)
         add_series(each);
     line_column_->addStretch();
     column_->addWidget(lines_, 1);
+    fit_lines();
+}
+
+// In a small window the text stands below its button.
+void TodoCard::fit_lines()
+{
+    const bool narrow = width() < ONE_LINE_WIDTH;
+    for (auto* todo : todos_) {
+        todo->setDirection(narrow ? QBoxLayout::TopToBottom : QBoxLayout::LeftToRight);
+        todo->setSpacing(narrow ? GAP_SMALL : GAP_CARD);
+    }
+}
+
+void TodoCard::resizeEvent(QResizeEvent* event)
+{
+    QFrame::resizeEvent(event);
+    fit_lines();
 }
 
 void TodoCard::add_line(const QString& name, const QString& sign, const QString& title,
     const QString& details, const QString& count, std::function<void()> open)
 {
-    auto* row = new QHBoxLayout;
-    row->setSpacing(GAP_CARD);
+    auto* row = new QBoxLayout(QBoxLayout::LeftToRight);
     auto* button = make_button("", title, Tone::quiet);
     button->setObjectName(name);
     button->setIcon(symbol_icon(sign));
@@ -78,6 +96,7 @@ void TodoCard::add_line(const QString& name, const QString& sign, const QString&
     row->addWidget(button);
     row->addWidget(text, 1);
     line_column_->addLayout(row);
+    todos_.push_back(row);
 }
 
 void TodoCard::add_series(const Json& series)

@@ -5,6 +5,8 @@
 
 #include <functional>
 
+class QBoxLayout;
+
 namespace orvedo::ui {
 
 // The card "To-dos & nächste Schritte": a line for each check, then the series that are due.
@@ -20,7 +22,11 @@ public:
 
     void show_figures(const DashboardFigures& figures);
 
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
 private:
+    void fit_lines();
     void add_line(const QString& name, const QString& sign, const QString& title, const QString& details,
         const QString& count, std::function<void()> open);
     void add_series(const Json& series);
@@ -29,6 +35,7 @@ private:
     QVBoxLayout* column_;
     QWidget* lines_ = nullptr;
     QVBoxLayout* line_column_ = nullptr;
+    std::vector<QBoxLayout*> todos_;
 };
 
 }

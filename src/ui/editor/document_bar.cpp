@@ -317,7 +317,8 @@ void DocumentBar::refresh_lists()
 void DocumentBar::focus_customer()
 {
     customer_->setFocus();
-    customer_->lineEdit()->selectAll();
+    const int length = customer_->lineEdit()->text().size();
+    customer_->lineEdit()->setSelection(length, -length); // a long name shows its beginning
 }
 
 void DocumentBar::toggle_customer_card()

@@ -121,6 +121,10 @@ void ShownDocument::change_form(const std::function<void(sales::EditorForm&)>& c
 
 void ShownDocument::mark_dirty()
 {
+    if (document_.is_issued() && !state().dirty) // told at the first letter, not after an hour
+        app_.notify(to_qt("Das Dokument hat den Status „" + sales::get_status_label(record().status)
+                        + "“: Änderungen werden nicht gespeichert."),
+            Notice::warning);
     document_.mark_changed();
     if (!has_active_document())
         return;

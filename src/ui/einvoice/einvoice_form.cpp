@@ -486,8 +486,8 @@ einvoice::Findings EInvoiceForm::check() const
         return {einvoice::Finding{.message = build.error}};
     findings = check_document(build.snapshot, choices_);
     if (open_ == Open::invoice) // an issued one keeps its discounts as they are
-        for (auto& fault : adjustments_->faults())
-            findings.push_back(std::move(fault));
+        for (const auto& faults : {adjustments_->faults(), check_reasons(record_.form.positions)})
+            std::ranges::copy(faults, std::back_inserter(findings));
     return findings;
 }
 
@@ -582,7 +582,10 @@ void EInvoiceForm::import_record()
         editor->document().change_form([&form](sales::EditorForm& open) { open = std::move(form); });
         app_.notify("CDM-JSON geladen!", Notice::ok);
     } catch (const std::exception& error) {
-        notify_error("Fehler", "Fehler beim Laden:\n" + reason_of(error), this);
+        const auto log = log_failed_import(path_from_qt(path), error);
+        notify_error("Fehler",
+            "Fehler beim Laden:\n" + reason_of(error) + (log.empty() ? "" : "\n\nDebug-Log: " + to_qt(log)),
+            this);
     }
 }
 

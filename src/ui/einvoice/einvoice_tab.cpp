@@ -295,7 +295,7 @@ bool EInvoiceTab::open_received(const std::string& id)
 // The form offers what the active bundle and the active pack have.
 void EInvoiceTab::refresh_after(QDialog* window)
 {
-    connect(window, &QObject::destroyed, this, guarded("einvoice.refresh_choices", [this] {
+    connect(window, &QDialog::finished, this, guarded("einvoice.refresh_choices", [this] {
         if (syntax_->findText("CII") < 0)
             syntax_->addItem("CII");
         if (form_)

@@ -4,8 +4,10 @@
 #include "foundation/text.h"
 #include "platform/identity.h"
 #include "ui/widgets/dialogs/progress.h"
+#include "ui/widgets/positions/adjustment_items.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 namespace orvedo::ui {
 
@@ -33,6 +35,22 @@ einvoice::Findings check_document(const Json& document, const FormChoices& choic
 {
     using enum einvoice::OutputKind;
     return einvoice::check_document(document, format_of(choices, choices.zugferd ? zugferd_xml : xrechnung));
+}
+
+einvoice::Findings check_reasons(std::span<const sales::PositionRow> positions)
+{
+    const auto lacks_reason = [](const Json& items, AdjustmentKind kind) {
+        return std::ranges::any_of(
+            items, [&](const Json& item) { return check_adjustment(read_adjustment(item, kind)).reason; });
+    };
+    einvoice::Findings findings;
+    for (size_t i = 0; i < positions.size(); ++i)
+        if (lacks_reason(positions[i].line_allowances, AdjustmentKind::allowance)
+            || lacks_reason(positions[i].line_charges, AdjustmentKind::charge))
+            findings.push_back({.place = fmt::format("lines[{}]", i),
+                .message = fmt::format(
+                    "Position {}: Grund oder Grund-Code bei Rabatten/Zuschlägen erforderlich", i + 1)});
+    return findings;
 }
 
 einvoice::Findings run_final_check(QWidget* window, const Json& document, const FormChoices& choices)

@@ -1,7 +1,10 @@
 #pragma once
 
 #include "einvoice/outgoing/output_run.h"
+#include "sales/document/position_row.h"
 #include "ui/einvoice/cards/form_choices.h"
+
+#include <span>
 
 class QWidget;
 
@@ -11,6 +14,9 @@ einvoice::OutputFormat format_of(const FormChoices& choices, einvoice::OutputKin
 
 // What our own checks object to, by the rules of the chosen profile.
 einvoice::Findings check_document(const Json& document, const FormChoices& choices);
+
+// Discounts and surcharges of positions that do not say what they are for.
+einvoice::Findings check_reasons(std::span<const sales::PositionRow> positions);
 
 // Support can have each XRechnung judged by the official validator too, without a file at the end. Nothing
 // while that is switched off.

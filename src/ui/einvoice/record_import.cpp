@@ -1,6 +1,8 @@
 #include "ui/einvoice/record_import.h"
 
+#include "foundation/event_log.h"
 #include "foundation/hash.h"
+#include "foundation/json_file.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -8,6 +10,7 @@
 #include "platform/file.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
+#include "sales/form/adjustments.h"
 #include "sales/form/form_fields.h"
 #include "sales/form/form_load.h"
 
@@ -87,6 +90,7 @@ void fill_payment(sales::EditorForm& form, const einvoice::EInvoice& record)
     const auto& payment = record.payment;
     if (!payment.means_code.empty())
         form.payment_method = sales::payment_means_display(payment.means_code);
+    form.payment_means_text = payment.means_text;
     form.payment_terms_text = record.payment_terms;
     form.payment_remittance_info = payment.remittance;
     form.iban = payment.account;
@@ -145,6 +149,7 @@ void fill_delivery(sales::EditorForm& form, const einvoice::Delivery& delivery)
 {
     form.del_date = delivery.date;
     form.del_name = delivery.name;
+    form.del_loc_id = delivery.location;
     form.del_street = delivery.line1;
     form.del_zip = delivery.postcode;
     form.del_city = delivery.city;
@@ -194,7 +199,22 @@ ImportedInvoice to_invoice(const einvoice::EInvoice& record)
         form.positions.push_back(to_position(line));
     form.allowances = adjustments(record.allowances, "ALLOWANCE");
     form.charges = adjustments(record.charges, "CHARGE");
+    for (auto* items : {&form.allowances, &form.charges})
+        sales::keep_amounts(*items);
     return invoice;
+}
+
+std::filesystem::path log_failed_import(const std::filesystem::path& file, const std::exception& error)
+{
+    try {
+        const auto log = get_safe_log_path("xrechnung_import_debug.log");
+        write_json_file(log,
+            {{"source_file", from_path(file)}, {"error", error.what()},
+                {"traceback", sanitize_exception(error).text}});
+        return log;
+    } catch (const std::exception&) {
+        return {};
+    }
 }
 
 }

@@ -32,7 +32,8 @@ std::vector<ColumnDef> selection_columns()
     amount.sort_accessor = [](const Json& row) { return get(row, "amount_raw"); };
     ColumnDef status{.id = "status", .label = "Status", .anchor = Anchor::center, .is_main = true};
     status.chip = [](const Json& row) { return document_status_tone(to_qt(text_at(row, "status_raw"))); };
-    return {{.id = "number", .label = "Nummer", .is_main = true}, {.id = "date", .label = "Datum"},
+    return {{.id = "number", .label = "Nummer", .is_main = true},
+        {.id = "date", .label = "Datum", .is_second = true},
         {.id = "customer", .label = "Kunde", .stretch = true, .is_main = true}, std::move(amount),
         std::move(status), tick_column("pdf", "PDF"), tick_column("xml", "XML"),
         tick_column("zugferd", "ZUGFeRD")};

@@ -37,9 +37,8 @@ std::string status_text(const std::string& status)
 
 Json row_of(const sales::ArchiveRow& document, const sales::ArtifactFlags& files)
 {
-    constexpr size_t NAME_LENGTH = 30;
     return {{"id", document.id}, {"doc_type", document.doc_type}, {"number", document.number},
-        {"date", document.date}, {"customer", first_characters(document.customer, NAME_LENGTH)},
+        {"date", document.date}, {"customer", document.customer},
         {"amount", fixed_text(document.amount, 2) + " " + text_or(document.currency, "EUR")},
         {"amount_raw", document.amount}, {"status", status_text(document.status)},
         {"status_raw", document.status}, {"pdf", files.pdf}, {"xml", files.xml},

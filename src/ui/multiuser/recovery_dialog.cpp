@@ -1,5 +1,6 @@
 #include "ui/multiuser/recovery_dialog.h"
 
+#include "foundation/text.h"
 #include "ui/shell/team_sentence.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
@@ -77,7 +78,8 @@ std::optional<CheckoutAction> ask_recovery(QWidget* parent, const RuntimeMode& m
     column->setContentsMargins(GAP_PAGE, GAP_PAGE, GAP_PAGE, GAP_PAGE);
     column->setSpacing(GAP_CARD);
     column->addWidget(make_label("Recovery / Checkout-Status", TextRole::total));
-    auto* sentence = named(make_label(to_qt(team_sentence(mode))), "team_sentence");
+    auto* sentence
+        = named(make_label(to_qt(text_or(recovery_sentence(mode), team_sentence(mode)))), "team_sentence");
     sentence->setWordWrap(true);
     column->addWidget(sentence);
     auto* lines = new FormColumn;

@@ -21,6 +21,7 @@
 #include <QBoxLayout>
 #include <QDateTime>
 #include <QDialog>
+#include <QDir>
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QPushButton>
@@ -99,10 +100,11 @@ Section* make_figures(const char* title, std::initializer_list<std::pair<const c
 }
 
 template <class Write>
-void export_report(QWidget* parent, const QString& kind, Write write)
+void export_report(AppContext& app, QWidget* parent, const QString& kind, Write write)
 {
     const auto suffix = "." + kind.toLower();
-    const auto name = "GoBD_Status_" + QDate::currentDate().toString("yyyyMMdd");
+    const auto name = QDir(app.resolve_default_export_dir())
+                          .filePath("GoBD_Status_" + QDate::currentDate().toString("yyyyMMdd"));
     const auto chosen
         = ask_save_file(parent, {kind + " Export", name + suffix, kind + " (*" + suffix + ")", suffix});
     if (chosen.isEmpty())
@@ -169,10 +171,12 @@ void show_status_report(AppContext& app, QWidget* parent)
         row->addWidget(button);
     };
     add("gobd_csv", "CSV Export", Tone::normal, [&] {
-        export_report(&dialog, "CSV", [&](const auto& path) { return service.export_csv(figures, path); });
+        export_report(
+            app, &dialog, "CSV", [&](const auto& path) { return service.export_csv(figures, path); });
     });
     add("gobd_pdf", "PDF Export", Tone::normal, [&] {
-        export_report(&dialog, "PDF", [&](const auto& path) { return service.export_pdf(figures, path); });
+        export_report(
+            app, &dialog, "PDF", [&](const auto& path) { return service.export_pdf(figures, path); });
     });
     row->addStretch();
     add("close", "Schließen", Tone::quiet, [&] { dialog.accept(); });

@@ -177,7 +177,8 @@ StoredSettings SettingsTab::read_stored() const
 {
     StoredSettings stored;
     stored.file = SettingsStore(get_config_path()).get_all_settings();
-    stored.is_shared = app_.multi_user_state()->shared_db_enabled;
+    const auto state = app_.multi_user_state();
+    stored.is_shared = state->shared_db_enabled || state->shared_db_startup_blocked;
     stored.language = from_qt(app_.pdf_language());
     if (const auto repository = app_.repositories().repo()) {
         stored.table = Json::object();

@@ -19,6 +19,7 @@ Popover::Popover(const char* name, QWidget* parent)
     frame->setProperty("role", "popover");
     auto* outer = new QVBoxLayout(this);
     outer->setContentsMargins(0, 0, 0, 0);
+    outer->setSizeConstraint(QLayout::SetFixedSize); // the heading may get longer
     outer->addWidget(frame);
     rows_ = new QVBoxLayout(frame);
     // The click on the chip that closes the panel must not open it again.

@@ -79,12 +79,8 @@ std::string checkout_sentence(const RuntimeMode& mode)
         return (summary.is_dirty() ? waiting_changes(summary, " von Ihnen") + " auf diesem PC."
                                    : "Ihr Checkout ist noch da.")
             + " Mit „Schreibrecht anfordern“ arbeiten Sie weiter.";
-    if (phase == recovery_required && summary.last_commit_status == CheckoutCode::commit_conflict)
-        return "In der Firma und hier wurde dasselbe geändert. Mit „Recovery öffnen“ entscheiden Sie, was "
-               "gilt.";
-    if (phase == recovery_required || phase == commit_partial_pending)
-        return "Ihre Änderungen sind noch auf diesem PC und nicht in der Team-Datenbank. "
-               "Mit „Recovery öffnen“ geht es weiter.";
+    if (const auto reason = recovery_sentence(mode); !reason.empty())
+        return reason + " Mit „Recovery öffnen“ geht es weiter.";
     if (summary.lock_owned)
         return own_checkout_sentence(summary, mode.shared_db_answers);
     if (!mode.shared_db_answers)
@@ -126,6 +122,18 @@ std::string reader_sentence(const RuntimeMode& mode)
 bool may_resume_checkout(const RuntimeMode& mode)
 {
     return mode.team_checkout_capabilities.can_resume && !mode.team_checkout_summary.lock_owned;
+}
+
+std::string recovery_sentence(const RuntimeMode& mode)
+{
+    const auto& summary = mode.team_checkout_summary;
+    const auto phase = summary.checkout_phase;
+    if (phase == CheckoutPhase::recovery_required
+        && summary.last_commit_status == CheckoutCode::commit_conflict)
+        return "In der Firma und hier wurde dasselbe geändert.";
+    return phase == CheckoutPhase::recovery_required || phase == CheckoutPhase::commit_partial_pending
+        ? "Ihre Änderungen sind noch auf diesem PC und nicht in der Team-Datenbank."
+        : "";
 }
 
 std::string team_sentence(const RuntimeMode& mode)

@@ -1,6 +1,5 @@
 #include "ui/workflow/workflow_rows.h"
 
-#include "database/file_stamp.h"
 #include "foundation/log.h"
 #include "foundation/time.h"
 #include "sales/document/doc_vocabulary.h"
@@ -116,7 +115,7 @@ DocumentStock read_stock(const sales::SalesRepository& repository, const databas
     shared_db::SharedCacheService* cache)
 {
     DocumentStock stock;
-    stock.stamp = database::file_stamp_of(repository.db_path()); // first: a later write reads it all again
+    stock.stamp = sales::stamp_for_view(repository); // first: a later write reads it all again
     stock.documents = sales::list_for_view(repository, cache, DocumentType::INVOICE);
     if (store) {
         stock.invoices = finance::read_invoice_marks(*store, stock.documents);

@@ -23,7 +23,7 @@ struct WorkflowFilter {
 
 // All that lists are made of. It serves every filter until the database changes.
 struct DocumentStock {
-    std::string stamp; // of the database when it was read
+    std::string stamp; // of the view when it was read
     std::vector<sales::ArchiveRow> documents; // the last change first
     sales::DocumentMarksIndex marks;
     finance::InvoiceMarks invoices;

@@ -1,6 +1,5 @@
 #include "ui/workflow/workflow_tab.h"
 
-#include "database/file_stamp.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/text.h"
@@ -84,7 +83,7 @@ WorkflowTab::Listing WorkflowTab::read(sales::SalesRepository* repository, const
     if (!repository->use_db())
         repository->check_backend_availability();
     auto stock = question.stock;
-    const auto stamp = database::file_stamp_of(repository->db_path());
+    const auto stamp = sales::stamp_for_view(*repository);
     const bool is_current = stock && repository->use_db() && !stamp.empty() && stock->stamp == stamp;
     if (is_current && question.filter_revision == question.shown_revision)
         return {stock, question.filter_revision, std::nullopt};

@@ -1,5 +1,6 @@
 #include "einvoice/incoming/reader.h"
 
+#include "einvoice/incoming/vendor_data.h"
 #include "einvoice/mapping/document_mapping.h"
 #include "einvoice/xrechnung/generator.h"
 #include "foundation/text.h"
@@ -29,6 +30,19 @@ TEST(InvoiceReader, ReadsBackWhatWasWritten)
             EXPECT_EQ(Json::diff(to_json(invoice), to_json(read.invoice)), Json::array())
                 << kind.name << " in " << to_text(syntax);
         }
+}
+
+TEST(InvoiceReader, ReadsWhatOthersWriteDifferently)
+{
+    const auto received = read_invoice(parse_xml(
+        "<Invoice><IssueDate>2026-01-31+01:00</IssueDate><DueDate>2026-02-14Z</DueDate>"
+        "<AccountingSupplierParty><Party><PostalAddress><StreetName>Hauptstraße</StreetName>"
+        "<BuildingNumber>7</BuildingNumber></PostalAddress></Party></AccountingSupplierParty>"
+        "<LegalMonetaryTotal><PayableAmount>119,50</PayableAmount></LegalMonetaryTotal></Invoice>"));
+    EXPECT_EQ(received.invoice.issue_date, "2026-01-31");
+    EXPECT_EQ(received.invoice.due_date, "2026-02-14");
+    EXPECT_EQ(received.invoice.totals.due, Decimal::parse("119.50"));
+    EXPECT_EQ(vendor_of(received).house_no, "7");
 }
 
 }

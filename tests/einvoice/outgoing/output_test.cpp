@@ -73,6 +73,8 @@ TEST_F(OutputTest, OnlyAnAcceptedXRechnungReachesItsTarget)
     EXPECT_EQ(result.status, "REJECTED");
     EXPECT_TRUE(fs::exists(result.file)) << "for the validator's view";
     EXPECT_EQ(test::read_text(target_), "an older file");
+    EXPECT_THAT(test::read_text(get_logs_root() / "xrechnung_xml_generation.log"),
+        testing::HasSubstr("[WARNING] EXPORT_BLOCKED run_id="));
 
     validator_.answer("accept");
     result = write_output(job, target_);

@@ -44,10 +44,19 @@ std::vector<std::string> stated(const EInvoice& invoice, bool small_business)
     const auto add = [&](const Decimal& amount) { amounts.push_back(german().amount(amount)); };
     if (!invoice.allowances.empty() || !invoice.charges.empty()) {
         add(*totals.lines);
-        for (const auto& allowance : invoice.allowances)
-            add(-*allowance.amount);
-        for (const auto& charge : invoice.charges)
-            add(*charge.amount);
+        // A percentage has a part for each tax rate, and one line in the letter.
+        const auto add_items = [&](const std::vector<AllowanceCharge>& items, int sign) {
+            for (auto item = items.begin(); item != items.end();) {
+                const auto& reason = item->reason;
+                Decimal sum;
+                do
+                    sum += *item->amount;
+                while (++item != items.end() && reason.ends_with('%') && item->reason == reason);
+                add(sum * Decimal(sign));
+            }
+        };
+        add_items(invoice.allowances, -1);
+        add_items(invoice.charges, 1);
     }
     if (!small_business) {
         add(*totals.net);

@@ -144,6 +144,12 @@ TEST_F(JobsOfAYear, CountOnceInOpenItemsRevenueAndBooks)
             {{3, "AZ-17", {{19, 500}, {7, 500}}, "DOWN_PAYMENT"},
                 {12, "SR-17", {{19, 1000}, {7, 1000}}, "FINAL_INVOICE", "",
                     {{"AZ-17", 595}, {"AZ-17", 535}}}}},
+        {"written anew before it was cancelled", 2260,
+            {{3, "AZ-18", {{19, 1000}}, "DOWN_PAYMENT"},
+                {8, "SR-18", {{19, 1000}, {7, 1000}}, "FINAL_INVOICE", "", {{"AZ-18", 1190}}},
+                {9, "SR-19", {{19, 1000}, {7, 1000}}, "FINAL_INVOICE", "", {{"AZ-18", 1190}}},
+                {10, "ST-18", {{19, 1000}, {7, 1000}}, "CANCELLATION_INVOICE", "SR-18", {{"AZ-18", 1190}}}},
+            {{"AZ-18", 1190}}},
     };
     Decimal revenue;
     std::map<std::string, Decimal> wholes;

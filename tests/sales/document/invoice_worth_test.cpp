@@ -157,6 +157,21 @@ TEST(InvoiceWorth, ACorrectionOfACancelledInvoiceTakesNothingBackAgain)
     EXPECT_EQ(books.worth(), Sums(90, 90));
 }
 
+TEST(InvoiceWorth, ACorrectionMaySayWhatWasPaidBefore)
+{
+    for (const bool is_linked : {false, true}) {
+        Invoices books;
+        books.add("RE-1", 100);
+        if (is_linked)
+            books.received["RE-1"] = 100'00;
+        books.add_final(
+            "KR-1", 120, {{"RE-1", "", 19, 100}}, "CORRECTION_INVOICE", "RE-1", PrecedingEffect::REPLACES);
+        EXPECT_EQ(books.worth(), Sums(20, 120)) << is_linked;
+        books.add_final("ST-1", 120, {{"RE-1", "", 19, 100}}, "CANCELLATION_INVOICE", "KR-1");
+        EXPECT_EQ(books.worth(), Sums(is_linked ? -100 : 0, 0)) << is_linked;
+    }
+}
+
 // A down payment of 11,900 is deducted in two final invoices.
 TEST(InvoiceWorth, DownPaymentsAndFinalInvoicesAreTheWholeOnce)
 {

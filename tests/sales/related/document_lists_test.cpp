@@ -9,16 +9,19 @@ namespace orvedo::sales {
 
 class DocumentLists : public RepositoryTest { };
 
-TEST_F(DocumentLists, InvoicesBesideACacheStillSayWhoseTheyAre)
+TEST_F(DocumentLists, DocumentsBesideACacheStillSayWhoseTheyAre)
 {
-    auto snapshot = invoice("RE-1");
-    snapshot["buyer"]["customer_number"] = "K-7";
-    repository_.save_document_snapshot(snapshot);
+    for (auto snapshot : {invoice("RE-1"), document(DocumentType::OFFER, "AN-1")}) {
+        snapshot["buyer"]["customer_number"] = "K-7";
+        repository_.save_document_snapshot(snapshot);
+    }
     shared_db::SharedCacheService cache(repository_.db_path());
-    ASSERT_EQ(cache.list_cached_snapshots().size(), 1u);
-    const auto rows = list_for_view(repository_, &cache, DocumentType::INVOICE);
-    ASSERT_EQ(rows.size(), 1u);
-    EXPECT_EQ(rows[0].customer_number, "K-7");
+    ASSERT_EQ(cache.list_cached_snapshots().size(), 2u);
+    for (const char* type : {DocumentType::INVOICE, DocumentType::OFFER}) {
+        const auto rows = list_for_view(repository_, &cache, type);
+        ASSERT_EQ(rows.size(), 1u) << type;
+        EXPECT_EQ(rows[0].customer_number, "K-7") << type;
+    }
 }
 
 TEST_F(DocumentLists, ACacheThatKnowsAPartHidesNothing)

@@ -55,6 +55,11 @@ TEST_F(ChangeStatusTest, ACancellationNeedsTheDownPaymentsOfItsInvoice)
     EXPECT_THAT(issue("ST-1"), HasSubstr("verrechnet Abschläge, die hier fehlen"));
     save("ST-2", "DRAFT", "CANCELLATION_INVOICE", "SR 1", paid);
     EXPECT_EQ(issue("ST-2"), "");
+
+    auto difference = save("KR-1", "DRAFT", "CORRECTION_INVOICE", "SR 1", paid);
+    set_path(difference, "amounts.total_gross", -10);
+    repository_.save_document_snapshot(difference);
+    EXPECT_THAT(issue("KR-1"), HasSubstr("nur der Unterschied zur Rechnung SR-1"));
 }
 
 TEST_F(ChangeStatusTest, ADraftIsArchivedOnlyWhenItIsComplete)
@@ -77,6 +82,10 @@ TEST_F(ChangeStatusTest, AsksBeforeAClaimIsLostOrNeverFound)
         AllOf(HasSubstr("„RE-11“"), HasSubstr("„Final“ lässt sich nicht rückgängig machen")));
     auto undated = save("RE-2", "DRAFT");
     EXPECT_THAT(question_before_status(repository_, undated, "FINAL"), Not(HasSubstr("Fällig am")));
+    auto outdated = undated;
+    outdated["allowances"]
+        = {{{"percent", 10}, {"amount", 401.86}, {"base_amount", 4018.6}, {"tax_rate", 7}}};
+    EXPECT_THAT(question_before_status(repository_, outdated, "FINAL"), HasSubstr("richtig sind"));
     set_path(undated, "invoice.due_date", "");
     EXPECT_THAT(question_before_status(repository_, undated, "FINAL"), HasSubstr("„Fällig am“ fehlt"));
     const auto cancellation = save("ST-2", "DRAFT", "CANCELLATION_INVOICE", "re 1");
@@ -102,6 +111,14 @@ TEST_F(ChangeStatusTest, AsksBeforeACancellationLeavesSomethingBehind)
     EXPECT_THAT(asked(cancellation), StartsWith("„Final“ lässt sich"));
     set_path(cancellation, "amounts.total_gross", 100);
     EXPECT_THAT(asked(cancellation), HasSubstr("Storniert werden 100,00 EUR"));
+
+    save("AR-1", "FINAL", "DOWN_PAYMENT");
+    const Json paid = {{{"invoice_reference", "AR-1"}, {"amount_gross", 100}, {"tax_rate", 19}}};
+    save("SR-1", "FINAL", "FINAL_INVOICE", {}, paid);
+    cancellation = save("ST-5", "DRAFT", "CANCELLATION_INVOICE", "AR-1");
+    EXPECT_THAT(asked(cancellation), HasSubstr("Die Rechnung SR-1 zieht AR-1 als bezahlt ab"));
+    save("ST-6", "FINAL", "CANCELLATION_INVOICE", "SR-1", paid);
+    EXPECT_THAT(asked(cancellation), StartsWith("„Final“ lässt sich"));
 }
 
 TEST_F(ChangeStatusTest, NamesDownPaymentsThatAFinalInvoiceForgets)

@@ -261,10 +261,16 @@ TEST_F(DocumentSave, AnOldDraftDoesNotTakeBackAStatus)
 TEST_F(DocumentSave, ALostDatabaseIsNoticedAndFilledFromItsCopies)
 {
     EXPECT_THAT(find_newer_copies(repository_), IsEmpty());
+    auto draft = invoice("RE-0");
+    repository_.save_document_snapshot(draft);
+    database::create_backup();
+    repository_.delete_document("INVOICE", "RE-0");
+    EXPECT_EQ(find_backup_of_lost_database(repository_), "") << "he has emptied it himself";
+
     auto snapshot = invoice("RE-1", "FINAL");
     repository_.save_document_snapshot(snapshot);
     EXPECT_EQ(find_backup_of_lost_database(repository_), "");
-    const auto backup = database::create_backup().backup_path;
+    const auto backup = database::create_backup("later").backup_path;
     std::filesystem::remove(repository_.db_path());
 
     SalesRepository later;

@@ -424,6 +424,7 @@ TEST_F(DocumentEditorTest, WhatHasLeftTheHouseStaysAsItIs)
     EXPECT_EQ(editor_.document().parties().company.phone, "");
     EXPECT_FALSE(child(editor_, "customer")->isEnabled());
     type("reference_internal", "zu spät");
+    EXPECT_TRUE(app_.notices.last().contains("Änderungen werden nicht gespeichert"));
     answer({"message_cancel"});
     EXPECT_FALSE(close_open_document(editor_.document()));
     EXPECT_TRUE(messages_.last().contains("RE-1 hat den Status „Final“")) << qPrintable(messages_.last());
@@ -771,6 +772,15 @@ TEST_F(DocumentEditorTest, ANewInvoiceWaitsForItsCustomersName)
     QApplication::processEvents(); // the lists are shown anew
     auto* field = child<QComboBox>(editor_, "customer")->lineEdit();
     ASSERT_TRUE(field->hasFocus());
+    {
+        QWidget before;
+        before.show();
+        before.activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&before));
+        editor_.document().refresh_lists();
+    }
+    editor_.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&editor_));
     QTest::keyClicks(field, "Ann");
     EXPECT_EQ(field->text(), "Ann") << "not beside „Kein Kunde“";
 }

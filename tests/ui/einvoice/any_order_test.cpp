@@ -36,12 +36,19 @@ enum class Act {
     remove_position,
     set_quantity,
     set_price, // in units of ten cents, so that the share of a position has no parts of a cent
+    set_price_in_einvoice_form,
     set_rate,
+    set_tax_free, // reverse charge
     set_line_discount, // in percent; 0 takes it away
-    set_discount, // the same for the whole document
+    set_line_charge,
+    set_fixed_line_discount, // in euros
+    set_discount, // in percent, on the whole document
     set_discount_in_einvoice_form,
-    set_fixed_charge, // in euros, at 19 %
+    set_fixed_discount, // in euros, at 19 %
+    set_charge,
+    set_fixed_charge,
     add_down_payment, // in euros, 19 % VAT included
+    add_net_down_payment, // without VAT
     reopen,
 };
 constexpr int MISTYPED = -99; // "95 EUR" in the place of a number
@@ -54,9 +61,12 @@ struct Step {
     std::string text() const
     {
         constexpr const char* NAMES[] = {"add position", "remove position {0}", "position {0}: quantity {1}",
-            "position {0}: price {1} × 0.10", "position {0}: VAT {1} %", "position {0}: discount {1} %",
-            "whole invoice: discount {1} %", "e-invoice form: discount {1} %", "charge of {1} € at 19 %",
-            "down payment of {1} €", "save and open again"};
+            "position {0}: price {1} × 0.10", "e-invoice form, position {0}: price {1} × 0.10",
+            "position {0}: VAT {1} %", "position {0}: reverse charge", "position {0}: discount {1} %",
+            "position {0}: charge {1} %", "position {0}: discount {1} €", "whole invoice: discount {1} %",
+            "e-invoice form: discount {1} %", "discount of {1} € at 19 %", "whole invoice: charge {1} %",
+            "charge of {1} € at 19 %", "down payment of {1} €", "down payment of {1} € without VAT",
+            "save and open again"};
         return fmt::format(fmt::runtime(NAMES[size_t(act)]), position + 1, value);
     }
 };
@@ -94,11 +104,22 @@ long long percent_of(long long cents, int percent)
     return (hundredths + (hundredths < 0 ? -50 : 50)) / 100;
 }
 
+// A discount or charge: a share, or an amount in cents.
+struct Adjustment {
+    int percent = 0;
+    long long fixed = 0;
+
+    long long of(long long cents) const { return fixed + percent_of(cents, percent); }
+    bool operator==(const Adjustment&) const = default;
+};
+
 class PlainInvoice {
 public:
     void play(const Step& step)
     {
         auto& position = positions_[std::min<size_t>(step.position, positions_.size() - 1)];
+        const Adjustment share{.percent = step.value};
+        const Adjustment amount{.fixed = step.value * 100};
         switch (step.act) {
         case Act::add_position:
             positions_.emplace_back();
@@ -112,25 +133,42 @@ public:
             position.quantity = step.value;
             break;
         case Act::set_price:
+        case Act::set_price_in_einvoice_form:
             position.is_mistyped = step.value == MISTYPED;
             position.price = position.is_mistyped ? 0 : step.value * 10;
             break;
         case Act::set_rate:
             position.rate = step.value;
             break;
+        case Act::set_tax_free:
+            position.is_tax_free = true;
+            position.rate = 0;
+            break;
         case Act::set_line_discount:
-            position.discount = step.value;
+            position.discount = share;
+            break;
+        case Act::set_line_charge:
+            position.charge = share;
+            break;
+        case Act::set_fixed_line_discount:
+            position.discount = amount;
             break;
         case Act::set_discount:
         case Act::set_discount_in_einvoice_form:
             is_mistyped_ = step.value == MISTYPED;
-            discount_ = is_mistyped_ ? 0 : step.value;
+            discount_ = is_mistyped_ ? Adjustment() : share;
             break;
+        case Act::set_fixed_discount:
+            is_mistyped_ = false;
+            discount_ = amount;
+            break;
+        case Act::set_charge:
         case Act::set_fixed_charge:
             if (!is_mistyped_) // its dialog shows the discount too, and does not close over it
-                charge_ = step.value * 100;
+                charge_ = step.act == Act::set_charge ? share : amount;
             break;
         case Act::add_down_payment:
+        case Act::add_net_down_payment:
             paid_ += step.value * 100;
             break;
         case Act::reopen: // rows that nobody has filled in are not stored
@@ -147,21 +185,27 @@ public:
 
     Amounts amounts() const
     {
-        std::map<int, long long> taxed; // by rate
-        Amounts sum{.charge = charge_};
+        using Tax = std::pair<bool, int>; // reverse charge, and the rate
+        std::map<Tax, long long> taxed;
+        Amounts sum;
         for (const auto& position : positions_) {
             const auto full = position.quantity * position.price;
-            taxed[position.rate] += full - percent_of(full, position.discount);
-        }
-        for (auto& [rate, net] : taxed) {
-            const auto discount = percent_of(net, discount_);
+            const auto net = full - position.discount.of(full) + position.charge.of(full);
+            taxed[{position.is_tax_free, position.rate}] += net;
             sum.net += net;
-            sum.discount += discount;
-            net -= discount;
         }
-        taxed[19] += charge_;
-        for (const auto& [rate, net] : taxed)
-            sum.tax += percent_of(net, rate);
+        sum.discount = discount_.fixed;
+        sum.charge = charge_.fixed;
+        for (auto& [tax, net] : taxed) {
+            const auto discount = percent_of(net, discount_.percent);
+            const auto charge = percent_of(net, charge_.percent);
+            sum.discount += discount;
+            sum.charge += charge;
+            net += charge - discount;
+        }
+        taxed[{false, 19}] += charge_.fixed - discount_.fixed;
+        for (const auto& [tax, net] : taxed)
+            sum.tax += percent_of(net, tax.second);
         sum.gross = sum.net - sum.discount + sum.charge + sum.tax;
         sum.due = std::abs(sum.gross - paid_);
         return sum;
@@ -172,15 +216,20 @@ private:
         long long quantity = 1;
         long long price = 0;
         int rate = 0; // none is chosen yet
-        int discount = 0;
+        bool is_tax_free = false;
+        Adjustment discount;
+        Adjustment charge;
         bool is_mistyped = false;
 
-        bool is_blank() const { return quantity == 1 && price == 0 && discount == 0; }
+        bool is_blank() const
+        {
+            return quantity == 1 && price == 0 && discount == Adjustment() && charge == Adjustment();
+        }
     };
     std::vector<Position> positions_{1};
-    int discount_ = 0;
+    Adjustment discount_;
     bool is_mistyped_ = false;
-    long long charge_ = 0;
+    Adjustment charge_;
     long long paid_ = 0;
 };
 
@@ -210,10 +259,11 @@ protected:
         child<QLineEdit>(editor_, "doc_number")->setText(QString("RE-%1").arg(++number_));
     }
 
-    std::vector<PositionLine*> lines() const
+    std::vector<PositionLine*> lines() const { return lines(editor_); }
+    static std::vector<PositionLine*> lines(const QWidget& tab)
     {
         std::vector<PositionLine*> shown;
-        for (auto* line : editor_.findChildren<PositionLine*>())
+        for (auto* line : tab.findChildren<PositionLine*>())
             if (!line->isHidden())
                 shown.push_back(line);
         std::ranges::sort(shown, {}, [](const PositionLine* line) { return line->y(); });
@@ -297,6 +347,14 @@ protected:
         QApplication::processEvents();
     }
 
+    static void enter_price(const QWidget& tab, const Step& step)
+    {
+        const auto shown = lines(tab);
+        auto& line = *shown[std::min<size_t>(step.position, shown.size() - 1)];
+        type(child<QLineEdit>(line, "unit_price"),
+            written(step.value == MISTYPED ? MISTYPED : step.value / 10.0));
+    }
+
     void save_and_open_again()
     {
         const bool can_save = sales::unreadable_fields(editor_.document().form()).empty();
@@ -324,21 +382,37 @@ protected:
             type(child<QLineEdit>(line, "quantity"), value);
             break;
         case Act::set_price:
-            type(child<QLineEdit>(line, "unit_price"),
-                step.value == MISTYPED ? written(MISTYPED) : written(step.value / 10.0));
+            enter_price(editor_, step);
+            break;
+        case Act::set_price_in_einvoice_form:
+            window_.select_tab("E-Rechnung");
+            QApplication::processEvents();
+            enter_price(tab_, step);
+            window_.select_tab("Dokumenteditor");
             break;
         case Act::set_rate:
             choose(child<QComboBox>(line, "tax_rate"), value);
             break;
-        case Act::set_line_discount:
+        case Act::set_tax_free:
             if (!line.details_open())
                 line.toggle_details();
-            enter_adjustment(
-                child<QPushButton>(line, "line_adjustments"), "add_allowance", "percent", step.value);
+            choose(child<QComboBox>(line, "vat_category"), "AE");
+            break;
+        case Act::set_line_discount:
+        case Act::set_line_charge:
+        case Act::set_fixed_line_discount:
+            if (!line.details_open())
+                line.toggle_details();
+            enter_adjustment(child<QPushButton>(line, "line_adjustments"),
+                step.act == Act::set_line_charge ? "add_charge" : "add_allowance",
+                step.act == Act::set_fixed_line_discount ? "amount" : "percent", step.value);
             break;
         case Act::set_discount:
-            enter_adjustment(
-                child<QPushButton>(editor_, "document_allowances"), "add_allowance", "percent", step.value);
+        case Act::set_fixed_discount:
+        case Act::set_charge:
+            enter_adjustment(child<QPushButton>(editor_, "document_allowances"),
+                step.act == Act::set_charge ? "add_charge" : "add_allowance",
+                step.act == Act::set_fixed_discount ? "amount" : "percent", step.value);
             break;
         case Act::set_discount_in_einvoice_form:
             enter_in_einvoice_form(step.value);
@@ -351,6 +425,10 @@ protected:
             child<QPushButton>(editor_, "add_prepayment")->click();
             type(editor_.findChildren<QLineEdit*>("tax_rate").last(), "19");
             type(editor_.findChildren<QLineEdit*>("gross").last(), value);
+            break;
+        case Act::add_net_down_payment:
+            child<QPushButton>(editor_, "add_prepayment")->click();
+            type(editor_.findChildren<QLineEdit*>("net").last(), value);
             break;
         case Act::reopen:
             save_and_open_again();
@@ -432,10 +510,11 @@ Steps random_steps(std::mt19937& random)
         // The slow ones, which open dialogs and save, are the rarer ones.
         constexpr Act ACTS[] = {Act::add_position, Act::add_position, Act::add_position, Act::remove_position,
             Act::remove_position, Act::set_quantity, Act::set_quantity, Act::set_quantity, Act::set_price,
-            Act::set_price, Act::set_price, Act::set_price, Act::set_price, Act::set_rate, Act::set_rate,
-            Act::set_rate, Act::set_rate, Act::set_line_discount, Act::set_line_discount, Act::set_discount,
-            Act::set_discount, Act::set_discount_in_einvoice_form, Act::set_fixed_charge,
-            Act::add_down_payment, Act::reopen};
+            Act::set_price, Act::set_price, Act::set_price, Act::set_price_in_einvoice_form, Act::set_rate,
+            Act::set_rate, Act::set_rate, Act::set_rate, Act::set_tax_free, Act::set_line_discount,
+            Act::set_line_charge, Act::set_fixed_line_discount, Act::set_discount,
+            Act::set_discount_in_einvoice_form, Act::set_fixed_discount, Act::set_charge,
+            Act::set_fixed_charge, Act::add_down_payment, Act::add_net_down_payment, Act::reopen};
         step.act = ACTS[random() % std::size(ACTS)];
         step.position = int(random() % 3);
         switch (step.act) {
@@ -443,12 +522,14 @@ Steps random_steps(std::mt19937& random)
             step.value = pick({-1, 2, 3, 10, 1000});
             break;
         case Act::set_price:
+        case Act::set_price_in_einvoice_form:
             step.value = pick({1, 5, 333, 1000, 12345, 20000, MISTYPED});
             break;
         case Act::set_rate:
             step.value = pick({0, 7, 19});
             break;
         case Act::set_line_discount:
+        case Act::set_line_charge:
             step.value = pick({0, 10, 20, 100});
             break;
         case Act::set_discount_in_einvoice_form:

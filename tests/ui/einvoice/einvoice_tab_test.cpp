@@ -17,6 +17,7 @@
 #include "ui/widgets/look/qt_text.h"
 
 #include <QComboBox>
+#include <QDialog>
 #include <QLineEdit>
 #include <QPushButton>
 
@@ -189,6 +190,14 @@ TEST_F(EInvoiceTabTest, TheWindowLogFollowsAnInvoiceIntoTheForm)
 }
 
 // Pictures of the form in both themes, for the eye: set ORVEDO_GALLERY to a folder.
+TEST_F(EInvoiceTabTest, EndsWithItsWindowsStillOpen)
+{
+    enter_form();
+    tab_.open_bundle_window();
+    tab_.open_pack_window();
+    EXPECT_EQ(tab_.findChildren<QDialog*>().size(), 2);
+}
+
 TEST_F(EInvoiceTabTest, ShowsTheFormAtEverySize)
 {
     ASSERT_TRUE(editor_.open_snapshot(orvedo::test::sample_invoice()));

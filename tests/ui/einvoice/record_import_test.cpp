@@ -1,6 +1,8 @@
 #include "einvoice/mapping/document_mapping.h"
 #include "pdf/export/attachment_store.h"
+#include "sales/form/adjustments.h"
 #include "sales/form/form_export.h"
+#include "sales/form/form_load.h"
 #include "sales/form/snapshot_builder.h"
 #include "support/app_data.h"
 #include "support/sample_documents.h"
@@ -17,6 +19,8 @@ TEST(RecordImport, AnInvoiceComesBackFromItsRecord)
     auto before = einvoice::map_document(test::sample_invoice());
     before.documents
         = {{.reference = "Plan", .mime_code = "text/csv", .filename = "plan.csv", .content = "1;2"}};
+    before.payment.means_text = "SEPA-Überweisung";
+    before.delivery.location = "LAGER-4";
     before.totals.paid = 100;
     before.totals.due = *before.totals.gross - 100;
     const auto [form, parties] = to_invoice(einvoice::einvoice_from_json(einvoice::to_json(before)));
@@ -31,6 +35,26 @@ TEST(RecordImport, AnInvoiceComesBackFromItsRecord)
     EXPECT_EQ(after.buyer.name, before.buyer.name);
     EXPECT_EQ(after.seller.vat_id, before.seller.vat_id);
     EXPECT_EQ(after.payment.account, before.payment.account);
+    EXPECT_EQ(after.payment.means_text, before.payment.means_text);
+    EXPECT_EQ(after.delivery.location, before.delivery.location);
     EXPECT_EQ(after.totals, before.totals);
     EXPECT_EQ(after.vat_rows, before.vat_rows);
+}
+
+// Ours would be spread over both rates.
+TEST(RecordImport, ADiscountKeepsTheTaxThatItNames)
+{
+    const test::TemporaryAppData data;
+    einvoice::EInvoice record;
+    for (const int rate : {19, 7})
+        record.lines.push_back(
+            {.quantity = 1, .net_amount = 100, .net_price = 100, .vat_category = "S", .vat_rate = rate});
+    record.allowances
+        = {{.amount = 20, .base_amount = 200, .percentage = 10, .vat_category = "S", .vat_rate = 19}};
+    const auto [form, parties] = to_invoice(record);
+    constexpr double GROSS = 80 * 1.19 + 107;
+    EXPECT_EQ(sales::form_totals(form).tax_inclusive, GROSS);
+    const sales::FormSource source(form, parties, [] { return Json::object(); });
+    const auto stored = sales::SnapshotService(source).build_snapshot_from_ui("INVOICE").snapshot;
+    EXPECT_EQ(sales::form_totals(sales::load_form(stored).form).tax_inclusive, GROSS) << "opened again";
 }

@@ -18,7 +18,7 @@ TEST(ColumnWidths, NumberCustomerAmountAndStatusAreAlwaysInSight)
     } cases[] = {
         {900, {150, 120, 280, 90, 110, 100, 50}, {0, 1, 2, 3, 4, 5, 6}, "the customer takes what is left"},
         {860, {130, 120, 260, 90, 110, 100, 50}, {0, 1, 2, 3, 4, 5, 6}, "the type gives way"},
-        {790, {110, 120, 260, 90, 110, 100, 50}, {0, 1, 2, 3, 4, 5, 6}, "the mark is scrolled to"},
+        {800, {120, 120, 260, 90, 110, 100, 50}, {0, 1, 2, 3, 4, 5, 6}, "the mark is scrolled to"},
         {745, {150, 120, 275, 90, 110, 100, 50}, {1, 2, 3, 4, 5, 6, 0}, "the type is, too"},
         {600, {150, 120, 270, 90, 110, 100, 50}, {1, 2, 4, 5, 0, 3, 6}, "the main ones are alone"},
         {500, {150, 120, 170, 90, 110, 100, 50}, {1, 2, 4, 5, 0, 3, 6}, "the longest text is cut"},

@@ -70,6 +70,19 @@ TEST_F(ListView, TheSelectionFollowsItsRowThroughASort)
     EXPECT_EQ(selected_.back(), 0);
 }
 
+TEST_F(ListView, AColumnThatIsDraggedWiderStaysWhereItIs)
+{
+    DocumentListView list(
+        {{.id = "type", .label = "Typ"}, {.id = "number", .label = "Nummer", .is_main = true}});
+    list.resize(400, 300);
+    list.show();
+    auto& header = *child<QTableView>(list, "rows")->horizontalHeader();
+    header.resizeSection(1, 390);
+    list.refresh();
+    EXPECT_EQ(header.visualIndex(1), 1);
+    EXPECT_EQ(header.sectionSize(1), 390);
+}
+
 TEST_F(ListView, AllSelectedRowsStaySelectedWhenTheListIsReadAnew)
 {
     list_.show_rows({{{"id", "a"}}, {{"id", "b"}}});

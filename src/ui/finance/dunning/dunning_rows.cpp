@@ -49,7 +49,8 @@ DunningMode dunning_mode_from(const std::string& text)
 std::vector<ColumnDef> dunning_columns()
 {
     return {{.id = "number", .label = "Rechnung", .is_main = true},
-        {.id = "customer", .label = "Kunde", .is_main = true}, {.id = "due_date", .label = "Fällig"},
+        {.id = "customer", .label = "Kunde", .is_main = true},
+        {.id = "due_date", .label = "Fällig", .is_second = true},
         {.id = "overdue_days", .label = "Tage überfällig", .anchor = Anchor::center},
         sorted_by(
             {.id = "open_amount", .label = "Offen", .anchor = Anchor::right, .is_main = true}, "open_raw"),

@@ -95,7 +95,7 @@ std::vector<FilterDef> receipt_filters(ReceiptsMode mode)
         return {
             {.id = "source_type",
                 .label = "Typ",
-                .values = {{"", EVERYTHING}, {"EINV_XML", "XRechnung-XML"}, {"ZUGFERD_PDF", "ZUGFeRD-PDF"}}},
+                .values = {{"", EVERYTHING}, {"EINV_XML", "XRechnung XML"}, {"ZUGFERD_PDF", "ZUGFeRD-PDF"}}},
             {.id = "validation_code",
                 .label = "Validierung",
                 .values = {{"", EVERYTHING}, validation_choice("GREEN"), validation_choice("YELLOW"),

@@ -61,7 +61,7 @@ std::vector<ColumnDef> open_item_columns()
     amount.is_main = true;
     return {{.id = "number", .label = "Nummer", .is_main = true},
         {.id = "customer", .label = "Kunde", .stretch = true, .is_main = true}, std::move(amount),
-        {.id = "due_date", .label = "Fällig"}, std::move(status), std::move(allocated)};
+        {.id = "due_date", .label = "Fällig", .is_second = true}, std::move(status), std::move(allocated)};
 }
 
 std::vector<FilterDef> open_item_filters()

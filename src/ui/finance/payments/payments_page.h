@@ -7,7 +7,7 @@ namespace orvedo::ui {
 
 class PageSwitch;
 
-// "Zahlungen": the bank's bookings, what they settle, and who still owes money.
+// "Zahlungen": the bank's transactions, what they settle, and who still owes money.
 class PaymentsPage final : public FinancePage {
 public:
     explicit PaymentsPage(AppContext& app, QWidget* parent = nullptr);

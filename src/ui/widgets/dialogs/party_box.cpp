@@ -57,7 +57,8 @@ void show_party(QComboBox* list, const PartyKey& party, const QString& label)
         return;
     if (found < 0)
         list->clearEditText();
-    if (list->lineEdit()->hasFocus())
+    // Also while another window stands before this one.
+    if (const auto* focused = list->window()->focusWidget(); focused == list || focused == list->lineEdit())
         list->lineEdit()->selectAll(); // to be typed over
     else
         list->lineEdit()->setCursorPosition(0); // a long name shows its beginning

@@ -8,9 +8,9 @@ namespace orvedo::ui {
 
 namespace {
 
-constexpr int KEPT = 104; // dates, marks and short texts are never narrowed
+constexpr int KEPT = 112; // dates, marks and short texts are never narrowed
 constexpr int READABLE = 240; // so much of a long text tells what it is about
-constexpr int USUAL = 280; // of a longer one, the end gives way to a second column
+constexpr int USUAL = 284; // the end of a longer one gives way to other columns
 
 int total(const std::vector<int*>& widths)
 {
@@ -91,6 +91,7 @@ ColumnShares share_width(const std::vector<ColumnNeed>& columns, int width)
     };
     const auto all = pick([](const ColumnNeed&) { return true; });
     const auto stretching = pick([](const ColumnNeed& column) { return column.stretches; });
+    narrow(stretching, total(all) - width, USUAL);
     narrow(pick([](const ColumnNeed& column) { return !column.is_main; }), total(all) - width);
     narrow(stretching, total(all) - width, READABLE);
     narrow(all, total(all) - width);

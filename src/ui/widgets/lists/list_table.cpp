@@ -259,7 +259,10 @@ void ListTable::fit_columns()
         needs.push_back({wanted_width(section), column.is_main, column.is_second, column.stretch});
     }
     const auto [widths, order] = share_width(needs, viewport()->width());
-    order_columns(order);
+    // Who drags a border finds the columns where they were.
+    if (!manual_widths_ || ordered_ != rows_.visible_columns())
+        order_columns(order);
+    ordered_ = rows_.visible_columns();
     fitting_ = true;
     for (int section = 0; section < model_->columnCount(); ++section)
         setColumnWidth(section, manual_widths_ ? needs[section].width : widths[section]);

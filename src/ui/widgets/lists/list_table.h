@@ -88,6 +88,7 @@ private:
     ListRows& rows_;
     ListModel* model_;
     ListDelegate* delegate_;
+    std::vector<const ColumnDef*> ordered_;
     bool manual_widths_ = false;
     bool fitting_ = false;
     int hovered_row_ = -1;

@@ -6,7 +6,7 @@
 
 namespace orvedo::ui {
 
-// "Bankprofil": the account whose bookings a view lists. `activated` tells of the user's choice.
+// "Bankprofil": the account whose transactions a view lists. `activated` tells of the user's choice.
 class AccountBox final : public QComboBox {
 public:
     explicit AccountBox(QWidget* parent = nullptr);

@@ -15,7 +15,7 @@ FilterDef direction_filter(const char* label);
 // Of a row that keeps its `finance::LinkState` as "state".
 Tone link_state_tone(const Json& row);
 
-// The bookings of one account as the Feed lists them.
+// The transactions of one account as the Feed lists them.
 std::vector<ColumnDef> feed_columns();
 std::vector<FilterDef> feed_filters();
 std::vector<Json> feed_rows(std::span<const finance::TransactionRow> transactions);

@@ -6,7 +6,7 @@
 
 namespace orvedo::ui {
 
-// What is known of one booking beyond its row in the list.
+// What is known of one transaction beyond its row in the list.
 struct TransactionDetails {
     std::vector<InfoLine> lines;
     std::string import_profile; // which bank's form the statement had; empty when unknown

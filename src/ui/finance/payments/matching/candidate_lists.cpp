@@ -42,7 +42,7 @@ CandidateLists::CandidateLists(QWidget* parent)
     });
     for (auto* list : lists_) {
         addWidget(list);
-        list->set_filter_fn([this](const Json& document) { return is_candidate(document, booking_); });
+        list->set_filter_fn([this](const Json& document) { return is_candidate(document, transaction_); });
         list->on_select = [this, list](const std::vector<Json>& rows) {
             if (list == currentWidget())
                 report(rows);
@@ -79,9 +79,9 @@ void CandidateLists::show_candidates(std::vector<Json> invoices, std::vector<Jso
     lists_[RECEIPTS]->show_rows(std::move(receipts));
 }
 
-void CandidateLists::seek_for(SoughtFor booking)
+void CandidateLists::seek_for(SoughtFor transaction)
 {
-    booking_ = std::move(booking);
+    transaction_ = std::move(transaction);
     for (auto* list : lists_)
         list->refresh();
 }

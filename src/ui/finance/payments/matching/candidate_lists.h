@@ -10,8 +10,8 @@ namespace orvedo::ui {
 
 class DocumentListView;
 
-// "Kandidaten manuell suchen": the documents that a booking may settle, one list for invoices that went out
-// and one for receipts.
+// "Kandidaten manuell suchen": the documents that a transaction may settle, one list for invoices that went
+// out and one for receipts.
 class CandidateLists final : public QStackedWidget {
 public:
     explicit CandidateLists(QWidget* parent = nullptr);
@@ -19,8 +19,8 @@ public:
     std::function<void(const Json& document)> on_select; // null when the selection is gone
 
     void show_candidates(std::vector<Json> invoices, std::vector<Json> receipts);
-    // Offers what fits that booking.
-    void seek_for(SoughtFor booking);
+    // Offers what fits that transaction.
+    void seek_for(SoughtFor transaction);
 
     void show_list(const std::string& target_type);
     // Also when search hides it; false when it is no candidate.
@@ -36,7 +36,7 @@ private:
 
     QTabBar* bar_;
     DocumentListView* lists_[2];
-    SoughtFor booking_;
+    SoughtFor transaction_;
 };
 
 }

@@ -55,9 +55,9 @@ std::vector<ColumnDef> queue_columns()
 {
     ColumnDef status{.id = "status", .label = "Status", .anchor = Anchor::center, .is_main = true};
     status.chip = link_state_tone;
-    ColumnDef queue{.id = "queue", .label = "Queue"};
+    ColumnDef queue{.id = "queue", .label = "Queue", .is_second = true};
     queue.mark = [](const Json& row) { return QUEUE_TONES[as_int(get(row, "queue_class"))]; };
-    return {{.id = "date", .label = "Datum"}, amount_column("Betrag"),
+    return {{.id = "date", .label = "Datum", .is_second = true}, amount_column("Betrag"),
         {.id = "purpose", .label = "Gegenpartei / Zweck", .stretch = true, .is_main = true},
         std::move(status), std::move(queue)};
 }
@@ -172,11 +172,11 @@ std::vector<Json> receipt_candidates(const database::SQLiteStore& store)
     return rows;
 }
 
-bool is_candidate(const Json& document, const SoughtFor& booking)
+bool is_candidate(const Json& document, const SoughtFor& transaction)
 {
-    if (booking.linked.contains(text_at(document, "id")))
+    if (transaction.linked.contains(text_at(document, "id")))
         return true;
-    const bool flows_back = booking.amount * number_at(document, "settled_by") < 0;
+    const bool flows_back = transaction.amount * number_at(document, "settled_by") < 0;
     return number_at(document, flows_back ? "paid" : "open") > 0;
 }
 

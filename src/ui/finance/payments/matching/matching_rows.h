@@ -5,7 +5,7 @@
 
 #include <set>
 
-// What "Abgleich" lists: the bank's bookings as a work queue, and the documents that they may settle.
+// What "Abgleich" lists: the bank's transactions as a work queue, and the documents that they may settle.
 namespace orvedo::ui {
 
 std::vector<ColumnDef> queue_columns();
@@ -20,12 +20,12 @@ std::vector<Json> invoice_candidates(
     const database::SQLiteStore& store, const sales::SalesRepository& repository);
 std::vector<Json> receipt_candidates(const database::SQLiteStore& store);
 
-// The booking for which a document is sought.
+// The transaction for which a document is sought.
 struct SoughtFor {
     double amount = 0.0; // 0 while none is selected
     std::set<std::string> linked; // ids of the documents that it settles already
 };
 // Documents with an open amount; for money that flows back, those that were paid.
-bool is_candidate(const Json& document, const SoughtFor& booking);
+bool is_candidate(const Json& document, const SoughtFor& transaction);
 
 }

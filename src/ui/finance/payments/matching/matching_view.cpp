@@ -83,19 +83,19 @@ std::vector<InfoLine> describe_document(const Json& document)
         {"Bruttobetrag:", text_at(document, "gross")}, {"Noch offen:", text_at(document, "open_amount")}};
 }
 
-QString describe_links(const finance::TransactionRow& booking, const TransactionDetails& details)
+QString describe_links(const finance::TransactionRow& transaction, const TransactionDetails& details)
 {
     std::vector<std::string> lines;
-    lines.push_back(booking.allocated > 0
-            ? fmt::format("{}: {}", finance::link_state_text(finance::link_state(booking)),
-                money_text(booking.allocated, booking.currency))
+    lines.push_back(transaction.allocated > 0
+            ? fmt::format("{}: {}", finance::link_state_text(finance::link_state(transaction)),
+                money_text(transaction.allocated, transaction.currency))
             : "Keine bestehenden Zuordnungen.");
     if (!details.import_profile.empty())
         lines.push_back("Importprofil: " + details.import_profile);
     for (const Json& link : details.links)
         lines.push_back(fmt::format("{}: {} ({} {})",
             finance::is_incoming_bank_link_target_type(text_at(link, "type")) ? "Eingangsbeleg" : "Rechnung",
-            text_at(link, "number"), text_at(link, "amount"), booking.currency));
+            text_at(link, "number"), text_at(link, "amount"), transaction.currency));
     return to_qt(join(lines, "\n"));
 }
 
@@ -124,10 +124,10 @@ MatchingView::MatchingView(AppContext& app, QWidget* parent)
         return target_.filter != FinanceFilter::waiting || flag_at(row, "waits");
     });
     connect(account_, &QComboBox::activated, this, guarded("matching.account", [this] { reload(); }));
-    queue_->on_select = [this](const std::vector<Json>& rows) { select_booking(rows); };
+    queue_->on_select = [this](const std::vector<Json>& rows) { select_transaction(rows); };
     candidates_->on_select = [this](const Json& document) { select_document(document); };
     connect_panel();
-    select_booking({});
+    select_transaction({});
 }
 
 void MatchingView::connect_panel()
@@ -183,7 +183,7 @@ void MatchingView::enter_at(const FinanceTarget& target)
     named_.clear();
     if (wants_document) { // until it is there, nothing is done with the former pair
         queue_->clear_selection();
-        select_booking({});
+        select_transaction({});
         drop_document();
     }
     QString context;
@@ -284,7 +284,7 @@ void MatchingView::take_safe_proposals()
     reload();
 }
 
-const finance::TransactionRow* MatchingView::booking() const
+const finance::TransactionRow* MatchingView::transaction() const
 {
     const auto found = std::ranges::find(data_.transactions, selected_, &finance::TransactionRow::id);
     return found == data_.transactions.end() ? nullptr : &*found;
@@ -297,13 +297,13 @@ const std::vector<finance::MatchingProposal>& MatchingView::proposals() const
     return found == data_.proposals.end() ? none : found->second;
 }
 
-void MatchingView::select_booking(const std::vector<Json>& rows)
+void MatchingView::select_transaction(const std::vector<Json>& rows)
 {
     selected_ = rows.empty() ? 0 : get(rows.front(), "id").get<long long>();
     lists_->show_chosen(
         0, rows.empty() ? QString() : chosen_row(rows.front(), {"date", "purpose", "amount"}));
-    booking_ = {};
-    const auto* selected = booking();
+    transaction_ = {};
+    const auto* selected = transaction();
     const auto store = app_.repositories().repo();
     const auto repository = app_.repositories().sales_repo();
     if (!selected || !store || !repository) {
@@ -322,26 +322,26 @@ void MatchingView::select_booking(const std::vector<Json>& rows)
     booking_reader_.ask(
         [store, repository, id = selected_] {
             const auto transaction = finance::BankTransactions(*store).get_bank_transaction(id);
-            return Booking{id, read_transaction_details(*store, *repository, id),
+            return Transaction{id, read_transaction_details(*store, *repository, id),
                 transaction ? finance::suggest_vendor(*store, *transaction) : std::nullopt};
         },
-        [this](Booking& found) { show_booking(std::move(found)); });
+        [this](Transaction& found) { show_transaction(std::move(found)); });
     refresh_commands();
 }
 
-void MatchingView::show_booking(Booking found)
+void MatchingView::show_transaction(Transaction found)
 {
-    booking_ = std::move(found);
-    const auto* selected = booking();
+    transaction_ = std::move(found);
+    const auto* selected = transaction();
     if (!selected)
         return;
-    panel_->show_links(describe_links(*selected, booking_.details));
+    panel_->show_links(describe_links(*selected, transaction_.details));
     SoughtFor sought{selected->amount, named_};
-    for (const Json& link : booking_.details.links)
+    for (const Json& link : transaction_.details.links)
         sought.linked.insert(text_at(link, "target_id"));
     candidates_->seek_for(std::move(sought));
-    if (!booking_.details.links.empty()) {
-        const auto& oldest = booking_.details.links.front();
+    if (!transaction_.details.links.empty()) {
+        const auto& oldest = transaction_.details.links.front();
         linked_document_ = text_at(oldest, "target_id");
         if (!candidates_->select(text_at(oldest, "type"), linked_document_))
             drop_document();
@@ -388,28 +388,28 @@ void MatchingView::show_document()
     if (!document_.is_null())
         panel_->show_document(
             describe_document(document_), is_receipt(document_) ? reverse_matches() : QString());
-    else if (booking_.vendor) {
-        auto lines = booking_.details.more;
+    else if (transaction_.vendor) {
+        auto lines = transaction_.details.more;
         lines.insert(lines.begin(), {"DKB Zusatzdaten:", ""});
         panel_->show_document(lines, {});
     } else
         panel_->show_document(
-            {}, booking() ? "Bitte Vorschlag oder Kandidat wählen..." : "Bitte Vorschlag wählen...");
+            {}, transaction() ? "Bitte Vorschlag oder Kandidat wählen..." : "Bitte Vorschlag wählen...");
     refresh_commands();
 }
 
 void MatchingView::refresh_commands()
 {
-    const auto* selected = booking();
-    const bool is_linked = std::ranges::any_of(booking_.details.links,
+    const auto* selected = transaction();
+    const bool is_linked = std::ranges::any_of(transaction_.details.links,
         [&](const Json& link) { return get(link, "target_id") == get(document_, "id"); });
-    const bool is_known = booking_.id == selected_; // with its links
+    const bool is_known = transaction_.id == selected_; // with its links
     panel_->allow(
         {.link = selected && is_known && selected->open_cents() > 0 && !document_.is_null() && !is_linked,
-            .unlink = selected && !booking_.details.links.empty(),
+            .unlink = selected && !transaction_.details.links.empty(),
             .receipt = is_receipt(document_),
-            .create_vendor = booking_.vendor && !booking_.vendor->prefill.name.empty(),
-            .complete_vendor = booking_.vendor && !booking_.vendor->candidates.empty()});
+            .create_vendor = transaction_.vendor && !transaction_.vendor->prefill.name.empty(),
+            .complete_vendor = transaction_.vendor && !transaction_.vendor->candidates.empty()});
 }
 
 QString MatchingView::reverse_matches() const
@@ -444,7 +444,7 @@ void MatchingView::link(const finance::PaymentLink& pair, const QString& success
 // As it is selected now: another one may be when a dialog closes.
 std::optional<finance::PaymentLink> MatchingView::selected_pair() const
 {
-    const auto* selected = booking();
+    const auto* selected = transaction();
     if (!selected || document_.is_null())
         return std::nullopt;
     return finance::PaymentLink{selected_, text_at(document_, "type"), text_at(document_, "id"),
@@ -460,7 +460,7 @@ void MatchingView::link_all()
 // Until the new state is shown, a second click finds nothing to link.
 void MatchingView::reload_linked()
 {
-    booking_ = {};
+    transaction_ = {};
     refresh_commands();
     panel_->proposals().show_text({});
     reload();
@@ -474,7 +474,7 @@ void MatchingView::link_part()
     if (!pair)
         return;
     const auto open = pair->amount;
-    const bool is_comparable = finance::currency_or_euro(booking()->currency)
+    const bool is_comparable = finance::currency_or_euro(transaction()->currency)
         == finance::currency_or_euro(text_at(document_, "currency"));
     const auto wanted = is_comparable ? number_at(document_, "open") / 100 : open;
     const auto part = ask_part_amount(open, wanted > 0.01 ? std::min(open, wanted) : open, this);
@@ -504,7 +504,7 @@ void MatchingView::open_receipt(FinanceStep step)
 
 void MatchingView::create_vendor()
 {
-    const auto vendor = booking_.vendor; // another payment may be selected when the question is answered
+    const auto vendor = transaction_.vendor; // another payment may be selected when the question is answered
     if (!vendor)
         return;
     const auto* known = vendor->likely();
@@ -523,7 +523,7 @@ void MatchingView::create_vendor()
 
 void MatchingView::complete_vendor()
 {
-    const auto vendor = booking_.vendor; // the contacts ask while it is in use
+    const auto vendor = transaction_.vendor; // the contacts ask while it is in use
     if (!vendor || vendor->candidates.empty())
         return;
     if (auto* contacts = app_.ask_neighbour<ContactsAccess>()) {

@@ -17,8 +17,8 @@ class DocumentListView;
 class ListStack;
 class MatchingPanel;
 
-// "Abgleich": the bank's bookings as a work queue, the documents that they may settle, and the links between
-// both.
+// "Abgleich": the bank's transactions as a work queue, the documents that they may settle, and the links
+// between both.
 class MatchingView final : public FinancePage {
 public:
     explicit MatchingView(AppContext& app, QWidget* parent = nullptr);
@@ -36,8 +36,8 @@ public:
         std::vector<Json> invoices;
         std::vector<Json> receipts;
     };
-    // What is known of the selected booking.
-    struct Booking {
+    // What is known of the selected transaction.
+    struct Transaction {
         long long id = 0;
         TransactionDetails details;
         std::optional<finance::VendorSuggestion> vendor;
@@ -50,15 +50,15 @@ private:
     void select_target_of_jump();
     void take_safe_proposals();
 
-    void select_booking(const std::vector<Json>& rows);
-    void show_booking(Booking booking);
+    void select_transaction(const std::vector<Json>& rows);
+    void show_transaction(Transaction transaction);
     void select_document(const Json& document);
     void drop_document();
     void show_document();
     void refresh_commands();
 
-    const finance::TransactionRow* booking() const; // none while none is selected
-    const std::vector<finance::MatchingProposal>& proposals() const; // of the selected booking
+    const finance::TransactionRow* transaction() const; // none while none is selected
+    const std::vector<finance::MatchingProposal>& proposals() const; // of the selected transaction
     QString reverse_matches() const;
     void select_best_payment();
 
@@ -82,11 +82,11 @@ private:
     MatchingPanel* panel_;
 
     Data data_;
-    long long selected_ = 0; // the booking
-    Booking booking_;
+    long long selected_ = 0; // the transaction
+    Transaction transaction_;
     Json document_; // the selected candidate, or null
     std::set<std::string> named_; // documents that a jump has led to
-    std::string linked_document_; // selected because the booking pays it, not by the user
+    std::string linked_document_; // selected because the transaction pays it, not by the user
     LatestRead booking_reader_;
     LatestRead list_reader_;
 };

@@ -8,7 +8,7 @@ class QVBoxLayout;
 
 namespace orvedo::ui {
 
-// What the program thinks a booking settles: a card for each proposal, the best on top.
+// What the program thinks a transaction settles: a card for each proposal, the best on top.
 class ProposalCards final : public QScrollArea {
 public:
     explicit ProposalCards(QWidget* parent = nullptr);
