@@ -13,7 +13,7 @@ namespace orvedo::ui {
 
 namespace {
 
-constexpr size_t MANY_ROWS = 10'000;
+constexpr size_t MANY_ROWS = 1'000;
 constexpr size_t MEASURED_ROWS = 1'000;
 constexpr size_t MEASURED_TEXTS = 8;
 
