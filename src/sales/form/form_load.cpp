@@ -5,6 +5,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/document_identity.h"
 #include "sales/document/document_ids.h"
 #include "sales/document/lifecycle.h"
 #include "sales/document/stored_number.h"
@@ -47,7 +48,7 @@ void load_identity(EditorForm& form, const Json& snapshot)
         form.doc_number = first_text(snapshot, {"oc.number", "oc.oc_number"});
     form.last_saved_doc_number = form.doc_number;
     form.status
-        = validate_status(form.current_doc_type, text_at(snapshot, "doc.status", DocumentStatus::DRAFT));
+        = validate_status(form.current_doc_type, text_or(document_status(snapshot), DocumentStatus::DRAFT));
     form.currency = text_at(snapshot, "doc.currency", "EUR");
     form.doc_date
         = first_text(snapshot, {"doc.document_date", "doc.issue_date", "invoice.issue_date", "invoice.date"});

@@ -228,6 +228,14 @@ TEST_F(FormRoundTrip, EveryFieldButTheDocumentsOwnSurvivesAPreset)
     EXPECT_TRUE(loaded.prepay_rows.empty()) << "what was paid on one invoice is deducted once";
 }
 
+TEST_F(FormRoundTrip, AnIssuedInvoiceStaysIssuedWhereverItsStatusStands)
+{
+    for (const auto* block : {"meta", "doc"}) {
+        const Json invoice = {{block, {{"status", "FINAL"}}}};
+        EXPECT_EQ(load_form(invoice).form.status, "FINAL") << block;
+    }
+}
+
 TEST_F(FormRoundTrip, SavedDocumentCarriesStatusTotalsAndDates)
 {
     auto parties = filled_parties();
