@@ -83,7 +83,7 @@ void FinanceCard::add_action(
     const char* name, const char* label, parties::ContactType type, void (ContactCommands::*run)())
 {
     auto* button = make_button(name, to_qt(text(fmt::format("actions.{}", name).c_str(), label)));
-    connect(button, &QPushButton::clicked, this, guarded(name, [this, run] { std::invoke(run, commands_); }));
+    connect(button, &QPushButton::clicked, this, guarded(name, [this, run] { (commands_.*run)(); }));
     head()->addWidget(button);
     actions_.emplace_back(type, button);
 }
