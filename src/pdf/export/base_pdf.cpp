@@ -125,8 +125,9 @@ void place_logo(Json& snapshot, const std::string& logo)
 
 BasePdfResult register_base(const BasePdfRequest& request, const std::string& doc_type, const fs::path& file)
 {
-    const auto registered
-        = sales::register_artifact(request.snapshot_id, sales::KIND_PDFA_BASE, doc_type, file);
+    // A former one failed its check, or it would serve: only this one has passed.
+    const auto registered = sales::register_artifact(
+        request.snapshot_id, sales::KIND_PDFA_BASE, doc_type, file, {}, sales::Former::replaced);
     if (!registered.ok)
         return failed("base_pdf_not_registered",
             "PDF/A-Basis-PDF konnte nicht als Artefakt registriert werden.",
