@@ -227,8 +227,9 @@ void map_payment(Payment& payment, const Json& document)
 {
     const auto text
         = [&](std::initializer_list<std::string_view> paths) { return trimmed(first_text(document, paths)); };
-    const auto account
-        = [&](std::initializer_list<std::string_view> paths) { return replace_all(text(paths), " ", ""); };
+    const auto account = [&](std::initializer_list<std::string_view> paths) {
+        return replace_all(collapse_blanks(text(paths)), " ", "");
+    };
     payment.means_code = payment_means_code(text_at(document, "payment.means_code"));
     payment.means_text = text({"payment.means_text"});
     payment.remittance = text({"payment.remittance_info", "payment.reference", "payment.creditor_reference"});

@@ -256,7 +256,7 @@ std::string grouped_iban(const std::string& iban)
 {
     std::string result;
     size_t count = 0;
-    for (const char letter : replace_all(iban, " ", "")) {
+    for (const char letter : replace_all(collapse_blanks(iban), " ", "")) {
         if (count > 0 && count % 4 == 0)
             result += "\u00a0";
         result += letter;
