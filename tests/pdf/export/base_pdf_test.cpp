@@ -75,6 +75,8 @@ TEST_F(BasePdf, SaysWhyThereIsNone)
     EXPECT_EQ(issue_of({.snapshot_id = snapshot_id, .doc_id = "RE-2026-0148"}), "merge_attachment_non_pdf");
     EXPECT_EQ(issue_of({.snapshot_id = snapshot_id, .workspace = {true, "nicht bereit", nullptr}}),
         "team_checkout_not_ready");
+    store(test::sample_invoice()); // somebody saves it meanwhile
+    EXPECT_EQ(issue_of({.snapshot_id = snapshot_id, .doc_id = "RE-2026-0148"}), "base_pdf_not_resolved");
 }
 
 }
