@@ -238,7 +238,7 @@ void map_payment(Payment& payment, const Json& document)
         payment.account = account({"payment.bank.iban", "seller.iban"});
         payment.account_name = text({"payment.bank.account_holder", "payment.bank.accountholder",
             "seller.bank_account_holder", "seller.name"});
-        payment.bic = account({"payment.bank.bic", "seller.bic"});
+        payment.bic = replace_all(collapse_blanks(sales::payee_bic(document)), " ", "");
         break;
     case PaymentKind::direct_debit:
         payment.mandate = text({"payment.mandate_id"});
