@@ -17,7 +17,7 @@ constexpr int CUSTOMERS = 100000;
 constexpr const char* FIND = "SELECT * FROM customers WHERE customer_number = ?";
 constexpr const char* LIST = "SELECT * FROM customers WHERE COALESCE(is_deleted, 0) = 0 ORDER BY name";
 constexpr const char* NAMES = "SELECT customer_number, id, name, city, street FROM customers WHERE "
-                              "COALESCE(is_deleted, 0) = 0 ORDER BY name";
+                              "COALESCE(is_deleted, 0) = 0 ORDER BY +name, id";
 constexpr const char* SET = "INSERT INTO settings (key, value) VALUES (?, ?)"
                             " ON CONFLICT(key) DO UPDATE SET value = excluded.value";
 

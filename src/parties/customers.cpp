@@ -235,11 +235,15 @@ std::vector<Customer> Customers::list_customers() const
 
 std::vector<PartyEntry> Customers::list_customer_names() const
 {
-    const auto db = store_.conn();
+    auto db = store_.conn();
+    // The plus keeps the index out: to read the table in its order and sort takes half as long as to look up
+    // every row.
     SQLite::Statement rows(db,
         fmt::format(
-            "SELECT customer_number, id, name, city, street FROM customers WHERE {} ORDER BY name", ACTIVE));
+            "SELECT customer_number, id, name, city, street FROM customers WHERE {} ORDER BY +name, id",
+            ACTIVE));
     std::vector<PartyEntry> names;
+    names.reserve(db.execAndGet("SELECT COUNT(*) FROM customers").getUInt());
     while (rows.executeStep()) {
         const auto text = [&](int column) { return rows.getColumn(column).getString(); };
         names.push_back({.key = {text(0), text(1), text(2), text(3)}, .street = text(4)});

@@ -128,10 +128,11 @@ BundleManifest read_bundle_manifest(const fs::path& path)
 
 }
 
-BundleManifest load_bundle_manifest(const fs::path& path)
+std::shared_ptr<const BundleManifest> load_bundle_manifest(const fs::path& path)
 {
-    static ReadOnce<std::optional<BundleManifest>> manifests;
-    return *manifests.get(path, [&] { return std::optional(read_bundle_manifest(path)); });
+    static ReadOnce<std::shared_ptr<const BundleManifest>> manifests;
+    return manifests.get(
+        path, [&] { return std::make_shared<const BundleManifest>(read_bundle_manifest(path)); });
 }
 
 Json make_bundle_manifest(const BundleFiles& bundle, const fs::path& active_folder)
@@ -159,7 +160,7 @@ OfficialFirstContext resolve_official_first_context(const fs::path& bundle_root,
 void verify_official_first_contract(const OfficialFirstContext& context, size_t anchor_sample)
 {
     std::vector<std::string> problems;
-    const auto& meta = context.manifest.meta;
+    const auto& meta = context.manifest->meta;
     const bool has_bundle = fs::is_directory(context.bundle_root);
     if (!has_bundle)
         problems.push_back("Aktives Bundle existiert nicht: " + from_path(context.bundle_root));
@@ -185,7 +186,7 @@ void verify_official_first_contract(const OfficialFirstContext& context, size_t 
                                        "  BundleRef.bundle_version: {}\n  Manifest.meta.bundle_id:  {}",
             context.bundle_id, meta.bundle_id));
 
-    const auto& anchors = list_at(context.manifest.raw, "bundle.anchors_sha256");
+    const auto& anchors = list_at(context.manifest->raw, "bundle.anchors_sha256");
     const auto bundle = platform::canonical_path(context.bundle_root);
     for (size_t index = 0; has_bundle && index < std::min(anchors.size(), anchor_sample); ++index)
         check_anchor(anchors[index], bundle, problems);

@@ -7,6 +7,7 @@
 
 #include <filesystem>
 #include <initializer_list>
+#include <memory>
 #include <optional>
 #include <stdexcept>
 #include <string>
@@ -35,7 +36,7 @@ struct BundleManifest {
     Json raw;
 };
 
-BundleManifest load_bundle_manifest(const std::filesystem::path& path);
+std::shared_ptr<const BundleManifest> load_bundle_manifest(const std::filesystem::path& path);
 // Records which bundle the artefacts come from, with the digests of up to 60 of its files.
 Json make_bundle_manifest(const BundleFiles& bundle, const std::filesystem::path& active_folder);
 
@@ -43,7 +44,7 @@ struct OfficialFirstContext {
     std::filesystem::path bundle_root;
     std::string bundle_id;
     std::filesystem::path autogen_dir;
-    BundleManifest manifest;
+    std::shared_ptr<const BundleManifest> manifest;
 };
 
 // Throws AutogenContractError when the bundle has no artefacts yet.

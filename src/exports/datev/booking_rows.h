@@ -4,8 +4,8 @@
 #include "exports/datev/layouts.h"
 #include "exports/datev/preflight.h"
 #include "exports/runs/booked_invoices.h"
+#include "foundation/json.h"
 #include "foundation/time.h"
-#include "parties/customers.h"
 
 #include <optional>
 #include <string>
@@ -26,7 +26,7 @@ struct DatevInvoiceData {
     std::string customer_number;
     std::string customer_name;
     std::string debtor_number; // as the invoice carries it
-    parties::Customer buyer; // what else it says of him
+    Json buyer; // what else it says of him, as stored: most invoices never need it
     std::string xrechnung_status;
     std::string corrected_number; // the invoice that a correction invoice replaces
     BookedInvoice booked;

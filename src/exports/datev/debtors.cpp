@@ -7,6 +7,7 @@
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "sales/document/stored_number.h"
+#include "sales/form/party_records.h"
 
 #include <algorithm>
 #include <cmath>
@@ -38,6 +39,11 @@ std::string address_of(const parties::Customer& customer)
             if (is_letter_or_digit(letter))
                 letters += letter;
     return from_code_points(letters);
+}
+
+parties::Customer buyer_of(const DatevInvoiceData& invoice)
+{
+    return sales::customer_from_form(sales::buyer_from_record(invoice.buyer));
 }
 
 std::string payment_days(const Json& customer)
@@ -86,7 +92,7 @@ parties::Customer* DebtorAccounts::find(const DatevInvoiceData& invoice)
     const auto namesakes = by_name_.find(fold(trimmed(invoice.customer_name)));
     if (namesakes == by_name_.end())
         return nullptr;
-    const auto address = address_of(invoice.buyer);
+    const auto address = address_of(buyer_of(invoice));
     for (auto* customer : namesakes->second)
         if (address_of(*customer) == address)
             return customer;
@@ -125,7 +131,7 @@ std::string DebtorAccounts::account_for(const DatevInvoiceData& invoice, std::ve
     if (account.empty())
         return {};
     if (!customer) { // the invoice alone knows him
-        auto buyer = invoice.buyer;
+        auto buyer = buyer_of(invoice);
         buyer.customer_number = text_or(invoice.customer_number, account);
         buyer.name = text_or(invoice.customer_name, buyer.customer_number);
         add(buyer);
@@ -198,13 +204,13 @@ std::vector<DatevIssue> DebtorAccounts::store()
 void DebtorAccounts::add_master_data(const DatevInvoiceData& invoice, const std::string& account)
 {
     const auto* known = find(invoice);
-    const auto customer = known ? *known : Customer();
-    const auto record = to_json(customer);
+    static const Customer NOBODY;
+    const auto& customer = known ? *known : NOBODY;
     const auto street = customer.street.empty() ? "" : trimmed(customer.street + " " + customer.house_no);
     master_data_[account] = {account, text_or(invoice.customer_name, customer.name), customer.contact_name,
         street, text_or(customer.postcode, customer.zip), customer.city,
         to_upper(text_or(customer.country_code, text_or(customer.country, "DE"))), customer.vat_id,
-        customer.tax_no, payment_days(record), cash_discount(record), "", customer.bank_iban};
+        customer.tax_no, payment_days(customer.extra), cash_discount(customer.extra), "", customer.bank_iban};
 }
 
 std::string DebtorAccounts::render_master_data(const std::string& encoding_mode) const

@@ -4,7 +4,6 @@
 #include "foundation/text.h"
 #include "sales/document/preceding.h"
 #include "sales/files/artifact_store.h"
-#include "sales/form/party_records.h"
 
 namespace orvedo::exports {
 
@@ -50,8 +49,7 @@ DatevInvoiceData read_datev_invoice(
     invoice.customer_name
         = first_of(snapshot, {"buyer.name", "buyer.customer_name", "customer.name", "customer_name"});
     invoice.debtor_number = first_of(snapshot, {"buyer.datev_debtor_number", "buyer.debtor_number"});
-    const auto& buyer = object_at(snapshot, "buyer");
-    invoice.buyer = sales::customer_from_form(sales::buyer_from_record(buyer));
+    invoice.buyer = object_at(snapshot, "buyer");
     invoice.xrechnung_status
         = files.artifact(invoice.snapshot_id, sales::KIND_XR_XML) ? XRECHNUNG_PRESENT : XRECHNUNG_MISSING;
     if (invoice.booked.amounts.variant == "CORRECTION_INVOICE"

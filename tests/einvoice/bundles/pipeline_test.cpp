@@ -114,7 +114,7 @@ TEST_F(PipelineTest, ArtefactsOfAnotherBundleAreRefused)
     EXPECT_NE(other.find("Manifest.meta.bundle_id:"), std::string::npos);
 
     const auto manifest = load_bundle_manifest(artefacts / BUNDLE_MANIFEST);
-    const auto anchor = manifest.raw["bundle"]["anchors_sha256"][0]["relpath"].get<std::string>();
+    const auto anchor = manifest->raw["bundle"]["anchors_sha256"][0]["relpath"].get<std::string>();
     auto path = bundle.string() + "/" + anchor;
     std::ranges::replace(path, '\\', '/');
     test::write_text(path, "changed");
