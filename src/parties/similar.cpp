@@ -10,10 +10,11 @@ namespace orvedo::parties {
 
 Similar find_similar(SQLite::Database& db, const SimilarColumns& columns, const SimilarQuery& query)
 {
-    // ?1 name, ?2 postcode, ?3 e-mail, ?4 VAT id, ?5 the record being edited
-    const auto others = fmt::format(
-        "SELECT 1 FROM {} WHERE COALESCE(is_deleted, 0) = 0 AND (?5 = '' OR COALESCE({}, '') <> ?5)",
-        columns.table, columns.number);
+    // ?1 name, ?2 postcode, ?3 e-mail, ?4 VAT id, ?5 and ?6 the record being edited
+    const auto others
+        = fmt::format("SELECT 1 FROM {0} WHERE COALESCE(is_deleted, 0) = 0"
+                      " AND (?5 = '' OR COALESCE({1}, '') <> ?5) AND (COALESCE({1}, '') <> '' OR id <> ?6)",
+            columns.table, columns.number);
     const auto sql
         = fmt::format("SELECT ?1 <> '' AND ?2 <> '' AND EXISTS ({0} AND lower(COALESCE(name, '')) = lower(?1)"
                       " AND (postcode = ?2 OR {1} = ?2)) AS name_zip,"
@@ -22,7 +23,7 @@ Similar find_similar(SQLite::Database& db, const SimilarColumns& columns, const 
             others, columns.second_zip, columns.email);
     const auto found = database::query_row(db, sql,
         {trimmed(query.name), trimmed(query.zip_code), trimmed(query.email), trimmed(query.vat_id),
-            trimmed(query.exclude_number)});
+            trimmed(query.exclude_number), query.exclude_id});
     return {flag_at(found, "name_zip"), flag_at(found, "email"), flag_at(found, "vat_id")};
 }
 

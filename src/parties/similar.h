@@ -19,6 +19,7 @@ struct SimilarQuery {
     std::string email;
     std::string vat_id;
     std::string exclude_number; // the record being edited
+    std::string exclude_id; // the same, as long as it is stored without a number
 };
 
 // The names under which a table of master data keeps what duplicates are looked for by.

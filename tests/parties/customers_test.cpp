@@ -140,6 +140,7 @@ TEST_F(CustomersTest, HintsAtSimilarCustomers)
         .email = "a@b.de"});
     customers_.upsert_customer({.customer_number = "K2", .name = "Gone", .email = "gone@b.de"});
     customers_.delete_customer("K2");
+    const auto without_number = customers_.upsert_customer({.name = "Neu", .email = "neu@b.de"});
     struct {
         SimilarQuery query;
         bool name_zip, email, vat_id;
@@ -150,6 +151,8 @@ TEST_F(CustomersTest, HintsAtSimilarCustomers)
         {{.name = "Muster GmbH", .zip_code = "89073", .email = "a@b.de", .exclude_number = "K1"}, false,
             false, false},
         {{.email = "gone@b.de"}, false, false, false},
+        {{.email = "neu@b.de", .exclude_number = "K3"}, false, true, false},
+        {{.email = "neu@b.de", .exclude_number = "K3", .exclude_id = without_number}, false, false, false},
     };
     for (const auto& [query, name_zip, email, vat_id] : cases) {
         const auto similar = customers_.exists_similar_customer(query);

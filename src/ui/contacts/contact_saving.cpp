@@ -108,7 +108,8 @@ std::vector<std::string> duplicate_reasons(const database::SQLiteStore& store, c
             .zip_code = customer.zip,
             .email = customer.email,
             .vat_id = customer.vat_id,
-            .exclude_number = customer.customer_number});
+            .exclude_number = customer.customer_number,
+            .exclude_id = customer.id});
     });
 }
 

@@ -9,6 +9,7 @@
 #include <QBoxLayout>
 #include <QButtonGroup>
 #include <QClipboard>
+#include <QFileInfo>
 #include <QGuiApplication>
 #include <QLineEdit>
 #include <QPushButton>
@@ -135,6 +136,11 @@ QPushButton* make_copy_button(QLineEdit* id, QLabel* status)
         set_invalid(status, false);
     });
     return copy;
+}
+
+QString with_database_ending(const QString& file)
+{
+    return QFileInfo(file).suffix().isEmpty() ? file + ".db" : file;
 }
 
 void store_team_database(const QString& path)

@@ -120,7 +120,7 @@ private:
         if (const QFileInfo folder(QFileInfo(file).absolutePath()); folder.exists() && !folder.isWritable())
             notify_error("Fehler", "Sie haben keine Schreibrechte in diesem Verzeichnis!", this);
         else
-            path_->setText(QFileInfo(file).suffix().isEmpty() ? file + ".db" : file);
+            path_->setText(with_database_ending(file));
     }
 
     void show(int page)

@@ -563,6 +563,8 @@ void TeamDesk::look()
         [session = session_, checkout = checkout_] {
             const bool changed = session->look();
             const auto look = session->share_hangs() ? Look::same : checkout->look();
+            if (session->leave_stand_in())
+                return Look::rebound;
             return changed && look == Look::same ? Look::changed : look;
         },
         [this, answered = mode()->shared_db_answers, owned = mode()->team_checkout_summary.lock_owned](

@@ -381,6 +381,14 @@ bool TeamSession::look()
     return true;
 }
 
+bool TeamSession::leave_stand_in()
+{
+    if (!backends_.mode()->shared_db_answers || !backends_.database().fail_closed)
+        return false;
+    backends_.reconnect();
+    return !backends_.database().fail_closed;
+}
+
 void TeamSession::audit(const std::string& action, const std::string& entity, const std::string& entity_id,
     const Json& details, const std::string& reason) const
 {

@@ -61,6 +61,9 @@ public:
     // Reads whether the share is there and who holds the lock; true when anything has changed. A share that
     // hangs counts as gone after some seconds.
     bool look();
+    // Binds the team's database again where an empty one has stood in for it while it was out of reach; true
+    // when it is back.
+    bool leave_stand_in();
     // The last look got no answer in time.
     bool share_hangs() const { return hangs_; }
     // Called on the heartbeat's thread when another workstation has taken the lock.

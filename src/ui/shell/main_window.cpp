@@ -177,6 +177,9 @@ void App::connect_parts()
         // The documents of a team are nobody's business before the login.
         const auto state = mode.backends().mode();
         parts_->header->show_sentence(to_qt(team_sentence(*state)));
+        parts_->tabs->show_notice(mode.backends().database().fail_closed
+                ? "Die Team-Datenbank ist nicht verfügbar. Listen können deshalb leer sein."
+                : "");
         parts_->tabs->setVisible(!state->shared_db_enabled || state->auth.logged_in() || !mode.actions());
         for (auto* consumer : neighbours<TeamConsumer>())
             consumer->on_team_changed();

@@ -46,7 +46,8 @@ constexpr MainTab MAIN_TABS[] = {
 
 }
 
-TabHost::TabHost(QWidget* parent) : QWidget(parent), bar_(new QTabBar), pages_(new QStackedWidget)
+TabHost::TabHost(QWidget* parent)
+    : QWidget(parent), bar_(new QTabBar), notice_(new QFrame), pages_(new QStackedWidget)
 {
     setObjectName("tab_host");
     bar_->setObjectName("main_tabs");
@@ -62,10 +63,19 @@ TabHost::TabHost(QWidget* parent) : QWidget(parent), bar_(new QTabBar), pages_(n
     strip_layout->setContentsMargins(EDGE, 0, EDGE, 0);
     strip_layout->addWidget(bar_);
 
+    notice_->setProperty("role", "notice");
+    notice_->hide();
+    auto* notice_text = new QHBoxLayout(notice_);
+    notice_text->addWidget(named(make_label({}), "notice"));
+    auto* notice_row = new QHBoxLayout;
+    notice_row->setContentsMargins(GAP_PAGE, GAP, GAP_PAGE, 0);
+    notice_row->addWidget(notice_);
+
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
     layout->addWidget(strip);
+    layout->addLayout(notice_row);
     layout->addWidget(pages_, 1);
 
     for (const auto& tab : MAIN_TABS) {
@@ -152,6 +162,12 @@ std::vector<QWidget*> TabHost::all() const
     for (const auto& [label, widget] : widgets_)
         tabs.push_back(widget);
     return tabs;
+}
+
+void TabHost::show_notice(const QString& text)
+{
+    notice_->findChild<QLabel*>("notice")->setText(text);
+    notice_->setVisible(!text.isEmpty());
 }
 
 // In a small window the labels move together before any of them would have to hide.

@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 
+class QFrame;
 class QStackedWidget;
 class QTabBar;
 
@@ -37,6 +38,9 @@ public:
     QWidget* widget(const QString& label) const;
     std::vector<QWidget*> all() const;
 
+    // Stands above every page; an empty text takes it away.
+    void show_notice(const QString& text);
+
 signals:
     void current_changed(const QString& label);
 
@@ -52,6 +56,7 @@ private:
 
     QTabBar* bar_;
     int comfortable_width_ = 0; // of the bar with all its labels
+    QFrame* notice_;
     QStackedWidget* pages_;
     std::map<QString, QWidget*> widgets_;
 };

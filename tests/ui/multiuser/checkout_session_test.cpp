@@ -94,6 +94,24 @@ TEST_F(CheckoutSessionTest, GoesOnWithoutTheShare)
     EXPECT_TRUE(team_has("RE-1") && team_has("RE-2") && team_has("RE-3"));
 }
 
+// Else every list stays empty until the next start.
+TEST_F(CheckoutSessionTest, ShowsTheTeamsDocumentsAgainWhenTheShareIsBack)
+{
+    log_in("petra");
+    const auto unplugged = data_.scratch() / "unplugged.db";
+    std::filesystem::rename(db_path_, unplugged);
+    EXPECT_FALSE(checkout_.run(CheckoutAction::acquire).ok);
+    team_.look();
+    EXPECT_FALSE(team_.leave_stand_in());
+
+    std::filesystem::rename(unplugged, db_path_);
+    team_.look();
+    checkout_.look();
+    EXPECT_TRUE(team_.leave_stand_in());
+    EXPECT_EQ(backends_.database().db_path, db_path_);
+    EXPECT_FALSE(team_.leave_stand_in()) << "once";
+}
+
 // The laptop is switched on at the customer's.
 TEST_F(CheckoutSessionTest, OpensItsCheckoutAfterAStartWithoutTheShare)
 {

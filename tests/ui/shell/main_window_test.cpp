@@ -282,6 +282,7 @@ TEST_F(MainWindow, ConnectsAgainAfterABlockedStart)
             return;
         for (const auto* button : dialog->findChildren<QPushButton*>())
             choices << button->text();
+        EXPECT_TRUE(child<QLabel>(*window_, "notice")->isVisible()) << "why the lists are empty";
         database::create_shared_database(shared_db);
         child<QPushButton>(*dialog, "message_ok")->click();
     });
@@ -289,6 +290,7 @@ TEST_F(MainWindow, ConnectsAgainAfterABlockedStart)
     open();
     EXPECT_TRUE(QTest::qWaitFor([&] { return window_->multi_user_state()->shared_db_enabled; }));
     EXPECT_EQ(choices, QStringList({"Wiederholen", "Assistent öffnen", "Logs öffnen", "Abbrechen"}));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !child<QLabel>(*window_, "notice")->isVisible(); }));
 }
 
 TEST_F(MainWindow, KeepsForTheNextStartWhatCannotBeStoredNow)
