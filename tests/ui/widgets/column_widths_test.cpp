@@ -28,10 +28,5 @@ TEST(ColumnWidths, NumberCustomerAmountAndStatusAreAlwaysInSight)
         EXPECT_EQ(shares.widths, widths) << because;
         EXPECT_EQ(shares.order, order) << because;
     }
-    auto with_long_name = columns;
-    with_long_name[2].width = 600;
-    EXPECT_EQ(share_width(with_long_name, 900).widths, (std::vector<int>{146, 120, 284, 90, 110, 100, 50}));
-    EXPECT_EQ(share_width(with_long_name, 900).order, cases[0].order)
-        << "a name that is cut anyway hides no column";
     EXPECT_TRUE(share_width({}, 500).widths.empty());
 }

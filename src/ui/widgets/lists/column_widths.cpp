@@ -66,7 +66,7 @@ std::vector<bool> choose_seen(const std::vector<ColumnNeed>& columns, int width)
         }
     };
     add(true, spare);
-    add(false, width < 0 ? spare : 0); // a text that is cut anyway leaves room for all
+    add(false, 0);
     return seen;
 }
 
