@@ -107,8 +107,7 @@ void open_tab(benchmark::State& state, const char* tab)
     app.select_tab(tab);
     longest_stop([] {}); // built, and read for the first time
     for (auto _ : state) {
-        app.select_tab("Einstellungen");
-        longest_stop([] {});
+        leave();
         state.SetIterationTime(longest_stop([&] { app.select_tab(tab); }));
     }
 }
@@ -126,8 +125,7 @@ void open_finance(benchmark::State& state, ui::FinanceView view)
     app.select_tab("Finanzen");
     longest_stop(open);
     for (auto _ : state) {
-        app.select_tab("Einstellungen");
-        longest_stop([] {});
+        leave();
         state.SetIterationTime(longest_stop(open));
     }
 }

@@ -105,6 +105,8 @@ Json stored_row(SQLite::Database& db, const Customer& customer)
 {
     if (!customer.id.empty())
         return query_row(db, "SELECT * FROM customers WHERE id = ?", {customer.id});
+    if (trimmed(customer.customer_number).empty()) // an older row may hold the empty number: somebody else
+        return nullptr;
     return query_row(db, "SELECT * FROM customers WHERE customer_number = ?", {customer.customer_number});
 }
 

@@ -61,6 +61,14 @@ TEST_F(CustomersTest, KeepsCustomersWithoutNumberApart)
     EXPECT_TRUE(customers_.list_deleted_customers().empty());
 }
 
+// A database of an older version may hold one customer with an empty number.
+TEST_F(CustomersTest, ANewCustomerWithoutNumberReplacesNobody)
+{
+    run("INSERT INTO customers (customer_number, name) VALUES ('', 'Müller')");
+    customers_.upsert_customer({.name = "Maier"});
+    EXPECT_THAT(names(customers_.list_customers()), ElementsAre("Maier", "Müller"));
+}
+
 TEST_F(CustomersTest, AuditsWhichFieldsOfACustomerChanged)
 {
     Customer customer{.customer_number = "K1", .name = "Müller", .city = "Ulm"};

@@ -24,7 +24,7 @@ std::optional<Date> parse_iso(std::string_view value)
 
 std::string compact(std::string_view value)
 {
-    return to_upper(replace_all(std::string(value), " ", ""));
+    return to_upper(replace_all(collapse_blanks(value), " ", ""));
 }
 
 struct Bound {

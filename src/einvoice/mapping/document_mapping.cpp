@@ -227,8 +227,9 @@ void map_payment(Payment& payment, const Json& document)
 {
     const auto text
         = [&](std::initializer_list<std::string_view> paths) { return trimmed(first_text(document, paths)); };
-    const auto account
-        = [&](std::initializer_list<std::string_view> paths) { return replace_all(text(paths), " ", ""); };
+    const auto account = [&](std::initializer_list<std::string_view> paths) {
+        return replace_all(collapse_blanks(text(paths)), " ", "");
+    };
     payment.means_code = payment_means_code(text_at(document, "payment.means_code"));
     payment.means_text = text({"payment.means_text"});
     payment.remittance = text({"payment.remittance_info", "payment.reference", "payment.creditor_reference"});
@@ -237,7 +238,7 @@ void map_payment(Payment& payment, const Json& document)
         payment.account = account({"payment.bank.iban", "seller.iban"});
         payment.account_name = text({"payment.bank.account_holder", "payment.bank.accountholder",
             "seller.bank_account_holder", "seller.name"});
-        payment.bic = account({"payment.bank.bic", "seller.bic"});
+        payment.bic = replace_all(collapse_blanks(sales::payee_bic(document)), " ", "");
         break;
     case PaymentKind::direct_debit:
         payment.mandate = text({"payment.mandate_id"});

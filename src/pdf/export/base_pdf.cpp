@@ -70,13 +70,13 @@ std::optional<fs::path> usable_artifact(const std::string& snapshot_id)
 std::optional<Json> load_snapshot(
     const BasePdfRequest& request, const std::string& doc_type, const sales::SalesRepository& repository)
 {
-    if (auto snapshot = repository.get_document_snapshot(doc_type, request.snapshot_id))
-        return snapshot;
-    for (const auto& id : {trimmed(request.doc_id), request.snapshot_id})
-        if (!id.empty())
-            if (auto snapshot = repository.load_document(doc_type, id))
-                return snapshot;
-    return std::nullopt;
+    auto snapshot = repository.get_document_snapshot(doc_type, request.snapshot_id);
+    if (!snapshot)
+        snapshot = repository.load_document(doc_type, trimmed(request.doc_id));
+    // A later version may state other amounts than the XML that goes into this letter.
+    const bool is_asked_for
+        = snapshot && text_at(*snapshot, "meta.snapshot_id") == trimmed(request.snapshot_id);
+    return is_asked_for ? std::move(snapshot) : std::nullopt;
 }
 
 // Merged attachments become part of the base and must be PDF/A themselves.
@@ -125,8 +125,9 @@ void place_logo(Json& snapshot, const std::string& logo)
 
 BasePdfResult register_base(const BasePdfRequest& request, const std::string& doc_type, const fs::path& file)
 {
-    const auto registered
-        = sales::register_artifact(request.snapshot_id, sales::KIND_PDFA_BASE, doc_type, file);
+    // A former one failed its check, or it would serve: only this one has passed.
+    const auto registered = sales::register_artifact(
+        request.snapshot_id, sales::KIND_PDFA_BASE, doc_type, file, {}, sales::Former::replaced);
     if (!registered.ok)
         return failed("base_pdf_not_registered",
             "PDF/A-Basis-PDF konnte nicht als Artefakt registriert werden.",

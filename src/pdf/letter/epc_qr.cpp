@@ -17,13 +17,10 @@ constexpr size_t MAX_IBAN_LENGTH = 34;
 constexpr double MIN_AMOUNT = 0.01;
 constexpr double MAX_AMOUNT = 999999999.99;
 
+// Numbers copied from a letter have protected blanks, which no banking app reads.
 std::string without_blanks(const std::string& text)
 {
-    std::string result;
-    for (const char letter : to_upper(text))
-        if (letter != ' ')
-            result += letter;
-    return result;
+    return replace_all(collapse_blanks(to_upper(text)), " ", "");
 }
 
 // An element is one line: a line break in a name would move the text behind it into the next element, where

@@ -235,7 +235,6 @@ Json footer(const LetterSource& source)
     };
     const auto vat_id = trimmed_at(seller, "vat_id");
     const auto iban = trimmed(first_text(document, {"payment.bank.iban", "seller.iban"}));
-    const auto bic = trimmed(first_text(document, {"payment.bank.bic", "seller.bic"}));
     auto bank = trimmed_at(document, "payment.bank.name");
     if (bank.empty() && sales::is_company_account(iban, trimmed_at(seller, "iban")))
         bank = trimmed_at(seller, "bank_name");
@@ -246,7 +245,8 @@ Json footer(const LetterSource& source)
             register_line(seller),
             vat_id.empty() ? labelled("FOOT_TAX_NO", trimmed_at(seller, "tax_no"))
                            : labelled("FOOT_VAT_ID", vat_id)}),
-        lines_without_gaps({bank, labelled("LABEL_IBAN", grouped_iban(iban)), labelled("LABEL_BIC", bic)}),
+        lines_without_gaps({bank, labelled("LABEL_IBAN", grouped_iban(iban)),
+            labelled("LABEL_BIC", sales::payee_bic(document))}),
     });
 }
 
@@ -256,7 +256,7 @@ std::string grouped_iban(const std::string& iban)
 {
     std::string result;
     size_t count = 0;
-    for (const char letter : replace_all(iban, " ", "")) {
+    for (const char letter : replace_all(collapse_blanks(iban), " ", "")) {
         if (count > 0 && count % 4 == 0)
             result += "\u00a0";
         result += letter;

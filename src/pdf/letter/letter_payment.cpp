@@ -2,6 +2,7 @@
 #include "foundation/text.h"
 #include "pdf/letter/letter_parts.h"
 #include "pdf/letter/payment_context.h"
+#include "sales/form/party_forms.h"
 
 #include <algorithm>
 #include <fmt/format.h>
@@ -70,7 +71,7 @@ Json transfer_rows(const LetterSource& source, const Decimal& amount)
     rows.add("LABEL_DUE", due_date_of(source), true);
     rows.add("LABEL_PAYEE", trimmed(first_text(document, {"payment.bank.account_holder", "seller.name"})));
     rows.add("LABEL_IBAN", grouped_iban(iban_of(source)));
-    rows.add("LABEL_BIC", trimmed(first_text(document, {"payment.bank.bic", "seller.bic"})));
+    rows.add("LABEL_BIC", sales::payee_bic(document));
     rows.add("LABEL_REMITTANCE", remittance_of(document).text);
     if (source.kind != LetterKind::dunning) // the invoice's terms would grant a second deadline
         rows.add("LABEL_TERMS", payment_terms(source));

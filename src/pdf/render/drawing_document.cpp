@@ -12,6 +12,7 @@
 #include "pdf/render/drawing_canvas.h"
 #include "platform/file.h"
 #include "sales/document/stored_number.h"
+#include "sales/form/party_forms.h"
 
 #include <fmt/format.h>
 
@@ -189,7 +190,7 @@ void add_payment(DrawnDocument& document, const Json& data, const LetterLanguage
     };
     add("LABEL_DUE", language.date(first_text(data, {"payment_due_date", "due_date"})));
     add("LABEL_IBAN", grouped_iban(first_text(data, {"bank_iban", "payment.iban", "seller.iban"})));
-    add("LABEL_BIC", first_text(data, {"bank_bic", "payment.bic", "seller.bic"}));
+    add("LABEL_BIC", text_or(first_text(data, {"bank_bic", "payment.bic"}), sales::payee_bic(data)));
 }
 
 std::filesystem::path logo_of(const Json& data)

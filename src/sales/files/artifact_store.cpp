@@ -464,7 +464,8 @@ std::map<std::string, ArtifactFlags> get_artifact_flags(const std::vector<std::s
     // Files without a row are left over from an interrupted registration; they exist all the same.
     const auto root = active_artifacts_root();
     for (auto& [id, found] : flags) {
-        if (!std::filesystem::exists(root / owner_folder(id)))
+        std::error_code unreachable;
+        if (!std::filesystem::exists(root / owner_folder(id), unreachable))
             continue;
         for (const auto& kind : KINDS)
             if (kind.flag && !(found.*kind.flag))

@@ -116,8 +116,17 @@ void load_from_snapshot(PartyForms& forms, const Json& snapshot)
 
 bool is_company_account(std::string_view iban, std::string_view company_iban)
 {
-    const auto compact = [](std::string_view text) { return replace_all(to_upper(trimmed(text)), " ", ""); };
+    const auto compact
+        = [](std::string_view text) { return replace_all(to_upper(collapse_blanks(text)), " ", ""); };
     return compact(iban).empty() || compact(iban) == compact(company_iban);
+}
+
+std::string payee_bic(const Json& document)
+{
+    const auto bic = trimmed_at(document, "payment.bank.bic");
+    const bool is_company
+        = is_company_account(text_at(document, "payment.bank.iban"), text_at(document, "seller.iban"));
+    return bic.empty() && is_company ? trimmed_at(document, "seller.bic") : bic;
 }
 
 Json customer_record(const BuyerForm& buyer)

@@ -178,6 +178,8 @@ CompanyForm company_from_snapshot(const Json& seller);
 
 // False when a document names another account than the company's: bank name and BIC must not be mixed.
 bool is_company_account(std::string_view iban, std::string_view company_iban);
+// Of the account to which a document asks the buyer to pay.
+std::string payee_bic(const Json& document);
 
 // The buyer as customer files keep it, and back.
 Json customer_record(const BuyerForm& buyer);

@@ -259,11 +259,11 @@ std::optional<std::filesystem::path> SalesRepository::resolve_pdf_path(
             continue;
         known = true;
         const auto path = base / candidate.folder / to_path(candidate.prefix + name);
-        if (std::filesystem::exists(path))
+        if (is_file(path))
             return path;
     }
     const auto path = base / "pdf" / to_path(name);
-    return !known && std::filesystem::exists(path) ? std::optional(path) : std::nullopt;
+    return !known && is_file(path) ? std::optional(path) : std::nullopt;
 }
 
 std::optional<std::filesystem::path> SalesRepository::get_invoice_pdf_path(const std::string& doc_id) const

@@ -171,7 +171,7 @@ SnapshotSaveReceipt SalesRepository::save(Json& snapshot, const SaveOptions& opt
     receipt.status = identity.status;
     receipt.saved_to = in_database ? "DB" : "JSON";
     if (const auto pdf = resolve_pdf_path(identity.doc_type, identity.doc_id))
-        receipt.pdf_path = pdf->string();
+        receipt.pdf_path = from_path(*pdf);
     const std::string op = previous ? "update" : "insert";
     receipt.journal_error = journal({{"documents", identity.doc_type, identity.doc_id, op},
         {"snapshots", identity.doc_type, identity.snapshot_id, op}});

@@ -233,7 +233,7 @@ TEST(FieldChecks, AnswerTheMessageForTheUser)
         {validate_date("2026-01-11"), ""},
         {validate_date("2026-02-30"), "Ungültiges Datumsformat: 2026-02-30 (erwartet: YYYY-MM-DD)"},
         {validate_date("2100-01-01"), "Jahr liegt zu weit in der Zukunft"},
-        {validate_iban("DE02 1203 0000 0000 2020 51"), ""},
+        {validate_iban("DE02 1203\u00a00000 0000 2020 51"), ""},
         {validate_iban("DE021203000000002020"), "Deutsche IBAN muss 22 Zeichen haben (aktuell: 20)"},
         {validate_iban("DE021203000000"), "IBAN-Länge ungültig: 14 Zeichen (erwartet: 15-34)"},
         {validate_vat_id("DE 123 456 789"), ""},

@@ -45,6 +45,25 @@ TEST_F(BasePdf, RegistersACheckedFileOnce)
     EXPECT_EQ(test::read_text(*file), first);
 }
 
+TEST_F(BasePdf, ReplacesADamagedFileOfAnIssuedInvoice)
+{
+    const auto checker = data_.scratch() / "checker.sh";
+    test::write_text(checker,
+        "#!/bin/sh\n[ \"$1\" = --version ] && echo 'veraPDF 1.26' && exit 0\nfor file; do :; done\n"
+        "grep -aq '^%PDF' \"$file\" && ok=true || ok=false\necho \"<r compliant=\\\"$ok\\\"/>\"\n");
+    std::filesystem::permissions(checker, std::filesystem::perms::owner_all);
+    test::use_verapdf(checker.string());
+    auto invoice = test::sample_invoice();
+    set_path(invoice, "meta.status", "FINAL");
+    const BasePdfRequest request{.snapshot_id = store(invoice), .doc_id = "RE-2026-0148"};
+    ASSERT_EQ(issue_of(request), "");
+    const auto file = sales::resolve_artifact_path(request.snapshot_id, sales::KIND_PDFA_BASE);
+    ASSERT_TRUE(file);
+    test::write_text(*file, "damaged");
+    EXPECT_EQ(issue_of(request), "");
+    EXPECT_TRUE(test::read_text(*file).starts_with("%PDF"));
+}
+
 TEST_F(BasePdf, SaysWhyThereIsNone)
 {
     test::install_verapdf_stub(data_.scratch(), "<r compliant=\"false\"/>");
@@ -56,6 +75,8 @@ TEST_F(BasePdf, SaysWhyThereIsNone)
     EXPECT_EQ(issue_of({.snapshot_id = snapshot_id, .doc_id = "RE-2026-0148"}), "merge_attachment_non_pdf");
     EXPECT_EQ(issue_of({.snapshot_id = snapshot_id, .workspace = {true, "nicht bereit", nullptr}}),
         "team_checkout_not_ready");
+    store(test::sample_invoice()); // somebody saves it meanwhile
+    EXPECT_EQ(issue_of({.snapshot_id = snapshot_id, .doc_id = "RE-2026-0148"}), "base_pdf_not_resolved");
 }
 
 }

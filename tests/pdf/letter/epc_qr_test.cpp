@@ -12,8 +12,8 @@ namespace {
 
 EPCTransfer transfer()
 {
-    return {
-        .bank = {"de02 1203 0000 0000 2020 51", "elmadehhxxx", "Hollerbusch & Wiek OHG"}, .amount_eur = 12.5};
+    return {.bank = {"de02 1203\u00a00000\u00a00000 2020 51", "elmadehhxxx", "Hollerbusch & Wiek OHG"},
+        .amount_eur = 12.5};
 }
 
 std::vector<std::string> payload_lines(const EPCTransfer& transfer)

@@ -194,9 +194,11 @@ TEST_F(LetterKinds, PaperAndCodeNameTheTypedReference)
     auto sample = print_shop();
     sample.form.payment_remittance_info = "Festschrift 2026";
     sample.form.iban = "DE89370400440532013000"; // not the account that the company's bank keeps
+    sample.form.bic.clear();
     const auto letter = letter_of(sample.document());
     EXPECT_THAT(column(letter["payment"]["rows"], "value"), Contains("Festschrift 2026"));
     EXPECT_THAT(letter["footer"][2].dump(), Not(HasSubstr("Sparbank")));
+    EXPECT_THAT(letter.dump(), Not(HasSubstr("ELMADEHHXXX")));
 }
 
 TEST_F(LetterKinds, AnUnreadableAmountIsNamedAndNotPrintedAsZero)

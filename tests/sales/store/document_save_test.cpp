@@ -41,6 +41,14 @@ TEST_F(DocumentSave, StoresOneCurrentVersionUnderItsNumber)
     }
 }
 
+TEST_F(DocumentSave, SucceedsWhenTheFolderOfOlderPdfsCannotBeRead)
+{
+    const auto folder = repository_.db_path().parent_path().parent_path() / "pdf";
+    std::filesystem::create_symlink(folder, folder);
+    auto snapshot = invoice("RE-1");
+    EXPECT_NO_THROW(repository_.save_document_snapshot(snapshot));
+}
+
 TEST_F(DocumentSave, RefusesADocumentWithoutNumber)
 {
     for (Json snapshot : {Json::object(), Json(), invoice(""), invoice("..")})
