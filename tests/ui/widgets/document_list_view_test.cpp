@@ -83,6 +83,18 @@ TEST_F(ListView, AColumnThatIsDraggedWiderStaysWhereItIs)
     EXPECT_EQ(header.sectionSize(1), 390);
 }
 
+TEST_F(ListView, ANameTooLongForAnyListLeavesTheOthersInSight)
+{
+    DocumentListView list({{.id = "name", .label = "Kunde", .stretch = true, .is_main = true},
+        {.id = "paid", .label = "Bezahlt"}});
+    list.resize(470, 300);
+    list.show_rows({{{"name", std::string(200, 'm')}, {"paid", "724.87 EUR"}}});
+    list.show();
+    QApplication::processEvents();
+    auto& rows = *child<QTableView>(list, "rows");
+    EXPECT_LE(rows.horizontalHeader()->length(), rows.viewport()->width());
+}
+
 TEST_F(ListView, AllSelectedRowsStaySelectedWhenTheListIsReadAnew)
 {
     list_.show_rows({{{"id", "a"}}, {{"id", "b"}}});

@@ -75,6 +75,7 @@ QWidget* FinanceTab::build_title_row()
     buttons->setSpacing(GAP);
     buttons->addStretch();
     buttons->addWidget(new BackButton(app_.navigation(), right));
+    areas_->tools()->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Preferred); // no gap beside "Zurück"
     buttons->addWidget(areas_->tools());
     buttons->addWidget(package_);
     row->addWidget(right, 1);

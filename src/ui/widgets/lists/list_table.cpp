@@ -232,17 +232,19 @@ ListTable::ListTable(ListRows& rows, ListModel* model, bool multi_select, QWidge
         verticalScrollBar(), &QScrollBar::rangeChanged, this, &ListTable::fit_columns, Qt::QueuedConnection);
 }
 
-// As wide as the longest usual text, the heading included.
+// As wide as the longest usual text, the heading included. One that is cut anyway leaves others their room.
 int ListTable::wanted_width(int section) const
 {
     const ColumnDef& column = model_->column(section);
     if (column.width > 0)
         return column.width;
-    int longest = 0;
-    for (const std::string& text : rows_.longest_texts(column))
-        longest = std::max(longest, delegate_->width_of(column, to_qt(text)));
     const int usual = column.is_main ? LONGEST_MAIN : LONGEST_OTHER;
-    return std::max(std::min(longest, usual), horizontalHeader()->sectionSizeHint(section));
+    int longest = horizontalHeader()->sectionSizeHint(section);
+    for (const std::string& text : rows_.longest_texts(column)) {
+        const int width = delegate_->width_of(column, to_qt(text));
+        longest = std::max(longest, width > usual ? LONGEST_OTHER : width);
+    }
+    return longest;
 }
 
 void ListTable::order_columns(const std::vector<int>& order)
