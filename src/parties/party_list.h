@@ -20,6 +20,24 @@ struct PartyKey {
 
 bool means_the_same(const PartyKey& a, const PartyKey& b);
 
+// Which of a list's entries is meant, or -1. Presets of one customer share his number: there the name
+// decides.
+template <class KeyAt>
+int find_party(int count, const PartyKey& wanted, KeyAt key_at)
+{
+    int found = -1;
+    for (int i = 0; i < count; ++i) {
+        const PartyKey key = key_at(i);
+        if (key.empty() != wanted.empty() || !means_the_same(key, wanted))
+            continue;
+        if (key.name == wanted.name)
+            return i;
+        if (found < 0)
+            found = i;
+    }
+    return found;
+}
+
 // Of records that have one name: the only one, or the only one in that city.
 template <class Record>
 std::optional<Record> pick_namesake(std::vector<Record> records, const std::string& city)

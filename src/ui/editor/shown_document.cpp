@@ -3,6 +3,7 @@
 #include "foundation/settings/doc_texts.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/lifecycle.h"
 #include "sales/form/form_load.h"
 #include "sales/form/form_presets.h"
 #include "sales/form/form_rules.h"
@@ -162,7 +163,7 @@ void ShownDocument::change_doc_type(const std::string& doc_type)
         form.current_doc_type = doc_type;
         if (!form.edit_mode)
             form.doc_number.clear();
-        form.status = sales::validate_status(doc_type, form.status);
+        form.status = sales::DocumentStatus::DRAFT;
         sales::apply_text_policy(form, *current_doc_texts(), default_choices(app_).any());
     });
     refresh_lists();

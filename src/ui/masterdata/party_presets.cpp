@@ -48,10 +48,15 @@ std::vector<parties::PartyEntry> PartyPresets::entries() const
 
 std::optional<Json> PartyPresets::find(const parties::PartyKey& key) const
 {
-    for (auto& record : read())
-        if (means_the_same(key_of(record), key))
-            return std::move(record);
-    return std::nullopt;
+    auto records = read();
+    const int index = index_of(records, key);
+    return index < 0 ? std::nullopt : std::optional(std::move(records[size_t(index)]));
+}
+
+int PartyPresets::index_of(const Records& records, const parties::PartyKey& key) const
+{
+    return parties::find_party(
+        int(records.size()), key, [&](int index) { return key_of(records[size_t(index)]); });
 }
 
 // A file that is there but makes no sense holds somebody's records: nothing is written over it.
@@ -71,12 +76,11 @@ bool PartyPresets::change(const std::function<bool(Records&)>& change) const
 void PartyPresets::save(const parties::PartyKey& place, const Json& record)
 {
     change([&](Records& records) {
-        const auto stored = std::ranges::find_if(
-            records, [&](const Json& other) { return means_the_same(key_of(other), place); });
-        if (stored == records.end())
+        const int index = index_of(records, place);
+        if (index < 0)
             records.push_back(record);
         else
-            *stored = record;
+            records[size_t(index)] = record;
         return true;
     });
 }
@@ -84,11 +88,10 @@ void PartyPresets::save(const parties::PartyKey& place, const Json& record)
 bool PartyPresets::remove(const parties::PartyKey& key)
 {
     return change([&](Records& records) {
-        const auto stored = std::ranges::find_if(
-            records, [&](const Json& record) { return means_the_same(key_of(record), key); });
-        if (stored == records.end())
+        const int index = index_of(records, key);
+        if (index < 0)
             return false;
-        records.erase(stored);
+        records.erase(records.begin() + index);
         return true;
     });
 }

@@ -34,6 +34,7 @@ private:
     Records read() const;
     std::string name_of(const Json& record) const;
     parties::PartyKey key_of(const Json& record) const;
+    int index_of(const Records& records, const parties::PartyKey& key) const; // -1: there is none
     bool change(const std::function<bool(Records&)>& change) const;
 
     Kind kind_;

@@ -404,6 +404,21 @@ TEST_F(DocumentEditorTest, ADraftNeverTakesThePlaceOfAnAcceptedOffer)
     EXPECT_EQ(stored("AN-2", "meta.status"), "DRAFT");
 }
 
+// Else a final confirmation would become a final invoice that nobody has checked.
+TEST_F(DocumentEditorTest, AnotherTypeMakesItADraftAgain)
+{
+    editor_.new_document("OC");
+    type("doc_number", "AB-1");
+    editor_.document().change_form([](sales::EditorForm& form) { form.status = "FINAL"; });
+    ASSERT_TRUE(editor_.save());
+    auto* types = child<QComboBox>(editor_, "doc_type");
+    types->setCurrentIndex(types->findData("INVOICE"));
+    emit types->activated(types->currentIndex());
+    type("doc_number", "RE-1");
+    ASSERT_TRUE(editor_.save());
+    EXPECT_EQ(stored("RE-1", "meta.status"), "DRAFT");
+}
+
 TEST_F(DocumentEditorTest, WhatHasLeftTheHouseStaysAsItIs)
 {
     FakeMasterData master_data(editor_);

@@ -393,6 +393,19 @@ TEST_F(MasterData, ReplacesAPresetOfTheSameName)
     EXPECT_EQ(forms().buyer.name, "");
 }
 
+// The same number, but one is for the office and one for the building site.
+TEST_F(MasterData, TellsTwoPresetsOfOneCustomerApart)
+{
+    write_customers({{{"customer_number", "K1"}, {"name", "Bau"}, {"city", "Kiel"}},
+        {{"customer_number", "K1"}, {"name", "Bau Lager"}, {"city", "Ulm"}}});
+    open();
+    choose("customer_preset", "Bau Lager");
+    EXPECT_EQ(text("buyer_city"), "Ulm");
+    EXPECT_EQ(text("customer_preset"), "Bau Lager");
+    press("delete_customer_preset", {{"message_ok"}, {"message_ok"}});
+    EXPECT_THAT(entries("customer_preset"), ElementsAre("", "Bau"));
+}
+
 TEST_F(MasterData, NeverWritesOverADamagedFile)
 {
     for (const auto& [path, button] : {std::pair(get_customers_path(), "save_customer_preset"),

@@ -8,6 +8,7 @@
 #include "ui/contracts/open_document.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/pickers.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
@@ -380,8 +381,8 @@ void NumberingConfigDialog::take_over_builder()
 
 void NumberingConfigDialog::export_config()
 {
-    const auto path = QFileDialog::getSaveFileName(
-        this, "Konfiguration exportieren", "numbering_config.json", JSON_FILES);
+    const auto path
+        = ask_save_file(this, {"Konfiguration exportieren", "numbering_config.json", JSON_FILES, ".json"});
     if (path.isEmpty())
         return;
     try {

@@ -42,12 +42,7 @@ void fill_parties(
 
 void show_party(QComboBox* list, const PartyKey& party, const QString& label)
 {
-    int found = -1;
-    for (int i = 0; i < list->count() && found < 0; ++i) {
-        const auto key = key_at(list, i);
-        if (party.empty() ? key.empty() : !key.empty() && means_the_same(key, party))
-            found = i;
-    }
+    int found = parties::find_party(list->count(), party, [list](int index) { return key_at(list, index); });
     if (found < 0 && !label.isEmpty()) {
         add_entry(list, label, party);
         found = list->count() - 1;
