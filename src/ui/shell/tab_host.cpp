@@ -47,7 +47,7 @@ constexpr MainTab MAIN_TABS[] = {
 }
 
 TabHost::TabHost(QWidget* parent)
-    : QWidget(parent), bar_(new QTabBar), notice_(new QFrame), pages_(new QStackedWidget)
+    : QWidget(parent), bar_(new QTabBar), notice_(new QWidget), pages_(new QStackedWidget)
 {
     setObjectName("tab_host");
     bar_->setObjectName("main_tabs");
@@ -63,19 +63,20 @@ TabHost::TabHost(QWidget* parent)
     strip_layout->setContentsMargins(EDGE, 0, EDGE, 0);
     strip_layout->addWidget(bar_);
 
-    notice_->setProperty("role", "notice");
-    notice_->hide();
-    auto* notice_text = new QHBoxLayout(notice_);
+    auto* notice_frame = new QFrame;
+    notice_frame->setProperty("role", "notice");
+    auto* notice_text = new QHBoxLayout(notice_frame);
     notice_text->addWidget(named(make_label({}), "notice"));
-    auto* notice_row = new QHBoxLayout;
+    auto* notice_row = new QHBoxLayout(notice_);
     notice_row->setContentsMargins(GAP_PAGE, GAP, GAP_PAGE, 0);
-    notice_row->addWidget(notice_);
+    notice_row->addWidget(notice_frame);
+    notice_->hide(); // with its margins
 
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
     layout->addWidget(strip);
-    layout->addLayout(notice_row);
+    layout->addWidget(notice_);
     layout->addWidget(pages_, 1);
 
     for (const auto& tab : MAIN_TABS) {

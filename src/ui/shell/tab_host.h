@@ -6,7 +6,6 @@
 #include <functional>
 #include <map>
 
-class QFrame;
 class QStackedWidget;
 class QTabBar;
 
@@ -56,7 +55,7 @@ private:
 
     QTabBar* bar_;
     int comfortable_width_ = 0; // of the bar with all its labels
-    QFrame* notice_;
+    QWidget* notice_;
     QStackedWidget* pages_;
     std::map<QString, QWidget*> widgets_;
 };
