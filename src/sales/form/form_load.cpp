@@ -212,9 +212,7 @@ void load_parties(PartyForms& parties, const Json& snapshot)
 void keep_logo_of_same_company(FormLoad& load, const EditorForm& before, const PartyForms& parties_before)
 {
     const bool is_same = trimmed(load.parties.company.name) == trimmed(parties_before.company.name);
-    if (!is_same)
-        load.parties.company.logo_path = load.parties.filled_company.logo_path = "";
-    else if (load.form.logo_path.empty())
+    if (is_same && load.form.logo_path.empty())
         load.form.logo_path = before.logo_path;
 }
 

@@ -114,6 +114,15 @@ BuyerForm form_from_customer(const parties::Customer& customer)
     return buyer;
 }
 
+parties::Customer changed_by(const BuyerForm& form, const parties::Customer& stored)
+{
+    auto customer = parties::changes_on(stored, customer_from_form(form_from_customer(stored)),
+        customer_from_form(form), parties::customer_fields());
+    customer.id = stored.id;
+    customer.extra = stored.extra;
+    return customer;
+}
+
 Company company_from_form(const CompanyForm& form)
 {
     Company company;
@@ -136,6 +145,15 @@ CompanyForm form_from_company(const Company& company)
         form.country_code = "DE";
     form.small_business = company.small_business;
     return form;
+}
+
+Company changed_by(const CompanyForm& form, const Company& stored)
+{
+    auto company
+        = parties::changes_on(stored, company_from_form(form_from_company(stored)), company_from_form(form));
+    company.company_profile_id = stored.company_profile_id;
+    company.extra = stored.extra;
+    return company;
 }
 
 Json customer_preset(const BuyerForm& buyer, const std::string& name)

@@ -47,7 +47,7 @@ std::optional<PresentCompany> company_in_presets(const database::SQLiteStore* st
 {
     for (const auto& record : read_suppliers()) {
         PresentCompany company{text_or(trimmed_at(record, "profile_name"), trimmed_at(record, "name")), {},
-            company_from_preset(record)};
+            company_from_preset(record), PartySource::presets};
         if (company.profile.empty() || !fits(company))
             continue;
         if (auto stored = company_in_database(store, {.name = trimmed(company.form.name)})) {
@@ -86,7 +86,7 @@ std::optional<PresentCustomer> present_customer(const database::SQLiteStore* sto
     if (const auto stored = store ? parties::Customers(*store).find_active_customer(customer) : std::nullopt)
         return PresentCustomer{stored->id, form_from_customer(*stored)};
     if (auto preset = customer_in_presets(customer))
-        return PresentCustomer{{}, std::move(*preset)};
+        return PresentCustomer{{}, std::move(*preset), PartySource::presets};
     return std::nullopt;
 }
 
@@ -125,7 +125,7 @@ std::optional<PresentCompany> present_company(const database::SQLiteStore* store
 PartyKey customer_key(const PartyForms& forms)
 {
     return {trimmed(forms.buyer.customer_number), forms.selected_customer_id,
-        text_or(forms.selected_customer, trimmed(forms.buyer.name)), forms.filled_buyer.city};
+        text_or(forms.selected_customer, trimmed(forms.buyer.name)), forms.filled_buyer.database.city};
 }
 
 PartyKey company_key(const PartyForms& forms)
@@ -135,13 +135,13 @@ PartyKey company_key(const PartyForms& forms)
 
 void fill_customer(PartyForms& forms, const PresentCustomer& customer)
 {
-    fill_buyer(forms, customer.form);
+    fill_buyer(forms, customer.form, customer.source);
     forms.selected_customer_id = customer.id;
 }
 
 void fill_company(PartyForms& forms, const PresentCompany& company)
 {
-    fill_company(forms, company.form);
+    fill_company(forms, company.form, company.source);
     forms.seller_profile = forms.active_company_profile_label = company.profile;
     forms.active_company_profile_id = company.id;
 }

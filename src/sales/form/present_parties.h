@@ -23,6 +23,7 @@ namespace orvedo::sales {
 struct PresentCustomer {
     std::string id; // his row in the database
     BuyerForm form;
+    PartySource source = PartySource::database;
 };
 std::optional<PresentCustomer> present_customer(
     const database::SQLiteStore* store, const parties::PartyKey& customer);
@@ -33,6 +34,7 @@ struct PresentCompany {
     std::string profile; // its name in the lists
     std::string id; // its row in the database
     CompanyForm form;
+    PartySource source = PartySource::database;
 };
 PresentCompany to_present(const parties::Company& company);
 std::optional<PresentCompany> present_company(

@@ -193,7 +193,7 @@ sales::EditorForm ShownDocument::empty_form(const std::string& doc_type, bool wi
     fill_customer(parties, {});
     set_parties(parties, ChangedBy::program);
     if (auto* tab = app_.neighbour<PartyAccess>())
-        tab->reload_company();
+        tab->show_own_forms();
     if (with_defaults) {
         const auto company = this->parties().company;
         form.logo_path = company.logo_path;

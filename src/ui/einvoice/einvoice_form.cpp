@@ -292,6 +292,32 @@ void EInvoiceForm::showEvent(QShowEvent* event)
     document_changed();
 }
 
+void EInvoiceForm::hideEvent(QHideEvent* event)
+{
+    QWidget::hideEvent(event);
+    if (reminder_ == Reminder::due && !event->spontaneous()) // when the next tab is there
+        QTimer::singleShot(
+            0, this, guarded("einvoice.stored_parties", [this] { remind_of_stored_parties(); }));
+}
+
+// Buyer or seller were typed over here. The stored ones stay as they are.
+void EInvoiceForm::remind_of_stored_parties()
+{
+    const auto is_typed_over = [](const auto& form, const auto& filled) {
+        return !filled.database.name.empty() && form != filled.database;
+    };
+    const auto& parties = known_parties_;
+    if (isVisible() || !window()->isVisible() || reminder_ != Reminder::due
+        || !(is_typed_over(parties.buyer, parties.filled_buyer)
+            || is_typed_over(parties.company, parties.filled_company)))
+        return;
+    reminder_ = Reminder::given;
+    notify_info("Hinweis",
+        "Stammdaten wurden im Dokument geändert.\nWenn Sie diese dauerhaft übernehmen möchten,\n"
+        "bitte im Tab Stammdaten speichern.",
+        window());
+}
+
 // Behind another tab there is nothing to do: the document is read anew when the form is shown.
 void EInvoiceForm::document_changed()
 {
@@ -314,8 +340,10 @@ void EInvoiceForm::document_changed()
                 is_same ? einvoice::additions_of(record_.form, record_.parties) : stored_additions(), form,
                 parties);
         show_document(make_record(std::move(form), std::move(parties)));
-        if (!is_same)
+        if (!is_same) {
             saved_additions_ = einvoice::additions_of(record_.form, record_.parties);
+            reminder_ = Reminder::none;
+        }
     }
     if (has_invoice && is_new)
         log_taken_over();
@@ -362,8 +390,11 @@ void EInvoiceForm::record_changed()
     auto* open = document();
     if (!open || open_ != Open::invoice)
         return;
-    if (record_.parties != known_parties_)
+    if (record_.parties != known_parties_) {
         open->set_parties(record_.parties);
+        if (reminder_ == Reminder::none)
+            reminder_ = Reminder::due;
+    }
     if (record_.form != known_form_)
         open->change_form([this](sales::EditorForm& form) { form = record_.form; });
     known_form_ = record_.form;

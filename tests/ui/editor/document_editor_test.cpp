@@ -38,10 +38,6 @@ class FakeMasterData final : public QWidget, public PartyAccess {
 public:
     const sales::PartyForms& party_forms() const override { return forms; }
     void set_party_forms(const sales::PartyForms& changed) override { forms = changed; }
-    void load_from_snapshot(const Json& snapshot, bool) override
-    {
-        sales::load_from_snapshot(forms, snapshot);
-    }
     std::vector<parties::PartyEntry> customers() const override
     {
         return parties::labelled(
@@ -56,7 +52,7 @@ public:
         editor.on_customer_chosen(before);
     }
     void select_company(const parties::PartyKey&) override { }
-    void reload_company() override { ++reloads; }
+    void show_own_forms() override { ++reloads; }
     void show_company_form() override { }
     void on_customers_stored(const parties::PartyKey&) override { }
 
