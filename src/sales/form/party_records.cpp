@@ -119,6 +119,7 @@ parties::Customer changed_by(const BuyerForm& form, const parties::Customer& sto
     auto customer = parties::changes_on(stored, customer_from_form(form_from_customer(stored)),
         customer_from_form(form), parties::customer_fields());
     customer.id = stored.id;
+    customer.is_deleted = stored.is_deleted;
     customer.extra = stored.extra;
     return customer;
 }
@@ -190,6 +191,8 @@ CompanyForm company_from_preset(const Json& record)
             value = text_at(record, field.older_key);
         company.*field.member = std::move(value);
     }
+    if (company.country_code.empty())
+        company.country_code = "DE";
     company.small_business = flag_at(record, "small_business") || flag_at(record, "tax_meta.small_business");
     return company;
 }

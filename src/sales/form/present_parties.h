@@ -44,6 +44,8 @@ std::optional<PresentCompany> present_company(const database::SQLiteStore* store
 
 // Whom the forms name: a document knows customers by number, those without one by name.
 parties::PartyKey customer_key(const PartyForms& forms);
+// The customer whom the form was filled with, whatever was typed over him since.
+parties::PartyKey shown_customer_key(const PartyForms& forms);
 parties::PartyKey company_key(const PartyForms& forms);
 
 void fill_customer(PartyForms& forms, const PresentCustomer& customer);

@@ -4,7 +4,7 @@
 #include "foundation/log.h"
 #include "foundation/text.h"
 #include "parties/customers.h"
-#include "sales/document/doc_vocabulary.h"
+#include "sales/document/lifecycle.h"
 #include "sales/form/party_records.h"
 #include "ui/contracts/document_editor_access.h"
 #include "ui/masterdata/master_data_tab.h"
@@ -220,7 +220,7 @@ void CustomerActions::refill(sales::PartyForms& forms) const
 {
     auto& filled = forms.filled_buyer;
     const auto store = tab_.app().repositories().repo();
-    const parties::PartyKey key{trimmed(filled.database.customer_number), forms.selected_customer_id};
+    const auto key = shown_customer_key(forms);
     if (!store || key.empty() || filled.source != PartySource::database)
         return;
     try {
@@ -238,8 +238,7 @@ void CustomerActions::save_preset()
     PresetActions{tab_, presets_, preset_list_, "Kundenprofil"}.save([this](const parties::PartyKey& place) {
         const auto& filled = forms_.filled_buyer;
         const auto typed_name = trimmed(forms_.buyer.name);
-        const parties::PartyKey shown{trimmed(filled.database.customer_number), forms_.selected_customer_id,
-            trimmed(filled.database.name), filled.database.city};
+        const auto shown = shown_customer_key(forms_);
         const auto preset = presets_.find(place);
         auto kept = sales::present_customer(tab_.app().repositories().repo().get(), shown);
         if (preset && means_the_same(place, shown))

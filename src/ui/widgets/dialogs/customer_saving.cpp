@@ -56,32 +56,18 @@ std::optional<Target> ask_who_it_is(
 std::optional<Target> choose_target(
     const Customers& customers, const sales::PartyForms& forms, QWidget* parent)
 {
-    const auto& known = forms.filled_buyer.database;
     const auto name = trimmed(forms.buyer.name);
     const auto number = trimmed(forms.buyer.customer_number);
-    const auto former_number = trimmed(known.customer_number);
+    const auto former_number = trimmed(forms.filled_buyer.database.customer_number);
     if (auto owner = number.empty() ? std::nullopt : customers.find_customer(number))
         return Target{std::move(owner)};
-    const auto shown
-        = customers.find_active_customer({former_number, forms.selected_customer_id, known.name, known.city});
+    const auto shown = customers.find_active_customer(shown_customer_key(forms));
     if (shown && former_number.empty() && trimmed(shown->name) == name)
         return Target{shown}; // he has no number, or receives his first
     auto candidates = customers.find_namesakes(name);
     if (shown && !std::ranges::count(candidates, shown->id, &Customer::id))
         candidates.insert(candidates.begin(), *shown);
     return candidates.empty() ? Target() : ask_who_it_is(candidates, name, parent);
-}
-
-// All that the form says; while it shows him as he was in a document, on the customer as he is now.
-sales::BuyerForm whole_form(const Customers& customers, const sales::PartyForms& forms)
-{
-    const auto& filled = forms.filled_buyer;
-    const parties::PartyKey shown{trimmed(filled.database.customer_number), forms.selected_customer_id};
-    std::optional<sales::PresentCustomer> today;
-    if (!shown.empty())
-        if (const auto stored = customers.find_active_customer(shown))
-            today = {stored->id, sales::form_from_customer(*stored)};
-    return filled.whole(forms.buyer, today);
 }
 
 // What the stored customer is to say from now on. Nothing when the user keeps him as he is.
@@ -118,8 +104,9 @@ CustomerSave save_customer(const database::SQLiteStore& store, sales::PartyForms
 {
     Customers customers(store);
     const auto target = choose_target(customers, forms, parent);
-    const auto form
-        = target ? form_for(*target, whole_form(customers, forms), forms, parent) : std::nullopt;
+    const auto whole = forms.filled_buyer.whole(
+        forms.buyer, sales::present_customer(&store, shown_customer_key(forms)));
+    const auto form = target ? form_for(*target, whole, forms, parent) : std::nullopt;
     if (!form)
         return CustomerSave::cancelled;
     const auto& stored = target->stored;
@@ -127,7 +114,7 @@ CustomerSave save_customer(const database::SQLiteStore& store, sales::PartyForms
     if (stored && customer.customer_number.empty())
         customer.customer_number = stored->customer_number;
     const bool is_changed = !stored || customer != *stored;
-    const bool is_archived = stored && !customers.find_active_customer(key_of(*stored));
+    const bool is_archived = stored && stored->is_deleted;
     if (is_changed) {
         customer.id = customers.upsert_customer(customer);
         if (is_archived)
