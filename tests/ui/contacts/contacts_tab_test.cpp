@@ -8,6 +8,7 @@
 #include "ui/widgets/lists/document_list_view.h"
 
 #include <QComboBox>
+#include <QDialog>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenu>

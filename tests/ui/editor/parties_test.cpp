@@ -11,6 +11,7 @@
 #include "sales/rules/draft.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contacts/contact_commands.h"
+#include "ui/contacts/contact_editing.h"
 #include "ui/editor/document_editor.h"
 #include "ui/editor/party_sync.h"
 #include "ui/editor/presets.h"
@@ -153,6 +154,28 @@ TEST_F(EditorParties, EachNewDocumentShowsBothAsTheyAreToday)
     choose("company", "Süd GmbH");
     ui::test::accept_messages([&] { load_preset(editor_->document(), "Werkstatt"); });
     expect_today("preset");
+}
+
+// The address of a building site, say.
+TEST_F(EditorParties, ADraftFollowsAChangedContactWhereItSaysNothingOfItsOwn)
+{
+    parties::Customers customers(*app_.store);
+    customers.upsert_customer({.customer_number = "K1", .name = "Müller", .street = "A", .phone = "1"});
+    editor_->new_document("INVOICE");
+    select_customer(editor_->document(), {.number = "K1"});
+    auto parties = editor_->document().parties();
+    parties.buyer.street = "Baustelle 1";
+    editor_->document().set_parties(parties);
+    QTimer::singleShot(0, editor_.get(), [] {
+        auto* dialog = QApplication::activeModalWidget();
+        for (const auto& [field, text] : {std::pair("phone", "2"), std::pair("city", "Bonn")})
+            child<QLineEdit>(*dialog, field)->setText(text);
+        child<QAbstractButton>(*dialog, "save")->click();
+    });
+    ContactEditing(app_, editor_.get()).edit(Contact{*customers.find_customer("K1"), {}});
+    const auto buyer = editor_->document().parties().buyer;
+    EXPECT_EQ(buyer.phone + buyer.street + buyer.city, "2Baustelle 1");
+    EXPECT_EQ(customers.find_customer("K1")->city, "Bonn");
 }
 
 namespace {
