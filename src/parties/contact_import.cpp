@@ -346,7 +346,9 @@ public:
         lay_street(stored);
         lay_country(stored);
         if constexpr (std::is_same_v<Record, Customer>) {
-            if (preview_.maps("zip") && !same(text_or(stored.zip, stored.postcode), imported_.zip))
+            // Lists show either of them.
+            if (tells("zip") && !same(stored.postcode, imported_.zip)
+                && !same(text_or(stored.zip, stored.postcode), imported_.zip))
                 stored.zip = stored.postcode = imported_.zip;
         } else {
             lay_datev_accounts(stored);
@@ -377,7 +379,7 @@ private:
 
     static bool same(const std::string& stored, const std::string& imported)
     {
-        return as_listed(stored) == as_listed(imported);
+        return stored == imported || as_listed(stored) == as_listed(imported);
     }
 
     void lay_street(Record& stored) const

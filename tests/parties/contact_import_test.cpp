@@ -147,7 +147,10 @@ TEST_F(ContactImportTest, ReadsWhatSpreadsheetProgramsWrite)
 {
     const auto text = std::string(CUSTOMER_HEADER)
         + "\r\nK1;\"Müller; \"\"Söhne\"\"\";Gänsweg 3;01067;Döbeln;Österreich;;;a@b.de;\r\n";
-    const std::string encodings[] = {text, with_byte_order_mark(text), to_windows_1252(text)};
+    std::string utf16 = "\xFF\xFE"; // with tabs, as "Unicode-Text" is saved
+    for (const char32_t letter : to_code_points(replace_all(replace_all(text, ";", "\t"), "\t \"", "; \"")))
+        utf16 += {static_cast<char>(letter & 0xFF), static_cast<char>(letter >> 8)};
+    const std::string encodings[] = {text, with_byte_order_mark(text), to_windows_1252(text), utf16};
     Customer expected{.customer_number = "K1",
         .name = "Müller; \"Söhne\"",
         .street = "Gänsweg 3",

@@ -1,3 +1,4 @@
+#include "exports/audit/idea_export.h"
 #include "exports/lists/period_lists.h"
 #include "exports/lists/record_lists.h"
 #include "parties/contact_import.h"
@@ -77,6 +78,9 @@ TEST_F(ContactLists, ChangeNothingWhenTheyAreImportedAgain)
         }
     }
     customer_lists.push_back(export_minimal_steuerberater(work, false).path / "kunden.csv");
+    for (const auto& customer : parties::Customers(store_).list_customers())
+        save(invoice("RE " + customer.customer_number, {{19, 100}}, customer.customer_number));
+    customer_lists.push_back(export_idea_pruefdaten(work).path / "stammdaten_kunden.csv");
 
     const parties::ContactsImportService service({&store_, [](auto*) {}});
     const auto import = [&](const fs::path& file, parties::ContactType type, size_t contacts) {
