@@ -163,15 +163,15 @@ HeaderMapping map_headers(ContactType type, const std::vector<std::string>& head
         return found == targets.end() ? "" : headers[size_t(found - targets.begin())];
     };
 
-    HeaderMapping mapping{.firm = find(FIRM)};
-    if (!mapping.firm.empty())
+    HeaderMapping mapping;
+    if (!find(FIRM).empty())
         mapping.person = find("name");
     Targets mapped;
     for (size_t i = 0; i < headers.size(); ++i) {
         auto target = targets[i];
         if (target == FIRM) {
             target = "name";
-        } else if (target == "name" && !mapping.firm.empty()) {
+        } else if (target == "name" && !mapping.person.empty()) {
             target = "contact_name";
             if (!find(target).empty())
                 continue;

@@ -22,9 +22,7 @@ void join_names(ContactList& list);
 struct HeaderMapping {
     std::vector<ContactImportPreview::Column> columns;
     std::vector<std::string> unknown;
-    // Of a list that has both: "Firma", and "Name", who is the contact there, but the customer where the firm
-    // is empty.
-    std::string firm;
+    // "Name" of a list that has "Firma", too: who is the contact there, but the customer where that is empty.
     std::string person;
     // "Nr." behind the street is the house number, unless the street has one already.
     bool plain_number = false;

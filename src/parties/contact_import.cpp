@@ -115,12 +115,6 @@ bool ends_with_house_number(const std::string& street)
     return words.size() > 1 && !words.back().empty() && is_digit(words.back().front());
 }
 
-// "'=…", as lists for spreadsheet programs write what would be a formula.
-bool is_guarded(std::string_view text)
-{
-    return text.size() > 1 && text[0] == '\'' && std::string_view("=+-@").find(text[1]) != text.npos;
-}
-
 // Turns the rows of one file into plans.
 template <class Kind>
 class Planner {
@@ -135,10 +129,8 @@ public:
         };
         for (const auto& [target, header] : mapping.columns)
             columns_.emplace(target, column_of(header));
-        if (!mapping.person.empty()) {
-            columns_.insert_or_assign("name", column_of(mapping.firm));
+        if (!mapping.person.empty())
             person_ = column_of(mapping.person);
-        }
     }
 
     ContactImportRowPlan plan(const std::vector<std::string>& cells, int row_no, DuplicateStrategy strategy)
@@ -160,27 +152,30 @@ public:
     }
 
 private:
-    std::string cell(const std::vector<std::string>& cells, const std::string& target) const
-    {
-        const auto column = columns_.find(target);
-        return column == columns_.end() ? std::string() : cell(cells, column->second);
-    }
-
-    static std::string cell(const std::vector<std::string>& cells, const ContactList::Column& column)
+    // Lists for spreadsheet programs have an apostrophe before what would be a formula: "'=…".
+    static std::string cell(
+        const std::vector<std::string>& cells, const ContactList::Column& column, ContactImportRowPlan& row)
     {
         auto text = ContactList::cell(cells, column);
-        return is_guarded(text) ? text.substr(1) : text;
+        if (text.size() < 2 || text[0] != '\'' || std::string_view("=+-@").find(text[1]) == text.npos)
+            return text;
+        row.with_apostrophe.push_back(text);
+        return text.substr(1);
     }
 
     Record read(const std::vector<std::string>& cells, ContactImportRowPlan& row) const
     {
         Record record;
-        for (const auto& field : Kind::fields())
-            record.*field.member = cell(cells, field.name);
+        for (const auto& field : Kind::fields()) {
+            const auto column = columns_.find(field.name);
+            record.*field.member = column == columns_.end() ? "" : cell(cells, column->second, row);
+        }
         if (person_ && record.name.empty()) {
-            record.name = cell(cells, *person_);
-            record.contact_name.clear();
-            row.untold.emplace_back("contact_name");
+            record.name = cell(cells, *person_, row);
+            if (columns_.at("contact_name").header == person_->header) {
+                record.contact_name.clear();
+                row.untold.emplace_back("contact_name");
+            }
         }
         if (has_plain_number_ && ends_with_house_number(record.street)) {
             record.house_no.clear();
@@ -369,17 +364,20 @@ private:
         return preview_.maps(field) && std::ranges::find(row_.untold, field) == row_.untold.end();
     }
 
-    // As the import reads what an export has written.
-    static std::string as_listed(std::string text)
+    static std::string one_line(std::string text)
     {
         std::erase_if(text, [](char letter) { return letter == '\n' || letter == '\r'; });
-        text = trimmed(text);
-        return is_guarded(text) ? text.substr(1) : text;
+        return trimmed(text);
     }
 
-    static bool same(const std::string& stored, const std::string& imported)
+    bool same(const std::string& stored, const std::string& imported) const
     {
-        return stored == imported || as_listed(stored) == as_listed(imported);
+        if (stored == imported)
+            return true;
+        const auto text = one_line(stored);
+        const auto& own = row_.with_apostrophe; // it may be the contact's own
+        return text == one_line(imported)
+            || (text == "'" + imported && std::ranges::find(own, text) != own.end());
     }
 
     void lay_street(Record& stored) const

@@ -227,11 +227,13 @@ TEST_F(ContactImportTest, FindsNameContactAndHouseNumberWhereverTheyStand)
         EXPECT_EQ(join({read.name, read.contact_name, read.street, read.house_no}, "|"), expected)
             << header << " " << row;
     }
-    customers_.upsert_customer({.customer_number = "K1", .name = "Eva Löb", .contact_name = "Herr Löb"});
-    import(file("Kundennummer;Firma;Name;IBAN;BIC\r\nK1;;Eva Löb;DE02;BYLA\r\n"));
+    customers_.upsert_customer(
+        {.customer_number = "K1", .name = "Eva Löb", .phone = "'+49 (mobil)", .contact_name = "Herr Löb"});
+    import(file("Kundennummer;Firma;Name;IBAN;BIC;Telefon\r\nK1;;Eva Löb;DE02;BYLA;+49 (mobil)\r\n"));
     const auto customer = customers_.find_customer("K1").value();
     EXPECT_EQ(customer.contact_name, "Herr Löb") << "the row says nothing about him";
     EXPECT_EQ(customer.bank_iban + customer.bank_bic, "DE02BYLA");
+    EXPECT_EQ(customer.phone, "+49 (mobil)") << "mends what a former import has left";
 }
 
 TEST_F(ContactImportTest, KeepsWhatTheFileHasNoColumnFor)

@@ -89,9 +89,11 @@ void ContactCommands::start_invoice()
         app_.new_invoice("INVOICE", false);
         // Two customers may share a name: only one who has no number is chosen by his row.
         const auto number = trimmed(customer->customer_number);
-        if (!number.empty())
-            editor->choose_customer(to_qt(number));
-        else if (auto* parties = app_.neighbour<PartyAccess>())
+        if (!number.empty() && !editor->choose_customer(to_qt(number))) {
+            notify_warning(TITLE, "Der Kunde ist inzwischen nicht mehr gespeichert.", parent_);
+            return;
+        }
+        if (auto* parties = number.empty() ? app_.neighbour<PartyAccess>() : nullptr)
             parties->select_customer(key_of(*customer));
         on_status(
             to_qt(fmt::format("Kundenkontext für neue Rechnung gesetzt: {} ({})", customer->name, number)));
