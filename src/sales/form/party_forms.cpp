@@ -84,8 +84,8 @@ Form follow_in_groups(const Form& other, const Form& before, const Form& now, co
         const bool had_same = std::ranges::all_of(key,
             [&](auto member) { return without_blanks(other.*member) == without_blanks(before.*member); });
         members.insert(members.end(), key.begin(), key.end());
-        const bool has_changed = std::ranges::any_of(
-            members, [&](auto member) { return !says_the_same(before, now, member); });
+        const bool has_changed
+            = std::ranges::any_of(members, [&](auto member) { return !says_the_same(before, now, member); });
         for (const auto member : members)
             form.*member = (had_same && has_changed ? now : other).*member;
     }
@@ -192,7 +192,8 @@ BuyerForm follow_change(const BuyerForm& other, const BuyerForm& before, const B
 CompanyForm follow_change(const CompanyForm& other, const CompanyForm& before, const CompanyForm& now)
 {
     return follow_in_groups(other, before, now,
-        {{&CompanyForm::iban}, {&CompanyForm::bic, &CompanyForm::bank_name, &CompanyForm::bank_account_holder}});
+        {{&CompanyForm::iban},
+            {&CompanyForm::bic, &CompanyForm::bank_name, &CompanyForm::bank_account_holder}});
 }
 
 bool is_company_account(std::string_view iban, std::string_view company_iban)

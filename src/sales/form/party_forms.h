@@ -172,7 +172,8 @@ void fill_company(PartyForms& forms, CompanyForm company, PartySource source = P
 void copy_buyer(PartyForms& forms, const PartyForms& from);
 void copy_company(PartyForms& forms, const PartyForms& from);
 
-// Overwrites the whole party whose block the snapshot has; the other one stays, and the logo of the same company.
+// Overwrites the whole party whose block the snapshot has; the other one stays, and the logo of the same
+// company.
 void load_from_snapshot(PartyForms& forms, const Json& snapshot);
 BuyerForm buyer_from_snapshot(const Json& buyer);
 CompanyForm company_from_snapshot(const Json& seller);

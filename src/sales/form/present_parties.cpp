@@ -126,9 +126,11 @@ std::optional<PresentCompany> present_company(const database::SQLiteStore* store
 
 PartyKey customer_key(const PartyForms& forms)
 {
+    const auto& filled = forms.filled_buyer.database;
+    const auto& known = filled.name.empty() ? forms.buyer : filled;
     return {trimmed(forms.buyer.customer_number), forms.selected_customer_id,
-        text_or(forms.selected_customer, trimmed(forms.buyer.name)), forms.filled_buyer.database.city,
-        parties::key_of(customer_from_form(forms.filled_buyer.database)).address};
+        text_or(forms.selected_customer, trimmed(forms.buyer.name)), filled.city,
+        parties::key_of(customer_from_form(known)).address};
 }
 
 PartyKey shown_customer_key(const PartyForms& forms)

@@ -333,17 +333,20 @@ void EInvoiceForm::document_changed()
     const bool is_new = open_ != before || form != known_form_ || parties != known_parties_;
     if (is_new) {
         const bool is_same = open_ == before && form.current_doc_id == known_form_.current_doc_id;
+        if (form.doc_number != known_form_.doc_number)
+            reminder_ = Reminder::none;
         known_form_ = form;
         known_parties_ = parties;
         if (open_ == Open::final_invoice)
             einvoice::lay_over(
                 is_same ? einvoice::additions_of(record_.form, record_.parties) : stored_additions(), form,
                 parties);
-        show_document(make_record(std::move(form), std::move(parties)));
-        if (!is_same) {
+        auto record = make_record(std::move(form), std::move(parties));
+        if (open_ == Open::final_invoice) // only the contact's can be added
+            record.buyer_mail_source = &sales::BuyerForm::contact_email;
+        show_document(std::move(record));
+        if (!is_same)
             saved_additions_ = einvoice::additions_of(record_.form, record_.parties);
-            reminder_ = Reminder::none;
-        }
     }
     if (has_invoice && is_new)
         log_taken_over();
@@ -374,6 +377,7 @@ void EInvoiceForm::refresh()
 {
     choices_.recipient
         = record_.form.for_authority ? einvoice::Recipient::authority : einvoice::Recipient::business;
+    header_->refresh();
     payment_->refresh();
     const auto totals = total_up(record_);
     totals_->show_totals(totals);

@@ -356,13 +356,14 @@ void CompanyActions::save_to_database()
         // The next choice of a preset would bring the former data back.
         const bool is_old = shows_document(forms_) && today;
         const bool is_in_preset = is_old
-            ? update_presets(
-                today->form, filled.typed_on(today->form, PartySource::presets, forms_.company))
+            ? update_presets(today->form, filled.typed_on(today->form, PartySource::presets, forms_.company))
             : update_presets(filled.presets, forms_.company);
         show_stored(companies.find_company(key_of(company)).value(), is_in_preset);
         tab_.tell_lists_changed();
-        notify_info("In DB gespeichert", 
-            is_changed ? "Firma '" + to_qt(name) + "' in Datenbank gespeichert." : unchanged_text(to_qt(name)), &tab_);
+        notify_info("In DB gespeichert",
+            is_changed ? "Firma '" + to_qt(name) + "' in Datenbank gespeichert."
+                       : unchanged_text(to_qt(name)),
+            &tab_);
     });
 }
 
@@ -373,7 +374,8 @@ std::optional<sales::CompanyForm> CompanyActions::typed_on_stored(
     const auto& filled = forms_.filled_company;
     if (!equals_ignoring_case(trimmed(filled.database.name), trimmed(stored.name)))
         return notify_confirm("Firma vorhanden",
-                   to_qt("Es gibt schon eine Firma „" + stored.name + "“.\n\nSollen ihre Daten ersetzt werden?"),
+                   to_qt("Es gibt schon eine Firma „" + stored.name
+                       + "“.\n\nSollen ihre Daten ersetzt werden?"),
                    &tab_, {.ok_text = "Ersetzen", .cancel_text = "Abbrechen", .loses_data = true})
             ? std::optional(whole)
             : std::nullopt;
@@ -381,7 +383,9 @@ std::optional<sales::CompanyForm> CompanyActions::typed_on_stored(
         = filled.typed_on(sales::form_from_company(stored), PartySource::database, forms_.company);
     const bool is_other_preset
         = filled.source == PartySource::presets && changed_by(typed, stored) != changed_by(whole, stored);
-    return is_other_preset && may_take_over_preset(forms_.seller_profile, trimmed(stored.name), &tab_) ? whole : typed;
+    return is_other_preset && may_take_over_preset(forms_.seller_profile, trimmed(stored.name), &tab_)
+        ? whole
+        : typed;
 }
 
 // What came from a preset, or belongs to an open document, stays as it is shown.

@@ -70,7 +70,8 @@ void CompanyActions::choose_logo()
         const auto logo = store_logo(path_from_qt(picture), company);
         const bool is_stored = set_logo(logo);
         notify_info("Erfolg",
-            "Logo gespeichert:\n" + to_qt(get_data_dir() / to_path(logo)) + (is_stored ? "" : NOT_STORED), &tab_);
+            "Logo gespeichert:\n" + to_qt(get_data_dir() / to_path(logo)) + (is_stored ? "" : NOT_STORED),
+            &tab_);
     });
 }
 

@@ -155,8 +155,7 @@ void CustomerActions::look_up(const sales::PresentCustomer& customer)
         return;
     }
     tab_.enter_other_customer();
-    tab_.change_forms(
-        [&](sales::PartyForms& forms) { fill_customer(forms, customer); }, ChangedBy::program);
+    tab_.change_forms([&](sales::PartyForms& forms) { fill_customer(forms, customer); }, ChangedBy::program);
 }
 
 bool CustomerActions::may_address_document(const sales::PresentCustomer& customer) const

@@ -41,7 +41,8 @@ struct Desk {
 };
 
 template <class Form>
-class FilledForms : public testing::Test { };
+class FilledForms : public testing::Test {
+};
 using Parties = testing::Types<BuyerForm, CompanyForm>;
 TYPED_TEST_SUITE(FilledForms, Parties);
 

@@ -267,13 +267,27 @@ protected:
     void change_something()
     {
         switch (random_() % 8) {
-        case 0: editor_->open_snapshot(old_); break;
-        case 1: editor_->new_document("OFFER"); break;
-        case 2: editor_->document().close(); break;
-        case 3: select_customer(editor_->document(), {.number = "K1"}); break;
-        case 4: master_data_->select_company({.name = random_() % 2 ? "Standard" : "Zweitkonto"}); break;
-        case 5: restart(); break;
-        case 6: master_data_->select_company({.name = "Nord GmbH"}); break;
+        case 0:
+            editor_->open_snapshot(old_);
+            break;
+        case 1:
+            editor_->new_document("OFFER");
+            break;
+        case 2:
+            editor_->document().close();
+            break;
+        case 3:
+            select_customer(editor_->document(), {.number = "K1"});
+            break;
+        case 4:
+            master_data_->select_company({.name = random_() % 2 ? "Standard" : "Zweitkonto"});
+            break;
+        case 5:
+            restart();
+            break;
+        case 6:
+            master_data_->select_company({.name = "Nord GmbH"});
+            break;
         default: {
             auto customer = parties::Customers(*app_.store).find_customer("K1").value();
             customer.fax = std::to_string(random_());

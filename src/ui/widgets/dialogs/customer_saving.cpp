@@ -78,8 +78,7 @@ std::optional<sales::BuyerForm> form_for(
         return whole;
     const auto& stored = *target.stored;
     const auto& filled = forms.filled_buyer;
-    const auto typed
-        = filled.typed_on(sales::form_from_customer(stored), PartySource::database, forms.buyer);
+    const auto typed = filled.typed_on(sales::form_from_customer(stored), PartySource::database, forms.buyer);
     const bool is_preset = filled.source == PartySource::presets;
     const auto has_name = [&](const sales::BuyerForm& form) {
         return equals_ignoring_case(trimmed(stored.name), trimmed(form.name));
@@ -104,8 +103,8 @@ CustomerSave save_customer(const database::SQLiteStore& store, sales::PartyForms
 {
     Customers customers(store);
     const auto target = choose_target(customers, forms, parent);
-    const auto whole = forms.filled_buyer.whole(
-        forms.buyer, sales::present_customer(&store, shown_customer_key(forms)));
+    const auto whole
+        = forms.filled_buyer.whole(forms.buyer, sales::present_customer(&store, shown_customer_key(forms)));
     const auto form = target ? form_for(*target, whole, forms, parent) : std::nullopt;
     if (!form)
         return CustomerSave::cancelled;
