@@ -35,6 +35,7 @@
 
 #include <QBoxLayout>
 #include <QFileDialog>
+#include <QHideEvent>
 #include <QMenu>
 #include <QPushButton>
 #include <QScopedValueRollback>
