@@ -85,11 +85,15 @@ ui::App& window()
 double longest_stop(const std::function<void()>& open)
 {
     constexpr int QUIET_MS = 200;
+    constexpr int ENOUGH_MS = 5'000; // a busy computer never falls quiet
     double longest = 0;
+    QElapsedTimer all;
     QElapsedTimer turn;
+    all.start();
     turn.start();
     open();
-    for (QElapsedTimer quiet; !quiet.isValid() || quiet.elapsed() < QUIET_MS; turn.restart()) {
+    for (QElapsedTimer quiet; (!quiet.isValid() || quiet.elapsed() < QUIET_MS) && all.elapsed() < ENOUGH_MS;
+         turn.restart()) {
         QApplication::processEvents();
         const double seconds = double(turn.nsecsElapsed()) / 1e9;
         longest = std::max(longest, seconds);
