@@ -38,7 +38,7 @@ struct MatchingProposal {
 using Proposals = std::map<long long, std::vector<MatchingProposal>>;
 
 // Proposes which document each payment settles: money received an outgoing invoice, money paid an incoming
-// document. Only payments without any link get proposals. It links nothing. Meant for a worker.
+// document. What a payment has left counts as its amount. It links nothing. Meant for a worker.
 class BankMatchingService {
 public:
     BankMatchingService(const database::SQLiteStore& store, const sales::SalesRepository& repository)
