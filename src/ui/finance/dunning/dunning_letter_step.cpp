@@ -4,6 +4,7 @@
 #include "finance/matching/reconciliation_queue.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "foundation/numbers.h"
 #include "sales/document/lifecycle.h"
 #include "ui/contracts/app_context.h"
 #include "ui/finance/dunning/dunning_pdf.h"
@@ -23,6 +24,7 @@ const Logger LOG("dunning");
 struct Reminded {
     std::optional<finance::OpenItem> item;
     std::optional<Json> invoice;
+    finance::DunnedInvoice dunned;
     std::optional<finance::TransactionRow> payment; // the bank has it, but nobody has said what it is for
 
     bool is_open() const
@@ -35,22 +37,32 @@ Reminded read_reminded(const database::SQLiteStore& store, const sales::SalesRep
     const std::string& invoice_id)
 {
     Reminded read;
-    read.item = finance::OpenItems(store, repository).find(invoice_id);
+    const finance::OpenItems open_items(store, repository);
+    read.item = open_items.find(invoice_id);
     if (read.is_open()) {
+        read.dunned = finance::dunned_invoice(*read.item, open_items.linked_transactions(invoice_id));
         read.invoice = repository.load_document(sales::DocumentType::INVOICE, invoice_id);
         read.payment = finance::find_waiting_payment(store, repository, *read.item);
     }
     return read;
 }
 
+std::string describe_waiting(const finance::TransactionRow& payment)
+{
+    const auto money = [&](double amount) { return format_money(amount) + " " + payment.currency; };
+    const bool is_linked = finance::link_state(payment) == finance::LinkState::partial;
+    return fmt::format("{} | {}{}\n{}", payment.booking_date, money(payment.amount),
+        is_linked ? fmt::format(", davon {} noch frei", money(double(payment.open_cents()) / 100)) : "",
+        finance::party_and_purpose(payment));
+}
+
 bool is_wanted_in_spite_of(const std::optional<finance::TransactionRow>& payment, QWidget* parent)
 {
     return !payment
         || notify_confirm("Zahlung vorhanden",
-            to_qt(fmt::format("Zu dieser Rechnung passt eine Zahlung, die noch nicht zugeordnet "
-                              "ist:\n\n{} | {:.2f} {}\n{}\n\nTrotzdem mahnen?",
-                payment->booking_date, payment->amount, payment->currency,
-                finance::party_and_purpose(*payment))),
+            to_qt(fmt::format("Zu dieser Rechnung passt eine Zahlung, die noch nicht ganz zugeordnet "
+                              "ist:\n\n{}\n\nTrotzdem mahnen?",
+                describe_waiting(*payment))),
             parent, {.loses_data = true});
 }
 
@@ -83,10 +95,9 @@ bool produce(
         return false;
 
     finance::DunningEvents events(*store);
-    const auto context = finance::build_dunning_context(*reminded.invoice,
-        {invoice_id, item->number, item->payment.open(),
-            events.next_letter_number(invoice_id, item->number, terms.stage)},
-        terms, from_qt(app.pdf_language()));
+    reminded.dunned.letter_number = events.next_letter_number(invoice_id, item->number, terms.stage);
+    const auto context = finance::build_dunning_context(
+        *reminded.invoice, reminded.dunned, terms, from_qt(app.pdf_language()));
     const auto pdf = generate_dunning_pdf(app, parent, context);
     if (!pdf)
         return false; // cancelled, or explained already
