@@ -30,6 +30,7 @@ private:
     QComboBox* means_;
     std::vector<Details> details_;
     QLabel* no_details_;
+    QLabel* discount_hint_;
 };
 
 }
