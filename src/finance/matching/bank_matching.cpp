@@ -201,11 +201,17 @@ const char* MatchingProposal::confidence_level() const
     return confidence >= SAFE_FROM ? "HIGH" : "MEDIUM";
 }
 
+bool MatchingProposal::is_named() const
+{
+    return std::ranges::count(reason_codes, "INVOICE_NO_EXACT") > 0;
+}
+
 bool MatchingProposal::is_safe() const
 {
-    const auto has
-        = [&](const char* reason) { return std::ranges::find(reason_codes, reason) != reason_codes.end(); };
-    return confidence >= SAFE_FROM && has("INVOICE_NO_EXACT") && has("AMOUNT_EXACT");
+    // Of an invoice that is paid in part, less is open than the payment brings.
+    const bool takes_all = suggested_allocation_amount > invoice_amount - 0.015;
+    return confidence >= SAFE_FROM && is_named() && std::ranges::count(reason_codes, "AMOUNT_EXACT") > 0
+        && takes_all;
 }
 
 Proposals BankMatchingService::get_all_proposals(long long profile_id) const

@@ -30,6 +30,8 @@ struct MatchingProposal {
 
     // "HIGH" or "MEDIUM".
     const char* confidence_level() const;
+    // The payment names the document's number.
+    bool is_named() const;
     // Good enough to be linked unseen: the number and the exact amount agree.
     bool is_safe() const;
 };

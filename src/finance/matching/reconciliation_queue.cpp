@@ -31,7 +31,8 @@ QueueClass queue_class(std::span<const MatchingProposal> proposals)
 {
     if (proposals.empty())
         return QueueClass::manual;
-    const bool is_safe = proposals[0].is_safe() && (proposals.size() == 1 || !proposals[1].is_safe());
+    const bool is_safe
+        = proposals[0].is_safe() && std::ranges::none_of(proposals.subspan(1), &MatchingProposal::is_named);
     return is_safe ? QueueClass::auto_safe : QueueClass::review;
 }
 

@@ -7,7 +7,7 @@ namespace orvedo::finance {
 
 enum class QueueClass { auto_safe, review, manual };
 const char* queue_label(QueueClass queue); // "Sichere Vorschläge", "Prüfen", "Manuell"
-// A payment that fits two documents equally well has to be looked at.
+// A payment that names two documents has to be looked at: it may be for both.
 QueueClass queue_class(std::span<const MatchingProposal> proposals);
 QueueClass queue_class(const Proposals& proposals, long long transaction_id);
 

@@ -122,6 +122,14 @@ TEST_F(Matching, TakesOverOnlyWhatIsBeyondDoubt)
         found.at(newest.id).size());
     EXPECT_EQ(queue_class(found, 999), QueueClass::manual);
 
+    save(invoice("RE-2026-0012", 70));
+    save(invoice("RE-2026-0013", 30));
+    const auto of_two = book(70, purpose("RE-2026-0012, RE-2026-0013"));
+    pay("RE-2026-0013", 10);
+    const auto beyond_open = book(30, purpose("RE-2026-0013"));
+    EXPECT_EQ(queue_class(proposals(), of_two), QueueClass::review);
+    EXPECT_EQ(queue_class(proposals(), beyond_open), QueueClass::review);
+
     const auto result = take_over();
     EXPECT_EQ(result.linked, 1);
     EXPECT_EQ(result.skipped, 1);
