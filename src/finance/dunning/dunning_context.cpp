@@ -1,6 +1,5 @@
 #include "finance/dunning/dunning_context.h"
 
-#include "finance/bank/bank_terms.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "pdf/letter/letter_language.h"
@@ -9,7 +8,6 @@
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <ranges>
 
 namespace orvedo::finance {
 
@@ -66,7 +64,7 @@ Json dunning_record(const Json& snapshot, const DunnedInvoice& invoice, const Le
         {"dunning_date", to_german(today)}, {"dunning_date_iso", to_iso(today)},
         {"due_date", due ? to_german(*due) : due_text}, {"due_date_iso", due ? to_iso(*due) : due_text},
         {"open_amount", claim.open.to_double()}, {"paid_amount", invoice.paid.to_double()},
-        {"bank_fee_amount", invoice.bank_fee.to_double()}, {"fee_amount", claim.fee.to_double()},
+        {"bank_fee_amount", invoice.bank_fees.to_double()}, {"fee_amount", claim.fee.to_double()},
         {"interest_amount", claim.interest.to_double()},
         {"interest_mode", MODES[static_cast<int>(terms.interest_mode)]},
         {"interest_rate_pa", has_rate ? terms.interest_rate.rounded(4).to_double() : 0.0},
@@ -95,24 +93,6 @@ void write_texts(Json& context, const Json& snapshot, const DunnedInvoice& invoi
     texts["footer_text"] = trimmed(closing);
 }
 
-}
-
-DunnedInvoice dunned_invoice(const OpenItem& item, const database::Records& payments)
-{
-    const auto currency = currency_or_euro(item.currency);
-    Decimal held; // of the money received
-    Decimal fee; // more went back than had come
-    for (const auto& payment : payments | std::views::reverse) {
-        if (currency_or_euro(text_at(payment, "currency")) != currency)
-            continue;
-        const auto linked = Decimal::from_double(number_at(payment, "mapped_amount")).rounded();
-        const bool is_returned = number_at(payment, "amount") < 0;
-        if (is_returned && held > Decimal())
-            fee += std::max(Decimal(), linked - held);
-        held = std::max(Decimal(), is_returned ? held - linked : held + linked);
-    }
-    const auto paid = std::max(Decimal(), item.payment.allocated + fee);
-    return {item.id, item.number, item.payment.open(), {}, paid, paid - item.payment.allocated};
 }
 
 Decimal default_interest(const Decimal& open_amount, const Decimal& rate, int days)

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "finance/dunning/dunning_settings.h"
-#include "finance/open_items/open_items.h"
 #include "foundation/json.h"
 
 namespace orvedo::finance {
@@ -27,10 +26,8 @@ struct DunnedInvoice {
     Decimal open_amount;
     std::string letter_number;
     Decimal paid; // so far
-    Decimal bank_fee; // of a returned direct debit, within the open amount
+    Decimal bank_fees; // of returned payments, within the open amount
 };
-// `payments` are those linked with it, the newest first.
-DunnedInvoice dunned_invoice(const OpenItem& item, const database::Records& payments);
 
 // The invoice's snapshot turned into the letter's context. `language` is "de" or "en".
 Json build_dunning_context(const Json& snapshot, const DunnedInvoice& invoice, const LetterTerms& terms,

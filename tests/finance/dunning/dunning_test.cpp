@@ -113,35 +113,6 @@ TEST_F(Dunning, AnInvoiceWhoseNumberIsOnlyDigitsHasItsOwnCase)
     }
 }
 
-// In cents: what is linked, the oldest first, and what the letter makes of it.
-TEST(DunnedInvoice, TellsTheBanksFeeFromWhatWasPaid)
-{
-    struct {
-        std::vector<long long> linked;
-        long long paid, bank_fee;
-    } const cases[] = {
-        {{}, 0, 0},
-        {{50'00}, 50'00, 0},
-        {{119'00, -122'50}, 0, 3'50},
-        {{119'00, -122'50, 119'00}, 119'00, 3'50},
-        {{119'00, -20'00}, 99'00, 0},
-    };
-    for (const auto& [linked, paid, bank_fee] : cases) {
-        database::Records payments;
-        long long sum = 0;
-        for (const auto cents : linked) {
-            payments.insert(payments.begin(),
-                Json{{"amount", double(cents) / 100}, {"mapped_amount", double(std::abs(cents)) / 100}});
-            sum += cents;
-        }
-        const OpenItem item{.payment = {Decimal(119), Decimal::from_cents(sum)}};
-        const auto dunned = dunned_invoice(item, payments);
-        EXPECT_EQ(dunned.paid.to_cents(), paid) << linked.size();
-        EXPECT_EQ(dunned.bank_fee.to_cents(), bank_fee) << linked.size();
-        EXPECT_EQ(dunned.open_amount, Decimal(119) - dunned.paid + dunned.bank_fee) << linked.size();
-    }
-}
-
 TEST(DunningSettings, OnlyTheUsersOwnWordsReplaceTheShippedOnes)
 {
     const test::TemporaryAppData data;

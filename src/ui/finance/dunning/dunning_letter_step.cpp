@@ -24,7 +24,6 @@ const Logger LOG("dunning");
 struct Reminded {
     std::optional<finance::OpenItem> item;
     std::optional<Json> invoice;
-    finance::DunnedInvoice dunned;
     std::optional<finance::TransactionRow> payment; // the bank has it, but nobody has said what it is for
 
     bool is_open() const
@@ -37,10 +36,8 @@ Reminded read_reminded(const database::SQLiteStore& store, const sales::SalesRep
     const std::string& invoice_id)
 {
     Reminded read;
-    const finance::OpenItems open_items(store, repository);
-    read.item = open_items.find(invoice_id);
+    read.item = finance::OpenItems(store, repository).find(invoice_id);
     if (read.is_open()) {
-        read.dunned = finance::dunned_invoice(*read.item, open_items.linked_transactions(invoice_id));
         read.invoice = repository.load_document(sales::DocumentType::INVOICE, invoice_id);
         read.payment = finance::find_waiting_payment(store, repository, *read.item);
     }
@@ -95,9 +92,12 @@ bool produce(
         return false;
 
     finance::DunningEvents events(*store);
-    reminded.dunned.letter_number = events.next_letter_number(invoice_id, item->number, terms.stage);
-    const auto context = finance::build_dunning_context(
-        *reminded.invoice, reminded.dunned, terms, from_qt(app.pdf_language()));
+    const auto& payment = item->payment;
+    const auto context = finance::build_dunning_context(*reminded.invoice,
+        {invoice_id, item->number, payment.open(),
+            events.next_letter_number(invoice_id, item->number, terms.stage), payment.allocated,
+            payment.bank_fees},
+        terms, from_qt(app.pdf_language()));
     const auto pdf = generate_dunning_pdf(app, parent, context);
     if (!pdf)
         return false; // cancelled, or explained already
