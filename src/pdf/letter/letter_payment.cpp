@@ -169,9 +169,10 @@ void add_dunning_claims(Json& letter, const LetterSource& source)
     const auto& dunning = object_at(source.document, "dunning");
     const auto& language = source.language;
     auto claims = Json::array();
-    const auto add = [&](const std::string& claim, const std::string& when, const Decimal& amount) {
+    const auto add = [&](const std::string& claim, const std::string& when, const Decimal& amount,
+                         const std::string& due = {}) {
         if (!amount.is_zero())
-            claims.push_back({{"claim", claim}, {"when", when}, {"due", ""},
+            claims.push_back({{"claim", claim}, {"when", when}, {"due", due},
                 {"amount", language.amount(amount)}, {"strong", false}});
     };
     const auto date = [&](const char* key) { return language.date(trimmed_at(dunning, key)); };
@@ -179,9 +180,7 @@ void add_dunning_claims(Json& letter, const LetterSource& source)
     const auto paid = decimal_at(dunning, "paid_amount");
     const auto bank_fee = decimal_at(dunning, "bank_fee_amount");
     add(fmt::format("{} {}", source.t("TITLE_INVOICE"), trimmed_at(dunning, "invoice_number")),
-        date("invoice_date"), open + paid - bank_fee);
-    if (!claims.empty())
-        claims[0]["due"] = date("due_date");
+        date("invoice_date"), open + paid - bank_fee, date("due_date"));
     add(source.t("ALREADY_PAID"), "", -paid);
     add(source.t("DUNNING_BANK_FEE"), "", bank_fee);
     const auto total = decimal_at(dunning, "total_due");

@@ -104,9 +104,8 @@ std::string cash_discount_hint(const std::string& payment_terms)
     if (to_lower(payment_terms).find("skonto") == std::string::npos
         || !extract_archive_row(invoice, DocumentType::INVOICE).cash_discounts.empty())
         return {};
-    return "Skonto zählt beim Zahlungsabgleich nur in dieser Form: #SKONTO#TAGE=7#PROZENT=2.00# (2 % "
-           "innerhalb von "
-           "7 Tagen). Der Brief druckt es in Worten.";
+    return "Skonto zählt bei Zahlungen nur in dieser Form: #SKONTO#TAGE=7#PROZENT=2.00# "
+           "(2 % innerhalb von 7 Tagen). Der Brief druckt es in Worten.";
 }
 
 std::optional<Date> typed_date(const std::string& text)

@@ -52,9 +52,8 @@ Answer ask_how_to_add(const QString& path, bool has_payment, QWidget* parent)
     if (!is_einvoice)
         return Answer::no;
     return notify_question("Beleg hinzufügen",
-        QString(
-            "Diese PDF enthält eine E-Rechnung.\n\nImportiert liegt sie unter „Eingangsrechnungen“, bis Sie "
-            "sie für Finanzen freigeben.")
+        QString("Diese PDF enthält eine E-Rechnung.\n\n"
+                "Importiert liegt sie unter „Eingangsrechnungen“, bis Sie sie für Finanzen freigeben.")
             + (has_payment ? " So lange bleibt die Zahlung frei." : ""),
         parent, {.yes = "Als E-Rechnung importieren", .no = "Nur als Beleg"});
 }
