@@ -40,7 +40,7 @@ TEST_F(Conflicts, WaitForTheUserWhileEverythingElseGoesHome)
 
     const auto partly = checkout.commit_pending();
     EXPECT_EQ(partly.code, CheckoutCode::commit_conflict);
-    EXPECT_THAT(partly.error, AllOf(HasSubstr("Rechnung RE-1: "), HasSubstr("Einstellung due_days: ")));
+    EXPECT_THAT(partly.conflicts, ElementsAre("Einstellung due_days", "Rechnung RE-1"));
     EXPECT_EQ(team.value_there("SELECT group_concat(name) FROM customers"), "von dort,von hier");
     EXPECT_EQ(team.value_there("SELECT snapshot_id FROM snapshots"), "dort");
     EXPECT_EQ(team.value_here("SELECT group_concat(name) FROM customers"), "von dort,von hier");
@@ -52,36 +52,20 @@ TEST_F(Conflicts, WaitForTheUserWhileEverythingElseGoesHome)
     EXPECT_TRUE(checkout.resume_checkout().ok);
     EXPECT_EQ(team.value_here("SELECT snapshot_id FROM snapshots"), "hier");
 
-    // He has been told of those two. What the office changes afterwards is asked for anew.
-    team.there("UPDATE settings SET value = '21'");
-    EXPECT_THAT(checkout.commit_pending().error, Not(HasSubstr("RE-1")));
-    EXPECT_EQ(team.value_there("SELECT snapshot_id FROM snapshots"), "hier");
-    EXPECT_THAT(
-        as_text(team.value_there("SELECT group_concat(details_json) FROM audit_events")), HasSubstr("dort"));
-    EXPECT_EQ(team.value_there("SELECT value FROM settings"), "21");
-    const auto retried = checkout.retry_last_commit();
-    EXPECT_TRUE(retried.ok) << retried.error;
-    EXPECT_EQ(team.value_there("SELECT value FROM settings"), "30");
-}
-
-TEST_F(Conflicts, AreToldAlsoWhenTheCommitWasCutShort)
-{
-    team.there("INSERT INTO settings VALUES ('due_days', '10')");
-    acquire();
-    team.there("UPDATE settings SET value = '14'");
-    team.here("UPDATE settings SET value = '30'");
-    const auto in_the_way = local() / "incoming.db";
-    std::filesystem::create_directories(in_the_way / "x");
-    EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::data_committed_state_sync_failed);
-
-    std::filesystem::remove_all(in_the_way);
-    const auto told = checkout.resume_checkout();
-    EXPECT_FALSE(told.ok);
-    EXPECT_THAT(told.error, HasSubstr("due_days"));
+    // Nothing replaces the other version unasked.
+    EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::commit_conflict);
+    EXPECT_EQ(team.value_there("SELECT snapshot_id FROM snapshots"), "dort");
+    const auto open = checkout.list_conflicts();
+    ASSERT_EQ(open.size(), 2u);
+    EXPECT_THAT(open[0].differences, ElementsAre(Difference{"Wert", "14", "30"}));
+    checkout.settle_conflicts({Side::team, Side::here});
+    const auto committed = checkout.commit_pending();
+    EXPECT_TRUE(committed.ok) << committed.error;
     EXPECT_EQ(team.value_there("SELECT value FROM settings"), "14");
-    EXPECT_TRUE(checkout.resume_checkout().ok);
-    EXPECT_TRUE(checkout.commit_pending().ok);
-    EXPECT_EQ(team.value_there("SELECT value FROM settings"), "30");
+    EXPECT_EQ(team.value_here("SELECT value FROM settings"), "14");
+    EXPECT_EQ(team.value_there("SELECT snapshot_id FROM snapshots"), "hier");
+    EXPECT_THAT(as_text(team.value_there("SELECT group_concat(details_json) FROM audit_events")),
+        AllOf(HasSubstr("dort"), HasSubstr("30")));
 }
 
 TEST_F(Conflicts, ASecondInvoiceOfOneNumberComesHomeBesideTheFirst)
@@ -147,8 +131,13 @@ TEST_F(Conflicts, FilesAreKnownByTheirContent)
 
 TEST_F(Conflicts, ADiscardedCopyIsKeptWithItsIssuedDocuments)
 {
+    team.there(SAVE_DOCUMENT, {"a", "RE-7", "FINAL", "{}"});
     acquire();
-    team.here(SAVE_DOCUMENT, {"b", "RE-7", "FINAL", "{}"});
+    team.there("UPDATE snapshots SET payload_json = '{\"texts\": 1}'");
+    team.here("UPDATE snapshots SET payload_json = '{\"texts\": 2}'");
+    EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::commit_conflict);
+    // The program was killed before the next copy stood: what waits tells the original alone.
+    std::filesystem::remove(team.working_db());
     const auto aborted = checkout.abort_checkout("User abort via toolbar");
     ASSERT_TRUE(aborted.ok) << aborted.error;
     EXPECT_THAT(aborted.notes, ElementsAre(HasSubstr("kept_")));

@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
+#include "sales/document/cancelled_twice.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/document_identity.h"
 #include "sales/document/document_ids.h"
@@ -125,8 +126,7 @@ std::string fault_of_cancellation(const SalesRepository& repository, const Json&
     const auto place = size_t(found - invoices.begin());
     const auto& worth = worths.invoices[place];
     if (worth.is_cancelled)
-        return fmt::format(
-            "Die Rechnung {} ist schon storniert. Der Kunde bekäme ihren Betrag noch einmal.", found->number);
+        return cancelled_twice_text(found->number);
     if (worth.replaced_by)
         return fmt::format(
             "An die Stelle der Rechnung {0} ist die Korrekturrechnung {1} getreten. Soll nichts "
