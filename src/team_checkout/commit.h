@@ -44,8 +44,8 @@ private:
     void clear_doubt(Report& report);
     void carry_files(Report& report, MissingFiles missing_files);
     void carry_file(const DirtyFileEntry& file, bool is_needed, MissingFiles missing_files) const;
-    void notice_second_picture(
-        const DirtyFileEntry& file, const std::filesystem::path& ours, const std::filesystem::path& theirs) const;
+    void notice_second_picture(const DirtyFileEntry& file, const std::filesystem::path& ours,
+        const std::filesystem::path& theirs) const;
     Outcome finish(Report& report, CheckoutCode code, const std::string& error);
 
     const TeamCheckoutContext& context_;

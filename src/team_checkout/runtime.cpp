@@ -132,9 +132,8 @@ void TeamCheckoutRuntimeService::mark_read(const std::vector<std::string>& notes
     const std::lock_guard one_at_a_time(work_mutex_);
     try {
         auto unread = context.workspace().open_points().notes;
-        const auto is_read = [&](const std::string& note) {
-            return std::ranges::find(notes, note) != notes.end();
-        };
+        const auto is_read
+            = [&](const std::string& note) { return std::ranges::find(notes, note) != notes.end(); };
         if (std::erase_if(unread, is_read) > 0)
             context.workspace().set_notes(unread);
     } catch (const std::exception& error) {

@@ -36,7 +36,8 @@ struct OpenCheckout {
 // checkout lock, works on a copy and carries its changes home with a commit.
 //
 // Every operation may wait for a network folder: call them on a worker. One action at a time, and nobody may
-// write to the working copy meanwhile; snapshots and the heartbeat may run beside it. Nothing here throws, if it does not say so.
+// write to the working copy meanwhile; snapshots and the heartbeat may run beside it. Nothing here throws, if
+// it does not say so.
 class TeamCheckoutRuntimeService {
 public:
     // The host must outlive the service.

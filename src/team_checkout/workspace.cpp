@@ -438,9 +438,8 @@ TeamCheckoutWorkspaceService::BroughtFiles TeamCheckoutWorkspaceService::bring_f
             const bool is_new_picture
                 = holds_pictures(folder) && is_replaced(pictures, folder, file.rel_path);
             const bool current = is_there(*target)
-                && (holds_pictures(folder)
-                        ? is_new_picture
-                        : known.contains(file)
+                && (holds_pictures(folder) ? is_new_picture
+                                           : known.contains(file)
                             || (!file.sha256.empty() && sha256_file(*target) == file.sha256));
             if (!current)
                 bring_file(*source, *target, reserve);
@@ -496,8 +495,7 @@ fs::path TeamCheckoutWorkspaceService::set_aside() const
 
 void TeamCheckoutWorkspaceService::remove_databases() const
 {
-    for (const auto& path :
-        {paths_.working_db, paths_.former_db, paths_.committing_db, paths_.pristine_db})
+    for (const auto& path : {paths_.working_db, paths_.former_db, paths_.committing_db, paths_.pristine_db})
         remove_database(path);
 }
 

@@ -1,7 +1,7 @@
 #include "team.h"
 
-// The rows have reached the team database; then the connection breaks, or the program ends. Afterwards the user
-// works on.
+// The rows have reached the team database; then the connection breaks, or the program ends. Afterwards the
+// user works on.
 namespace orvedo::team_checkout {
 
 namespace {
@@ -112,7 +112,8 @@ TEST_F(CutCommit, LosesNeitherWhatItHadToSayNorWhatWasDoneSince)
     const auto retried = checkout.retry_last_commit();
     EXPECT_TRUE(retried.ok) << retried.error;
     EXPECT_THAT(retried.notes, IsEmpty());
-    EXPECT_EQ(team.value_there("SELECT group_concat(doc_id || status) FROM (SELECT * FROM snapshots ORDER BY doc_id)"),
+    EXPECT_EQ(team.value_there(
+                  "SELECT group_concat(doc_id || status) FROM (SELECT * FROM snapshots ORDER BY doc_id)"),
         "RE-7FINAL,RE-7-2ARCHIVED,RE-8ARCHIVED");
     EXPECT_EQ(team.value_there("SELECT value FROM settings"), "30");
     EXPECT_EQ(customers_there(), "K-1unterwegs ");

@@ -151,9 +151,8 @@ struct Issue {
     // Clocks of two workstations may differ: their times count only where nothing better is known.
     bool had_as_draft(const ArtifactRecord& record) const
     {
-        return draft_files.is_array()
-            ? std::ranges::find(draft_files, Json(record.id)) != draft_files.end()
-            : record.created_at < time;
+        return draft_files.is_array() ? std::ranges::find(draft_files, Json(record.id)) != draft_files.end()
+                                      : record.created_at < time;
     }
 };
 

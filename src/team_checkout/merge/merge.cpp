@@ -99,8 +99,9 @@ Match find_same(TableRows& db, std::string_view table, const Json& row)
     auto number = part_of(row, {info.id_column});
     auto stored = db.find(table, number);
     const auto came = text_at(row, "created_at");
-    return !came.empty() && came == text_at(stored, "created_at") ? Match{std::move(number), std::move(stored)}
-                                                                  : Match();
+    return !came.empty() && came == text_at(stored, "created_at")
+        ? Match{std::move(number), std::move(stored)}
+        : Match();
 }
 
 // Our row in the place of a stored one, which keeps its number.
@@ -180,9 +181,9 @@ private:
         const auto state_there = compare_records(as_numbered_there(before), there);
         const auto* rule = std::ranges::find_if(
             RULES, [&](const Rule& each) { return each.there == state_there && each.here == state_here; });
-        // Two versions may say the same; and what is no document is joined anyway.
+        // What is no document is joined anyway.
         const bool is_one = rule != std::end(RULES) && rule->fate == Fate::beside
-            && sales::same_contents(document_in(main_row(here)), document_in(main_row(there)));
+            && is_one_document(main_row(here), main_row(there));
         const auto name = name_of(main_row(here).is_null() ? there : here);
         if (terms_.undecided.contains(record))
             return leave_open(changes, name);
@@ -237,26 +238,32 @@ private:
         if (const Json replaced = main_row(there); !replaced.is_null())
             keep_in_audit_trail(team_.db(), name, replaced);
         for (const auto& change : changes)
-            if (change.kind == Kind::remove)
+            if (change.kind == Kind::remove) {
                 writes_.push_back(change);
+                writes_.back().key = find_there(change).key;
+            }
         // What deleting it has left there
         for (const auto& [table, row] : there)
             if (table == "deleted_suppliers")
                 remove_all({{table, row}});
         for (const auto& [table, row] : here) {
-            const auto& info = team_.info(table);
+            const auto& id_column = team_.info(table).id_column;
             const bool is_known
-                = !info.id_column.empty() && std::ranges::any_of(before, [&](const RecordRow& known) {
-                      return known.table == table
-                          && get(known.row, info.id_column) == get(row, info.id_column);
+                = !id_column.empty() && std::ranges::any_of(before, [&](const RecordRow& known) {
+                      return known.table == table && get(known.row, id_column) == get(row, id_column);
                   });
-            if (const auto match
-                = is_known ? find_there(table, row) : find_match(team_, table, renamed(table, row)))
-                writes_.push_back(in_place_of(match, info, table, row));
-            else
-                add(table, row);
+            put(table, row,
+                is_known ? find_there(table, row) : find_match(team_, table, renamed(table, row)));
             result_.restored.push_back({table, Kind::insert, {}, {}, row, row});
         }
+    }
+
+    void put(const std::string& table, const Json& row, const Match& place)
+    {
+        if (place)
+            writes_.push_back(in_place_of(place, team_.info(table), table, row));
+        else
+            add(table, row);
     }
 
     void put_beside(
@@ -276,7 +283,7 @@ private:
             Json own = row;
             if (is_shared && (table == "document_links" || table == "document_attachments"))
                 own[info.primary_key[0]] = random_uuid();
-            add(table, own);
+            put(table, own, find_match(team_, table, renamed(table, own)));
         }
         const char* note = is_issued(main_row(rows)) ? SECOND_ISSUED : rule.note;
         result_.notes.push_back(name + fmt::format(fmt::runtime(note), number));
@@ -357,8 +364,7 @@ private:
         const auto theirs = find_there(change);
         if (!theirs)
             return true;
-        const bool is_changed
-            = says_other(change.table, renamed(change, change.before), theirs.row);
+        const bool is_changed = says_other(change.table, renamed(change, change.before), theirs.row);
         if (is_changed && find_match(copy_, change.table, change.row))
             return true; // made anew on both sides
         writes_.push_back(change);
@@ -394,7 +400,7 @@ private:
     bool join_document(const RowChange& change, const Json& theirs)
     {
         const Json document = document_in(change.row);
-        if (document.is_null() || !sales::same_contents(document, document_in(theirs)))
+        if (document.is_null() || !is_one_document(change.row, theirs))
             return false;
         const auto type = text_at(document, "meta.doc_type");
         const auto status = text_at(change.row, "status");
@@ -484,6 +490,15 @@ private:
             if (is_issued(db.find(table, {{"snapshot_id", snapshot_id}})))
                 return true;
         return false;
+    }
+
+    // Two versions may say the same. One draft that both sides have issued got its look from each.
+    bool is_one_document(const Json& ours, const Json& theirs) const
+    {
+        const auto version = text_at(ours, "snapshot_id");
+        return sales::same_contents(document_in(ours), document_in(theirs))
+            || (!version.empty() && version == text_at(theirs, "snapshot_id") && is_issued(ours)
+                && is_issued(theirs) && !is_issued_version(basis_, version));
     }
 
     // The document that it was printed of has been issued there meanwhile.
@@ -600,8 +615,8 @@ private:
             for (const auto& change : writes_) {
                 const bool is_child = change.table == table && change.kind != Kind::remove
                     && team_.key_of(table, renamed(table, change.row)) == team_.key_of(table, child);
-                const bool was_parent = change.table == text_at(fault, "parent") && change.kind == Kind::remove
-                    && std::ranges::any_of(change.key, [&](const Json& key) {
+                const bool was_parent = change.table == text_at(fault, "parent")
+                    && change.kind == Kind::remove && std::ranges::any_of(change.key, [&](const Json& key) {
                            return std::ranges::any_of(team_.info(table).parents, [&](const auto& link) {
                                return as_text(get(child, link.first)) == as_text(key);
                            });
@@ -661,8 +676,8 @@ private:
                 continue;
             const auto ours = renamed(change.table, change.row);
             const auto all = team_.find_all("snapshots", part_of(ours, {"variant", "preceding_number"}));
-            if (std::ranges::any_of(
-                    all, [&](const Json& other) { return other["doc_id"] != ours["doc_id"] && is_new(other); }))
+            if (std::ranges::any_of(all,
+                    [&](const Json& other) { return other["doc_id"] != ours["doc_id"] && is_new(other); }))
                 result_.notes.push_back(name_of(change.table, ours) + ": "
                     + sales::cancelled_twice_text(text_at(ours, "preceding_number")));
         }
@@ -690,16 +705,17 @@ private:
         const auto sum = [](const Json& row) { return format_money(number_at(row, "mapped_amount")); };
         if (sum(link) == sum(theirs))
             return;
-        result_.notes.push_back(fmt::format("{}: Zu {} sind hier {}, in der Firma {} zugeordnet. Es bleibt bei {}.",
-            payment_name(link), target_name(link), sum(link), sum(theirs), sum(theirs)));
+        result_.notes.push_back(
+            fmt::format("{}: Zu {} sind hier {}, in der Firma {} zugeordnet. Es bleibt bei {}.",
+                payment_name(link), target_name(link), sum(link), sum(theirs), sum(theirs)));
         refused_links_.push_back(renamed("bank_tx_links", link));
     }
 
     // As they are called here: there they may not be stored yet, or no longer.
     std::string payment_name(const Json& link)
     {
-        return name_of("bank_transactions",
-            copy_.find("bank_transactions", {{"id", get(link, "bank_transaction_id")}}));
+        return name_of(
+            "bank_transactions", copy_.find("bank_transactions", {{"id", get(link, "bank_transaction_id")}}));
     }
     std::string target_name(const Json& link)
     {
@@ -786,13 +802,15 @@ void put_back(SQLite::Database& fresh_copy, const Conflict& conflict)
             db.remove(change.table, change.key);
             continue;
         }
-        const Match match = change.kind == Kind::update ? Match{change.key, db.find(change.table, change.key)}
-                                                        : find_match(db, change.table, change.after);
-        if (match) {
-            db.write(change.table, match.key, in_place_of(match, info, change.table, change.after).after);
+        if (change.kind == Kind::update && !db.find(change.table, change.key).is_null()) {
+            db.write(change.table, change.key, change.after);
             continue;
         }
-        Json row = change.kind == Kind::update ? change.row : change.after;
+        Json row = change.row;
+        if (const auto match = find_match(db, change.table, row)) { // another version of it
+            db.write(change.table, match.key, in_place_of(match, info, change.table, row).after);
+            continue;
+        }
         if (!db.find(change.table, db.key_of(change.table, row)).is_null())
             row.erase(info.id_column);
         db.insert(change.table, row);

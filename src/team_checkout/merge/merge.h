@@ -34,7 +34,8 @@ struct MergeResult {
 
 // Carries the changes of a working copy into the team database, whatever others have done there meanwhile:
 // each document, customer or payment as a whole. Nothing that was issued is deleted. `copy` holds the
-// changes, `basis` is the same as it came from the team, or went there. Works within the caller's transaction.
+// changes, `basis` is the same as it came from the team, or went there. Works within the caller's
+// transaction.
 MergeResult merge_changes(SQLite::Database& team, const std::vector<RowChange>& changes,
     SQLite::Database& copy, SQLite::Database& basis, const MergeTerms& terms = {});
 

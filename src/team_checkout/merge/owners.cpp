@@ -25,8 +25,8 @@ std::optional<Record> Owners::record_of(const RowChange& change)
 {
     if (const auto source = source_of(change.table, change.row); source && deleted_.contains(*source))
         return source;
-    auto record = team_checkout::record_of(
-        change.kind == Kind::remove ? basis_ : copy_, change.table, change.row);
+    auto record
+        = team_checkout::record_of(change.kind == Kind::remove ? basis_ : copy_, change.table, change.row);
     // Companies have running numbers: two new ones of one number are two.
     if (record && record->kind == COMPANY && rows_of(basis_, *record).empty())
         record.reset();

@@ -31,16 +31,16 @@ constexpr std::pair<std::string_view, const char*> COLUMNS[] = {{"customer_numbe
     {"bank_account_holder", "Kontoinhaber"}, {"account_holder", "Kontoinhaber"},
     {"datev_debtor_number", "DATEV Debitor"}, {"datev_creditor_number", "DATEV Kreditor"},
     {"payment_terms_supplier", "Zahlungsbedingungen"}, {"discount_terms_supplier", "Skontobedingungen"},
-    {"profile_name", "Bankkonto"}, {"value", "Wert"}, {"note", "Notiz"}, {"invoice_number", "Rechnungsnummer"},
-    {"invoice_date", "Rechnungsdatum"}, {"due_date", "Fällig am"}, {"amount_gross", "Betrag"},
-    {"template_label", "Name der Serie"}, {"next_due_date", "Nächster Termin der Serie"},
-    {"end_date", "Ende der Serie"}, {"interval_unit", "Abstand der Serie"},
-    {"interval_value", "Abstand der Serie"}};
+    {"profile_name", "Bankkonto"}, {"value", "Wert"}, {"note", "Notiz"},
+    {"invoice_number", "Rechnungsnummer"}, {"invoice_date", "Rechnungsdatum"}, {"due_date", "Fällig am"},
+    {"amount_gross", "Betrag"}, {"template_label", "Name der Serie"},
+    {"next_due_date", "Nächster Termin der Serie"}, {"end_date", "Ende der Serie"},
+    {"interval_unit", "Abstand der Serie"}, {"interval_value", "Abstand der Serie"}};
 
-constexpr std::pair<std::string_view, const char*> TEXTS[] = {{"intro_text", "Einleitung"},
-    {"footer_text", "Schlusstext"}, {"payment_text", "Zahlungstext"}, {"notes", "Bemerkungen"},
-    {"small_business_note", "Steuerhinweis"}, {"reverse_charge_note", "Steuerhinweis"},
-    {"export_note", "Steuerhinweis"}};
+constexpr std::pair<std::string_view, const char*> TEXTS[]
+    = {{"intro_text", "Einleitung"}, {"footer_text", "Schlusstext"}, {"payment_text", "Zahlungstext"},
+        {"notes", "Bemerkungen"}, {"small_business_note", "Steuerhinweis"},
+        {"reverse_charge_note", "Steuerhinweis"}, {"export_note", "Steuerhinweis"}};
 
 constexpr const char* NOTHING = "–";
 
@@ -86,8 +86,9 @@ std::string own_positions(const Json& document, const Json& other)
 
 void compare_documents(Differences& found, const Json& there, const Json& here)
 {
-    const auto row_of
-        = [](const Json& document) { return sales::extract_archive_row(document, sales::snapshot_doc_type(document)); };
+    const auto row_of = [](const Json& document) {
+        return sales::extract_archive_row(document, sales::snapshot_doc_type(document));
+    };
     const auto theirs = row_of(there);
     const auto ours = row_of(here);
     const auto sum = [](const auto& row) { return format_money(row.amount) + " " + row.currency; };
@@ -98,8 +99,15 @@ void compare_documents(Differences& found, const Json& there, const Json& here)
     compare(found, "Fällig am", theirs.due_date, ours.due_date);
     compare(found, "Summe", sum(theirs), sum(ours));
     compare(found, "Positionen", own_positions(there, here), own_positions(here, there));
-    for (const auto& [member, label] : TEXTS)
-        compare(found, label, text_at(object_at(there, "texts"), member), text_at(object_at(here, "texts"), member));
+    const Json& texts_there = object_at(there, "texts");
+    const Json& texts_here = object_at(here, "texts");
+    for (const Json* texts : {&texts_there, &texts_here})
+        for (const auto& [member, text] : texts->items()) {
+            const auto* known
+                = std::ranges::find(TEXTS, member, &std::pair<std::string_view, const char*>::first);
+            compare(found, known == std::end(TEXTS) ? "Text" : known->second,
+                as_text(get(texts_there, member)), as_text(get(texts_here, member)));
+        }
 }
 
 void compare_rows(Differences& found, const RowChange& change)

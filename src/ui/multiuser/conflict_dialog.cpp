@@ -77,9 +77,10 @@ std::optional<std::vector<Side>> ask_sides(QWidget* parent, const std::vector<Op
     column->setContentsMargins(GAP_PAGE, GAP_PAGE, GAP_PAGE, GAP_PAGE);
     column->setSpacing(GAP_CARD);
     column->addWidget(make_label("Was soll gelten?", TextRole::total));
-    column->addWidget(wrapped("Dies wurde in der Firma und hier geändert. Alles andere ist zurückgeschrieben. Die "
-                              "Fassung, die Sie nicht wählen, bleibt im Protokoll erhalten.",
-        TextRole::muted));
+    column->addWidget(
+        wrapped("Dies wurde in der Firma und hier geändert. Alles andere ist zurückgeschrieben. Die "
+                "Fassung, die Sie nicht wählen, bleibt im Protokoll erhalten.",
+            TextRole::muted));
 
     auto* page = new ScrollPage;
     std::vector<QButtonGroup*> choices;
@@ -90,8 +91,7 @@ std::optional<std::vector<Side>> ask_sides(QWidget* parent, const std::vector<Op
     page->column()->addStretch();
     column->addWidget(page, 1);
 
-    auto* confirm
-        = make_button("confirm", "Übernehmen", Tone::normal, Emphasis::filled, Place::dialog);
+    auto* confirm = make_button("confirm", "Übernehmen", Tone::normal, Emphasis::filled, Place::dialog);
     auto* later = make_button("later", "Später entscheiden", Tone::quiet, Emphasis::soft, Place::dialog);
     confirm->setEnabled(false);
     for (auto* choice : choices)

@@ -283,7 +283,9 @@ constexpr const char* BOOKS[] = {
     "deleted = 0",
     "SELECT source_doc_id || ' → ' || target_doc_id FROM document_links WHERE is_active = 1",
     "SELECT 'Anhang ' || owner_doc_id || ' ' || size_bytes FROM document_attachments WHERE is_active = 1",
-    "SELECT doc_id || ' PDF ' || a.sha256 FROM artifacts a JOIN snapshots USING (snapshot_id)",
+    // What was printed of a draft counts for nothing once that is issued.
+    "SELECT doc_id || ' PDF ' || a.sha256 FROM artifacts a JOIN snapshots USING (snapshot_id)"
+    " WHERE status = 'DRAFT' OR rel_path <> 'e.pdf'",
     "SELECT coalesce(customer_number, '') || ' ' || name || ' ' || coalesce(phone, '') || ' ' || is_deleted"
     " FROM customers",
     "SELECT vendor_number || ' ' || name || ' ' || coalesce(city, '') FROM vendors",

@@ -30,7 +30,8 @@ protected:
         = {{"Kunde 10002", {{"Telefon", "0731 4711", "0171 123456"}, {"Ort", "Ulm", "Neu-Ulm"}}},
             {"Rechnung RE-2026-0042",
                 {{"Summe", "1.284,61 EUR", "1.404,61 EUR"},
-                    {"Positionen", "2. 3 Std Montage zu 80,00", "2. 4 Std Montage zu 80,00\n3. 1 Stk Dübel zu 5,00"},
+                    {"Positionen", "2. 3 Std Montage zu 80,00",
+                        "2. 4 Std Montage zu 80,00\n3. 1 Stk Dübel zu 5,00"},
                     {"Einleitung", "Vielen Dank für Ihren Auftrag.",
                         "Vielen Dank für Ihren Auftrag und das freundliche Gespräch auf der Baustelle."}}}};
 };
