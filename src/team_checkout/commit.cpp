@@ -183,6 +183,7 @@ void TeamCheckoutCommitService::merge_into_team(const std::vector<RowChange>& ch
         write_mark(copy, MARK, commit_id);
         for (const auto& conflict : merged.conflicts)
             report.conflicts.push_back(conflict.name);
+        std::erase_if(merged.restored, [&](const RowChange& row) { return !has_file_here(row); });
         journal_files(context_, merged.restored);
     }
     write_mark(team, std::string(MARK) + ":" + checkout_id_, commit_id);
@@ -195,6 +196,14 @@ void TeamCheckoutCommitService::merge_into_team(const std::vector<RowChange>& ch
     report.rows_carried = true;
     settle(Former::is_as_committed);
     report.is_in_doubt = false;
+}
+
+// What did not come along lies with the team.
+bool TeamCheckoutCommitService::has_file_here(const RowChange& file) const
+{
+    const auto rel_path = text_at(file.row, "rel_path");
+    const auto path = resolve_inside(paths_.root / file.table, rel_path);
+    return rel_path.empty() || (path && is_file(*path));
 }
 
 // Once it is known whether the rows have arrived, work on the copy can go on.
@@ -231,11 +240,10 @@ void TeamCheckoutCommitService::settle(Former former)
         // The work goes on without the share: later changes are compared with what was committed.
         LOG.warning("The working copy is not renewed: {}", error.what());
         workspace.go_on_after_commit(left_open.commit_id);
-        if (former == Former::is_as_committed)
-            return;
     }
-    if (const auto open = workspace.find_local_changes(); !open.empty())
-        journal_changes(context_, open);
+    if (!left_open.conflicts.empty() || left_open.has_later_work)
+        if (const auto open = workspace.find_local_changes(); !open.empty())
+            journal_changes(context_, open);
 }
 
 void TeamCheckoutCommitService::settle_interrupted_commit()

@@ -39,6 +39,7 @@ private:
 
     void carry_rows(Report& report);
     void merge_into_team(const std::vector<RowChange>& changes, Report& report);
+    bool has_file_here(const RowChange& file) const;
     enum class Former { is_as_committed, was_worked_on };
     void settle(Former former);
     void clear_doubt(Report& report);

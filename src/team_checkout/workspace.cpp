@@ -290,9 +290,7 @@ Json TeamCheckoutWorkspaceService::describe_open(const fs::path& fresh, const Le
         {
             auto db = database::open_connection(next, database::Access::write);
             SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
-            db.exec("PRAGMA defer_foreign_keys=ON");
-            for (const auto& conflict : left_open.conflicts)
-                put_back(db, conflict);
+            put_conflicts_on(db, left_open);
             if (left_open.has_later_work)
                 put_later_work_on(db, left_open);
             transaction.commit();
@@ -316,10 +314,21 @@ void TeamCheckoutWorkspaceService::put_later_work_on(SQLite::Database& next, Lef
     auto working = database::open_connection(paths_.working_db, database::Access::read);
     auto committed = database::open_connection(paths_.committing_db, database::Access::read);
     auto merged = merge_changes(next, changes, working, committed, {.new_names = left_open.new_names});
-    for (const auto& conflict : merged.conflicts)
-        put_back(next, conflict);
-    std::ranges::move(merged.conflicts, std::back_inserter(left_open.conflicts));
-    std::ranges::move(merged.notes, std::back_inserter(left_open.notes));
+    LeftOpen later{.conflicts = std::move(merged.conflicts), .notes = std::move(merged.notes)};
+    put_conflicts_on(next, later);
+    std::ranges::move(later.conflicts, std::back_inserter(left_open.conflicts));
+    std::ranges::move(later.notes, std::back_inserter(left_open.notes));
+}
+
+void TeamCheckoutWorkspaceService::put_conflicts_on(SQLite::Database& next, LeftOpen& left_open)
+{
+    std::erase_if(left_open.conflicts, [&](const Conflict& conflict) {
+        if (put_back(next, conflict))
+            return false;
+        left_open.notes.push_back(
+            conflict.name + ": Ihre Fassung passt nicht mehr zu der in der Firma. Sie steht im Protokoll.");
+        return true;
+    });
 }
 
 std::string TeamCheckoutWorkspaceService::last_commit_id() const

@@ -112,6 +112,7 @@ public:
 private:
     Json describe_open(const std::filesystem::path& fresh, const LeftOpen& left_open) const;
     void put_later_work_on(SQLite::Database& next, LeftOpen& left_open) const;
+    static void put_conflicts_on(SQLite::Database& next, LeftOpen& left_open);
     BasisState copy_team_database(const std::filesystem::path& target) const;
     struct BroughtFiles {
         int missing = 0; // here, afterwards

@@ -76,6 +76,7 @@ TEST_F(Conflicts, ASecondInvoiceOfOneNumberComesHomeBesideTheFirst)
     team.here(ADD_CUSTOMER, {"K-50", "von hier"});
     team.here(SAVE_DOCUMENT,
         {"b", "RE-7", "FINAL", R"({"meta": {"doc_type": "INVOICE"}, "buyer": {"customer_number": "K-50"}})"});
+    team.here(SAVE_DOCUMENT, {"c", "RE-8", "DRAFT", R"({"prepayments": [{"invoice_reference": "RE-7"}]})"});
     team.here(
         "INSERT INTO bank_transactions (tx_fingerprint, booking_date, amount) VALUES ('f', '2026-01-02', 9)");
     team.here("INSERT INTO bank_tx_links (bank_transaction_id, target_type, target_id, mapped_amount)"
@@ -92,8 +93,77 @@ TEST_F(Conflicts, ASecondInvoiceOfOneNumberComesHomeBesideTheFirst)
     EXPECT_EQ(team.value_there("SELECT (payload_json ->> '$.doc.document_number') || (payload_json ->> "
                                "'$.buyer.customer_number') FROM snapshots WHERE snapshot_id = 'b'"),
         "RE-7-2K-50-2");
+    EXPECT_EQ(team.value_there("SELECT payload_json ->> '$.prepayments[0].invoice_reference' FROM snapshots"
+                               " WHERE doc_id = 'RE-8'"),
+        "RE-7-2");
     EXPECT_EQ(team.value_there("SELECT target_id FROM bank_tx_links"), "RE-7-2");
     EXPECT_EQ(test::read_text(share / "artifacts" / "b.pdf"), "RE-7 von hier");
+}
+
+TEST_F(Conflicts, MoneyThatWouldMoveTwiceIsNamed)
+{
+    team.there("INSERT INTO bank_transactions (tx_fingerprint, booking_date, amount, counterparty_name)"
+               " VALUES ('f', '2026-01-02', 100, 'Anna')");
+    team.there(SAVE_DOCUMENT, {"v1", "RE-1", "FINAL", "{}"});
+    acquire();
+    constexpr const char* LINK
+        = "INSERT INTO bank_tx_links (bank_transaction_id, target_type, target_id, mapped_amount)"
+          " VALUES (1, 'INVOICE', 'RE-1', ?)";
+    constexpr const char* CANCEL
+        = "INSERT INTO snapshots (snapshot_id, doc_type, doc_id, status, payload_json,"
+          " variant, preceding_number)"
+          " VALUES (?1, 'INVOICE', ?1, 'FINAL', '{}', 'CANCELLATION_INVOICE', 'RE-1')";
+    team.there(LINK, {40});
+    team.here(LINK, {100});
+    team.there(CANCEL, {"RE-2"});
+    team.here(CANCEL, {"RE-3"});
+    EXPECT_THAT(checkout.commit_pending().notes,
+        UnorderedElementsAre(
+            AllOf(HasSubstr("Anna"), HasSubstr("hier 100,00"), HasSubstr("in der Firma 40,00")),
+            HasSubstr("RE-1 ist schon storniert")));
+    EXPECT_EQ(team.value_there("SELECT sum(mapped_amount) FROM bank_tx_links"), 40);
+}
+
+// The firm deletes a received document that was accepted here.
+TEST_F(Conflicts, WhatStaysKeepsItsFiles)
+{
+    constexpr const char* ADD_EVENT
+        = "INSERT INTO incoming_document_events (incoming_id, event_type, ts) VALUES ('in-1', ?, '')";
+    team.there("INSERT INTO incoming_documents (id, source_type, doc_kind, created_at, updated_at)"
+               " VALUES ('in-1', 'PDF', 'INVOICE', '', '')");
+    team.there("INSERT INTO artifacts (id, snapshot_id, kind, rel_path, created_at)"
+               " VALUES ('a', 'in-1', 'XML', 'in-1.xml', '')");
+    test::write_text(share / "artifacts/in-1.xml", "Rechnung");
+    acquire();
+    team.here(ADD_EVENT, {"accepted_for_finance"});
+    team.there("DELETE FROM incoming_documents");
+    team.there("DELETE FROM artifacts");
+    std::filesystem::remove(share / "artifacts/in-1.xml");
+    const auto committed = checkout.commit_pending();
+    EXPECT_TRUE(committed.ok) << committed.error;
+    EXPECT_THAT(committed.notes, ElementsAre(HasSubstr("bleibt erhalten")));
+    EXPECT_EQ(test::read_text(share / "artifacts/in-1.xml"), "Rechnung");
+}
+
+TEST_F(Conflicts, ANewLogoArrivesAfterABrokenConnection)
+{
+    const auto logo = std::filesystem::path("assets/logos/Nord.png");
+    team.there("INSERT INTO suppliers (name, logo_path) VALUES ('Nord', 'assets/logos/Nord.png')");
+    test::write_text(share / logo, "alt");
+    acquire();
+    test::write_text(local() / logo, "neu");
+    team.here("UPDATE suppliers SET city = 'Ulm'");
+    std::filesystem::rename(share / "assets", share / "fort");
+    test::write_text(share / "assets", "");
+    EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::data_committed_files_pending);
+    std::filesystem::remove(share / "assets");
+    std::filesystem::rename(share / "fort", share / "assets");
+
+    test::write_text(share / logo, "von dort");
+    team.here("UPDATE suppliers SET city = 'Neu-Ulm'");
+    EXPECT_THAT(checkout.commit_pending().notes, ElementsAre(HasSubstr("Nord.png")));
+    EXPECT_EQ(test::read_text(share / logo), "neu");
+    EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::nothing_to_commit);
 }
 
 TEST_F(Conflicts, FilesAreKnownByTheirContent)

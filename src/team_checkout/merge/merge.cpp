@@ -114,6 +114,23 @@ RowChange in_place_of(const Match& match, const TableInfo& info, std::string_vie
     return change;
 }
 
+// Rows that meet others, or miss them.
+bool is_misfit(const SQLite::Exception& error)
+{
+    const int code = error.getExtendedErrorCode();
+    return code == SQLITE_CONSTRAINT_UNIQUE || code == SQLITE_CONSTRAINT_PRIMARYKEY
+        || code == SQLITE_CONSTRAINT_FOREIGNKEY;
+}
+
+// SQLite looks at them when the transaction ends, and then refuses all of it.
+bool has_open_references(SQLite::Database& db)
+{
+    int open = 0;
+    int highest = 0;
+    sqlite3_db_status(db.getHandle(), SQLITE_DBSTATUS_DEFERRED_FKS, &open, &highest, 0);
+    return open > 0;
+}
+
 // What the team database refuses, whatever the rules have overlooked.
 struct Misfit : std::runtime_error {
     Misfit(Record thing, const std::string& reason) : runtime_error(reason), thing(std::move(thing)) { }
@@ -595,19 +612,15 @@ private:
         try {
             write_row(change);
         } catch (const SQLite::Exception& error) {
-            if (error.getErrorCode() != SQLITE_CONSTRAINT || database::is_permit_refusal(error))
+            if (!is_misfit(error))
                 throw;
             throw Misfit(owners_.thing_of(change), error.what());
         }
     }
 
-    // SQLite looks at them when the transaction ends, and then refuses all of it.
     void check_references()
     {
-        int open = 0;
-        int highest = 0;
-        sqlite3_db_status(team_.db().getHandle(), SQLITE_DBSTATUS_DEFERRED_FKS, &open, &highest, 0);
-        if (open == 0)
+        if (!has_open_references(team_.db()))
             return;
         for (const Json& fault : database::query(team_.db(), "PRAGMA foreign_key_check")) {
             const auto table = text_at(fault, "table");
@@ -793,7 +806,9 @@ MergeResult merge_changes(SQLite::Database& team, const std::vector<RowChange>& 
     }
 }
 
-void put_back(SQLite::Database& fresh_copy, const Conflict& conflict)
+namespace {
+
+void put_back_rows(SQLite::Database& fresh_copy, const Conflict& conflict)
 {
     TableRows db(fresh_copy);
     for (const auto& change : conflict.changes) {
@@ -815,6 +830,29 @@ void put_back(SQLite::Database& fresh_copy, const Conflict& conflict)
             row.erase(info.id_column);
         db.insert(change.table, row);
     }
+}
+
+}
+
+bool put_back(SQLite::Database& fresh_copy, const Conflict& conflict)
+{
+    fresh_copy.exec("PRAGMA defer_foreign_keys=ON; SAVEPOINT conflict");
+    bool fits = true;
+    try {
+        put_back_rows(fresh_copy, conflict);
+        fits = !has_open_references(fresh_copy);
+    } catch (const SQLite::Exception& error) {
+        if (!is_misfit(error))
+            throw;
+        fits = false;
+    }
+    if (!fits) {
+        fresh_copy.exec("ROLLBACK TO conflict");
+        for (const auto& change : conflict.changes)
+            keep_in_audit_trail(fresh_copy, conflict.name, change.row);
+    }
+    fresh_copy.exec("RELEASE conflict");
+    return fits;
 }
 
 void keep_in_audit_trail(SQLite::Database& db, const std::string& name, const Json& replaced)
