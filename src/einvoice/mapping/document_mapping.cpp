@@ -11,6 +11,7 @@
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/invoice_calculator.h"
 #include "sales/document/invoice_kind.h"
+#include "sales/document/payment_means.h"
 #include "sales/document/position_row.h"
 #include "sales/document/preceding.h"
 #include "sales/document/settlement.h"
@@ -230,7 +231,7 @@ void map_payment(Payment& payment, const Json& document)
     const auto account = [&](std::initializer_list<std::string_view> paths) {
         return replace_all(collapse_blanks(text(paths)), " ", "");
     };
-    payment.means_code = payment_means_code(text_at(document, "payment.means_code"));
+    payment.means_code = sales::document_payment_means(document);
     payment.means_text = text({"payment.means_text"});
     payment.remittance = text({"payment.remittance_info", "payment.reference", "payment.creditor_reference"});
     switch (payment_kind(payment.means_code)) {

@@ -1,13 +1,10 @@
 #include "einvoice/mapping/document_values.h"
 
-#include "einvoice/model/accepted_codes.h"
-#include "einvoice/model/code_lists.h"
 #include "foundation/json_access.h"
 #include "foundation/matching.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "parties/countries.h"
-#include "sales/document/doc_vocabulary.h"
 #include "sales/document/stored_number.h"
 
 #include <algorithm>
@@ -38,38 +35,11 @@ struct Word {
     const char* code;
 };
 
-// Of older documents, and what people type; in lower case with blanks.
-constexpr Word PAYMENT_WORDS[] = {{"bank transfer", "30"}, {"sepa credit", "58"},
-    {"sepa credit transfer", "58"}, {"sepa transfer", "58"}, {"sepa debit", "59"},
-    {"sepa direct debit", "59"}, {"direct debit", "49"}, {"card", "48"}, {"credit card", "54"},
-    {"debit card", "55"}, {"cash", "10"}, {"cheque", "20"}, {"check", "20"}, {"banküberweisung", "30"},
-    {"vorkasse", "30"}, {"ec-karte", "55"}, {"bar", "10"}, {"paypal", "68"}};
-
 constexpr Word UNIT_WORDS[]
     = {{"stück", "C62"}, {"stk", "C62"}, {"stueck", "C62"}, {"pc", "C62"}, {"pcs", "C62"}, {"piece", "C62"},
         {"pieces", "C62"}, {"kg", "KGM"}, {"kilogram", "KGM"}, {"kilogramm", "KGM"}, {"g", "GRM"},
         {"gram", "GRM"}, {"gramm", "GRM"}, {"l", "LTR"}, {"liter", "LTR"}, {"m", "MTR"}, {"meter", "MTR"},
         {"h", "HUR"}, {"std", "HUR"}, {"hour", "HUR"}, {"hours", "HUR"}, {"stunde", "HUR"}};
-
-template <size_t COUNT>
-std::string find_word(const Word (&words)[COUNT], std::string_view text)
-{
-    const auto word = std::ranges::find(words, text, &Word::text);
-    return word == std::end(words) ? std::string() : word->code;
-}
-
-std::string payment_means_by_name(const std::string& name)
-{
-    if (auto known = find_word(PAYMENT_WORDS, name); !known.empty())
-        return known;
-    for (const auto& means : get_codelist(CodeList::payment_means))
-        if (to_lower(means.name) == name)
-            return means.code;
-    for (const auto& means : sales::PAYMENT_MEANS_LABELS_DE)
-        if (to_lower(means.text) == name)
-            return means.key;
-    return {};
-}
 
 }
 
@@ -104,18 +74,6 @@ std::string complete_vat_id(std::string id, std::string_view country_code)
     return (country_code == "GR" ? "EL" : std::string(country_code)) + id;
 }
 
-std::string payment_means_code(const std::string& text)
-{
-    const auto code = sales::code_before_dash(text);
-    if (is_accepted_payment_means(to_upper(code)))
-        return to_upper(code);
-    if (auto known = payment_means_by_name(to_lower(replace_all(code, "_", " "))); !known.empty())
-        return known;
-    static const std::regex IN_PARENTHESES(R"(\((\d\d)\))");
-    std::smatch found;
-    return finds(text, found, IN_PARENTHESES) ? found[1].str() : code;
-}
-
 std::string masked_card_number(const std::string& number)
 {
     std::string digits;
@@ -128,7 +86,8 @@ std::string masked_card_number(const std::string& number)
 
 std::string guess_unit_code(std::string_view unit)
 {
-    return find_word(UNIT_WORDS, to_lower(trimmed(unit)));
+    const auto* word = std::ranges::find(UNIT_WORDS, to_lower(trimmed(unit)), &Word::text);
+    return word == std::end(UNIT_WORDS) ? std::string() : word->code;
 }
 
 }

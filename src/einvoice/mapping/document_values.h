@@ -17,8 +17,6 @@ std::string first_date(const Json& record, std::initializer_list<std::string_vie
 std::string country_code(const std::string& text);
 // Puts the missing country in front; Greek numbers begin with EL.
 std::string complete_vat_id(std::string id, std::string_view country_code);
-// UNTDID 4461 for a code, its label or a word that people use; any other text stays as it is.
-std::string payment_means_code(const std::string& text);
 // At most the first six and last four digits.
 std::string masked_card_number(const std::string& number);
 std::string guess_unit_code(std::string_view unit);

@@ -2,37 +2,14 @@
 #include "foundation/text.h"
 #include "pdf/letter/letter_parts.h"
 #include "pdf/letter/payment_context.h"
+#include "sales/document/payment_means.h"
 #include "sales/form/party_forms.h"
 
-#include <algorithm>
 #include <fmt/format.h>
 
 namespace orvedo::pdf {
 
 namespace {
-
-enum class Means { transfer, direct_debit, other };
-
-// UNTDID 4461 codes that ask for no transfer, and how users name these means.
-constexpr std::string_view DEBIT_CODES[] = {"49", "59"};
-constexpr std::string_view DEBIT_WORDS[] = {"LASTSCHRIFT", "DIRECT DEBIT", "DIRECT_DEBIT", "EINZUG"};
-constexpr std::string_view OTHER_CODES[] = {"10", "20", "48", "54", "55"};
-constexpr std::string_view OTHER_WORDS[] = {"KARTE", "CARD", "IN CASH", "BARZAHLUNG", "SCHECK", "CHEQUE"};
-
-// An account is printed only where a transfer is asked for: nobody should pay twice.
-Means payment_means(const Json& document)
-{
-    const auto code = trimmed_at(document, "payment.means_code");
-    const auto text = to_upper(trimmed_at(document, "payment.means_text"));
-    const auto is_one_of = [&](const auto& codes, const auto& words) {
-        return std::find(std::begin(codes), std::end(codes), code) != std::end(codes)
-            || std::any_of(std::begin(words), std::end(words),
-                [&](std::string_view word) { return text.find(word) != std::string::npos; });
-    };
-    if (is_one_of(DEBIT_CODES, DEBIT_WORDS))
-        return Means::direct_debit;
-    return is_one_of(OTHER_CODES, OTHER_WORDS) ? Means::other : Means::transfer;
-}
 
 std::string due_date_of(const LetterSource& source)
 {
@@ -136,12 +113,13 @@ Demand demand_of(const LetterSource& source)
     const auto total = decimal_at(source.document, "amounts.total_gross");
     if (amount.is_zero())
         return {total.is_zero() ? "PAYMENT_NOTHING_DUE" : "PAYMENT_SETTLED"};
-    switch (payment_means(source.document)) {
-    case Means::direct_debit:
+    switch (sales::payment_way(sales::document_payment_means(source.document))) {
+    case sales::PaymentWay::direct_debit:
         return {"PAYMENT_DEBIT", direct_debit_rows(source, amount)};
-    case Means::other:
+    case sales::PaymentWay::card:
+    case sales::PaymentWay::agreed:
         return {"PAYMENT_OTHER", agreed_rows(source, amount)};
-    case Means::transfer:
+    case sales::PaymentWay::transfer: // an account is printed only here: nobody should pay twice
         break;
     }
     if (iban_of(source).empty())

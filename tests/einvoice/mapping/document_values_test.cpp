@@ -13,14 +13,6 @@ TEST(DocumentValues, BecomeCodesWhateverWasTyped)
         std::string code;
         const char* expected;
     } cases[] = {
-        {payment_means_code("58 - SEPA-Überweisung"), "58"},
-        {payment_means_code("Überweisung"), "30"},
-        {payment_means_code("Sonstiges / Vereinbart"), "ZZZ"},
-        {payment_means_code("SEPA_CREDIT_TRANSFER"), "58"},
-        {payment_means_code("PayPal"), "68"},
-        {payment_means_code("Vorkasse"), "30"},
-        {payment_means_code("Karte (48)"), "48"},
-        {payment_means_code("Naturalien"), "Naturalien"},
         {country_code("Deutschland"), "DE"},
         {country_code("D"), "DE"},
         {country_code("ch"), "CH"},

@@ -94,6 +94,8 @@ TEST(Letter, AsksForATransferOnlyWhereOneIsDue)
         {"prepayments", {{{"amount_gross", 4782.14}}}, "Der Betrag ist vollständig bezahlt."},
         {"payment.means_code", "59", "Den Betrag ziehen wir von Ihrem Konto ein:"},
         {"payment.means_code", "48", "Die Zahlung erfolgt wie vereinbart."},
+        {"payment.means_code", "68", "Die Zahlung erfolgt wie vereinbart."},
+        {"payment.means_code", "PayPal", "Die Zahlung erfolgt wie vereinbart."},
     };
     for (const auto& [path, value, lead] : cases) {
         auto invoice = test::sample_invoice();

@@ -1,8 +1,8 @@
 #include "ui/einvoice/cards/form_record.h"
 
-#include "einvoice/mapping/document_values.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/payment_means.h"
 #include "sales/document/snapshot_model.h"
 
 namespace orvedo::ui {
@@ -16,7 +16,7 @@ std::string type_code_of(const sales::EditorForm& form)
 
 std::string payment_code_of(const sales::EditorForm& form)
 {
-    return einvoice::payment_means_code(form.payment_method);
+    return sales::payment_means_code(form.payment_method);
 }
 
 // The form has one field for both; a new text is the street with its number.

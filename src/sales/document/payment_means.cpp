@@ -1,0 +1,84 @@
+#include "sales/document/payment_means.h"
+
+#include "foundation/json_access.h"
+#include "foundation/matching.h"
+#include "foundation/text.h"
+#include "sales/document/doc_vocabulary.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+namespace orvedo::sales {
+
+namespace {
+
+struct Word {
+    std::string_view text;
+    const char* code;
+};
+
+// What people type and older documents hold, in lower case. The first one that a text contains counts, so
+// "SEPA-Lastschrift" stands before "Lastschrift" and "SEPA".
+constexpr Word WORDS[] = {{"sepa-lastschrift", "59"}, {"sepa lastschrift", "59"}, {"sepa direct debit", "59"},
+    {"sepa debit", "59"}, {"lastschrift", "49"}, {"direct debit", "49"}, {"einzug", "49"},
+    {"kreditkarte", "54"}, {"credit card", "54"}, {"debitkarte", "55"}, {"debit card", "55"},
+    {"ec-karte", "55"}, {"karte", "48"}, {"card", "48"}, {"paypal", "68"}, {"online-bezahldienst", "68"},
+    {"abbuchung", "31"}, {"dauervereinbarung", "57"}, {"clearing", "97"}, {"verrechnung", "97"},
+    {"scheck", "20"}, {"cheque", "20"}, {" check ", "20"}, {"barzahlung", "10"}, {" bar ", "10"},
+    {" cash ", "10"}, {"sepa", "58"}, {"überweisung", "30"}, {"transfer", "30"}, {"vorkasse", "30"},
+    {"gegenseitig vereinbart", "ZZZ"}};
+
+constexpr std::string_view DIRECT_DEBITS[] = {"49", "59"};
+constexpr std::string_view CARDS[] = {"48", "54", "55"};
+constexpr std::string_view AGREED[] = {"10", "20", "31", "57", "68", "97"};
+
+bool is_code(const std::string& text)
+{
+    const auto is_digit = [](char letter) { return letter >= '0' && letter <= '9'; };
+    return text == "ZZZ" || (!text.empty() && text.size() <= 2 && std::ranges::all_of(text, is_digit));
+}
+
+// Empty when the text means none.
+std::string known_code(std::string_view text)
+{
+    const auto before_dash = code_before_dash(text);
+    if (const auto code = to_upper(before_dash); is_code(code))
+        return code;
+    static const std::regex IN_PARENTHESES(R"(\((\d\d)\))");
+    std::smatch found;
+    if (const std::string whole(text); finds(whole, found, IN_PARENTHESES))
+        return found[1].str();
+    for (const auto& means : PAYMENT_MEANS_LABELS_DE)
+        if (equals_ignoring_case(before_dash, means.text))
+            return means.key;
+    const auto words = fmt::format(" {} ", to_lower(replace_all(before_dash, "_", " ")));
+    const auto word = std::ranges::find_if(
+        WORDS, [&](const Word& entry) { return words.find(entry.text) != std::string::npos; });
+    return word == std::end(WORDS) ? std::string() : word->code;
+}
+
+}
+
+std::string payment_means_code(std::string_view text)
+{
+    return text_or(known_code(text), code_before_dash(text));
+}
+
+std::string document_payment_means(const Json& document)
+{
+    const auto code = text_at(document, "payment.means_code");
+    if (auto known = known_code(code); !known.empty())
+        return known;
+    return text_or(known_code(text_at(document, "payment.means_text")), code_before_dash(code));
+}
+
+PaymentWay payment_way(std::string_view code)
+{
+    if (std::ranges::count(DIRECT_DEBITS, code) > 0)
+        return PaymentWay::direct_debit;
+    if (std::ranges::count(CARDS, code) > 0)
+        return PaymentWay::card;
+    return std::ranges::count(AGREED, code) > 0 ? PaymentWay::agreed : PaymentWay::transfer;
+}
+
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "foundation/json.h"
+
+#include <string>
+#include <string_view>
+
+// What a document says about how it is paid, as its letter and its e-invoice read it.
+namespace orvedo::sales {
+
+// The code of UNTDID 4461 for a code, an entry of the list ("58 - SEPA-Überweisung") or words that mean one,
+// such as "bar" or "PayPal". Any other text stays as it is.
+std::string payment_means_code(std::string_view text);
+// That of a document. What stands beside its code counts only where the code itself means nothing.
+std::string document_payment_means(const Json& document);
+
+enum class PaymentWay {
+    transfer, // the customer needs an account
+    direct_debit,
+    card,
+    agreed, // cash, cheque, an online service …
+};
+
+PaymentWay payment_way(std::string_view code);
+
+}
