@@ -5,6 +5,7 @@
 #include "foundation/safe_path.h"
 #include "team_checkout/merge/owners.h"
 
+#include <algorithm>
 #include <map>
 
 namespace orvedo::team_checkout {
@@ -18,6 +19,15 @@ struct Waiting {
     std::string name;
     std::vector<RowChange> changes; // from the firm's version to ours
 };
+
+// A payment, a file or a reminder more contradicts nothing: it goes home whichever version the user takes.
+bool only_adds(const RowChange& change)
+{
+    constexpr std::string_view ADDITIONS[] = {"bank_tx_links", "document_attachments", "document_links",
+        "dunning_events", "incoming_document_events"};
+    return is_trace(change.table)
+        || (change.kind == Kind::insert && std::ranges::find(ADDITIONS, change.table) != std::end(ADDITIONS));
+}
 
 // As it is now: the user may have worked on since.
 std::vector<Waiting> find_waiting(const TeamCheckoutWorkspaceService& workspace)
@@ -33,7 +43,7 @@ std::vector<Waiting> find_waiting(const TeamCheckoutWorkspaceService& workspace)
     Owners owners(here, there, changes);
     std::map<Record, std::vector<RowChange>> by_thing;
     for (const auto& change : changes)
-        if (!is_trace(change.table))
+        if (!only_adds(change))
             by_thing[owners.thing_of(change)].push_back(change);
     std::vector<Waiting> waiting;
     for (const auto& [thing, name] : points.conflicts)

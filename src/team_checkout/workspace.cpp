@@ -256,9 +256,13 @@ WorkspacePreparation TeamCheckoutWorkspaceService::prepare_workspace(const LeftO
         // both.
         database::ensure_schema(team_db_path_, database::Journal::shared);
         WorkspacePreparation preparation{utc_now_iso(), copy_team_database(fresh)};
-        const auto brought = bring_files(fresh, needed);
+        const auto next = is_built_on ? paths_.root / "next.db" : fresh;
+        const auto open = describe_open(fresh, next, left_open);
+        const auto brought = bring_files(fresh, next, needed);
         preparation.missing_files = brought.missing;
-        write_note(fresh, LEFT_OPEN, describe_open(fresh, left_open));
+        if (is_built_on)
+            remove_database(next);
+        write_note(fresh, LEFT_OPEN, open);
         write_note(fresh, PICTURES, brought.pictures);
 
         // Between these steps there is no working copy, so that it never stands beside another one's
@@ -280,12 +284,12 @@ WorkspacePreparation TeamCheckoutWorkspaceService::prepare_workspace(const LeftO
 }
 
 // The changes that lead from the fresh copy to the next working copy.
-Json TeamCheckoutWorkspaceService::describe_open(const fs::path& fresh, const LeftOpen& commit) const
+Json TeamCheckoutWorkspaceService::describe_open(
+    const fs::path& fresh, const fs::path& next, const LeftOpen& commit) const
 {
     auto left_open = commit;
     std::vector<RowChange> changes;
-    if (left_open.has_later_work || !left_open.conflicts.empty()) {
-        const auto next = paths_.root / "next.db";
+    if (next != fresh) {
         database::copy_database(fresh, next);
         {
             auto db = database::open_connection(next, database::Access::write);
@@ -296,7 +300,6 @@ Json TeamCheckoutWorkspaceService::describe_open(const fs::path& fresh, const Le
             transaction.commit();
         }
         changes = find_changes(next, fresh);
-        remove_database(next);
     }
     auto conflicts = Json::array();
     for (const auto& [thing, name, held_back] : left_open.conflicts)
@@ -338,8 +341,10 @@ std::string TeamCheckoutWorkspaceService::last_commit_id() const
 
 void TeamCheckoutWorkspaceService::finish_working_copy() const
 {
-    if (is_there(paths_.working_db) || !is_there(paths_.pristine_db))
+    if (is_there(paths_.working_db))
         return remove_database(paths_.former_db);
+    if (!is_there(paths_.pristine_db))
+        return;
     const auto begun = paths_.root / "next.db";
     database::copy_database(paths_.pristine_db, begun);
     if (const auto left_open = changes_from(list_at(read_note(begun, LEFT_OPEN), "changes"));
@@ -425,9 +430,10 @@ BasisState TeamCheckoutWorkspaceService::copy_team_database(const fs::path& targ
     return basis;
 }
 
-// Only those that are new or have changed since the last checkout.
+// Only those that are new or have changed since the last checkout, and not in place of what the next working
+// copy has for itself.
 TeamCheckoutWorkspaceService::BroughtFiles TeamCheckoutWorkspaceService::bring_files(
-    const fs::path& fresh_db, uintmax_t reserve) const
+    const fs::path& fresh_db, const fs::path& next_db, uintmax_t reserve) const
 {
     std::set<std::string> folders;
     for (const auto& files : NAMED_FILES)
@@ -438,7 +444,10 @@ TeamCheckoutWorkspaceService::BroughtFiles TeamCheckoutWorkspaceService::bring_f
         // Asking for the names reads every document.
         const auto known
             = holds_pictures(folder) ? std::set<KeptFile>() : files_named_in(paths_.pristine_db, folder);
-        for (const auto& file : files_named_in(fresh_db, folder)) {
+        const auto named = files_named_in(fresh_db, folder);
+        const auto wanted
+            = next_db == fresh_db || holds_pictures(folder) ? named : files_named_in(next_db, folder);
+        for (const auto& file : named) {
             const auto source = resolve_inside(team_db_path_.parent_path() / folder, file.rel_path);
             const auto target = resolve_inside(paths_.root / folder, file.rel_path);
             if (!source || !target)
@@ -449,7 +458,8 @@ TeamCheckoutWorkspaceService::BroughtFiles TeamCheckoutWorkspaceService::bring_f
             const bool current = is_there(*target)
                 && (holds_pictures(folder) ? is_new_picture
                                            : known.contains(file)
-                            || (!file.sha256.empty() && sha256_file(*target) == file.sha256));
+                            || (!file.sha256.empty()
+                                && wanted.contains({file.rel_path, sha256_file(*target).value_or("")})));
             if (!current)
                 bring_file(*source, *target, reserve);
             brought.missing += !is_there(*target);

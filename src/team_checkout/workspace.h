@@ -110,7 +110,9 @@ public:
     void remove_databases() const;
 
 private:
-    Json describe_open(const std::filesystem::path& fresh, const LeftOpen& left_open) const;
+    // Leaves the next working copy there, if it is another file than the fresh one.
+    Json describe_open(const std::filesystem::path& fresh, const std::filesystem::path& next,
+        const LeftOpen& left_open) const;
     void put_later_work_on(SQLite::Database& next, LeftOpen& left_open) const;
     static void put_conflicts_on(SQLite::Database& next, LeftOpen& left_open);
     BasisState copy_team_database(const std::filesystem::path& target) const;
@@ -118,7 +120,8 @@ private:
         int missing = 0; // here, afterwards
         Json pictures = Json::object(); // their hashes, by path
     };
-    BroughtFiles bring_files(const std::filesystem::path& fresh_db, uintmax_t reserve) const;
+    BroughtFiles bring_files(
+        const std::filesystem::path& fresh_db, const std::filesystem::path& next_db, uintmax_t reserve) const;
     void remove_begun(const std::filesystem::path& fresh) const noexcept;
 
     std::filesystem::path team_db_path_;

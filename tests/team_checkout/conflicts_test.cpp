@@ -37,6 +37,9 @@ TEST_F(Conflicts, WaitForTheUserWhileEverythingElseGoesHome)
     team.here(SAVE_DOCUMENT, {"hier", "RE-1", "DRAFT", R"({"texts": "hier"})"});
     team.here(ADD_CUSTOMER, {"K-2", "von hier"});
     team.here("UPDATE settings SET value = '30'");
+    team.here("INSERT INTO document_attachments (attachment_id, owner_doc_type, owner_doc_id,"
+              " original_filename, rel_path) VALUES ('a', 'INVOICE', 'RE-1', 'plan.pdf', 'plan.pdf')");
+    test::write_text(local() / "document_attachments" / "plan.pdf", "Plan");
 
     const auto partly = checkout.commit_pending();
     EXPECT_EQ(partly.code, CheckoutCode::commit_conflict);
@@ -58,14 +61,16 @@ TEST_F(Conflicts, WaitForTheUserWhileEverythingElseGoesHome)
     const auto open = checkout.list_conflicts();
     ASSERT_EQ(open.size(), 2u);
     EXPECT_THAT(open[0].differences, ElementsAre(Difference{"Wert", "14", "30"}));
-    checkout.settle_conflicts({Side::team, Side::here});
+    checkout.settle_conflicts({Side::here, Side::team});
     const auto committed = checkout.commit_pending();
     EXPECT_TRUE(committed.ok) << committed.error;
-    EXPECT_EQ(team.value_there("SELECT value FROM settings"), "14");
-    EXPECT_EQ(team.value_here("SELECT value FROM settings"), "14");
-    EXPECT_EQ(team.value_there("SELECT snapshot_id FROM snapshots"), "hier");
+    EXPECT_EQ(team.value_there("SELECT value FROM settings"), "30");
+    EXPECT_EQ(team.value_there("SELECT snapshot_id FROM snapshots"), "dort");
+    EXPECT_EQ(team.value_here("SELECT snapshot_id FROM snapshots"), "dort");
+    EXPECT_EQ(test::read_text(share / "document_attachments" / "plan.pdf"), "Plan")
+        << "it contradicts nothing";
     EXPECT_THAT(as_text(team.value_there("SELECT group_concat(details_json) FROM audit_events")),
-        AllOf(HasSubstr("dort"), HasSubstr("30")));
+        AllOf(HasSubstr("hier"), HasSubstr("14")));
 }
 
 TEST_F(Conflicts, ASecondInvoiceOfOneNumberComesHomeBesideTheFirst)
