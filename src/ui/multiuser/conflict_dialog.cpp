@@ -74,10 +74,14 @@ std::optional<std::vector<Side>> ask_sides(QWidget* parent, const std::vector<Op
     dialog.setObjectName("checkout_conflicts");
     dialog.setWindowTitle("Team Checkout");
     auto* column = new QVBoxLayout(&dialog);
-    column->setContentsMargins(GAP_PAGE, GAP_PAGE, GAP_PAGE, GAP_PAGE);
+    column->setContentsMargins(0, GAP_PAGE, 0, GAP_PAGE); // the page has its own at the sides
     column->setSpacing(GAP_CARD);
-    column->addWidget(make_label("Was soll gelten?", TextRole::total));
-    column->addWidget(
+    auto* head = new QVBoxLayout;
+    head->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, 0);
+    head->setSpacing(GAP_CARD);
+    column->addLayout(head);
+    head->addWidget(make_label("Was soll gelten?", TextRole::total));
+    head->addWidget(
         wrapped("Dies wurde in der Firma und hier geändert. Alles andere ist zurückgeschrieben. Die "
                 "Fassung, die Sie nicht wählen, bleibt im Protokoll erhalten.",
             TextRole::muted));
@@ -102,16 +106,16 @@ std::optional<std::vector<Side>> ask_sides(QWidget* parent, const std::vector<Op
     QObject::connect(confirm, &QPushButton::clicked, &dialog, &QDialog::accept);
     QObject::connect(later, &QPushButton::clicked, &dialog, &QDialog::reject);
     auto* row = new QHBoxLayout;
+    row->setContentsMargins(GAP_PAGE, 0, GAP_PAGE, 0);
     row->setSpacing(GAP);
     row->addStretch();
     row->addWidget(confirm);
     row->addWidget(later);
     column->addLayout(row);
 
-    const int inside = WIDTH - 2 * GAP_PAGE;
-    dialog.resize(WIDTH,
-        std::min(GREATEST_HEIGHT,
-            column->totalHeightForWidth(WIDTH) + page->column()->totalHeightForWidth(inside)));
+    const int cards = page->column()->totalHeightForWidth(WIDTH - 2 * GAP_PAGE);
+    const int rest = column->totalHeightForWidth(WIDTH) - page->sizeHint().height();
+    dialog.resize(WIDTH, std::min(GREATEST_HEIGHT, rest + cards));
     if (dialog.exec() != QDialog::Accepted)
         return std::nullopt;
     std::vector<Side> sides;
