@@ -4,6 +4,7 @@
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"
 #include "team_checkout/merge/owners.h"
+#include "team_checkout/merge/put_back.h"
 
 #include <algorithm>
 #include <map>

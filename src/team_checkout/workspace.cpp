@@ -13,7 +13,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
-#include "team_checkout/merge/merge.h"
+#include "team_checkout/merge/put_back.h"
 #include "team_checkout/merge/table_rows.h"
 #include "team_checkout/open_changes.h"
 

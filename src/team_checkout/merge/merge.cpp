@@ -1,7 +1,6 @@
 #include "team_checkout/merge/merge.h"
 
 #include "database/audit.h"
-#include "database/write_permit.h"
 #include "finance/bank/payment_link.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
@@ -13,13 +12,14 @@
 #include "sales/document/lifecycle.h"
 #include "sales/document/same_contents.h"
 #include "team_checkout/merge/owners.h"
+#include "team_checkout/merge/put_back.h"
 #include "team_checkout/merge/renames.h"
 #include "team_checkout/merge/rules.h"
+#include "team_checkout/merge/same_rows.h"
 
 #include <algorithm>
 #include <fmt/format.h>
 #include <set>
-#include <sqlite3.h>
 
 namespace orvedo::team_checkout {
 
@@ -52,84 +52,8 @@ bool counts(std::string_view table, std::string_view column)
     return std::ranges::find(COUNTING, std::pair(table, column)) != std::end(COUNTING);
 }
 
-bool has_null(const Json& record)
-{
-    return std::ranges::any_of(record, [](const Json& value) { return value.is_null(); });
-}
-
 // The number of a row that the team no longer has.
 constexpr const char* GONE = "0";
-
-// A stored row that is the same thing, and the key by which it is found.
-struct Match {
-    Json key;
-    Json row;
-
-    explicit operator bool() const { return !row.is_null(); }
-};
-
-Match find_match(TableRows& db, std::string_view table, const Json& row)
-{
-    for (const auto& columns : db.info(table).unique_keys)
-        if (auto key = part_of(row, columns); !has_null(key))
-            if (auto stored = db.find(table, key); !stored.is_null())
-                return {std::move(key), std::move(stored)};
-    return {};
-}
-
-// Where a row has no key of its own, or none yet, it is known by what it says.
-Json what_it_says(const TableInfo& info, Json row)
-{
-    for (const auto& column : {info.id_column, std::string("updated_at")})
-        row.erase(column);
-    return row;
-}
-
-// Every database numbers its rows by itself: a number alone says nothing. It counts where nobody bears the
-// row's own key, and both came at the same time.
-Match find_same(TableRows& db, std::string_view table, const Json& row)
-{
-    const auto& info = db.info(table);
-    if (auto match = find_match(db, table, row))
-        return match;
-    if (auto said = what_it_says(info, row); std::ranges::none_of(
-            info.unique_keys, [&](const auto& columns) { return !has_null(part_of(row, columns)); }))
-        if (auto stored = db.find(table, said); !stored.is_null())
-            return {std::move(said), std::move(stored)};
-    auto number = part_of(row, {info.id_column});
-    auto stored = db.find(table, number);
-    const auto came = text_at(row, "created_at");
-    return !came.empty() && came == text_at(stored, "created_at")
-        ? Match{std::move(number), std::move(stored)}
-        : Match();
-}
-
-// Our row in the place of a stored one, which keeps its number.
-RowChange in_place_of(const Match& match, const TableInfo& info, std::string_view table, const Json& row)
-{
-    RowChange change{std::string(table), Kind::update, match.key, match.row, row, row};
-    change.after.erase(info.id_column);
-    for (const auto& [column, value] : match.key.items())
-        change.after.erase(column);
-    return change;
-}
-
-// Rows that meet others, or miss them.
-bool is_misfit(const SQLite::Exception& error)
-{
-    const int code = error.getExtendedErrorCode();
-    return code == SQLITE_CONSTRAINT_UNIQUE || code == SQLITE_CONSTRAINT_PRIMARYKEY
-        || code == SQLITE_CONSTRAINT_FOREIGNKEY;
-}
-
-// SQLite looks at them when the transaction ends, and then refuses all of it.
-bool has_open_references(SQLite::Database& db)
-{
-    int open = 0;
-    int highest = 0;
-    sqlite3_db_status(db.getHandle(), SQLITE_DBSTATUS_DEFERRED_FKS, &open, &highest, 0);
-    return open > 0;
-}
 
 // What the team database refuses, whatever the rules have overlooked.
 struct Misfit : std::runtime_error {
@@ -804,66 +728,6 @@ MergeResult merge_changes(SQLite::Database& team, const std::vector<RowChange>& 
                 throw;
         }
     }
-}
-
-namespace {
-
-void put_back_rows(SQLite::Database& fresh_copy, const Conflict& conflict)
-{
-    TableRows db(fresh_copy);
-    for (const auto& change : conflict.changes) {
-        const auto& info = db.info(change.table);
-        if (change.kind == Kind::remove) {
-            db.remove(change.table, change.key);
-            continue;
-        }
-        if (change.kind == Kind::update && !db.find(change.table, change.key).is_null()) {
-            db.write(change.table, change.key, change.after);
-            continue;
-        }
-        Json row = change.row;
-        if (const auto match = find_match(db, change.table, row)) { // another version of it
-            db.write(change.table, match.key, in_place_of(match, info, change.table, row).after);
-            continue;
-        }
-        if (!db.find(change.table, db.key_of(change.table, row)).is_null())
-            row.erase(info.id_column);
-        db.insert(change.table, row);
-    }
-}
-
-}
-
-bool put_back(SQLite::Database& fresh_copy, const Conflict& conflict)
-{
-    fresh_copy.exec("PRAGMA defer_foreign_keys=ON; SAVEPOINT conflict");
-    bool fits = true;
-    try {
-        put_back_rows(fresh_copy, conflict);
-        fits = !has_open_references(fresh_copy);
-    } catch (const SQLite::Exception& error) {
-        if (!is_misfit(error))
-            throw;
-        fits = false;
-    }
-    if (!fits) {
-        fresh_copy.exec("ROLLBACK TO conflict");
-        for (const auto& change : conflict.changes)
-            keep_in_audit_trail(fresh_copy, conflict.name, change.row);
-    }
-    fresh_copy.exec("RELEASE conflict");
-    return fits;
-}
-
-void keep_in_audit_trail(SQLite::Database& db, const std::string& name, const Json& replaced)
-{
-    database::AuditEvent event;
-    event.action = "team_checkout_version_replaced";
-    event.entity = "team_checkout";
-    event.entity_id = name;
-    event.os_user = platform::user_name();
-    event.details = replaced;
-    database::append_audit_event(db, event);
 }
 
 }

@@ -39,11 +39,4 @@ struct MergeResult {
 MergeResult merge_changes(SQLite::Database& team, const std::vector<RowChange>& changes,
     SQLite::Database& copy, SQLite::Database& basis, const MergeTerms& terms = {});
 
-// Changes a fresh working copy as the user had it, within the caller's transaction. False when that does not
-// fit what the team has now; it stands in the audit trail then.
-bool put_back(SQLite::Database& fresh_copy, const Conflict& conflict);
-
-// The audit trail keeps what did not prevail.
-void keep_in_audit_trail(SQLite::Database& db, const std::string& name, const Json& replaced);
-
 }
