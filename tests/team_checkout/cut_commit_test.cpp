@@ -99,6 +99,8 @@ TEST_F(CutCommit, LosesNeitherWhatItHadToSayNorWhatWasDoneSince)
     team.there(SAVE_DOCUMENT, {"dort", "RE-7", "FINAL", R"({"texts": "dort"})"});
     EXPECT_EQ(commit_without_fresh_copy().code, CheckoutCode::data_committed_state_sync_failed);
     // On his way, after a new start
+    team.here(
+        SAVE_DOCUMENT, {"neu", "RE-7", "FINAL", R"({"meta": {"doc_type": "INVOICE"}, "texts": "neu"})"});
     team.here("UPDATE snapshots SET status = 'ARCHIVED'");
     team.here(ADD_CUSTOMER, {"K-1", "unterwegs"});
 

@@ -274,9 +274,11 @@ private:
     }
     Match find_there(const RowChange& change)
     {
-        return team_.info(change.table).id_column.empty()
-            ? Match{change.key, team_.find(change.table, change.key)}
-            : find_there(change.table, change.key);
+        if (!team_.info(change.table).id_column.empty())
+            return find_there(change.table, change.key);
+        auto key = renamed(change, change.key);
+        auto stored = team_.find(change.table, key);
+        return {std::move(key), std::move(stored)};
     }
 
     // The number there of a row that both databases have had; rows that are new here have none yet.
