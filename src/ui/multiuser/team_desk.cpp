@@ -18,6 +18,7 @@
 #include "ui/widgets/look/qt_text.h"
 
 #include <QPointer>
+#include <algorithm>
 #include <future>
 
 namespace orvedo::ui {
@@ -173,7 +174,8 @@ bool TeamDesk::settle_conflicts()
             [checkout = checkout_, chosen = *sides] { checkout->settle_conflicts(chosen); },
             LONGEST_CHECKOUT);
         // What is open may be the version that was not chosen.
-        if (auto* editor = app_.neighbour<DocumentEditorAccess>())
+        if (auto* editor = app_.neighbour<DocumentEditorAccess>();
+            editor && std::ranges::find(*sides, team_checkout::Side::team) != sides->end())
             editor->close_document();
         return true;
     } catch (const std::exception& error) {
