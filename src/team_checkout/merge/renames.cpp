@@ -104,6 +104,7 @@ bool Renames::follow_in_document(Json& document, std::string_view table, const J
     if (own && of(*own) != own->id) {
         document["doc_id"] = of(*own);
         ensure_object(document, "doc")["document_number"] = of(*own);
+        set_path_if_empty(document, "meta.snapshot_id", get(row, "snapshot_id")); // else it gets another one
         sales::write_identity(document, own->kind);
         changed = true;
     }
