@@ -6,6 +6,7 @@
 #include "einvoice/model/terms.h"
 #include "foundation/files/mime.h"
 #include "foundation/json_access.h"
+#include "foundation/numbers.h"
 #include "foundation/settings/doc_texts.h"
 #include "foundation/text.h"
 #include "sales/document/doc_vocabulary.h"
@@ -31,6 +32,12 @@ constexpr const char* MAIL_SCHEME = "EM";
 constexpr const char* LEITWEG_SCHEME = "0204";
 
 // --- parties
+const DocTexts& letter_texts()
+{
+    static const DocTexts texts("de");
+    return texts;
+}
+
 
 void map_address(Address& address, const Json& block)
 {
@@ -167,6 +174,39 @@ std::string with_discount_lines(const std::string& terms)
 }
 
 void map_header(EInvoice& invoice, const Json& document)
+// What was agreed, without the name of a means of payment: that is no term.
+std::string agreed_terms(const Json& document)
+{
+    const auto typed = trimmed(
+        first_text(document, {"payment.terms_text", "invoice.payment_terms", "payment.payment_terms"}));
+    const auto method = trimmed_at(document, "terms.payment.method");
+    return typed.empty() && !sales::is_plain_transfer(method) ? method : typed;
+}
+
+// The letter's own words: whoever pays by the one must not pay again by the other.
+std::string payment_terms(const Json& document, const std::string& due_date)
+{
+    const auto& texts = letter_texts();
+    const auto sentence = [&](std::string_view key) {
+        auto text = texts.t(key);
+        return text.ends_with(':') ? text.substr(0, text.size() - 1) + "." : text;
+    };
+    if (const auto reason = sales::nothing_to_pay(document); !reason.empty())
+        return sentence(reason);
+    const auto way = sales::payment_way(sales::document_payment_means(document));
+    const bool is_debited = way == sales::PaymentWay::direct_debit;
+    if (const auto terms = agreed_terms(document); !terms.empty() && !is_debited)
+        return with_discount_lines(terms);
+    if (const auto date = parse_date(due_date))
+        return fmt::format("{} {}", texts.t(is_debited ? "LABEL_DEBIT_DATE" : "LABEL_DUE"), to_german(*date));
+    if (is_debited)
+        return sentence("PAYMENT_DEBIT");
+    if (const auto days = trimmed_at(document, "terms.payment.days"); !days.empty())
+        return fmt::format("{}: {}", texts.t("LABEL_TERMS_DAYS"),
+            parse_integer(days) ? replace_all(texts.t("TERMS_DAYS"), "{days}", days) : days);
+    return way == sales::PaymentWay::transfer ? std::string() : sentence("PAYMENT_OTHER");
+}
+
 {
     const auto text
         = [&](std::initializer_list<std::string_view> paths) { return trimmed(first_text(document, paths)); };
@@ -177,8 +217,9 @@ void map_header(EInvoice& invoice, const Json& document)
         text_or(text({"invoice.currency", "doc.currency", "amounts.currency", "currency"}), "EUR"));
     invoice.buyer_reference = buyer_reference(document, invoice.buyer);
     invoice.due_date = first_date(document, {"invoice.due_date", "payment.due_date"});
-    invoice.payment_terms = with_discount_lines(text(
-        {"payment.terms_text", "invoice.payment_terms", "payment.payment_terms", "terms.payment.method"}));
+    invoice.payment_terms = payment_terms(document, invoice.due_date);
+    if (!sales::nothing_to_pay(document).empty())
+        invoice.due_date.clear();
     invoice.note = text({"invoice.einvoice_note"});
     invoice.project = text({"invoice.project_reference", "reference.project_reference"});
     invoice.contract = text({"invoice.contract_reference", "reference.contract_reference"});
@@ -234,23 +275,26 @@ void map_payment(Payment& payment, const Json& document)
     payment.means_code = sales::document_payment_means(document);
     payment.means_text = text({"payment.means_text"});
     payment.remittance = text({"payment.remittance_info", "payment.reference", "payment.creditor_reference"});
-    switch (payment_kind(payment.means_code)) {
-    case PaymentKind::credit_transfer:
+    if (sales::is_plain_transfer(payment.means_text)
+        && sales::payment_way(payment.means_code) != sales::PaymentWay::transfer)
+        payment.means_text.clear();
+    switch (sales::payment_way(payment.means_code)) {
+    case sales::PaymentWay::transfer:
         payment.account = account({"payment.bank.iban", "seller.iban"});
         payment.account_name = text({"payment.bank.account_holder", "payment.bank.accountholder",
             "seller.bank_account_holder", "seller.name"});
         payment.bic = replace_all(collapse_blanks(sales::payee_bic(document)), " ", "");
         break;
-    case PaymentKind::direct_debit:
+    case sales::PaymentWay::direct_debit:
         payment.mandate = text({"payment.mandate_id"});
         payment.creditor_id = text({"payment.creditor_id", "payment.creditor_reference"});
         payment.debited_account = account({"payment.debit_iban"});
         break;
-    case PaymentKind::card:
+    case sales::PaymentWay::card:
         payment.card_number = masked_card_number(text({"payment.card_pan"}));
         payment.card_holder = text({"payment.card_holder"});
         break;
-    case PaymentKind::other:
+    case sales::PaymentWay::agreed:
         break;
     }
 }
