@@ -17,6 +17,7 @@
 #include "sales/document/preceding.h"
 #include "sales/document/settlement.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/document/stored_number.h"
 #include "sales/document/tax_hints.h"
 #include "sales/form/form_load.h"
 #include "sales/form/party_forms.h"
@@ -31,13 +32,13 @@ namespace {
 constexpr const char* MAIL_SCHEME = "EM";
 constexpr const char* LEITWEG_SCHEME = "0204";
 
-// --- parties
 const DocTexts& letter_texts()
 {
     static const DocTexts texts("de");
     return texts;
 }
 
+// --- parties
 
 void map_address(Address& address, const Json& block)
 {
@@ -173,7 +174,6 @@ std::string with_discount_lines(const std::string& terms)
     return parts.size() > 1 && lines.ends_with('#') ? lines + "\n" : lines;
 }
 
-void map_header(EInvoice& invoice, const Json& document)
 // What was agreed, without the name of a means of payment: that is no term.
 std::string agreed_terms(const Json& document)
 {
@@ -207,6 +207,7 @@ std::string payment_terms(const Json& document, const std::string& due_date)
     return way == sales::PaymentWay::transfer ? std::string() : sentence("PAYMENT_OTHER");
 }
 
+void map_header(EInvoice& invoice, const Json& document)
 {
     const auto text
         = [&](std::initializer_list<std::string_view> paths) { return trimmed(first_text(document, paths)); };
@@ -274,10 +275,10 @@ void map_payment(Payment& payment, const Json& document)
     };
     payment.means_code = sales::document_payment_means(document);
     payment.means_text = text({"payment.means_text"});
-    payment.remittance = text({"payment.remittance_info", "payment.reference", "payment.creditor_reference"});
     if (sales::is_plain_transfer(payment.means_text)
         && sales::payment_way(payment.means_code) != sales::PaymentWay::transfer)
         payment.means_text.clear();
+    payment.remittance = text({"payment.remittance_info", "payment.reference", "payment.creditor_reference"});
     switch (sales::payment_way(payment.means_code)) {
     case sales::PaymentWay::transfer:
         payment.account = account({"payment.bank.iban", "seller.iban"});
@@ -301,29 +302,13 @@ void map_payment(Payment& payment, const Json& document)
 
 // --- positions, allowances and charges
 
-// Sellers without VAT have no taxed positions, whatever the position says.
-class VatCategories {
-public:
-    explicit VatCategories(const Json& document)
-        : small_business_(sales::company_from_snapshot(object_at(document, "seller")).small_business)
-    {
-    }
-
-    bool small_business() const { return small_business_; }
-
-    void settle(std::string& category, Number& rate) const
-    {
-        category = to_upper(category);
-        const bool exempt = sales::is_exempt_category(category) || category == "O";
-        if (small_business_ && !exempt)
-            category = "E";
-        if (small_business_ || exempt)
-            rate = Decimal(0);
-    }
-
-private:
-    bool small_business_;
-};
+void map_vat(std::string& category, Number& rate, const Json& item, const Json& document)
+{
+    category = sales::vat_category_of(item, document);
+    const bool has_none = sales::is_exempt_category(category) || category == "O";
+    rate
+        = has_none ? Decimal(0) : first_number(item, {"tax_rate", "vat_rate", "vatrate"}).value_or(Decimal());
+}
 
 struct ItemKind {
     const char* fallback; // reason
@@ -373,8 +358,7 @@ std::vector<AllowanceCharge> map_line_items(const Json& line, const char* key, c
     return items;
 }
 
-std::vector<AllowanceCharge> map_document_items(
-    const Json& document, const char* key, const ItemKind& kind, const VatCategories& vat)
+std::vector<AllowanceCharge> map_document_items(const Json& document, const char* key, const ItemKind& kind)
 {
     const auto base = first_number(document, {"amounts.line_net", "amounts.subtotal_net"});
     std::vector<AllowanceCharge> items;
@@ -385,9 +369,7 @@ std::vector<AllowanceCharge> map_document_items(
         if (base)
             complete_amount(item, *base);
         drop_idle_percentage(item);
-        item.vat_category = text_or(trimmed(first_text(entry, {"tax_category_code", "tax_category"})), "S");
-        item.vat_rate = first_number(entry, {"tax_rate", "vatrate"}).value_or(Decimal());
-        vat.settle(item.vat_category, item.vat_rate);
+        map_vat(item.vat_category, item.vat_rate, entry, document);
         if (!item.amount->is_zero())
             items.push_back(std::move(item));
     }
@@ -403,7 +385,7 @@ void turn_negative_price(Line& line)
     line.quantity = -line.quantity.value_or(Decimal(1));
 }
 
-Line map_line(const Json& entry, size_t position, const VatCategories& vat)
+Line map_line(const Json& entry, size_t position, const Json& document)
 {
     const auto text
         = [&](std::initializer_list<std::string_view> keys) { return trimmed(first_text(entry, keys)); };
@@ -420,9 +402,7 @@ Line map_line(const Json& entry, size_t position, const VatCategories& vat)
     if (const auto description = text({"description"}); description != line.name)
         line.description = description;
     line.seller_item_id = text({"product_code", "item_id"});
-    line.vat_category = text_or(text({"tax_category_code", "vat_category_code", "vat_category"}), "S");
-    line.vat_rate = first_number(entry, {"tax_rate", "vat_rate"}).value_or(Decimal());
-    vat.settle(line.vat_category, line.vat_rate);
+    map_vat(line.vat_category, line.vat_rate, entry, document);
     line.exemption_code = to_upper(text({"exempt_code", "vat_exempt_reason_code", "vat_exemption_code"}));
     line.exemption_reason = text({"exempt_reason", "vat_exempt_reason_text", "vat_exemption_reason"});
     line.allowances = map_line_items(entry, "line_allowances", ALLOWANCE);
@@ -434,9 +414,9 @@ Line map_line(const Json& entry, size_t position, const VatCategories& vat)
 // --- sums
 
 // What the letter says about the exemption.
-std::string exemption_note(const Json& document, const std::string& category, bool small_business)
+std::string exemption_note(const Json& document, const std::string& category)
 {
-    static const DocTexts texts("de");
+    const auto& texts = letter_texts();
     const auto note_or = [&](const char* path, std::string_view usual) {
         return text_or(trimmed_at(document, path), texts.t(usual));
     };
@@ -449,7 +429,9 @@ std::string exemption_note(const Json& document, const std::string& category, bo
         return note_or("texts.export_note", "HINT_EXPORT_DEFAULT");
     if (category == "K")
         return note_or("texts.export_note", "HINT_INTRA_COMMUNITY");
-    if (category == "E" && small_business)
+    if (category == "E"
+        && (sales::stored_flag(get_path(document, "seller.small_business"))
+            || flag_at(document, "texts.small_business_note")))
         return note_or("texts.small_business_note", "HINT_SMALL_BUSINESS");
     return category == "O" ? "Nicht steuerbar" : "Steuerfrei";
 }
@@ -464,7 +446,7 @@ std::string exemption_code(const std::string& category)
     return {};
 }
 
-void explain_exemption(VatRow& row, const EInvoice& invoice, const Json& document, bool small_business)
+void explain_exemption(VatRow& row, const EInvoice& invoice, const Json& document)
 {
     constexpr std::string_view UNEXPLAINED[] = {"S", "Z", "L", "M"};
     if (std::ranges::count(UNEXPLAINED, row.category) > 0)
@@ -476,8 +458,7 @@ void explain_exemption(VatRow& row, const EInvoice& invoice, const Json& documen
                 reasons.push_back(line.exemption_reason);
             row.exemption_code = text_or(row.exemption_code, line.exemption_code);
         }
-    row.exemption_reason
-        = text_or(join(reasons, "; "), exemption_note(document, row.category, small_business));
+    row.exemption_reason = text_or(join(reasons, "; "), exemption_note(document, row.category));
     row.exemption_code = text_or(row.exemption_code, exemption_code(row.category));
 }
 
@@ -495,7 +476,7 @@ Number some_amount(double amount)
     return amount == 0.0 ? Number() : Decimal::from_double(amount);
 }
 
-void add_up(EInvoice& invoice, const Json& document, bool small_business)
+void add_up(EInvoice& invoice, const Json& document)
 {
     auto lines = Json::array();
     for (const auto& line : invoice.lines)
@@ -509,7 +490,7 @@ void add_up(EInvoice& invoice, const Json& document, bool small_business)
             .tax_amount = Decimal::from_double(entry.tax_amount),
             .category = entry.category,
             .rate = Decimal::from_double(entry.rate)};
-        explain_exemption(row, invoice, document, small_business);
+        explain_exemption(row, invoice, document);
         invoice.vat_rows.push_back(std::move(row));
     }
     auto& totals = invoice.totals;
@@ -628,7 +609,6 @@ std::vector<SupportingDocument> map_attachments(const Json& document, const Atta
 
 EInvoice map_document(const Json& document, const AttachmentFinder& find_file)
 {
-    const VatCategories vat(document);
     EInvoice invoice;
     map_seller(invoice.seller, object_at(document, "seller"));
     map_buyer(invoice.buyer, object_at(document, "buyer"));
@@ -641,12 +621,12 @@ EInvoice map_document(const Json& document, const AttachmentFinder& find_file)
     size_t position = 0;
     for (const auto& line : list_at(document, "lines"))
         if (++position; line.is_object())
-            invoice.lines.push_back(map_line(line, position, vat));
-    invoice.allowances = map_document_items(document, "allowances", ALLOWANCE, vat);
-    invoice.charges = map_document_items(document, "charges", CHARGE, vat);
+            invoice.lines.push_back(map_line(line, position, document));
+    invoice.allowances = map_document_items(document, "allowances", ALLOWANCE);
+    invoice.charges = map_document_items(document, "charges", CHARGE);
     deliver_to_buyer(invoice);
     put_signs(invoice, document);
-    add_up(invoice, document, vat.small_business());
+    add_up(invoice, document);
     settle(invoice, document);
     leave_out_vat(invoice);
     invoice.documents = map_attachments(document, find_file);

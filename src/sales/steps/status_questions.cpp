@@ -14,6 +14,7 @@
 #include "sales/form/adjustments.h"
 #include "sales/form/form_export.h"
 #include "sales/form/form_load.h"
+#include "sales/rules/final_check.h"
 #include "sales/store/invoice_claims.h"
 #include "sales/store/preceding_invoice.h"
 #include "sales/store/sales_repository.h"
@@ -173,7 +174,8 @@ std::vector<std::string> facts_before_issuing(const SalesRepository& repository,
         facts.push_back(fmt::format("Unter den ausgestellten Rechnungen gibt es keine mit der Nummer „{}“. "
                                     "Die genannte Rechnung bleibt deshalb offen und wird weiter angemahnt.",
             trimmed_at(invoice, "invoice.preceding_number")));
-    for (auto& fault : {fault_of_total(invoice), fault_of_cancellation(repository, invoice)})
+    for (auto& fault : {fault_of_total(invoice), fault_of_cancellation(repository, invoice),
+             taxed_beside_reverse_charge(invoice)})
         if (!fault.empty())
             facts.push_back(fault);
     if (const auto forgotten = forgotten_down_payments(repository, invoice); !forgotten.empty())

@@ -8,6 +8,7 @@
 namespace orvedo::sales {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 
 TEST(FinalCheck, NamesWhatTheLawDemandsOfAnInvoice)
@@ -41,6 +42,24 @@ TEST(FinalCheck, NamesWhatTheLawDemandsOfAnInvoice)
     solar["lines"] = {{{"name", "Solaranlage"}, {"tax_rate", 0}, {"tax_category_code", "Z"}}};
     EXPECT_THAT(missing_for_final(solar), IsEmpty()) << "a rate of zero is no exemption";
     EXPECT_THAT(missing_for_final({{"meta", {{"doc_type", "OFFER"}}}}), IsEmpty());
+}
+
+TEST(FinalCheck, TakesTheSentenceForReverseChargeAsReason)
+{
+    auto invoice = test::sample_invoice();
+    invoice["lines"] = {{{"name", "Estrich"}, {"tax_rate", 0}, {"tax_category_code", "S"}},
+        {{"name", "Anfahrt"}, {"tax_rate", 19}, {"tax_category_code", "S"}}};
+    EXPECT_THAT(positions_without_tax(invoice), ElementsAre(1u));
+    EXPECT_EQ(taxed_beside_reverse_charge(invoice), "");
+
+    set_path(invoice, "texts.reverse_charge_note", "Steuerschuldnerschaft des Leistungsempfängers");
+    EXPECT_THAT(missing_for_final(invoice), IsEmpty());
+    EXPECT_THAT(positions_without_tax(invoice), IsEmpty());
+    EXPECT_THAT(taxed_beside_reverse_charge(invoice), HasSubstr("Position 2."));
+
+    set_path(invoice, "buyer.country_code", "AT");
+    EXPECT_THAT(missing_for_final(invoice),
+        ElementsAre("Es fehlt: USt-IdNr. des Kunden, der die Steuer in seinem Land schuldet"));
 }
 
 }
