@@ -14,12 +14,6 @@ std::string catalogue_text(const DocTexts& texts, const std::string& key)
     return text == key ? std::string() : text;
 }
 
-void put(std::string& area, const std::string& text, Texts mode)
-{
-    if (mode == Texts::replace || trimmed(area).empty())
-        area = text;
-}
-
 std::string footer(const DocTexts& texts, const std::string& doc_type)
 {
     const bool known = doc_type == DocumentType::INVOICE || doc_type == DocumentType::OFFER
@@ -32,26 +26,24 @@ std::string footer(const DocTexts& texts, const std::string& doc_type)
 
 void load_default_texts(EditorForm& form, const DocTexts& texts, Texts mode)
 {
+    const auto put = [&](std::string& area, const std::string& text) {
+        if (mode == Texts::replace || trimmed(area).empty())
+            area = text;
+    };
+    const auto put_if_any = [&](std::string& area, const std::string& text) {
+        if (!text.empty())
+            put(area, text);
+    };
     const auto& doc_type = form.current_doc_type;
     if (mode == Texts::replace || form.language.empty())
         form.language = texts.language();
-    put(form.text_intro, texts.get_default_intro(doc_type), mode);
-    put(form.text_payment, texts.get_default_payment(doc_type), mode);
-    if (const auto text = footer(texts, doc_type); !text.empty())
-        put(form.text_footer, text, mode);
-    load_tax_notes(form, texts, mode);
-}
-
-void load_tax_notes(EditorForm& form, const DocTexts& texts, Texts mode)
-{
-    const auto put_if_any = [&](std::string& area, const char* key) {
-        if (const auto text = catalogue_text(texts, key); !text.empty())
-            put(area, text, mode);
-    };
+    put(form.text_intro, texts.get_default_intro(doc_type));
+    put(form.text_payment, texts.get_default_payment(doc_type));
+    put_if_any(form.text_footer, footer(texts, doc_type));
     if (form.use_default_reversecharge)
-        put_if_any(form.text_reversecharge, "HINT_REVERSE_CHARGE_DEFAULT");
+        put_if_any(form.text_reversecharge, catalogue_text(texts, "HINT_REVERSE_CHARGE_DEFAULT"));
     if (form.use_default_exportnote)
-        put_if_any(form.text_exportnote, "HINT_EXPORT_DEFAULT");
+        put_if_any(form.text_exportnote, catalogue_text(texts, "HINT_EXPORT_DEFAULT"));
 }
 
 void clear_document_texts(EditorForm& form)

@@ -9,8 +9,6 @@ enum class Texts { fill_empty, replace };
 
 // The default texts of the form's document type. The notes are the user's own and stay.
 void load_default_texts(EditorForm& form, const DocTexts& texts, Texts mode);
-// The sentences on why the customer is charged no VAT, where they are ticked.
-void load_tax_notes(EditorForm& form, const DocTexts& texts, Texts mode);
 void clear_document_texts(EditorForm& form);
 // What a change of the document type does with the texts: the new type's defaults, or none at all.
 void apply_text_policy(EditorForm& form, const DocTexts& texts, bool use_defaults);

@@ -58,9 +58,10 @@ constexpr TaxNote TAX_NOTES[] = {
 void follow_tick(Form& form, const TaxNote& note)
 {
     auto& text = form.*note.text;
-    if (form.*note.tick)
-        sales::load_tax_notes(form, *current_doc_texts(), sales::Texts::fill_empty);
-    else if (pdf::DefaultTexts().has(note.usual, trimmed(text)))
+    const bool is_ticked = form.*note.tick;
+    if (is_ticked && trimmed(text).empty())
+        text = trimmed(current_doc_texts()->t(note.usual, " ")); // never the name of a missing text
+    else if (!is_ticked && pdf::DefaultTexts().has(note.usual, trimmed(text)))
         text.clear();
 }
 
