@@ -5,9 +5,9 @@
 #include "ui/widgets/look/line_text_edit.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/positions/narrow_list.h"
 
 #include <QBoxLayout>
-#include <QComboBox>
 #include <QLineEdit>
 #include <QPushButton>
 
@@ -98,7 +98,7 @@ QWidget* PositionDetails::build_right(bool compact)
     auto* code = make_line("product_code");
     auto* notes = named(new LineTextEdit, "notes");
     notes->setFixedHeight(compact ? 62 : 78);
-    vat_category_ = named(new QComboBox, "vat_category");
+    vat_category_ = named(new NarrowList, "vat_category");
     vat_category_->setMinimumWidth(70);
     vat_category_->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     for (const auto& [code, use] : sales::VAT_CATEGORIES)
