@@ -1,5 +1,6 @@
 #include "ui/widgets/positions/position_details.h"
 
+#include "sales/document/doc_vocabulary.h"
 #include "ui/widgets/dialogs/date_field.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/line_text_edit.h"
@@ -101,7 +102,7 @@ QWidget* PositionDetails::build_right(bool compact)
     vat_category_ = named(new NarrowList, "vat_category");
     vat_category_->setMinimumWidth(70);
     vat_category_->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
-    for (const auto& [code, use] : sales::VAT_CATEGORIES)
+    for (const auto& [code, use] : sales::VAT_CATEGORY_LABELS_DE)
         vat_category_->addItem(QString("%1 - %2").arg(code, use), code);
     connect(vat_category_, &QComboBox::activated, this,
         guarded("positions.vat", [this] { take_vat_category(); }));
