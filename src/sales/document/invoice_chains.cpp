@@ -67,19 +67,15 @@ private:
     {
         for (Place place = 0; place < rows_.size(); ++place) {
             links_[place].original = place;
-            if (!is_issued(rows_[place].status))
-                continue;
-            numbers_.add(rows_[place].number);
-            issued_.push_back(place);
+            if (is_issued(rows_[place].status))
+                numbers_.add(rows_[place].number, place);
         }
     }
 
     std::optional<Place> find(const std::string& number, Place by) const
     {
         const auto found = number.empty() ? std::nullopt : numbers_.find(number);
-        if (!found || issued_[*found] == by || rows_[issued_[*found]].currency != rows_[by].currency)
-            return std::nullopt;
-        return issued_[*found];
+        return found && *found != by && rows_[*found].currency == rows_[by].currency ? found : std::nullopt;
     }
 
     void play(Place place)
@@ -170,7 +166,6 @@ private:
     std::span<const ArchiveRow> rows_;
     InvoiceChains chains_;
     InvoiceFinder numbers_;
-    std::vector<Place> issued_; // behind the numbers
     std::vector<Link> links_; // of each invoice
     std::unordered_map<Place, std::vector<Place>> versions_; // by original
 };

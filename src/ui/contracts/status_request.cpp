@@ -8,6 +8,7 @@
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/letter_look.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
 
 namespace orvedo::ui {
@@ -54,8 +55,12 @@ bool enter_confirmed_status(
     const sales::SalesRepository& repository, Json& document, const std::string& to, QWidget* window)
 {
     auto changed = document;
-    sales::enter_status(repository, changed, to);
-    const auto question = sales::question_before_status(repository, document, to);
+    std::vector<std::string> facts;
+    run_with_progress(window, "Das Dokument wird geprüft …", [&] {
+        sales::enter_status(repository, changed, to);
+        facts = sales::facts_before_status(repository, document, to);
+    });
+    const auto question = sales::question_before_status(std::move(facts), document, to);
     if (!question.empty() && !notify_confirm("Status ändern", to_qt(question), window, {.loses_data = true}))
         return false;
     document = std::move(changed);

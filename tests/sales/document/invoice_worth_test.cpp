@@ -426,13 +426,14 @@ TEST(InvoiceWorth, APaymentWithoutAnInvoiceIsRevenueOfTheFinalOne)
 TEST(InvoiceFinder, KnowsANumberHoweverItIsTyped)
 {
     InvoiceFinder finder;
+    size_t place = 0;
     for (const char* number : {"RE-1-11", "RE-2026-0001", "re-7", "RE 7", "RE-5"})
-        finder.add(number);
+        finder.add(number, place++);
     const std::pair<const char*, std::optional<size_t>> cases[]
         = {{"RE-1-11", 0}, {"re 1/11", 0}, {"RE111", 0}, {"RE-11-1", {}}, {"RE 2026 0001", 1},
             {"re20260001", 1}, {"RE 7", 3}, {"RE7", {}}, {"RE-50", {}}, {"", {}}, {" - ", {}}};
-    for (const auto& [typed, place] : cases)
-        EXPECT_EQ(finder.find(typed), place) << typed;
+    for (const auto& [typed, found] : cases)
+        EXPECT_EQ(finder.find(typed), found) << typed;
 }
 
 }
