@@ -76,10 +76,9 @@ public:
                 "Die Regeln dieses Profils lehnen die Steuern der Kanaren, Ceutas und Melillas ab. Bitte das "
                 "Profil EN16931 wählen.");
         if (profile_.is_for_customers()) {
-            demand(invoice_.buyer_reference, "BT-10");
+            if (!invoice_.buyer.endpoint.empty()) // which stands for both
+                demand(invoice_.buyer_reference, "BT-10");
             demand(invoice_.payment_terms, "BT-20");
-            demand(invoice_.seller.endpoint, "BT-34");
-            demand(invoice_.buyer.endpoint, "BT-49");
             if (!invoice_.delivery.country_code.empty())
                 demand(invoice_.delivery.city, "BT-77");
             if (invoice_.lines.empty())
