@@ -150,10 +150,8 @@ void PaymentTab::refresh()
 
 void PaymentTab::means_chosen()
 {
-    const auto code = sales::code_before_dash(context_.form.payment_method);
-    if (code == "30" || code == "58")
-        context_.document.change_form([company = context_.document.parties().company](
-                                          Form& form) { sales::sync_payment_from_company(form, company); });
+    context_.document.change_form([company = context_.document.parties().company](
+                                      Form& form) { sales::sync_payment_from_company(form, company); });
 }
 
 }

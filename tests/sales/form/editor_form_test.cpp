@@ -214,6 +214,10 @@ TEST(EditorForm, TransferTakesTheCompanysAccount)
     cash.payment_method = "10 - Barzahlung";
     sync_payment_from_company(cash, company);
     EXPECT_EQ(cash.payment_means_text, "");
+
+    form.payment_method = "59 - SEPA-Lastschrift";
+    sync_payment_from_company(form, company);
+    EXPECT_EQ(form.payment_means_text + form.terms_payment_method, "") << "nobody pays twice";
 }
 
 TEST(FormLoad, ReadsDocumentsOfOlderVersions)

@@ -491,6 +491,21 @@ TEST_F(DocumentEditorTest, TheIntroductionOnTheScreenIsTheLetters)
     EXPECT_TRUE(intro->toPlainText().endsWith("wie vereinbart berechnen wir Ihnen einen Abschlag:"));
 }
 
+TEST_F(DocumentEditorTest, ATickPutsItsSentenceIntoTheLetterAndTakesItOutAgain)
+{
+    start_invoice("RE-9");
+    auto* tick = child<QAbstractButton>(editor_, "use_default_reversecharge");
+    const auto note = [&] { return editor_.document().form().text_reversecharge; };
+    tick->click();
+    EXPECT_EQ(note(), "Steuerschuldnerschaft des Leistungsempfängers (§ 13b UStG).");
+    tick->click();
+    EXPECT_EQ(note(), "");
+    editor_.document().change_form([](sales::EditorForm& form) { form.text_reversecharge = "Eigener Satz"; });
+    tick->click();
+    tick->click();
+    EXPECT_EQ(note(), "Eigener Satz");
+}
+
 TEST_F(DocumentEditorTest, NoPositionLeavesTheHouseUntaxedUnasked)
 {
     start_invoice("RE-9");
@@ -502,6 +517,13 @@ TEST_F(DocumentEditorTest, NoPositionLeavesTheHouseUntaxedUnasked)
         editor_.generate_pdf();
         EXPECT_TRUE(messages_.join("").contains("Ohne Steuersatz: Position 1"));
     }
+    editor_.document().change_form(
+        [](sales::EditorForm& form) { form.text_reversecharge = "Der Kunde schuldet die Steuer."; });
+    messages_.clear();
+    answer({"message_cancel"});
+    editor_.generate_pdf();
+    EXPECT_FALSE(messages_.isEmpty());
+    EXPECT_FALSE(messages_.join("").contains("Ohne Steuersatz"));
 }
 
 TEST_F(DocumentEditorTest, NoPaperShowsWhatAFinalInvoiceDoesNotSay)

@@ -1,5 +1,6 @@
 #include "application.h"
 
+#include "ui/widgets/look/form_binding.h"
 #include "ui/widgets/look/scroll_page.h"
 #include "ui/widgets/positions/position_line.h"
 #include "ui/widgets/positions/positions_table.h"
@@ -57,7 +58,7 @@ protected:
     void choose(QWidget& parent, const char* box, const char* entry)
     {
         auto* choices = child<QComboBox>(parent, box);
-        choices->setCurrentText(QString::fromUtf8(entry));
+        select_entry(choices, QString::fromUtf8(entry));
         emit choices->activated(choices->currentIndex());
     }
 

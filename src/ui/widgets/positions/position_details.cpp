@@ -100,20 +100,19 @@ QWidget* PositionDetails::build_right(bool compact)
     notes->setFixedHeight(compact ? 62 : 78);
     vat_category_ = named(new QComboBox, "vat_category");
     vat_category_->setMinimumWidth(70);
-    for (const char* category : sales::VAT_CATEGORIES)
-        vat_category_->addItem(QLatin1String(category));
+    vat_category_->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+    for (const auto& [code, use] : sales::VAT_CATEGORIES)
+        vat_category_->addItem(QString("%1 - %2").arg(code, use), code);
     connect(vat_category_, &QComboBox::activated, this,
         guarded("positions.vat", [this] { take_vat_category(); }));
     binding_.bind(code, row_.product_code);
     binding_.bind(notes, row_.notes);
     fields_.insert(fields_.end(), {code, notes, vat_category_});
 
-    auto* category_row = make_row({vat_category_});
-    category_row->addStretch();
     auto* form = new FormColumn;
     form->add(QStringLiteral("Produktcode:"), code);
     form->add(QStringLiteral("Notizen:"), notes);
-    form->add(QStringLiteral("VAT-Kategorie:"), boxed(category_row));
+    form->add(QStringLiteral("VAT-Kategorie:"), vat_category_);
     return form;
 }
 
@@ -147,8 +146,8 @@ void PositionDetails::show_row()
     allowances_->setText(summary(sales::allowance_summary(row_)));
     charges_->setText(summary(sales::charge_summary(row_)));
     const QString category = to_qt(row_.vat_category.empty() ? "S" : row_.vat_category);
-    if (vat_category_->findText(category) < 0)
-        vat_category_->addItem(category);
+    if (vat_category_->findData(category) < 0)
+        vat_category_->addItem(category, category);
     select_entry(vat_category_, category);
     show_exemption();
 }
@@ -162,7 +161,7 @@ void PositionDetails::show_exemption()
 
 void PositionDetails::take_vat_category()
 {
-    sales::set_vat_category(row_, from_qt(vat_category_->currentText()));
+    sales::set_vat_category(row_, from_qt(vat_category_->currentData().toString()));
     show_row();
     emit vat_category_changed();
 }
