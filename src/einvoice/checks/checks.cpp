@@ -555,10 +555,14 @@ private:
         };
         if (outside(invoice_.period_start, line.period_start))
             error("PEPPOL-EN16931-R110", "BT-134",
-                "Der Zeitraum der Position beginnt vor dem Leistungszeitraum der Rechnung", index);
+                fmt::format(
+                    "Der Zeitraum der Position {} beginnt vor dem Leistungszeitraum der Rechnung", index + 1),
+                index);
         if (outside(line.period_end, invoice_.period_end))
             error("PEPPOL-EN16931-R111", "BT-135",
-                "Der Zeitraum der Position endet nach dem Leistungszeitraum der Rechnung", index);
+                fmt::format(
+                    "Der Zeitraum der Position {} endet nach dem Leistungszeitraum der Rechnung", index + 1),
+                index);
     }
 
     bool uses_category(std::string_view category) const

@@ -112,11 +112,12 @@ std::string einvoice_fact_before_issuing(const sales::SalesRepository& repositor
         if (finding.severity == Severity::error && finding.rule != NO_DUE_DATE
             && !can_be_added(finding, invoice))
             faults.push_back(finding.message);
-    return faults.empty()
-        ? std::string()
-        : fmt::format("Als E-Rechnung lässt sich diese Rechnung so nicht schreiben: {} Nach "
-                      "„Final“ ist das nicht mehr zu ändern.",
-            join(faults, " "));
+    if (faults.empty())
+        return {};
+    const auto list = faults.size() == 1 ? " " + faults.front() + " " : "\n• " + join(faults, "\n• ") + "\n";
+    return fmt::format("Als E-Rechnung lässt sich diese Rechnung so nicht schreiben:{}Nach „Final“ ist das "
+                       "nicht mehr zu ändern.",
+        list);
 }
 
 }

@@ -506,6 +506,11 @@ std::string suggested_name(const Json& snapshot, const OutputFormat& format)
                                                  : zugferd_pdf_name(number, format.profile);
 }
 
+std::string buyer_reference(const Json& snapshot, const OutputFormat& format)
+{
+    return invoice_of(snapshot, format).buyer_reference;
+}
+
 Findings check_document(const Json& snapshot, const OutputFormat& format)
 {
     Findings findings;

@@ -98,11 +98,12 @@ public:
     }
 
 private:
-    // Rules of XRechnung alone bind no other profile, and the smallest ones share only the lists of codes.
+    // Rules of XRechnung alone bind no other profile, save that a correction names its invoice, and the
+    // smallest ones share only the lists of codes.
     bool is_binding(const Finding& finding) const
     {
         return profile_.is_for_customers()
-            ? !finding.rule.starts_with("BR-DE")
+            ? !finding.rule.starts_with("BR-DE") || finding.rule == "BR-DE-26"
             : finding.rule.starts_with("BR-CL-") && finding.severity == Severity::error;
     }
 
@@ -127,24 +128,12 @@ private:
 
     void check_correction()
     {
-        if (invoice_.type_code != "384")
-            return;
-        if (!profile_.is_for_customers())
-            return add("BT-3", "BT-3",
+        if (invoice_.type_code == "384" && !profile_.is_for_customers())
+            add("BT-3", "BT-3",
                 fmt::format(
                     "ZUGFeRD/Factur-X CII-Export für Korrekturrechnungen ist in diesem Profil derzeit "
                     "blockiert ({}), weil der 384-Pfad noch nicht freigegeben ist.",
                     profile_.name));
-        std::vector<std::string> missing;
-        if (invoice_.preceding_invoices.empty())
-            missing.emplace_back("Vorl. RE-Nr.");
-        if (invoice_.preceding_invoices.empty() || invoice_.preceding_invoices.front().issue_date.empty())
-            missing.emplace_back("Vorl. RE-Datum");
-        if (!missing.empty())
-            add("BT-25", "BT-25",
-                "Korrekturrechnung (BT-3=384) erfordert Vorl. RE-Nr. (BG-3/BT-25) und Vorl. RE-Datum "
-                "(BT-26). Fehlend/ungültig: "
-                    + join(missing, ", "));
     }
 
     const EInvoice& invoice_;
