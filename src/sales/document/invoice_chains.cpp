@@ -59,6 +59,7 @@ private:
     struct Link {
         bool is_played = false;
         std::optional<Place> cancels = {};
+        int cancellations = 0; // of it, that stand
         Place original = 0; // in whose place it stands
         int deducts = 1; // -1 when its rows give back
     };
@@ -106,7 +107,7 @@ private:
         if (row.variant == "CANCELLATION_INVOICE") {
             link.cancels = named;
             link.deducts = -links_[named].deducts;
-            cancel(named);
+            count_cancellations(named, 1);
         } else if (row.preceding_effect == PrecedingEffect::REPLACES
             || row.preceding_effect == PrecedingEffect::CHANGES) {
             link.original = links_[named].original;
@@ -114,13 +115,14 @@ private:
         }
     }
 
-    // What a cancelled cancellation had cancelled stands again.
-    void cancel(std::optional<Place> place)
+    // What a cancelled cancellation had cancelled stands again, unless it was cancelled twice.
+    void count_cancellations(Place place, int more)
     {
-        for (bool is_cancelled = true; place; is_cancelled = !is_cancelled) {
-            chains_.invoices[*place].is_cancelled = is_cancelled;
-            place = links_[*place].cancels;
-        }
+        auto& link = links_[place];
+        link.cancellations += more;
+        const bool is_cancelled = link.cancellations > 0;
+        if (std::exchange(chains_.invoices[place].is_cancelled, is_cancelled) != is_cancelled && link.cancels)
+            count_cancellations(*link.cancels, is_cancelled ? -1 : 1);
     }
 
     // A complete correction replaces all that stands for the original: itself or the correction before, and

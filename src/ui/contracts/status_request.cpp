@@ -1,6 +1,7 @@
 #include "ui/contracts/status_request.h"
 
 #include "einvoice/outgoing/before_issuing.h"
+#include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "sales/document/document_identity.h"
@@ -95,9 +96,16 @@ bool request_status(AppContext& app, const sales::StatusChange& change, QWidget*
         return fail("Fehler", "Repository ist nicht verfügbar.", window);
     try {
         auto document = repository->load_document(change.doc_type, change.doc_id);
+        auto issued = document.value_or(Json::object());
+        take_present_look(issued, app);
         if (document && !enter_confirmed_status(*repository, *document, change.to, window))
             return false;
-        sales::change_status(*repository, change, [&](Json& draft) { take_present_look(draft, app); });
+        const auto complete = [&](Json& draft) {
+            if (get_path(draft, "meta.snapshot_id") == get_path(issued, "meta.snapshot_id"))
+                draft = issued;
+        };
+        run_with_progress(window, "Der Status wird gespeichert …",
+            [&] { sales::change_status(*repository, change, complete); });
     } catch (const sales::PermissionError& error) {
         LOG.warning("{}", error.what());
         return fail("Berechtigung fehlt (GoBD Freigabe)",

@@ -179,6 +179,18 @@ TEST(InvoiceWorth, TheLastCorrectionIsClaimedHoweverOftenItWasCancelled)
     EXPECT_EQ(books.worth(), Sums(120, 120));
 }
 
+TEST(InvoiceWorth, WhatWasCancelledTwiceIsStillCancelledOnceThatIsUndone)
+{
+    Invoices books;
+    books.add("RE-1", 100);
+    for (const char* number : {"ST-1", "ST-2"})
+        books.add(number, 100, "CANCELLATION_INVOICE", "RE-1");
+    EXPECT_EQ(books.worth(), Sums(-100, -100));
+    books.add("ST-3", 100, "CANCELLATION_INVOICE", "ST-2", PrecedingEffect::RESTORES);
+    books.add("KR-1", 110, "CORRECTION_INVOICE", "RE-1", PrecedingEffect::REPLACES);
+    EXPECT_EQ(books.worth(), Sums(110, 110));
+}
+
 TEST(InvoiceWorth, ACorrectionMaySayWhatWasPaidBefore)
 {
     for (const bool is_linked : {false, true}) {
