@@ -77,17 +77,19 @@ void add_letter_terms(Json& letter, const LetterSource& source)
     LabelledRows rows(source);
     const bool is_invoice = source.kind == LetterKind::invoice;
     const bool has_schedule = !list_at(source.document, "prepayments").empty();
+    const bool is_settled = is_invoice && !sales::nothing_to_pay(source.document).empty();
     // An invoice names the day itself, and its payment block the terms.
-    if (!is_invoice || resolve_due_date(source.document).empty())
+    if (!is_settled && (!is_invoice || resolve_due_date(source.document).empty()))
         rows.add("LABEL_TERMS_DAYS", payment_days(source));
-    rows.add("LABEL_TERMS_METHOD", payment_method(source));
+    if (!is_settled)
+        rows.add("LABEL_TERMS_METHOD", payment_method(source));
     if (!is_invoice && !has_schedule)
         rows.add("LABEL_TERMS_ADVANCE", advance(source));
     if (!is_invoice)
         rows.add("LABEL_TERMS", payment_terms(source));
     rows.add("LABEL_TERMS_DELIVERY", source.text("terms.delivery_terms"));
     rows.add("LABEL_INCOTERMS", source.text("terms.incoterms_code"));
-    const bool corrects = source.cancels() || source.credits();
+    const bool corrects = is_settled && (source.cancels() || source.credits());
     letter["terms"] = corrects || source.kind == LetterKind::dunning ? Json::array() : rows.take();
 }
 

@@ -39,19 +39,6 @@ struct PositionRow {
 inline constexpr std::array UNIT_VALUES{"Stk", "Stück", "Std", "Std.", "Tag", "Tg", "Nacht", "Monat", "Jahr",
     "Pauschal", "Pauschale", "Psch", "m", "m²", "m³", "kg", "km", "kWh", "l"};
 
-struct VatCategory {
-    const char* code; // UNTDID 5305
-    const char* use;
-};
-inline constexpr std::array<VatCategory, 6> VAT_CATEGORIES{{
-    {"S", "mit MwSt"},
-    {"Z", "Steuersatz 0 %, etwa Solaranlagen"},
-    {"E", "steuerfrei, mit Grund"},
-    {"AE", "der Kunde schuldet die Steuer (Reverse Charge, § 13b)"},
-    {"K", "Lieferung an eine Firma in einem anderen EU-Land"},
-    {"G", "Ausfuhr in ein Land außerhalb der EU"},
-}};
-
 // E, G, K, Z and AE: no tax, but a reason.
 bool is_exempt_category(std::string_view vat_category);
 std::string unit_code_of(std::string_view unit_text);

@@ -152,6 +152,15 @@ void sync_payment_from_company(EditorForm& form, const CompanyForm& company)
     fill(form.terms_payment_method, {TRANSFER});
 }
 
+void follow_payment_means(EditorForm& form, const CompanyForm& company)
+{
+    const auto code = payment_means_code(form.payment_method);
+    if (payment_way(code) != PaymentWay::transfer)
+        forget_transfer(form);
+    else if (code == "30" || code == "58")
+        sync_payment_from_company(form, company);
+}
+
 std::filesystem::path resolve_default_export_dir(std::initializer_list<std::string> candidates)
 {
     for (const auto& candidate : candidates) {

@@ -160,7 +160,7 @@ void PaymentTab::refresh()
 void PaymentTab::means_chosen()
 {
     context_.document.change_form([company = context_.document.parties().company](
-                                      Form& form) { sales::sync_payment_from_company(form, company); });
+                                      Form& form) { sales::follow_payment_means(form, company); });
 }
 
 }

@@ -225,8 +225,11 @@ TEST(EditorForm, TransferTakesTheCompanysAccount)
     EXPECT_EQ(cash.payment_means_text, "");
 
     form.payment_method = "59 - SEPA-Lastschrift";
-    sync_payment_from_company(form, company);
+    follow_payment_means(form, company);
     EXPECT_EQ(form.payment_means_text + form.terms_payment_method, "") << "nobody pays twice";
+    form.payment_method = "ZZZ - Sonstiges / Vereinbart";
+    follow_payment_means(form, company);
+    EXPECT_EQ(form.payment_method, "ZZZ - Sonstiges / Vereinbart") << "chosen on purpose";
 }
 
 TEST(FormLoad, ReadsDocumentsOfOlderVersions)

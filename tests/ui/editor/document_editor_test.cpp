@@ -497,7 +497,7 @@ TEST_F(DocumentEditorTest, ATickPutsItsSentenceIntoTheLetterAndTakesItOutAgain)
     auto* tick = child<QAbstractButton>(editor_, "use_default_reversecharge");
     const auto note = [&] { return editor_.document().form().text_reversecharge; };
     tick->click();
-    EXPECT_EQ(note(), "Steuerschuldnerschaft des Leistungsempfängers (§ 13b UStG).");
+    EXPECT_EQ(note(), "Steuerschuldnerschaft des Leistungsempfängers (§\u00a013b UStG).");
     tick->click();
     EXPECT_EQ(note(), "");
     editor_.document().change_form([](sales::EditorForm& form) { form.text_reversecharge = "Eigener Satz"; });

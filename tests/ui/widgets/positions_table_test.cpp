@@ -115,6 +115,14 @@ TEST_F(Positions, AFieldShowsWhatItHolds)
     EXPECT_EQ(child<QLineEdit>(line(0), "quantity")->text(), QStringLiteral("1"));
 }
 
+TEST_F(Positions, AUnitIsChosenByTypingIt)
+{
+    table_.set_data({position("Strom", 1, 1)});
+    QTest::keyClicks(child<QComboBox>(line(0), "unit"), "kWh");
+    EXPECT_EQ(table_.get_data()[0].unit, "kWh");
+    EXPECT_EQ(table_.get_data()[0].unit_code, "KWH");
+}
+
 TEST_F(Positions, ControlsActOnTheRowWhereItStandsNow)
 {
     table_.set_data({position("A", 1, 1), position("B", 1, 2), position("C", 1, 3)});

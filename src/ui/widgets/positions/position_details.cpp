@@ -1,13 +1,14 @@
 #include "ui/widgets/positions/position_details.h"
 
+#include "sales/document/doc_vocabulary.h"
 #include "ui/widgets/dialogs/date_field.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/line_text_edit.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
+#include "ui/widgets/positions/narrow_list.h"
 
 #include <QBoxLayout>
-#include <QComboBox>
 #include <QLineEdit>
 #include <QPushButton>
 
@@ -98,10 +99,10 @@ QWidget* PositionDetails::build_right(bool compact)
     auto* code = make_line("product_code");
     auto* notes = named(new LineTextEdit, "notes");
     notes->setFixedHeight(compact ? 62 : 78);
-    vat_category_ = named(new QComboBox, "vat_category");
+    vat_category_ = named(new NarrowList, "vat_category");
     vat_category_->setMinimumWidth(70);
     vat_category_->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
-    for (const auto& [code, use] : sales::VAT_CATEGORIES)
+    for (const auto& [code, use] : sales::VAT_CATEGORY_LABELS_DE)
         vat_category_->addItem(QString("%1 - %2").arg(code, use), code);
     connect(vat_category_, &QComboBox::activated, this,
         guarded("positions.vat", [this] { take_vat_category(); }));
