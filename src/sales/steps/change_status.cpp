@@ -12,6 +12,7 @@
 #include "sales/document/lifecycle.h"
 #include "sales/document/preceding.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/files/artifact_store.h"
 #include "sales/rules/draft.h"
 #include "sales/rules/final_check.h"
 #include "sales/store/preceding_invoice.h"
@@ -100,8 +101,10 @@ void enter_status(const SalesRepository& repository, Json& document, const std::
     set_status(document, to);
     const auto now = local_now_iso();
     set_path(document, "meta.status_updated_at", now);
-    if (from == DocumentStatus::DRAFT)
+    if (from == DocumentStatus::DRAFT) {
         set_path(document, "meta.issued_at", now);
+        set_path(document, DRAFT_FILES, list_artifact_ids(text_at(document, "meta.snapshot_id")));
+    }
 }
 
 void change_status(

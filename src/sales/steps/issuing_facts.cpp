@@ -3,6 +3,7 @@
 #include "foundation/json_access.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
+#include "sales/document/cancelled_twice.h"
 #include "sales/document/invoice_chains.h"
 #include "sales/document/invoice_finder.h"
 #include "sales/document/lifecycle.h"
@@ -183,9 +184,7 @@ private:
     {
         const auto& row = rows_[named];
         if (chains_.invoices[named].is_cancelled)
-            return fmt::format(
-                "Die Rechnung {} ist schon storniert. Der Kunde bekäme ihren Betrag noch einmal.",
-                row.number);
+            return cancelled_twice_text(row.number);
         if (chains_.invoices[named].replaced_by)
             return fmt::format("An die Stelle der Rechnung {0} ist die Korrekturrechnung {1} getreten. Soll "
                                "nichts berechnet werden, ist {1} zu stornieren.",
