@@ -76,8 +76,9 @@ public:
                 {"invoice.preceding_number"});
         if (list_at(document_, "lines").empty())
             missing_.emplace_back("Positionen");
+        check_descriptions();
         check_taxes();
-        check_buyers_vat_id();
+        check_vat_ids();
         check_prepayments();
         return std::move(missing_);
     }
@@ -93,10 +94,26 @@ private:
 
     void require_address(const std::string& whose, const std::string& party)
     {
-        const bool complete = has({party + ".street", party + ".address_line1"})
-            && has({party + ".postcode", party + ".zip"}) && has({party + ".city"});
-        if (!complete)
-            missing_.push_back("Anschrift " + whose);
+        const auto country = trimmed(first_text(document_, {party + ".country_code", party + ".country"}));
+        const bool has_postcodes = country.empty() || country == "DE" || is_other_eu_country(country);
+        std::vector<std::string> empty;
+        if (!has({party + ".street", party + ".address_line1"}))
+            empty.emplace_back("Straße");
+        if (has_postcodes && !has({party + ".postcode", party + ".zip"}))
+            empty.emplace_back("Postleitzahl");
+        if (!has({party + ".city"}))
+            empty.emplace_back("Ort");
+        if (!empty.empty())
+            missing_.push_back((empty.size() == 3 ? "Anschrift" : join(empty, " und ")) + " " + whose);
+    }
+
+    void check_descriptions()
+    {
+        for (const auto position : positions_that(document_, [](const Json& line) {
+                 return trimmed(first_text(line, {"name", "description"})).empty()
+                     && !stored_number(get(line, "unit_price")).value_or(Decimal()).is_zero();
+             }))
+            missing_.push_back(fmt::format("Beschreibung der Position {}", position));
     }
 
     // A down payment comes before the service; a correction refers to the invoice that named it.
@@ -140,9 +157,13 @@ private:
     }
 
     // Without it the sale is taxed. A German buyer's may follow with the e-invoice.
-    void check_buyers_vat_id()
+    void check_vat_ids()
     {
         const auto& lines = list_at(document_, "lines");
+        if (std::ranges::any_of(
+                lines, [&](const Json& line) { return vat_category_of(line, document_) == "K"; }))
+            require("USt-IdNr. der eigenen Firma, ohne die nichts steuerfrei in andere EU-Länder geht",
+                {"seller.vat_id", "tax_representative.vat_id"});
         const bool is_abroad
             = is_other_eu_country(first_text(document_, {"buyer.country_code", "buyer.country"}));
         if (std::ranges::any_of(lines, [&](const Json& line) {
@@ -178,6 +199,12 @@ std::vector<std::string> missing_for_final(const Json& document)
 {
     auto findings = unreadable_numbers(document);
     const bool is_invoice = normalize_doc_type(snapshot_doc_type(document)) == DocumentType::INVOICE;
+    const auto start
+        = parse_date(first_text(document, {"invoice.service_period_start", "invoice.service_date"}));
+    const auto end = parse_date(trimmed_at(document, "invoice.service_period_end"));
+    if (is_invoice && start && end && *end < *start)
+        findings.push_back(fmt::format(
+            "Die Leistung endet am {}, vor ihrem Beginn am {}.", to_german(*end), to_german(*start)));
     for (auto& name : is_invoice ? FinalCheck(document).run() : FinalCheck(document).run_for_offer())
         findings.push_back("Es fehlt: " + name);
     return findings;

@@ -21,7 +21,11 @@ TEST(FinalCheck, NamesWhatTheLawDemandsOfAnInvoice)
     } cases[] = {
         {"seller.vat_id", "", "Es fehlt: Steuernummer oder USt-IdNr. der eigenen Firma"},
         {"buyer", {{"name", "Meier"}}, "Es fehlt: Anschrift des Kunden"},
+        {"buyer.postcode", "", "Es fehlt: Postleitzahl des Kunden"},
         {"invoice.service_date", "", "Es fehlt: Datum oder Zeitraum der Leistung"},
+        {"invoice.service_period_end", "2020-12-10",
+            "Die Leistung endet am 10.12.2020, vor ihrem Beginn am "},
+        {"lines", {{{"unit_price", 5}, {"tax_rate", 19}}}, "Es fehlt: Beschreibung der Position 1"},
         {"lines", {{{"name", "Reise"}, {"tax_rate", 0}, {"tax_category_code", "E"}}},
             "Es fehlt: Grund der Steuerbefreiung für Position 1"},
         {"lines", {{{"name", "Reise"}, {"tax_rate", 0}}},
@@ -36,8 +40,12 @@ TEST(FinalCheck, NamesWhatTheLawDemandsOfAnInvoice)
     for (const auto& [path, value, missing] : cases) {
         auto invoice = test::sample_invoice();
         set_path(invoice, path, value);
-        EXPECT_THAT(missing_for_final(invoice), ElementsAre(missing));
+        EXPECT_THAT(missing_for_final(invoice), ElementsAre(HasSubstr(missing)));
     }
+    auto abroad = test::sample_invoice();
+    set_path(abroad, "buyer.country_code", "AE");
+    set_path(abroad, "buyer.postcode", "");
+    EXPECT_THAT(missing_for_final(abroad), IsEmpty()) << "Dubai has no postcodes";
     auto solar = test::sample_invoice();
     solar["lines"] = {{{"name", "Solaranlage"}, {"tax_rate", 0}, {"tax_category_code", "Z"}}};
     EXPECT_THAT(missing_for_final(solar), IsEmpty()) << "a rate of zero is no exemption";

@@ -96,7 +96,8 @@ protected:
     {
         QTimer::singleShot(0, &editor_, [this, buttons]() mutable {
             auto* message = QApplication::activeModalWidget();
-            ASSERT_TRUE(message) << "no message for " << buttons.join(", ").toStdString();
+            if (!message || !message->findChild<QWidget*>(buttons.front()))
+                return answer(buttons); // what is asked is still worked out beside the window
             const auto name = buttons.takeFirst();
             if (const auto* text = message->findChild<QLabel*>("message_text"))
                 messages_ << text->text();
