@@ -6,6 +6,7 @@
 #include "ui/editor/shown_document.h"
 #include "ui/widgets/dialogs/date_field.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
 #include <QBoxLayout>
@@ -66,6 +67,18 @@ void DocumentDataCard::refresh()
         {"service_period_end", sales::DocumentType::INVOICE}, {"invoice_note", sales::DocumentType::INVOICE}};
     for (const auto& [name, type] : KEPT_BY_ONE_TYPE)
         findChild<QWidget*>(name)->setEnabled(context_.form.current_doc_type == type);
+    show_currency();
+}
+
+// A stored document may have any.
+void DocumentDataCard::show_currency()
+{
+    auto* list = findChild<QComboBox*>("currency");
+    const auto currency = to_qt(context_.form.currency);
+    if (!currency.isEmpty() && list->findText(currency) < 0) {
+        list->addItem(currency);
+        list->setCurrentText(currency);
+    }
 }
 
 void DocumentDataCard::add_date(FormColumn* column, const TextField& field, const char* action_name,
