@@ -58,11 +58,10 @@ std::span<const TextField<Company>> company_columns()
     return std::span(COMPANY_FIELDS).subspan(NO_COLUMNS);
 }
 
-std::vector<Company> read_companies(
-    SQLite::Database& db, const std::string& condition, const Values& values = {})
+std::vector<Company> read_ordered(SQLite::Database& db, const char* order)
 {
     std::vector<Company> companies;
-    for (const auto& row : query(db, "SELECT * FROM suppliers " + condition, values)) {
+    for (const auto& row : query(db, fmt::format("SELECT * FROM suppliers ORDER BY {}", order))) {
         Company company;
         for (const auto& field : company_columns())
             company.*field.member = text_at(row, field.name);
@@ -80,22 +79,11 @@ Json company_row(const Company& company)
     return row;
 }
 
-std::optional<Company> find_by_name(SQLite::Database& db, const std::string& name)
-{
-    for (const char* condition :
-        {"WHERE name = ? ORDER BY id DESC LIMIT 1", "WHERE lower(name) = lower(?) ORDER BY id DESC LIMIT 1"})
-        if (auto company = first(read_companies(db, condition, {name})))
-            return company;
-    return std::nullopt;
-}
-
 std::optional<Company> find_by_key(SQLite::Database& db, const PartyKey& key)
 {
-    if (!key.id.empty())
-        if (auto company = first(read_companies(db, "WHERE id = ?", {key.id}));
-            company && equals_ignoring_case(trimmed(company->name), trimmed(key.name)))
-            return company;
-    return find_by_name(db, key.name);
+    const auto companies = read_companies(db);
+    const auto* company = find_company(companies, key);
+    return company ? std::optional(*company) : std::nullopt;
 }
 
 // Profiles move between two tables that may have been created by different versions: columns are matched by
@@ -144,6 +132,29 @@ PartyKey key_of(const Company& company)
     return {{}, trimmed(company.company_profile_id), trimmed(company.name), trimmed(company.city)};
 }
 
+std::vector<Company> read_companies(SQLite::Database& db)
+{
+    return read_ordered(db, "id");
+}
+
+const Company* find_company(std::span<const Company> companies, const PartyKey& key)
+{
+    const auto name = trimmed(key.name);
+    const Company* found = nullptr;
+    int closest = 1;
+    for (const auto& company : companies) {
+        const auto own = trimmed(company.name);
+        if (!equals_ignoring_case(own, name))
+            continue;
+        const bool is_row = !key.id.empty() && company.company_profile_id == key.id;
+        if (const int closeness = is_row ? 3 : own == name ? 2 : 1; closeness >= closest) {
+            closest = closeness;
+            found = &company;
+        }
+    }
+    return found;
+}
+
 void Companies::upsert_company(const Company& company)
 {
     const auto row = company_row(company);
@@ -164,7 +175,7 @@ void Companies::upsert_company(const Company& company)
 std::optional<Company> Companies::get_company() const
 {
     auto db = store_.conn();
-    return first(read_companies(db, "ORDER BY id DESC LIMIT 1"));
+    return first(read_ordered(db, "id DESC LIMIT 1"));
 }
 
 std::optional<Company> Companies::get_company_profile(const std::string& profile_name) const
@@ -181,7 +192,7 @@ std::optional<Company> Companies::find_company(const PartyKey& key) const
 std::vector<Company> Companies::list_companies() const
 {
     auto db = store_.conn();
-    return read_companies(db, "ORDER BY name");
+    return read_ordered(db, "name");
 }
 
 void Companies::delete_company(const PartyKey& key)
@@ -216,7 +227,7 @@ void Companies::restore_company(long long deleted_row)
         if (row.is_null())
             throw StoreError("Deleted supplier not found.");
         const auto name = text_at(row, "name");
-        if (find_by_name(db, name))
+        if (!query_value(db, "SELECT 1 FROM suppliers WHERE name = ?", {name}).is_null())
             throw StoreError(fmt::format("Es gibt schon eine Firma „{}“.", name));
         // Somebody else may have its number by now.
         if (!query_value(db, "SELECT 1 FROM suppliers WHERE id = ?", {row["id"]}).is_null())

@@ -57,6 +57,13 @@ struct Company {
 Company company_from_json(const Json& record);
 Json to_json(const Company& company);
 PartyKey key_of(const Company& company);
+
+// Which company is meant, as the one that has written a document: that of the row as long as it bears the
+// name, since other versions gave a row's number twice, and so does a restored database; else the newest of
+// that name. None for a name that no company has.
+const Company* find_company(std::span<const Company> companies, const PartyKey& key);
+std::vector<Company> read_companies(SQLite::Database& db); // the newest last, as `find_company` takes them
+
 // What was typed since `loaded` was read, on the profile as it is stored now.
 Company changes_on(const Company& stored, const Company& loaded, const Company& typed);
 
@@ -70,8 +77,6 @@ public:
     // The profile that was added last.
     std::optional<Company> get_company() const;
     std::optional<Company> get_company_profile(const std::string& profile_name) const;
-    // By its row as long as that bears its name, since other versions gave a row's number twice; else by
-    // name.
     std::optional<Company> find_company(const PartyKey& key) const;
     std::vector<Company> list_companies() const;
 

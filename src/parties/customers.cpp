@@ -59,7 +59,8 @@ void read_customer(SQLite::Statement& row, Customer& customer)
     int column = 0;
     for (const auto& field : customer_fields())
         customer.*field.member = row.getColumn(column++).getString();
-    customer.id = row.getColumn(column).getString();
+    customer.id = row.getColumn(column++).getString();
+    customer.is_deleted = row.getColumn(column).getInt() != 0;
     if (customer.postcode.empty())
         customer.postcode = customer.zip;
     if (customer.country_code.empty())
@@ -70,7 +71,7 @@ std::vector<Customer> read_customers(
     const SQLite::Database& db, const std::string& condition, const Values& values = {})
 {
     SQLite::Statement rows(
-        db, fmt::format("SELECT {}, id FROM customers WHERE {}", customer_columns(), condition));
+        db, fmt::format("SELECT {}, id, is_deleted FROM customers WHERE {}", customer_columns(), condition));
     bind_values(rows, values);
     std::vector<Customer> customers;
     while (rows.executeStep())
@@ -110,6 +111,31 @@ Json stored_row(SQLite::Database& db, const Customer& customer)
     return query_row(db, "SELECT * FROM customers WHERE customer_number = ?", {customer.customer_number});
 }
 
+// Those of that name, letter case aside.
+std::vector<Customer> read_namesakes(
+    const SQLite::Database& db, const std::string& name, const char* condition)
+{
+    const auto wanted = fold(trimmed(name));
+    std::vector<Json> ids;
+    if (wanted.empty())
+        return {};
+    SQLite::Statement rows(db, fmt::format("SELECT id, name FROM customers WHERE {}", condition));
+    while (rows.executeStep())
+        if (fold(trimmed(rows.getColumn(1).getString())) == wanted)
+            ids.emplace_back(rows.getColumn(0).getInt64());
+    return read_customers(db, "id IN (SELECT value FROM json_each(?)) ORDER BY id", {Json(ids)});
+}
+
+// How an address is written must not make another one of it: letters and digits alone, "str" for "Straße".
+std::u32string comparable(const std::string& address)
+{
+    std::u32string letters;
+    for (const char32_t letter : to_code_points(replace_all(fold(address), "strasse", "str")))
+        if (is_letter_or_digit(letter))
+            letters += letter;
+    return letters;
+}
+
 void set_customer_deleted(const SQLiteStore& store, const Customer& customer, bool deleted)
 {
     const bool has_row = !customer.id.empty();
@@ -144,7 +170,53 @@ Json to_json(const Customer& customer)
 
 PartyKey key_of(const Customer& customer)
 {
-    return {trimmed(customer.customer_number), customer.id, trimmed(customer.name), customer.city};
+    return {trimmed(customer.customer_number), customer.id, trimmed(customer.name), customer.city,
+        join({customer.street, customer.house_no, text_or(customer.postcode, customer.zip), customer.city},
+            " ")};
+}
+
+Customer* find_meant(std::vector<Customer*> known, const PartyKey& buyer)
+{
+    // Leaves only those who fit, unless nobody does.
+    const auto prefer = [&](auto fits) {
+        const bool any = std::ranges::any_of(known, fits);
+        if (any)
+            std::erase_if(known, [&](const Customer* each) { return !fits(each); });
+        return any;
+    };
+    const auto is_active = [](const Customer* each) { return !each->is_deleted; };
+    const auto has_no_number = [](const Customer* each) { return trimmed(each->customer_number).empty(); };
+    const auto has_name = [name = fold(trimmed(buyer.name))](
+                              const Customer* each) { return fold(trimmed(each->name)) == name; };
+    const auto address = comparable(buyer.address);
+    const auto has_address
+        = [&](const Customer* each) { return comparable(key_of(*each).address) == address; };
+    const auto only_one = [&] { return known.size() == 1 ? known.front() : nullptr; };
+
+    const auto number = trimmed(buyer.number);
+    if (!number.empty()
+        && prefer([&](const Customer* each) { return trimmed(each->customer_number) == number; })) {
+        prefer(has_name); // presets of one customer share his number
+        prefer(has_address);
+        return only_one();
+    }
+    if (trimmed(buyer.name).empty() || !prefer(has_name))
+        return nullptr;
+    if (!address.empty() && prefer(has_address)) {
+        prefer(is_active);
+        if (number.empty())
+            prefer(has_no_number);
+        return known.front();
+    }
+    if (!number.empty())
+        return nullptr;
+    if (!address.empty())
+        return prefer(has_no_number) ? only_one() : nullptr;
+    prefer(is_active);
+    prefer(has_no_number);
+    if (known.size() > 1)
+        prefer([&](const Customer* each) { return each->city == buyer.city; });
+    return only_one();
 }
 
 std::vector<Customer> read_customers(SQLite::Database& db, const std::vector<std::string>& customer_numbers)
@@ -200,32 +272,32 @@ std::optional<Customer> Customers::find_customer(const std::string& customer_num
     return first(read_customers(store_, "customer_number = ?", {customer_number}));
 }
 
+std::optional<Customer> Customers::find_meant_customer(const PartyKey& key) const
+{
+    const auto db = store_.conn();
+    const auto number = trimmed(key.number);
+    if (number.empty() && !key.id.empty())
+        return first(read_customers(db, "id = ?", {key.id}));
+    auto known
+        = number.empty() ? std::vector<Customer>() : read_customers(db, "customer_number = ?", {number});
+    if (known.empty())
+        known = read_namesakes(db, key.name, "1");
+    std::vector<Customer*> each;
+    for (auto& customer : known)
+        each.push_back(&customer);
+    const auto* meant = find_meant(std::move(each), key);
+    return meant ? std::optional(*meant) : std::nullopt;
+}
+
 std::optional<Customer> Customers::find_active_customer(const PartyKey& key) const
 {
-    if (const auto number = trimmed(key.number); !number.empty())
-        return first(read_customers(store_, fmt::format("customer_number = ? AND {}", ACTIVE), {number}));
-    if (!key.id.empty())
-        return first(read_customers(store_, fmt::format("id = ? AND {}", ACTIVE), {key.id}));
-    auto namesakes = find_namesakes(key.name);
-    // Who is known by his name alone had no number when it was written down.
-    const auto has_number = [](const Customer& customer) { return !customer.customer_number.empty(); };
-    if (!std::ranges::all_of(namesakes, has_number))
-        std::erase_if(namesakes, has_number);
-    return pick_namesake(std::move(namesakes), key.city);
+    auto customer = find_meant_customer(key);
+    return customer && !customer->is_deleted ? customer : std::nullopt;
 }
 
 std::vector<Customer> Customers::find_namesakes(const std::string& name) const
 {
-    const auto wanted = fold(trimmed(name));
-    std::vector<Json> ids;
-    if (wanted.empty())
-        return {};
-    const auto db = store_.conn();
-    SQLite::Statement rows(db, fmt::format("SELECT id, name FROM customers WHERE {}", ACTIVE));
-    while (rows.executeStep())
-        if (fold(trimmed(rows.getColumn(1).getString())) == wanted)
-            ids.emplace_back(rows.getColumn(0).getInt64());
-    return read_customers(db, "id IN (SELECT value FROM json_each(?)) ORDER BY id", {Json(ids)});
+    return read_namesakes(store_.conn(), name, ACTIVE);
 }
 
 std::vector<Customer> Customers::list_customers() const

@@ -41,6 +41,7 @@ struct Customer {
     std::string bank_iban;
     std::string bank_bic;
     std::string id; // his row in the database; empty while he is not stored
+    bool is_deleted = false; // in the archive; saving leaves it as it is stored
     Json extra; // members that other programs added, if any; kept, never stored
 
     bool operator==(const Customer&) const = default;
@@ -51,6 +52,11 @@ Customer customer_from_json(const Json& record);
 Json to_json(const Customer& customer);
 
 PartyKey key_of(const Customer& customer);
+
+// Whom a document means by its buyer, or a choice by what it knows: the one of that number, else the one
+// whose name and address fit. Who was written down without a number may have moved since, as long as nobody
+// else of his name has none; with a number the name alone is never enough. Nobody, when several may be meant.
+Customer* find_meant(std::vector<Customer*> known, const PartyKey& buyer);
 
 // For many customers in one transaction of the caller. Each is stored with its row in the audit trail, in
 // place of `before`, none for a new one.
@@ -69,7 +75,9 @@ public:
 
     // Archived ones, too.
     std::optional<Customer> find_customer(const std::string& customer_number) const;
-    // The active customer who is meant, none when several may be.
+    // The one who is meant, archived or not; a key without number finds its row.
+    std::optional<Customer> find_meant_customer(const PartyKey& key) const;
+    // The same, as long as he isn't archived.
     std::optional<Customer> find_active_customer(const PartyKey& key) const;
     // Those of that name, letter case aside.
     std::vector<Customer> find_namesakes(const std::string& name) const;

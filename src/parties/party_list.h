@@ -1,6 +1,5 @@
 #pragma once
 
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -14,6 +13,7 @@ struct PartyKey {
     std::string id;
     std::string name;
     std::string city;
+    std::string address; // of a document's buyer, in one line however it is written
 
     bool empty() const { return number.empty() && id.empty() && name.empty(); }
 };
@@ -36,15 +36,6 @@ int find_party(int count, const PartyKey& wanted, KeyAt key_at)
             found = i;
     }
     return found;
-}
-
-// Of records that have one name: the only one, or the only one in that city.
-template <class Record>
-std::optional<Record> pick_namesake(std::vector<Record> records, const std::string& city)
-{
-    if (records.size() > 1)
-        std::erase_if(records, [&](const Record& record) { return record.city != city; });
-    return records.size() == 1 ? std::optional(std::move(records.front())) : std::nullopt;
 }
 
 struct PartyEntry {

@@ -63,10 +63,10 @@ TEST_F(CompaniesTest, BringsDeletedProfilesBack)
     run("INSERT INTO suppliers (id, name, iban) VALUES (" + id
         + ", 'Muster', 'DE2')"); // its number, given anew
     EXPECT_THROW(companies_.restore_company(deleted_row()), database::StoreError) << "the name is in use";
-    run("UPDATE suppliers SET name = 'Andere'");
+    run("UPDATE suppliers SET name = 'MUSTER'");
     companies_.restore_company(deleted_row());
-    EXPECT_EQ(companies_.find_company({.id = id, .name = "Andere"})->iban, "DE2");
-    EXPECT_EQ(companies_.find_company({.id = id, .name = "Muster"})->iban, "DE1");
+    EXPECT_EQ(companies_.find_company({.name = "MUSTER"})->iban, "DE2");
+    EXPECT_EQ(companies_.find_company({.name = "Muster"})->iban, "DE1");
     EXPECT_EQ(texts(select("SELECT * FROM suppliers"), "new \"column"), (std::vector<std::string>{"x", "x"}));
     EXPECT_TRUE(companies_.list_deleted_companies().empty());
 }

@@ -56,6 +56,7 @@ TEST_F(CustomersTest, KeepsCustomersWithoutNumberApart)
     EXPECT_EQ(customers_.find_customer("K1")->city, "Ulm");
 
     customers_.delete_customer(stored);
+    stored.is_deleted = true;
     EXPECT_THAT(customers_.list_deleted_customers(), ElementsAre(stored));
     customers_.restore_customer(stored);
     EXPECT_TRUE(customers_.list_deleted_customers().empty());
@@ -129,6 +130,51 @@ TEST_F(CustomersTest, ANameFindsACustomerOnlyWhenItIsHisAlone)
         labels.push_back(entry.label);
     EXPECT_THAT(labels,
         ElementsAre("Müller GmbH · Kiel", "Müller GmbH · Ulm", "Müller GmbH · Kiel · K2", "Öztürk & Söhne"));
+}
+
+// The marks stand for the stored customers; "?" for nobody.
+TEST_F(CustomersTest, ADocumentMeansItsNumberElseNameAndAddress)
+{
+    const struct Stored {
+        const char *mark, *number, *name, *street, *city;
+        bool is_deleted = false;
+    } stored[] = {{"munich", "K-17", "Hans Müller", "Isarweg 1", "München"},
+        {"renumbered", "K-200", "Bäckerei Öz", "Hauptstraße 5", "Kiel"},
+        {"moved", "", "Anna Voß", "Neue Str. 2", "Ulm"}, {"namesake", "K-3", "Anna Voß", "Am Tor 9", "Ulm"},
+        {"lang 1", "", "Lang", "Weg 1", "Ulm"}, {"lang 2", "", "Lang", "Weg 2", "Ulm"},
+        {"archived", "K-9", "Alt GmbH", "Kai 1", "Kiel", true},
+        {"anew", "K-10", "Alt GmbH", "Kai 1", "Kiel"}};
+    for (const auto& [mark, number, name, street, city, is_deleted] : stored) {
+        Customer customer{
+            .customer_number = number, .name = name, .street = street, .city = city, .contact_name = mark};
+        customer.id = customers_.upsert_customer(customer);
+        if (is_deleted)
+            customers_.delete_customer(customer);
+    }
+    const struct {
+        const char *number, *name, *address, *meant;
+    } documents[] = {
+        {"K-17", "Müller", "Spree 4 Berlin", "munich"},
+        {"", "Hans Müller", "Spree 4 Berlin", "?"},
+        {"", "hans müller", "ISARWEG 1, München", "munich"},
+        {"K-100", "Bäckerei Öz", "Hauptstr. 5 Kiel", "renumbered"},
+        {"K-100", "Bäckerei Öz", "", "?"},
+        {"", "Anna Voß", "Alter Weg 7 Ulm", "moved"},
+        {"", "Anna Voß", "Am Tor 9 Ulm", "namesake"},
+        {"", "Lang", "Weg 2 Ulm", "lang 2"},
+        {"", "Lang", "Weg 3 Ulm", "?"},
+        {"", "Lang", "", "?"},
+        {"K-9", "Alt GmbH", "Kai 1 Kiel", "archived"},
+        {"K-8", "Alt GmbH", "Kai 1 Kiel", "anew"},
+        {"", "Alt GmbH", "", "anew"},
+        {"", "", "", "?"},
+    };
+    for (const auto& [number, name, address, meant] : documents) {
+        const auto found
+            = customers_.find_meant_customer({.number = number, .name = name, .address = address});
+        EXPECT_EQ(found ? found->contact_name : "?", meant) << number << " " << name << " " << address;
+    }
+    EXPECT_FALSE(customers_.find_active_customer({.number = "K-9"}));
 }
 
 TEST_F(CustomersTest, HintsAtSimilarCustomers)

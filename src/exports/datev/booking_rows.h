@@ -21,8 +21,7 @@ struct DatevInvoiceData {
     std::optional<Date> invoice_date;
     std::string currency = "EUR";
     std::string status;
-    std::string mandant_id; // the company that has written it
-    std::string mandant_label;
+    std::string mandant_label; // the company that has written it
     std::string customer_number;
     std::string customer_name;
     std::string debtor_number; // as the invoice carries it

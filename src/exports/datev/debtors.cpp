@@ -29,18 +29,6 @@ long long last_before_start(const DatevSettings& settings)
     return std::llround(std::pow(10, settings.account_length));
 }
 
-// How it is written must not make another customer of somebody: letters and digits alone, "str" for "Straße".
-std::string address_of(const parties::Customer& customer)
-{
-    std::u32string letters;
-    for (const auto& part :
-        {customer.street + customer.house_no, text_or(customer.postcode, customer.zip), customer.city})
-        for (const char32_t letter : to_code_points(replace_all(fold(part), "strasse", "str")))
-            if (is_letter_or_digit(letter))
-                letters += letter;
-    return from_code_points(letters);
-}
-
 parties::Customer buyer_of(const DatevInvoiceData& invoice)
 {
     return sales::customer_from_form(sales::buyer_from_record(invoice.buyer));
@@ -85,18 +73,15 @@ void DebtorAccounts::add(const Customer& customer)
 
 parties::Customer* DebtorAccounts::find(const DatevInvoiceData& invoice)
 {
-    if (!invoice.customer_number.empty()) {
-        const auto found = by_number_.find(invoice.customer_number);
-        return found == by_number_.end() ? nullptr : found->second;
-    }
+    if (const auto found = by_number_.find(invoice.customer_number); found != by_number_.end())
+        return found->second;
     const auto namesakes = by_name_.find(fold(trimmed(invoice.customer_name)));
     if (namesakes == by_name_.end())
         return nullptr;
-    const auto address = address_of(buyer_of(invoice));
-    for (auto* customer : namesakes->second)
-        if (address_of(*customer) == address)
-            return customer;
-    return address.empty() && namesakes->second.size() == 1 ? namesakes->second.front() : nullptr;
+    return find_meant(namesakes->second,
+        {.number = invoice.customer_number,
+            .name = invoice.customer_name,
+            .address = key_of(buyer_of(invoice)).address});
 }
 
 bool DebtorAccounts::gives_anew(const Customer& customer)
@@ -182,10 +167,7 @@ std::vector<DatevIssue> DebtorAccounts::store()
     for (const auto* changed : changed_)
         try {
             // Somebody else may have worked on the customer since the run began.
-            auto customer
-                = (changed->customer_number.empty() ? stored.find_active_customer(key_of(*changed))
-                                                    : stored.find_customer(changed->customer_number))
-                      .value_or(*changed);
+            auto customer = stored.find_meant_customer(key_of(*changed)).value_or(*changed);
             if (const auto other = trimmed(customer.datev_debtor_number);
                 is_debtor_account(other, account_length_) && other != changed->datev_debtor_number)
                 throw ExportError(

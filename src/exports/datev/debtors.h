@@ -36,7 +36,6 @@ private:
     using Customer = parties::Customer;
 
     void add(const Customer& customer);
-    // By number; who was written down without one is known by name and address.
     Customer* find(const DatevInvoiceData& invoice);
     bool gives_anew(const Customer& customer);
     std::string next_account(const DatevInvoiceData& invoice, std::vector<DatevIssue>& issues);

@@ -40,8 +40,6 @@ DatevInvoiceData read_datev_invoice(
                                           .substr(0, 10));
     invoice.currency = to_upper(text_or(
         first_of(snapshot, {"invoice.currency", "doc.currency", "amounts.currency", "currency"}), "EUR"));
-    invoice.mandant_id
-        = first_of(snapshot, {"doc.mandant_id", "invoice.mandant_id", "seller.company_profile_id"});
     invoice.mandant_label = first_of(snapshot, {"seller.company_name", "seller.name"});
     invoice.customer_number = first_of(snapshot,
         {"buyer.customer_number", "buyer.customer_id", "buyer.number", "customer.customer_number",

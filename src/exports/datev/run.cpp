@@ -19,7 +19,6 @@
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <set>
 
 namespace orvedo::exports {
 
@@ -28,6 +27,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr const char* LEFT_OUT = "DATEV_INVOICE_LEFT_OUT";
+constexpr const char* OF_NO_COMPANY = "DATEV_MANDANT_ID_MISSING";
 constexpr size_t MOST_ROWS = 99'999; // that the format takes in one file
 
 Date first_of_month(Date day)
@@ -162,11 +162,20 @@ void DatevExport::read_invoices()
         else
             ids.push_back(row.id);
     }
+    if (!job_.company_id.empty())
+        companies_ = sales::read_invoice_companies(*job_.source.documents);
     BookedInvoices invoices(job_, all);
     invoices.read(ids, [&](const std::string& id, const Json& snapshot, BookedInvoice& booked) {
         auto invoice = read_datev_invoice(id, snapshot, std::move(booked), *files_);
         accept(invoice);
     });
+    if (!of_no_company_.empty())
+        warn(OF_NO_COMPANY,
+            fmt::format(
+                "Rechnungen im Zeitraum, die zu keiner gespeicherten Firma gehören: {} ({}). Sie fehlen im "
+                "Export. Bitte ihre Firma unter deren damaligem Namen anlegen oder alle Firmen exportieren.",
+                of_no_company_.size(), join(first_few(of_no_company_), ", ")),
+            "doc.mandant_id");
     if (options_.books) {
         leave_out_refused();
         warn_of_double_bookings(exported);
@@ -207,14 +216,10 @@ void DatevExport::warn_of_forgotten_invoices(BookedInvoices& invoices, std::span
     const Period before{first_exported_day(job_.source), add_days(result_.date_from, -1)};
     if (!before.first)
         return;
-    std::set<std::string> own;
-    if (!job_.company_id.empty())
-        own = sales::list_invoices_of_company(*job_.source.documents, job_.company_id);
     std::vector<std::string> ids;
     for (const auto& row : all)
         if (is_in_period(before, row.date) && !exported.contains(row.id)
-            && std::ranges::count(options_.allowed_statuses, row.status) > 0
-            && (job_.company_id.empty() || own.contains(row.id)))
+            && std::ranges::count(options_.allowed_statuses, row.status) > 0 && is_of_company(row.id))
             ids.push_back(row.id);
 
     std::vector<std::string> late;
@@ -242,18 +247,21 @@ void DatevExport::warn_of_forgotten_invoices(BookedInvoices& invoices, std::span
             "date_range");
 }
 
+bool DatevExport::is_of_company(const std::string& invoice_id)
+{
+    return job_.company_id.empty() || companies_[invoice_id] == job_.company_id;
+}
+
 void DatevExport::accept(DatevInvoiceData& invoice)
 {
     const auto& number = invoice.invoice_number;
-    if (!job_.company_id.empty() && invoice.mandant_id != job_.company_id) {
+    if (!is_of_company(invoice.doc_id)) {
         ++result_.skipped_by_mandant_count;
-        if (invoice.mandant_id.empty())
-            warn("DATEV_MANDANT_ID_MISSING",
-                number + ": mandant_id fehlt, Dokument wird für den Mandanten-Export übersprungen.",
-                "doc.mandant_id");
+        if (companies_[invoice.doc_id].empty())
+            of_no_company_.push_back(number);
         else
             result_.normalizations.push_back({"DATEV_SKIPPED_BY_MANDANT",
-                number + ": mandant_id " + invoice.mandant_id + " passt nicht zum aktiven Filter.",
+                number + ": Die Rechnung gehört zu einer anderen Firma (" + invoice.mandant_label + ").",
                 "doc.mandant_id"});
         return;
     }
@@ -364,7 +372,7 @@ void DatevExport::add_dunning_fees()
                 "dunning");
             continue;
         }
-        if (!job_.company_id.empty() && invoice->mandant_id != job_.company_id)
+        if (!is_of_company(invoice->doc_id))
             continue;
         if (invoice->currency != "EUR") {
             warn("DATEV_DUNNING_CURRENCY",
@@ -509,7 +517,7 @@ std::vector<std::string> warnings_for_user(const std::vector<DatevIssue>& warnin
     constexpr const char* CODES[] = {"DATEV_EXPORT_REGISTRY_UNAVAILABLE", "DATEV_EXPORT_LOG_UNAVAILABLE",
         "DATEV_PREPAYMENT_WITHOUT_INVOICE", "DATEV_CORRECTION_INVOICE", "DATEV_EXPORTED_AGAIN",
         "DATEV_SEVERAL_COMPANIES", "DATEV_CLIENT_NUMBER_WRITTEN", "DATEV_INVOICES_FORGOTTEN",
-        "DATEV_DUNNING_CURRENCY", LEFT_OUT};
+        "DATEV_DUNNING_CURRENCY", OF_NO_COMPANY, LEFT_OUT};
     std::vector<std::string> messages;
     for (const auto& issue : warnings)
         if (std::ranges::count(CODES, issue.code) > 0)

@@ -12,6 +12,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -64,6 +65,7 @@ public:
 private:
     void check_period();
     void read_invoices();
+    bool is_of_company(const std::string& invoice_id); // of the job's; any, when it has none
     void accept(DatevInvoiceData& invoice);
     bool book(const DatevInvoiceData& invoice);
     MappedInvoice map(const DatevInvoiceData& invoice) const;
@@ -88,6 +90,8 @@ private:
     std::vector<ExportedDocument> documents_;
     std::vector<ExportedDocument> dunning_fees_;
     std::vector<std::string> sellers_; // each once
+    std::unordered_map<std::string, std::string> companies_; // by invoice, when only one shall be exported
+    std::vector<std::string> of_no_company_;
 };
 
 // Those that may cost money, among the many that the report keeps: who makes a package must hear of them.

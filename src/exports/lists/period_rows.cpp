@@ -14,7 +14,6 @@
 #include <algorithm>
 #include <fmt/format.h>
 #include <map>
-#include <set>
 #include <unordered_map>
 
 namespace orvedo::exports {
@@ -24,16 +23,20 @@ namespace {
 // Which invoices belong to the job's company; every one without such a choice.
 class CompanyFilter {
 public:
-    explicit CompanyFilter(const ExportJob& job) : all_(job.company_id.empty())
+    explicit CompanyFilter(const ExportJob& job) : wanted_(job.company_id)
     {
-        if (!all_)
-            ids_ = sales::list_invoices_of_company(*job.source.documents, job.company_id);
+        if (!wanted_.empty())
+            companies_ = sales::read_invoice_companies(*job.source.documents);
     }
-    bool takes(const std::string& invoice_id) const { return all_ || ids_.contains(invoice_id); }
+    bool takes(const std::string& invoice_id) const
+    {
+        const auto found = companies_.find(invoice_id);
+        return wanted_.empty() || (found != companies_.end() && found->second == wanted_);
+    }
 
 private:
-    bool all_;
-    std::set<std::string> ids_;
+    std::string wanted_;
+    std::unordered_map<std::string, std::string> companies_;
 };
 
 template <class Row, class Date, class Id>

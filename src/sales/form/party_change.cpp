@@ -113,10 +113,10 @@ void follow_customer(
     take_over_buyer_reference(form, now.buyer);
 }
 
-// By its name in the document, whichever list it was chosen from.
+// By name: a company that was entered anew, or restored, has another row.
 PartyKey key_of_company(const PartyForms& forms)
 {
-    return {{}, forms.active_company_profile_id, trimmed(forms.company.name)};
+    return {.name = to_lower(trimmed(forms.company.name))};
 }
 
 void forget_account(EditorForm& form)

@@ -18,14 +18,15 @@ using parties::PartyKey;
 
 std::optional<BuyerForm> customer_in_presets(const PartyKey& key)
 {
-    std::vector<BuyerForm> found;
-    for (const auto& record : read_customers()) {
-        auto buyer = buyer_from_record(record);
-        if (key.number.empty() ? equals_ignoring_case(trimmed(buyer.name), trimmed(key.name))
-                               : trimmed(buyer.customer_number) == key.number)
-            found.push_back(std::move(buyer));
-    }
-    return parties::pick_namesake(std::move(found), key.city);
+    const auto records = read_customers();
+    std::vector<parties::Customer> presets;
+    for (const auto& record : records)
+        presets.push_back(customer_from_form(buyer_from_record(record)));
+    std::vector<parties::Customer*> known;
+    for (auto& preset : presets)
+        known.push_back(&preset);
+    const auto* meant = parties::find_meant(std::move(known), key);
+    return meant ? std::optional(buyer_from_record(records[size_t(meant - presets.data())])) : std::nullopt;
 }
 
 std::optional<PresentCompany> company_in_database(const database::SQLiteStore* store, const PartyKey& key)
@@ -60,8 +61,9 @@ std::optional<PresentCustomer> present_customer(const database::SQLiteStore* sto
 {
     if (customer.empty())
         return std::nullopt;
-    if (const auto stored = store ? parties::Customers(*store).find_active_customer(customer) : std::nullopt)
-        return PresentCustomer{stored->id, form_from_customer(*stored)};
+    if (const auto stored = store ? parties::Customers(*store).find_meant_customer(customer) : std::nullopt)
+        return stored->is_deleted ? std::nullopt
+                                  : std::optional(PresentCustomer{stored->id, form_from_customer(*stored)});
     if (auto preset = customer_in_presets(customer))
         return PresentCustomer{{}, std::move(*preset)};
     return std::nullopt;
@@ -102,7 +104,8 @@ std::optional<PresentCompany> present_company(const database::SQLiteStore* store
 PartyKey customer_key(const PartyForms& forms)
 {
     return {trimmed(forms.buyer.customer_number), forms.selected_customer_id,
-        text_or(forms.selected_customer, trimmed(forms.buyer.name)), forms.filled_buyer.city};
+        text_or(forms.selected_customer, trimmed(forms.buyer.name)), forms.filled_buyer.city,
+        parties::key_of(customer_from_form(forms.filled_buyer)).address};
 }
 
 PartyKey company_key(const PartyForms& forms)

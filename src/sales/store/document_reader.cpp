@@ -1,6 +1,8 @@
 #include "sales/store/document_reader.h"
 
 #include "database/connection.h"
+#include "foundation/text.h"
+#include "parties/companies.h"
 #include "sales/document/lifecycle.h"
 #include "sales/store/sales_repository.h"
 
@@ -38,18 +40,22 @@ void read_documents(const SalesRepository& repository, const std::string& doc_ty
     }
 }
 
-std::set<std::string> list_invoices_of_company(
-    const SalesRepository& repository, const std::string& company_profile_id)
+std::unordered_map<std::string, std::string> read_invoice_companies(const SalesRepository& repository)
 {
     auto db = database::open_connection(repository.db_path(), database::Access::read);
+    const auto companies = parties::read_companies(db);
     SQLite::Statement rows(db,
-        "SELECT doc_id FROM snapshots WHERE doc_type = 'INVOICE' AND CASE WHEN json_valid(payload_json) THEN"
-        " coalesce(nullif(json_extract(payload_json, '$.doc.mandant_id'), ''),"
-        " json_extract(payload_json, '$.seller.company_profile_id')) END = ?");
-    rows.bind(1, company_profile_id);
-    std::set<std::string> ids;
-    while (rows.executeStep())
-        ids.insert(rows.getColumn(0).getString());
+        "SELECT doc_id, coalesce(nullif(payload ->> '$.doc.mandant_id', ''),"
+        " payload ->> '$.seller.company_profile_id'),"
+        " coalesce(nullif(payload ->> '$.seller.name', ''), payload ->> '$.seller.company_name')"
+        " FROM (SELECT doc_id, CASE WHEN json_valid(payload_json) THEN payload_json END AS payload"
+        " FROM snapshots WHERE doc_type = 'INVOICE')");
+    std::unordered_map<std::string, std::string> ids;
+    while (rows.executeStep()) {
+        const auto text = [&](int column) { return rows.getColumn(column).getString(); };
+        const auto* company = parties::find_company(companies, {.id = trimmed(text(1)), .name = text(2)});
+        ids.emplace(text(0), company ? company->company_profile_id : "");
+    }
     return ids;
 }
 

@@ -6,8 +6,8 @@
 #include <filesystem>
 #include <functional>
 #include <map>
-#include <set>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 // Many documents at once, for exports: one query, however many there are. Unlike the repository's own reading
@@ -22,9 +22,8 @@ void read_documents(const SalesRepository& repository, const std::string& doc_ty
     const std::vector<std::string>& ids,
     const std::function<void(const std::string& id, Json& snapshot)>& use);
 
-// The invoices that this company has written.
-std::set<std::string> list_invoices_of_company(
-    const SalesRepository& repository, const std::string& company_profile_id);
+// By invoice, the row of the company that has written it; empty when that is none of the stored ones.
+std::unordered_map<std::string, std::string> read_invoice_companies(const SalesRepository& repository);
 
 // By document id, oldest first. The root is the folder in which attachments lay when the work began.
 std::map<std::string, std::vector<DocumentAttachment>> read_attachments(

@@ -192,7 +192,8 @@ TEST_F(DatevRunTest, BooksBuyersWithoutNumberOnAccountsOfTheirOwn)
         .street = "Hauptstraße",
         .house_no = "5",
         .city = "Kiel"});
-    customers.upsert_customer({.name = "Adler", .street = "Am Markt 1", .city = "Kiel"});
+    for (const char* street : {"Am Markt 1", "Deich 9"})
+        customers.upsert_customer({.name = "Adler", .street = street, .city = "Kiel"});
     const auto sell = [&](const char* number, const char* name, const char* street) {
         save(with(invoice(number, {{19, 100}}, ""),
             {{"buyer.name", name}, {"buyer.street", street}, {"buyer.city", "Kiel"}}));
@@ -201,18 +202,40 @@ TEST_F(DatevRunTest, BooksBuyersWithoutNumberOnAccountsOfTheirOwn)
     sell("RE-2", "Adler", "Am Markt 1");
     sell("RE-3", "Adler", "Hafen 3");
     sell("RE-4", "Adler", "Hafen 3");
+    sell("RE-5", "Adler", "Deich 9");
     for (int run = 0; run < 2; ++run) {
         const auto result = run_datev();
         ASSERT_TRUE(result.success);
-        EXPECT_EQ(result.debtor_assignments.size(), run == 0 ? 3U : 0U);
+        EXPECT_EQ(result.debtor_assignments.size(), run == 0 ? 4U : 0U);
         std::map<std::string, std::string> accounts;
         const auto balances = BookingBatchReader(result.csv_path).balances();
         for (const auto& customer : customers.list_customers())
             accounts[customer.street] = balances.at(customer.datev_debtor_number);
         EXPECT_THAT(accounts,
-            ElementsAre(
-                Pair("Am Markt 1", "119.00"), Pair("Hafen 3", "238.00"), Pair("Hauptstraße", "119.00")));
+            ElementsAre(Pair("Am Markt 1", "119.00"), Pair("Deich 9", "119.00"), Pair("Hafen 3", "238.00"),
+                Pair("Hauptstraße", "119.00")));
     }
+}
+
+TEST_F(DatevRunTest, KeepsTheAccountOfWhoMovedOrGotAnotherNumber)
+{
+    parties::Customers customers(store_);
+    for (const char* number : {"", "K-100"})
+        customers.upsert_customer({.customer_number = number,
+            .name = std::string("Kunde ") + (*number ? "Voß" : "Öz"),
+            .street = "Neue Str. 2",
+            .city = "Ulm",
+            .datev_debtor_number = *number ? "100000002" : "100000001"});
+    save(with(invoice("RE-1", {{19, 100}}, ""),
+        {{"buyer.name", "Kunde Öz"}, {"buyer.street", "Alter Weg 7"}, {"buyer.city", "Ulm"}}));
+    save(with(invoice("RE-2", {{19, 200}}, "K-9"),
+        {{"buyer.name", "Kunde Voß"}, {"buyer.street", "Neue Straße 2"}, {"buyer.city", "Ulm"}}));
+    const auto result = run_datev();
+    ASSERT_TRUE(result.success);
+    EXPECT_THAT(result.debtor_assignments, IsEmpty());
+    EXPECT_THAT(BookingBatchReader(result.csv_path).balances(),
+        testing::AllOf(Contains(Pair("100000001", "119.00")), Contains(Pair("100000002", "238.00"))));
+    EXPECT_EQ(customers.list_customers().size(), 2U);
 }
 
 TEST_F(DatevRunTest, LeavesEverythingToBeBookedWhenItIsBlocked)
@@ -288,20 +311,26 @@ TEST_F(DatevRunTest, NeedsNoRightToWriteOnceAllCustomersHaveAccounts)
 
 TEST_F(DatevRunTest, KeepsCompaniesApart)
 {
-    save(with(invoice("A-1", {{19, 100}}), {{"doc.mandant_id", "a"}}));
-    save(with(invoice("B-1", {{19, 100}}), {{"doc.mandant_id", "b"}, {"seller.name", "B GmbH"}}));
+    const auto sell = [&](const char* number, const char* company, const char* id) {
+        save(with(invoice(number, {{19, 100}}), {{"seller.name", company}, {"doc.mandant_id", id}}));
+    };
+    sell("A-1", "A GmbH", "1");
+    sell("B-1", "B GmbH", "1"); // B was entered anew since, and its first row given to A
     EXPECT_THAT(codes(DatevExport(job()).result().warnings), ElementsAre("DATEV_SEVERAL_COMPANIES"));
+    parties::Companies companies(store_);
     for (const char* name : {"A GmbH", "B GmbH"})
-        parties::Companies(store_).upsert_company({.name = name});
+        companies.upsert_company({.name = name});
     auto work = job();
-    work.company_id = "b";
+    work.company_id = companies.get_company_profile("B GmbH")->company_profile_id;
     const auto warnings = DatevExport(work).result().warnings;
     EXPECT_THAT(codes(warnings), ElementsAre("DATEV_CLIENT_NUMBER_WRITTEN"));
     EXPECT_THAT(warnings[0].message, HasSubstr("Mandantennummer 54321"));
+    sell("C-1", "C GmbH", "1");
+    EXPECT_THAT(warnings_for_user(DatevExport(work).result().warnings), Contains(HasSubstr("1 (C-1)")));
     work.target = data_.scratch() / "B.csv";
     const auto result = export_datev_extf700(work);
     EXPECT_EQ(result.invoice_count, 1);
-    EXPECT_EQ(result.skipped_by_mandant_count, 1);
+    EXPECT_EQ(result.skipped_by_mandant_count, 2);
     EXPECT_THAT(test::read_text(result.csv_path), testing::Not(HasSubstr("A-1")));
 }
 

@@ -21,6 +21,7 @@ protected:
         form.status = index % 3 ? "FINAL" : "ARCHIVED";
         form.currency = "EUR";
         parties.buyer.customer_number = fmt::format("K-{}", index % 7);
+        parties.buyer.name += " " + parties.buyer.customer_number;
         const auto snapshot = test::snapshot_of(form, parties);
         const auto total = sales::settle(snapshot).total;
         const bool credits

@@ -9,6 +9,7 @@
 #include "foundation/files/xlsx_reader.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
+#include "parties/companies.h"
 #include "parties/customers.h"
 #include "parties/vendors.h"
 #include "support/export_fixture.h"
@@ -187,10 +188,13 @@ TEST_F(ListsTest, ListVendorsAndRefuseAFolderThatIsNone)
 
 TEST_F(ListsTest, ShowOnlyTheChosenCompany)
 {
-    save(with(invoice("A-1", {{19, 100}}), {{"doc.mandant_id", "a"}}));
-    save(with(invoice("B-1", {{19, 100}}), {{"doc.mandant_id", "b"}}));
+    parties::Companies companies(store_);
+    for (const auto* name : {"A", "B"}) {
+        companies.upsert_company({.name = name});
+        save(with(invoice(std::string(name) + "-1", {{19, 100}}), {{"seller.name", name}}));
+    }
     auto work = list_job();
-    work.company_id = "b";
+    work.company_id = companies.get_company()->company_profile_id;
     const auto outcome = export_open_items(work);
     ASSERT_EQ(rows(outcome.path / "offene_posten.csv").size(), 1U);
     EXPECT_THAT(rows(outcome.path / "offene_posten.csv").at(0), HasSubstr("B-1"));

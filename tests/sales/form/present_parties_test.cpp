@@ -135,12 +135,24 @@ TEST_F(PresentParties, WhoIsGoneStaysAsTheDocumentHasHim)
     EXPECT_EQ(form_.buyer_ref, form.buyer_ref);
 }
 
+TEST_F(PresentParties, ACustomerWithoutNumberIsNotHisNamesake)
+{
+    parties::Customers(store_).upsert_customer(
+        {.customer_number = "K17", .name = "Hans Müller", .city = "München"});
+    fill_buyer(parties_, {.name = "Hans Müller", .street = "Spreeufer 1", .city = "Berlin"});
+    take_present_parties(&store_, form_, parties_);
+    EXPECT_EQ(parties_.buyer.city, "Berlin");
+    EXPECT_EQ(parties_.buyer.customer_number, "");
+}
+
 TEST_F(PresentParties, AnAccountThatSomebodyTypedStays)
 {
+    parties_.active_company_profile_id = "99"; // of its row before it was entered anew
     form_.iban = "second account";
     take_present_parties(&store_, form_, parties_);
     EXPECT_EQ(form_.iban, "second account");
     EXPECT_EQ(form_.bic, "former:bic");
+    EXPECT_EQ(form_.payment_creditor_id, "of Nord");
     choose_company("Süd GmbH");
     EXPECT_EQ(form_.iban, "süd:iban") << "another company has no account of the first";
 }
