@@ -181,13 +181,14 @@ TEST_F(EditorParties, NothingOfOneCustomerIsLeftInAnothersDocument)
     editor_->document().change_form([](sales::EditorForm& form) {
         for (const auto owner : {sales::Owner::customer, sales::Owner::job})
             sales::for_each_value(owner, [&](auto member) { form.*member = "von Meier"; });
+        form.invoice_preceding_date = "2026-01-07";
         form.payment_method = "59 - SEPA-Lastschrift";
         form.attachments_list = Json::array({"Meier.pdf"});
         form.prepay_rows = {{.description = "Anzahlung Meier"}};
-        form.doc_number = "AB-Meier";
+        form.doc_number = "AB-7";
     });
     ASSERT_TRUE(editor_->save());
-    const auto stored = *repository_->load_document("OC", "AB-Meier");
+    const auto stored = *repository_->load_document("OC", "AB-7");
     const auto preset = sales::collect_preset_data(editor_->document().form(), editor_->document().parties());
     sales::PresetFolder(get_preset_dir(PresetKind::oc)).write("Auftrag", preset);
 
@@ -198,8 +199,10 @@ TEST_F(EditorParties, NothingOfOneCustomerIsLeftInAnothersDocument)
 
     ASSERT_TRUE(editor_->open_draft(sales::SalesRepository::build_template_from_snapshot(stored)));
     choose_customer("Schulze");
+    EXPECT_NE(editor_->document().form().doc_number.find("KSCHULZE"), std::string::npos)
+        << editor_->document().form().doc_number;
     expect_nothing_of_meier("template");
-    ASSERT_TRUE(editor_->open_draft(sales::build_follow_up(stored, {"OC", "AB-Meier", "INVOICE"})));
+    ASSERT_TRUE(editor_->open_draft(sales::build_follow_up(stored, {"OC", "AB-7", "INVOICE"})));
     choose_customer("Schulze");
     expect_nothing_of_meier("follow-up");
     editor_->new_document("OC");
