@@ -28,28 +28,36 @@ void add(std::vector<RateAmount>& sums, const std::vector<RateAmount>& amounts, 
     }
 }
 
-// As much of the amounts as the gross sum asks for, first at the rate that the deduction names.
+RateAmount at_rate(const std::string& vat_rate, Decimal gross)
+{
+    const auto hundred = Decimal(100);
+    const auto net = (gross * hundred).divided_by(hundred + *Decimal::parse(vat_rate), 2);
+    return {vat_rate, net, gross - net, gross};
+}
+
+// As much of the amounts as the gross sum asks for, first at the rate that the deduction names. What they do
+// not hold has that rate, too.
 std::vector<RateAmount> part_of(std::vector<RateAmount> amounts, Decimal gross, const std::string& rate)
 {
+    std::ranges::stable_partition(amounts, [&](const RateAmount& each) { return each.vat_rate == rate; });
+    const auto first_rate = amounts.empty() ? rate : amounts.front().vat_rate;
+    std::erase_if(amounts, [](const RateAmount& each) { return each.gross <= Decimal(); });
     RateAmount all;
     for (const auto& each : amounts)
         add(all, each);
-    if (gross + Decimal::from_cents(2) >= all.gross) // an invoice's rates may miss its total by that
+    const auto rounding = Decimal::from_cents(2); // by which an invoice's rates may miss its total
+    if (!amounts.empty() && gross + rounding >= all.gross && gross <= all.gross + rounding)
         return amounts;
-    std::ranges::stable_partition(amounts, [&](const RateAmount& each) { return each.vat_rate == rate; });
     std::vector<RateAmount> part;
     for (const auto& each : amounts) {
-        if (each.gross <= Decimal())
-            continue;
         if (gross < each.gross) {
-            const auto hundred = Decimal(100);
-            const auto net = (gross * hundred).divided_by(hundred + *Decimal::parse(each.vat_rate), 2);
-            part.push_back({each.vat_rate, net, gross - net, gross});
-            break;
+            part.push_back(at_rate(each.vat_rate, gross));
+            return part;
         }
         part.push_back(each);
         gross -= each.gross;
     }
+    add(part, {at_rate(first_rate, gross)}, 1);
     return part;
 }
 
@@ -72,14 +80,14 @@ BookedInvoices::BookedInvoices(const ExportJob& job, std::span<const sales::Arch
     if (all.empty())
         return;
     const auto& store = *job.source.store;
-    worths_ = read_booked_revenue(all, sales::read_money_received(store, all), read_booked_takings(store));
+    worths_ = read_invoice_worths(all, sales::read_money_received(store, all), read_booked_takings(store));
     for (size_t place = 0; place < all.size(); ++place)
         places_.emplace(all[place].id, place);
     for (size_t entry = 0; entry < worths_.taken.size(); ++entry) {
         const auto& taken = worths_.taken[entry];
         taken_by_[taken.by].push_back(entry);
         if (!taken.whole)
-            deducted_from_[taken.account].push_back(entry);
+            deducted_from_[taken.chain].push_back(entry);
     }
 }
 
@@ -108,12 +116,9 @@ Decimal BookedInvoices::revenue(const std::string& id) const
 void BookedInvoices::add_deductions(BookedInvoice& booked, size_t place)
 {
     booked.has_payment_without_invoice = worths_.invoices[place].deducts_other_money;
-    if (!all_[place].deducted.empty())
-        booked.taken_back.emplace();
     for (const auto entry : taken_by_[place]) {
         const auto& taken = worths_.taken[entry];
-        if (booked.taken_back && !taken.whole)
-            booked.taken_back->push_back({all_[taken.from].id, taken.gross, taken.tax_rate});
+        booked.taken_back.push_back({all_[taken.from].id, taken.gross, taken.tax_rate, taken.whole});
         const auto& number = all_[taken.from].number;
         auto deduction = std::ranges::find_if(booked.deductions, [&](const Deduction& each) {
             return each.invoice_number == number && each.replaces == taken.whole;
@@ -130,25 +135,31 @@ void BookedInvoices::add_deductions(BookedInvoice& booked, size_t place)
 // Below zero where revenue is given back.
 const std::vector<RateAmount>& BookedInvoices::taken_rates(size_t entry)
 {
-    if (const auto known = taken_rates_.find(entry); known != taken_rates_.end())
-        return known->second;
     const auto& taken = worths_.taken[entry];
-    auto rates = amounts_of(taken.from).rates;
-    if (!taken.whole) {
-        std::vector<RateAmount> before;
-        for (const auto earlier : deducted_from_[taken.account])
-            if (earlier < entry)
-                add(before, taken_rates(earlier), 1);
+    if (taken.whole)
+        return amounts_of(taken.from).rates;
+    if (!taken_rates_.contains(entry))
+        split_by_rate(deducted_from_.at(taken.chain));
+    return taken_rates_.at(entry);
+}
+
+// All that was taken of one chain: each entry leaves less to the next.
+void BookedInvoices::split_by_rate(const std::vector<size_t>& entries)
+{
+    std::vector<RateAmount> before;
+    for (const auto entry : entries) {
+        const auto& taken = worths_.taken[entry];
         const auto rate = vat_rate_key(Decimal::from_double(taken.tax_rate));
-        if (taken.gross < 0) {
-            rates.clear();
-            add(rates, part_of(std::move(before), Decimal::from_cents(-taken.gross), rate), -1);
-        } else {
-            add(rates, before, -1);
-            rates = part_of(std::move(rates), Decimal::from_cents(taken.gross), rate);
-        }
+        auto left = amounts_of(taken.from).rates;
+        add(before, left, 0); // so that all rates are known
+        add(left, before, -1);
+        auto& rates = taken_rates_[entry];
+        if (taken.gross < 0)
+            add(rates, part_of(before, Decimal::from_cents(-taken.gross), rate), -1);
+        else
+            rates = part_of(std::move(left), Decimal::from_cents(taken.gross), rate);
+        add(before, rates, 1);
     }
-    return taken_rates_.emplace(entry, std::move(rates)).first->second;
 }
 
 const BookedAmounts& BookedInvoices::amounts_of(size_t place)

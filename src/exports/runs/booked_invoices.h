@@ -5,7 +5,6 @@
 #include "sales/document/invoice_worth.h"
 
 #include <functional>
-#include <optional>
 #include <span>
 #include <string>
 #include <unordered_map>
@@ -25,8 +24,7 @@ struct BookedInvoice {
     BookedAmounts amounts;
     std::vector<Deduction> deductions;
     bool has_payment_without_invoice = false;
-    // Of an invoice with down payments, what the registry of exports has to remember.
-    std::optional<std::vector<sales::BookedTaking>> taken_back;
+    std::vector<sales::BookedTaking> taken_back; // what the registry of exports has to remember
 
     // What the books gain by it.
     RateAmount sum() const;
@@ -50,6 +48,7 @@ public:
 private:
     void add_deductions(BookedInvoice& booked, size_t place);
     const std::vector<RateAmount>& taken_rates(size_t entry);
+    void split_by_rate(const std::vector<size_t>& entries);
     const BookedAmounts& amounts_of(size_t place);
 
     const ExportJob& job_;
@@ -57,7 +56,7 @@ private:
     std::unordered_map<std::string_view, size_t> places_; // by id
     sales::InvoiceWorths worths_;
     std::unordered_map<size_t, std::vector<size_t>> taken_by_; // places in `worths_.taken`
-    std::unordered_map<size_t, std::vector<size_t>> deducted_from_; // by account
+    std::unordered_map<size_t, std::vector<size_t>> deducted_from_; // by chain
     std::unordered_map<size_t, std::vector<RateAmount>> taken_rates_;
     std::unordered_map<size_t, BookedAmounts> amounts_;
 };

@@ -2,6 +2,7 @@
 
 #include "database/rows.h"
 #include "foundation/json_access.h"
+#include "foundation/text.h"
 
 namespace orvedo::exports {
 
@@ -12,16 +13,20 @@ sales::BookedTakings read_booked_takings(const database::SQLiteStore& store)
     // Whoever may only read finds a shared database as its writers' version has left it.
     if (!database::column_exists(db, "datev_export_items", "taken_back"))
         return booked;
-    for (const Json& item : database::query(db,
-             "SELECT doc_id, taken_back FROM datev_export_items WHERE taken_back IS NOT NULL"
-             " ORDER BY item_id")) {
-        const auto [takings, is_first] = booked.try_emplace(text_at(item, "doc_id"));
-        if (!is_first)
+    SQLite::Statement items(
+        db, "SELECT doc_id, taken_back FROM datev_export_items ORDER BY taken_back IS NULL, item_id");
+    while (items.executeStep()) {
+        const auto [invoice, is_first] = booked.try_emplace(items.getColumn(0).getString());
+        if (!is_first || items.isColumnNull(1))
             continue;
-        const auto stored = parse_json(text_at(item, "taken_back")).value_or(Json::array());
-        for (const auto& taking : stored)
-            takings->second.push_back({text_at(taking, "from"),
-                static_cast<long long>(number_at(taking, "gross_cents")), number_at(taking, "tax_rate")});
+        auto& takings = invoice->second.emplace();
+        const auto stored = parse_json(items.getColumn(1).getString()).value_or(Json::array());
+        for (const auto& taking : stored) {
+            const auto replaced = text_at(taking, "replaces");
+            takings.push_back({text_or(text_at(taking, "from"), replaced),
+                static_cast<long long>(number_at(taking, "gross_cents")), number_at(taking, "tax_rate"),
+                !replaced.empty()});
+        }
     }
     return booked;
 }
@@ -30,7 +35,8 @@ Json to_json(const std::vector<sales::BookedTaking>& takings)
 {
     auto list = Json::array();
     for (const auto& taking : takings)
-        list.push_back({{"from", taking.from}, {"gross_cents", taking.gross}, {"tax_rate", taking.tax_rate}});
+        list.push_back({{taking.whole ? "replaces" : "from", taking.from}, {"gross_cents", taking.gross},
+            {"tax_rate", taking.tax_rate}});
     return list;
 }
 

@@ -5,8 +5,8 @@
 
 #include <vector>
 
-// What final invoices took back of down payments when they were handed to the tax adviser. A payment that is
-// linked afterwards would change that, and with it a month that is in the books.
+// What invoices took back of others when they were handed to the tax adviser. Whatever is issued or paid
+// afterwards would change that, and with it a month that is in the books.
 namespace orvedo::exports {
 
 // Of hand-overs by older versions nothing is known. Throws when the database cannot be asked.

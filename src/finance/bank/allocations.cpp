@@ -63,19 +63,19 @@ LinkedPayments LinkedPayments::read(
     return payments;
 }
 
-LinkedMoney LinkedPayments::of(
-    const std::string& target_id, std::string_view currency, std::string_view last_day) const
+std::span<const LinkedPayment> LinkedPayments::list(const std::string& target_id) const
+{
+    const auto found = payments_.find(target_id);
+    return found == payments_.end() ? std::span<const LinkedPayment>() : found->second;
+}
+
+LinkedMoney LinkedPayments::of(const std::string& target_id, std::string_view currency) const
 {
     LinkedMoney money;
-    const auto found = payments_.find(target_id);
-    if (found == payments_.end())
-        return money;
     const auto own = currency_or_euro(currency);
     int whole_payments = 0; // in another currency, less those that came back
-    for (const auto& payment : found->second)
-        if (!last_day.empty() && payment.day > last_day)
-            continue;
-        else if (payment.currency == own)
+    for (const auto& payment : list(target_id))
+        if (payment.currency == own)
             money.cents += payment.cents;
         else if (payment.is_whole)
             whole_payments += payment.cents < 0 ? -1 : 1;

@@ -3,6 +3,7 @@
 #include "database/store.h"
 
 #include <map>
+#include <span>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -30,6 +31,14 @@ struct AmountDue {
 // What is still to be paid, in cents and without sign. A cent too little is paid.
 long long open_cents(const AmountDue& due, const LinkedMoney& linked);
 
+// As far as it is linked with one document.
+struct LinkedPayment {
+    std::string currency;
+    std::string day; // 2026-01-31, on which the bank booked it
+    long long cents = 0; // below zero for money paid
+    bool is_whole = false;
+};
+
 class LinkedPayments {
 public:
     // Of all documents of that type.
@@ -39,21 +48,14 @@ public:
     static LinkedPayments read(
         SQLite::Database& db, const std::string& target_type, const std::string& target_id);
 
-    // With a day such as 2026-01-31, what was booked until then.
-    LinkedMoney of(
-        const std::string& target_id, std::string_view currency, std::string_view last_day = {}) const;
+    LinkedMoney of(const std::string& target_id, std::string_view currency) const;
     bool has(const std::string& target_id) const { return payments_.contains(target_id); }
+    std::span<const LinkedPayment> list(const std::string& target_id) const;
 
 private:
-    struct Payment {
-        std::string currency;
-        std::string day;
-        long long cents = 0; // of it, below zero for money paid
-        bool is_whole = false;
-    };
     void add(SQLite::Statement& rows);
 
-    std::unordered_map<std::string, std::vector<Payment>> payments_; // by document id
+    std::unordered_map<std::string, std::vector<LinkedPayment>> payments_; // by document id
 };
 
 // Payments made that no document covers yet.

@@ -20,11 +20,6 @@ constexpr std::array CODES = {"OPEN", "PARTIAL", "PAID", "OVERDUE"};
 // A cent may be missing or too much: 99.99 of 100.00 is paid.
 constexpr long long TOLERANCE = 1;
 
-const std::string& id_of(const sales::ArchiveRow& row)
-{
-    return row.id.empty() ? row.number : row.id;
-}
-
 bool is_open_item(const sales::ArchiveRow& row, const InvoicePayment& payment)
 {
     return (row.status == sales::DocumentStatus::FINAL || row.status == sales::DocumentStatus::DRAFT)
@@ -69,19 +64,19 @@ bool contains(std::string_view text, std::string_view part)
 
 InvoicePayment payment_of(const sales::ArchiveRow& row, const sales::InvoiceWorth& worth)
 {
-    // Money that was given back beyond a credit note is owed, though no invoice asks for it.
-    const bool is_owed_again = worth.due <= 0 && worth.open() > 0;
+    // Money that went to the customer without a credit note, or beyond it, is owed.
+    const bool is_owed_again = worth.open() > 0 && (worth.due <= 0 || worth.paid < 0);
     const auto due = is_owed_again ? worth.open() : std::abs(worth.due);
-    const auto allocated = is_owed_again ? 0 : std::max(0LL, worth.due < 0 ? -worth.paid : worth.paid);
+    const auto allocated = is_owed_again ? 0 : worth.due < 0 ? -worth.paid : worth.paid;
     return {Decimal::from_cents(due), Decimal::from_cents(allocated), status_of(due, allocated),
-        !is_owed_again && (worth.due < 0 || sales::is_refund(row))};
+        !is_owed_again && (worth.due < 0 || sales::is_refund(row)), Decimal::from_cents(worth.bank_fees)};
 }
 
 // In the order of the invoices.
 std::vector<InvoicePayment> payments_of(
-    const database::SQLiteStore& store, std::span<const sales::ArchiveRow> invoices, Date today)
+    const sales::MoneyReceived& received, std::span<const sales::ArchiveRow> invoices, Date today)
 {
-    const auto worths = sales::read_invoice_claims(store, invoices);
+    const auto worths = sales::read_invoice_worths(invoices, received).invoices;
     const PastDays past(today);
     std::vector<InvoicePayment> payments;
     payments.reserve(invoices.size());
@@ -105,18 +100,31 @@ const char* payment_code(PaymentStatus status)
 InvoicePayments read_invoice_payments(
     const database::SQLiteStore& store, std::span<const sales::ArchiveRow> invoices, Date today)
 {
-    auto found = payments_of(store, invoices, today);
+    return read_invoice_payments(sales::read_money_received(store, invoices), invoices, today);
+}
+
+InvoicePayments read_invoice_payments(
+    const sales::MoneyReceived& received, std::span<const sales::ArchiveRow> invoices, Date today)
+{
+    auto found = payments_of(received, invoices, today);
     InvoicePayments payments;
     payments.reserve(invoices.size());
     for (size_t place = 0; place < invoices.size(); ++place)
-        payments.try_emplace(id_of(invoices[place]), std::move(found[place]));
+        payments.try_emplace(document_id(invoices[place]), std::move(found[place]));
     return payments;
 }
 
 std::vector<OpenItem> list_open_items(const database::SQLiteStore& store,
     std::vector<sales::ArchiveRow> invoices, const OpenItemFilter& filter, Date today)
 {
-    auto payments = payments_of(store, invoices, today);
+    const auto received = sales::read_money_received(store, invoices);
+    return list_open_items(received, std::move(invoices), filter, today);
+}
+
+std::vector<OpenItem> list_open_items(const sales::MoneyReceived& received,
+    std::vector<sales::ArchiveRow> invoices, const OpenItemFilter& filter, Date today)
+{
+    auto payments = payments_of(received, invoices, today);
     const auto search = to_lower(filter.search);
     const auto customer_number = trimmed(filter.customer_number);
     std::vector<OpenItem> items;
@@ -132,7 +140,7 @@ std::vector<OpenItem> list_open_items(const database::SQLiteStore& store,
             continue;
         if (!search.empty() && !contains(row.number, search) && !contains(row.customer, search))
             continue;
-        items.push_back({id_of(row), std::move(row.number), std::move(row.customer),
+        items.push_back({document_id(row), std::move(row.number), std::move(row.customer),
             std::move(row.customer_number), std::move(row.date), std::move(row.due_date),
             std::move(row.currency), std::move(payments[place]), row.status == sales::DocumentStatus::DRAFT,
             Decimal::from_double(signed_amount(row, row.amount)).rounded()});

@@ -3,6 +3,7 @@
 #include "database/store.h"
 #include "foundation/decimal.h"
 #include "foundation/time.h"
+#include "sales/document/invoice_worth.h"
 #include "sales/store/sales_repository.h"
 
 #include <span>
@@ -23,6 +24,7 @@ struct InvoicePayment {
     Decimal allocated;
     PaymentStatus status = PaymentStatus::open;
     bool is_refund = false; // the customer gets it
+    Decimal bank_fees; // of returned payments, which `amount` contains
 
     Decimal open() const { return amount > allocated ? amount - allocated : Decimal(); }
 };
@@ -32,6 +34,10 @@ using InvoicePayments = std::unordered_map<std::string, InvoicePayment>; // by d
 // other. An archived invoice is never overdue.
 InvoicePayments read_invoice_payments(const database::SQLiteStore& store,
     std::span<const sales::ArchiveRow> invoices, Date today = orvedo::today());
+// As it stood on another day: with the invoices dated up to then, and `sales::read_money_received` up to
+// then.
+InvoicePayments read_invoice_payments(
+    const sales::MoneyReceived& received, std::span<const sales::ArchiveRow> invoices, Date today);
 
 struct OpenItem {
     std::string id;
@@ -56,6 +62,8 @@ struct OpenItemFilter {
 
 // Among all invoices that are stored; they are used up.
 std::vector<OpenItem> list_open_items(const database::SQLiteStore& store,
+    std::vector<sales::ArchiveRow> invoices, const OpenItemFilter& filter, Date today);
+std::vector<OpenItem> list_open_items(const sales::MoneyReceived& received,
     std::vector<sales::ArchiveRow> invoices, const OpenItemFilter& filter, Date today);
 
 struct OpenItemsError : std::runtime_error {

@@ -22,6 +22,7 @@ struct DeductedPayment {
 struct CashDiscount {
     int days = 0;
     double percent = 0.0;
+    double base = 0.0; // gross, of which it is taken; 0 for the whole invoice
 
     bool operator==(const CashDiscount&) const = default;
 };
@@ -74,6 +75,8 @@ struct DunningArchiveRow {
     std::string pdf_path;
 };
 
+// Under which other records know the document.
+const std::string& document_id(const ArchiveRow& row);
 ArchiveRow extract_archive_row(const Json& snapshot, const std::string& doc_type);
 bool archive_filter_matches(const ArchiveRow& row, const ArchiveFilter& filter);
 

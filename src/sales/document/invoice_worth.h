@@ -11,19 +11,14 @@
 // What every invoice is worth after those that name it: the one answer for open items, reminders, revenue,
 // lists and bookings.
 //
-// An invoice and all that name it are one account. Credit notes and cancellations lower it, the cancellation
-// of a credit note raises it again, a difference changes it, and a complete correction stands in its place:
-// what was paid on the original counts for the correction. Money moves within the account until only one sum
-// is left, owed by the customer or to be given back. So it makes no difference in which order things were
-// issued and paid, an invoice and its cancellation come to nothing, and money that was given back twice is
-// owed again.
+// An invoice and all that name it are one chain. Credit notes and cancellations lower it, the cancellation of
+// a credit note raises it again, a difference changes it, and a complete correction stands in its place. What
+// the chain asks for and what was paid on any of its invoices are set off, until only one sum is left, owed
+// by the customer or to be given back. So it makes no difference in which order things were issued and paid.
 //
 // A final invoice deducts down payments that other invoices asked for. The books hold the whole sum of each
-// document, so it takes back the revenue of those invoices: what its rows deduct, and what nobody has paid,
-// since it claims that anew. Each cent is taken back once, however many deduct it. Who cancels or replaces
-// the final invoice gives back what no other one deducts.
-//
-// Only issued documents act on others, and never across currencies. A draft is worth what it says.
+// document, so it takes back what its rows deduct, and what nobody had paid by then, since it claims that
+// anew. Who cancels or replaces it gives that back.
 namespace orvedo::sales {
 
 struct InvoiceWorth {
@@ -31,6 +26,7 @@ struct InvoiceWorth {
     // Below zero: money for the customer, of which `paid` (below zero too) has gone back to him.
     long long due = 0;
     long long paid = 0;
+    long long bank_fees = 0; // of returned payments, which `due` contains
     long long revenue = 0; // gross; what the books gain by this document alone
     std::optional<size_t> replaced_by; // place of the correction that stands for it
     bool is_cancelled = false;
@@ -43,7 +39,7 @@ struct InvoiceWorth {
 struct RevenueTaken {
     size_t by = 0;
     size_t from = 0;
-    size_t account = 0; // place of the first invoice of the account to which `from` belongs
+    size_t chain = 0; // place of the first invoice of the chain to which `from` belongs
     long long gross = 0; // cents; below zero where it is given back
     double tax_rate = 0.0; // that the deduction names
     bool whole = false; // all of it, since `by` stands in its place
@@ -54,26 +50,28 @@ struct InvoiceWorths {
     std::vector<RevenueTaken> taken;
 };
 
-// Money received less money given back, in cents, by document id.
-using MoneyReceived = std::unordered_map<std::string, long long>;
-
-// Hand in all stored invoices, not those of a period.
-InvoiceWorths read_invoice_worths(std::span<const ArchiveRow> invoices, const MoneyReceived& received);
+struct Payment {
+    std::string day; // 2026-01-31
+    long long cents = 0; // below zero when it went to the customer
+    bool settles = false; // in another currency: worth what was open
+};
+using MoneyReceived = std::unordered_map<std::string, std::vector<Payment>>; // by document id
 
 // Revenue that an invoice took back, or gave back, when it went into the books.
 struct BookedTaking {
     std::string from; // document id
     long long gross = 0; // cents; below zero where it was given back
     double tax_rate = 0.0;
+    bool whole = false;
 
     bool operator==(const BookedTaking&) const = default;
 };
-// By the document id of the invoice that took it.
-using BookedTakings = std::unordered_map<std::string, std::vector<BookedTaking>>;
+// By the document id of each invoice in the books; unset where nothing was noted.
+using BookedTakings = std::unordered_map<std::string, std::optional<std::vector<BookedTaking>>>;
 
-// Revenue alone, without `due` and `paid`: what is in the books stays there, whatever has become known of
-// payments since, and later invoices take back what that has left.
-InvoiceWorths read_booked_revenue(
-    std::span<const ArchiveRow> invoices, const MoneyReceived& received, const BookedTakings& booked);
+// Hand in all stored invoices, not those of a period. What is in the books stays there, whatever has become
+// known since: the next invoice of the chain makes up for it.
+InvoiceWorths read_invoice_worths(
+    std::span<const ArchiveRow> invoices, const MoneyReceived& received, const BookedTakings& booked = {});
 
 }

@@ -4,6 +4,8 @@
 #include "sales/document/invoice_kind.h"
 #include "sales/document/stored_number.h"
 
+#include <cmath>
+
 namespace orvedo::sales {
 
 namespace {
@@ -63,6 +65,11 @@ bool counts_turned(const Json& document, const Decimal& total)
 double signed_amount(const ArchiveRow& row, double amount)
 {
     return counts_turned(row) && amount != 0.0 ? -amount : amount;
+}
+
+long long signed_cents(const ArchiveRow& row, double amount)
+{
+    return std::llround(signed_amount(row, amount) * 100);
 }
 
 }

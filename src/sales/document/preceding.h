@@ -31,5 +31,6 @@ bool counts_turned(const ArchiveRow& row);
 bool counts_turned(const Json& document, const Decimal& total);
 // An amount of the row with the sign that counts: below zero where money is given back.
 double signed_amount(const ArchiveRow& row, double amount);
+long long signed_cents(const ArchiveRow& row, double amount);
 
 }

@@ -32,7 +32,8 @@ constexpr const char* ORDERS[] = {"reference.source_oc_id", "reference.source_of
 std::string open_claim(const SalesRepository& repository, const std::string& number)
 {
     const auto invoices = repository.list_invoices_for_archive_strict();
-    const auto claims = read_invoice_claims(database::SQLiteStore(repository.db_path()), invoices);
+    const auto received = read_money_received(database::SQLiteStore(repository.db_path()), invoices);
+    const auto claims = read_invoice_worths(invoices, received).invoices;
     for (size_t place = 0; place < invoices.size(); ++place)
         if (const auto open = claims[place].open(); invoices[place].id == number && open > 0)
             return fmt::format(
@@ -133,8 +134,8 @@ std::string fault_of_cancellation(const SalesRepository& repository, const Json&
             "berechnet werden, ist {1} zu stornieren.",
             found->number, invoices[*worth.replaced_by].number);
     for (const auto& taking : worths.taken)
-        if (const auto& by = worths.invoices[taking.by]; taking.account == place && !taking.whole
-            && taking.gross > 0 && !by.is_cancelled && !by.replaced_by)
+        if (const auto& by = worths.invoices[taking.by];
+            taking.chain == place && !taking.whole && taking.gross > 0 && !by.is_cancelled && !by.replaced_by)
             return fmt::format(
                 "Die Rechnung {0} zieht {1} als bezahlt ab. Ist {1} storniert, bezahlt der Kunde "
                 "diesen Betrag nirgends.",

@@ -4,17 +4,13 @@
 #include "sales/document/invoice_worth.h"
 
 #include <span>
+#include <string_view>
 
 namespace orvedo::sales {
 
-// All take every invoice that is stored.
-
-// What payments have brought for each, for `read_invoice_worths`.
-MoneyReceived read_money_received(const database::SQLiteStore& store, std::span<const ArchiveRow> invoices);
-
-// What each is worth beside what has been paid on it, in their order. Who took the agreed discount in time
-// owes nothing more.
-std::vector<InvoiceWorth> read_invoice_claims(
-    const database::SQLiteStore& store, std::span<const ArchiveRow> invoices);
+// What payments have brought for each, for `read_invoice_worths`. With a day such as 2026-01-31, only what
+// the bank had booked by then, whenever it was linked.
+MoneyReceived read_money_received(
+    const database::SQLiteStore& store, std::span<const ArchiveRow> invoices, std::string_view last_day = {});
 
 }

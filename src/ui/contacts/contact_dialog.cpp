@@ -1,14 +1,12 @@
 #include "ui/contacts/contact_dialog.h"
 
 #include "foundation/text.h"
-#include "parties/countries.h"
 #include "ui/widgets/dialogs/notifications.h"
 #include "ui/widgets/dialogs/party_fields.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
 #include <QBoxLayout>
-#include <QComboBox>
 #include <QDialog>
 #include <QLineEdit>
 #include <QPushButton>
@@ -65,7 +63,6 @@ public:
         page->addWidget(make_scrolling(columns), 1);
         page->addLayout(make_foot());
         fields_.show_record();
-        country_ = findChild<QComboBox*>("country_code");
         findChild<QLineEdit*>("number")->setFocus(); // else the scrolling area has it
         setFixedWidth(WIDTH);
     }
@@ -126,22 +123,12 @@ private:
 
     void save_input()
     {
+        finish_typing(*this);
         if (trimmed(form_.number).empty() || trimmed(form_.name).empty()) {
             notify_warning(form_.warning_title, form_.missing_texts, this);
             return;
         }
-        const auto typed = text_or(trimmed(form_.country_code), "DE");
-        const auto code = parties::country_code_of(typed);
-        set_invalid(country_, !code);
-        if (!code) {
-            notify_warning(form_.warning_title,
-                to_qt("Das Land „" + typed
-                    + "“ ist nicht bekannt. Bitte den Code aus zwei Buchstaben angeben."),
-                this);
-            country_->setFocus();
-            return;
-        }
-        form_.country_code = *code;
+        form_.country_code = text_or(trimmed(form_.country_code), "DE");
         accept();
     }
 
@@ -157,7 +144,6 @@ private:
     ContactForm form_;
     PartyFields fields_;
     bool is_changed_ = false;
-    QComboBox* country_ = nullptr;
 };
 
 template <class Record>

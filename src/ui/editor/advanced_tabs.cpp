@@ -7,7 +7,9 @@
 #include "ui/editor/payment_tab.h"
 #include "ui/editor/prepayments.h"
 #include "ui/editor/shown_document.h"
+#include "ui/widgets/dialogs/code_lists.h"
 #include "ui/widgets/dialogs/date_field.h"
+#include "ui/widgets/look/code_box.h"
 #include "ui/widgets/look/line_text_edit.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
@@ -77,6 +79,18 @@ bool is_date(const TextField& field)
     return field.member == &Form::del_date || field.member == &Form::invoice_preceding_date;
 }
 
+QWidget* make_any_field(const FormContext& context, const TextField& field)
+{
+    if (is_date(field))
+        return make_date_field(context, field);
+    auto countries = country_list();
+    countries.may_be_empty = true;
+    return field.member == &Form::del_country || field.member == &Form::tax_rep_country
+        ? make_code_field(context, field, std::move(countries))
+        : field.member == &Form::del_location_id_scheme ? make_code_field(context, field, party_id_schemes())
+                                                        : static_cast<QWidget*>(make_field(context, field));
+}
+
 // Fields in two columns, read from left to right.
 QWidget* two_columns(const FormContext& context, std::span<const TextField> fields)
 {
@@ -89,8 +103,7 @@ QWidget* two_columns(const FormContext& context, std::span<const TextField> fiel
         row->addWidget(column, 1, Qt::AlignTop);
     size_t index = 0;
     for (const auto& field : fields) {
-        QWidget* edit = is_date(field) ? make_date_field(context, field) : make_field(context, field);
-        columns[index++ % 2]->add(QString::fromUtf8(field.caption), edit);
+        columns[index++ % 2]->add(QString::fromUtf8(field.caption), make_any_field(context, field));
     }
     return box;
 }
@@ -175,15 +188,13 @@ QWidget* AdvancedTabs::tax_representative()
     Page page;
     auto* column = new FormColumn;
     column->setMaximumWidth(FORM_WIDTH);
-    for (const auto& field : TAX_REPRESENTATIVE_FIELDS) {
-        auto* edit = make_field(context_, field);
-        column->add(QString::fromUtf8(field.caption), edit);
-        if (field.member == &Form::tax_rep_vat_id)
-            connect(edit, &QLineEdit::editingFinished, this, guarded("editor.vat_id", [this, edit] {
-                edit->setText(
-                    to_qt(parties::complete_vat_id(from_qt(edit->text()), context_.form.tax_rep_country)));
-            }));
-    }
+    for (const auto& field : TAX_REPRESENTATIVE_FIELDS)
+        column->add(QString::fromUtf8(field.caption), make_any_field(context_, field));
+    auto* vat_id = column->findChild<QLineEdit*>("tax_rep_vat_id");
+    connect(vat_id, &QLineEdit::editingFinished, this, guarded("editor.vat_id", [this, vat_id] {
+        vat_id->setText(
+            to_qt(parties::complete_vat_id(from_qt(vat_id->text()), context_.form.tax_rep_country)));
+    }));
     page.rows->addWidget(column);
     page.rows->addWidget(
         hint("Hinweis: Diese Angaben sind optional und werden nur ausgegeben, wenn mindestens ein "

@@ -4,13 +4,13 @@
 #include "foundation/time.h"
 #include "sales/document/lifecycle.h"
 #include "ui/editor/shown_document.h"
+#include "ui/widgets/dialogs/code_lists.h"
 #include "ui/widgets/dialogs/date_field.h"
 #include "ui/widgets/dialogs/notifications.h"
-#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/code_box.h"
 #include "ui/widgets/look/slots.h"
 
 #include <QBoxLayout>
-#include <QComboBox>
 #include <QPushButton>
 
 namespace orvedo::ui {
@@ -21,8 +21,6 @@ using Form = sales::EditorForm;
 
 constexpr int ACTION_WIDTH = 88;
 constexpr int SHORT_FIELD = 150;
-const QStringList CURRENCIES{
-    "EUR", "USD", "GBP", "CHF", "JPY", "CNY", "CAD", "AUD", "SEK", "NOK", "DKK", "PLN", "CZK", "HUF"};
 
 struct DateRow {
     TextField field;
@@ -51,8 +49,8 @@ DocumentDataCard::DocumentDataCard(const FormContext& context) : Card("Dokument-
     column->add("Notiz:", make_field(context, {"", &Form::invoice_note, "Interne Notiz", "invoice_note"}));
     column->add("Verkäuferreferenz:", make_field(context, {"", &Form::reference, "", "reference"}));
 
-    auto* currency = named(new QComboBox, "currency");
-    currency->addItems(CURRENCIES);
+    auto* currency
+        = named(new CodeBox(code_list(einvoice::CodeList::currencies), CodeBox::Shows::code), "currency");
     currency->setFixedWidth(SHORT_FIELD);
     context.binding.bind(currency, context.form.currency);
     column->add("Währung:", currency);
@@ -67,18 +65,6 @@ void DocumentDataCard::refresh()
         {"service_period_end", sales::DocumentType::INVOICE}, {"invoice_note", sales::DocumentType::INVOICE}};
     for (const auto& [name, type] : KEPT_BY_ONE_TYPE)
         findChild<QWidget*>(name)->setEnabled(context_.form.current_doc_type == type);
-    show_currency();
-}
-
-// A stored document may have any.
-void DocumentDataCard::show_currency()
-{
-    auto* list = findChild<QComboBox*>("currency");
-    const auto currency = to_qt(context_.form.currency);
-    if (!currency.isEmpty() && list->findText(currency) < 0) {
-        list->addItem(currency);
-        list->setCurrentText(currency);
-    }
 }
 
 void DocumentDataCard::add_date(FormColumn* column, const TextField& field, const char* action_name,

@@ -15,7 +15,6 @@ public:
 private:
     void add_date(FormColumn* column, const TextField& field, const char* action_name, const QString& action,
         bool from_document_date, int days);
-    void show_currency();
     void set_date(std::string sales::EditorForm::*member, bool from_document_date, int days);
 
     FormContext context_;

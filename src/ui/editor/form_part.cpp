@@ -1,6 +1,7 @@
 #include "ui/editor/form_part.h"
 
 #include "ui/widgets/dialogs/date_field.h"
+#include "ui/widgets/look/code_box.h"
 #include "ui/widgets/look/controls.h"
 
 #include <QLineEdit>
@@ -22,6 +23,13 @@ DateField* make_date_field(const FormContext& context, const TextField& field)
     edit->setPlaceholderText(QString::fromUtf8(field.placeholder));
     context.binding.bind(edit, context.form.*field.member);
     return edit;
+}
+
+CodeBox* make_code_field(const FormContext& context, const TextField& field, CodeList codes)
+{
+    auto* box = named(new CodeBox(std::move(codes)), field.object_name);
+    context.binding.bind(box, context.form.*field.member);
+    return box;
 }
 
 }

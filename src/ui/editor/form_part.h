@@ -1,6 +1,7 @@
 #pragma once
 
 #include "sales/form/editor_form.h"
+#include "ui/widgets/look/code_list.h"
 #include "ui/widgets/look/form_binding.h"
 
 #include <QString>
@@ -9,6 +10,7 @@ class QLineEdit;
 
 namespace orvedo::ui {
 
+class CodeBox;
 class DateField;
 class ShownDocument;
 
@@ -30,5 +32,6 @@ struct TextField {
 // Fields bound to the record.
 QLineEdit* make_field(const FormContext& context, const TextField& field);
 DateField* make_date_field(const FormContext& context, const TextField& field);
+CodeBox* make_code_field(const FormContext& context, const TextField& field, CodeList codes);
 
 }

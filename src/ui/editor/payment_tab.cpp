@@ -1,17 +1,18 @@
 #include "ui/editor/payment_tab.h"
 
-#include "einvoice/model/code_lists.h"
 #include "sales/document/doc_vocabulary.h"
+#include "sales/document/payment_means.h"
 #include "sales/form/form_fields.h"
 #include "sales/form/form_rules.h"
 #include "ui/editor/shown_document.h"
+#include "ui/widgets/dialogs/code_lists.h"
 #include "ui/widgets/dialogs/date_field.h"
+#include "ui/widgets/look/code_box.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
 #include <QBoxLayout>
-#include <QComboBox>
 #include <QLineEdit>
 
 #include <algorithm>
@@ -55,6 +56,19 @@ const std::vector<MeansDetails>& means_details()
     return details;
 }
 
+// The document names a means by its code and label.
+CodeList stored_means()
+{
+    auto means = payment_means();
+    means.usual = 0;
+    means.meaning
+        = [](std::string_view text) { return sales::payment_means_display(sales::payment_means_code(text)); };
+    for (auto& choice : means.choices)
+        if (auto stored = sales::payment_means_display(choice.code); stored != choice.code)
+            choice = {.code = std::move(stored), .name = {}};
+    return means;
+}
+
 }
 
 PaymentTab::PaymentTab(const FormContext& context) : context_(context)
@@ -84,16 +98,8 @@ PaymentTab::PaymentTab(const FormContext& context) : context_(context)
 
 void PaymentTab::add_means(QVBoxLayout* column)
 {
-    means_ = named(new QComboBox, "payment_means");
-    means_->setEditable(true);
-    means_->setInsertPolicy(QComboBox::NoInsert);
-    for (const auto& means : sales::PAYMENT_MEANS_LABELS_DE)
-        means_->addItem(to_qt(sales::payment_means_display(means.key)));
-    for (const auto& [code, name] : einvoice::get_codelist(einvoice::CodeList::payment_means))
-        if (!std::ranges::count(sales::PAYMENT_MEANS_LABELS_DE, code, &sales::Label::key))
-            means_->addItem(to_qt(code + " - " + name), to_qt(code));
-    context_.binding.bind(means_, context_.form.payment_method);
-    connect(means_, &QComboBox::activated, this, guarded("editor.payment_means", [this] { means_chosen(); }));
+    means_ = make_code_field(context_, {"", &Form::payment_method, "", "payment_means"}, stored_means());
+    connect(means_, &CodeBox::code_chosen, this, guarded("editor.payment_means", [this] { means_chosen(); }));
 
     auto* form = new FormColumn;
     form->setMaximumWidth(FORM_WIDTH);

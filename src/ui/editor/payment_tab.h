@@ -4,11 +4,12 @@
 
 #include <QWidget>
 
-class QComboBox;
 class QLabel;
 class QVBoxLayout;
 
 namespace orvedo::ui {
+
+class CodeBox;
 
 // How the document is paid. Only the fields of the chosen payment means show.
 class PaymentTab final : public QWidget {
@@ -27,7 +28,7 @@ private:
     void means_chosen();
 
     FormContext context_;
-    QComboBox* means_;
+    CodeBox* means_;
     std::vector<Details> details_;
     QLabel* no_details_;
 };

@@ -6,6 +6,8 @@
 #include "sales/document/lifecycle.h"
 #include "sales/form/prepayments.h"
 #include "ui/editor/shown_document.h"
+#include "ui/widgets/dialogs/code_lists.h"
+#include "ui/widgets/look/code_box.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
@@ -27,8 +29,9 @@ using sales::PrepaymentField;
 
 constexpr int NUMBER_WIDTH = 100;
 constexpr int SHORT_WIDTH = 64;
+constexpr int CURRENCY_WIDTH = 80;
 
-QWidget* pair(QLabel* caption, QLineEdit* field)
+QWidget* pair(QLabel* caption, QWidget* field)
 {
     auto* box = new QWidget;
     auto* row = new QHBoxLayout(box);
@@ -78,8 +81,12 @@ PrepaymentLine::PrepaymentLine(Row row) : row_(std::move(row)), binding_([this] 
     second->addWidget(pair(caption("MwSt:"), add_number(&Row::amount_tax, "tax", PrepaymentField::tax)));
     second->addWidget(
         pair(caption("Brutto:"), add_number(&Row::amount_gross, "gross", PrepaymentField::gross)));
-    auto* currency = add_text(&Row::currency, "currency");
-    currency->setFixedWidth(SHORT_WIDTH);
+    auto currencies = code_list(einvoice::CodeList::currencies);
+    currencies.may_be_empty = true;
+    auto* currency = named(new CodeBox(std::move(currencies), CodeBox::Shows::code), "currency");
+    currency->setContextMenuPolicy(Qt::NoContextMenu);
+    binding_.bind(currency, row_.currency);
+    currency->setFixedWidth(CURRENCY_WIDTH);
     second->addWidget(pair(caption("Währung:"), currency));
     second->addStretch(1);
     rows->addLayout(second);

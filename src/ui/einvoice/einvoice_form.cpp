@@ -313,7 +313,10 @@ void EInvoiceForm::document_changed()
             einvoice::lay_over(
                 is_same ? einvoice::additions_of(record_.form, record_.parties) : stored_additions(), form,
                 parties);
-        show_document(make_record(std::move(form), std::move(parties)));
+        auto record = make_record(std::move(form), std::move(parties));
+        if (open_ == Open::final_invoice) // only the contact's can be added
+            record.buyer_mail_source = &sales::BuyerForm::contact_email;
+        show_document(std::move(record));
         if (!is_same)
             saved_additions_ = einvoice::additions_of(record_.form, record_.parties);
     }
@@ -346,6 +349,7 @@ void EInvoiceForm::refresh()
 {
     choices_.recipient
         = record_.form.for_authority ? einvoice::Recipient::authority : einvoice::Recipient::business;
+    header_->refresh();
     payment_->refresh();
     const auto totals = total_up(record_);
     totals_->show_totals(totals);

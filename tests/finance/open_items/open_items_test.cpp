@@ -60,6 +60,23 @@ TEST_F(OpenItemsTest, AReturnedDirectDebitMakesTheInvoiceOpenAgain)
     EXPECT_EQ(items_.linked_transactions("RE-1").size(), 2u);
 }
 
+TEST_F(OpenItemsTest, TheBanksFeeForAReturnedDirectDebitIsOwedToo)
+{
+    save(invoice("RE-1", 119));
+    const auto book_on = [&](const char* day, double amount) {
+        BankLinks(store_).create_bank_tx_link(
+            book(amount, {{"booking_date", day}}), "RE-1", std::abs(amount));
+    };
+    book_on("2026-03-05", 119);
+    book_on("2026-03-09", -122.5);
+    EXPECT_EQ(items_.find("RE-1")->payment.open(), Decimal::from_cents(122'50));
+    book_on("2026-03-20", 119);
+    const auto payment = items_.find("RE-1")->payment;
+    EXPECT_EQ(payment.allocated, Decimal(119));
+    EXPECT_EQ(payment.open(), Decimal::from_cents(3'50));
+    EXPECT_EQ(payment.bank_fees, Decimal::from_cents(3'50));
+}
+
 TEST_F(OpenItemsTest, ArchivingClosesAnInvoiceButKeepsItsPayment)
 {
     auto archived = invoice("RE-1", 119);
@@ -123,6 +140,51 @@ TEST_F(OpenItemsTest, WhoTookTheDiscountInTimeHasPaid)
         const auto item = items_.find(number, TODAY).value();
         EXPECT_STREQ(payment_code(item.payment.status), status) << number;
         EXPECT_EQ(item.payment.open().is_zero(), std::string(status) == "PAID") << number;
+    }
+}
+
+// Money that goes back takes the last payment before it along.
+TEST_F(OpenItemsTest, ADiscountGoesWithThePaymentThatTookIt)
+{
+    struct {
+        const char* number;
+        std::vector<std::pair<const char*, double>> payments;
+        double open;
+    } const cases[]
+        = {{"returned, paid late", {{"2026-03-05", 98}, {"2026-03-09", -98}, {"2026-04-20", 98}}, 2},
+            {"paid twice", {{"2026-03-05", 98}, {"2026-03-06", 98}, {"2026-03-20", -98}}, 0},
+            {"paid twice, late", {{"2026-03-05", 98}, {"2026-04-06", 98}, {"2026-04-20", -98}}, 0},
+            {"rest paid", {{"2026-03-05", 98}, {"2026-04-06", 2}}, 0}};
+    for (const auto& [number, payments, open] : cases) {
+        auto document = invoice(number, 100); // issued on March 1
+        document["payment"]["terms_text"] = "#SKONTO#TAGE=7#PROZENT=2.00#";
+        save(document);
+        for (const auto& [day, amount] : payments)
+            BankLinks(store_).create_bank_tx_link(
+                book(amount, {{"booking_date", day}}), number, std::abs(amount));
+        EXPECT_EQ(items_.find(number, TODAY)->payment.open(), Decimal::from_double(open)) << number;
+    }
+}
+
+TEST_F(OpenItemsTest, WhatWasSettledStaysSoWhenSomethingIsCredited)
+{
+    const auto issue
+        = [&](const std::string& number, double amount, const char* currency, const char* day = "2026-03-01",
+              const char* variant = "", const std::string& of = {}) {
+              auto document = invoice(number, amount);
+              document["payment"]["terms_text"] = "#SKONTO#TAGE=7#PROZENT=2.00#";
+              document["doc"].update({{"currency", currency}, {"document_date", day}});
+              document["invoice"].update({{"invoice_variant", variant}, {"preceding_number", of}});
+              save(document);
+          };
+    for (const std::string currency : {"EUR", "USD"}) {
+        issue(currency, 1190, currency.c_str());
+        const double paid = currency == "EUR" ? 1166.2 : 1000;
+        BankLinks(store_).create_bank_tx_link(book(paid, {{"booking_date", "2026-03-05"}}), currency, paid);
+        issue("GS-" + currency, 119, currency.c_str(), "2026-03-20", "CREDIT_NOTE", currency);
+        const auto payments = read_invoice_payments(store_, repository_.list_invoices_for_archive());
+        EXPECT_EQ(payments.at("GS-" + currency).open(), Decimal(119)) << currency;
+        EXPECT_EQ(payments.at(currency).status, PaymentStatus::paid) << currency;
     }
 }
 

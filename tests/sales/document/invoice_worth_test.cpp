@@ -3,9 +3,10 @@
 #include "sales/document/invoice_finder.h"
 #include "sales/document/preceding.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <map>
+#include <numeric>
 #include <random>
 
 namespace orvedo::sales {
@@ -38,6 +39,11 @@ public:
         row.deducted = std::move(deducted);
     }
 
+    void pay(const std::string& number, double euros, const std::string& day = {})
+    {
+        received[number].push_back({day, std::llround(euros * 100)});
+    }
+
     struct Sums {
         double open;
         double revenue;
@@ -63,7 +69,7 @@ public:
     }
 
     std::vector<ArchiveRow> rows;
-    MoneyReceived received; // in cents
+    MoneyReceived received;
 };
 
 using Sums = Invoices::Sums;
@@ -75,13 +81,13 @@ TEST(InvoiceWorth, ACreditNoteIsSetOffAndOnlyItsRestIsPaidBack)
     books.add("GS-1", 30, "CREDIT_NOTE", "RE-1");
     books.add("GS-2", -50, "CREDIT_NOTE", "re 1");
     EXPECT_EQ(books.worth("RE-1"), Sums(20, 100));
-    books.received["RE-1"] = 60'00;
+    books.pay("RE-1", 60);
     EXPECT_EQ(books.worth("GS-1"), Sums(0, -30));
     EXPECT_EQ(books.worth("GS-2"), Sums(-40, -50)) << "the older one is set off first";
-    books.received["GS-2"] = -40'00;
+    books.pay("GS-2", -40);
     EXPECT_EQ(books.worth("GS-1").open, 0);
     EXPECT_EQ(books.worth("GS-2").open, 0);
-    books.received["GS-1"] = -30'00;
+    books.pay("GS-1", -30);
     EXPECT_EQ(books.worth("RE-1").open, 30) << "given back once too often";
 }
 
@@ -108,7 +114,7 @@ TEST(InvoiceWorth, ACancellationTurnsRoundWhatItNames)
         books.add("ST-1", each.cancellation, "CANCELLATION_INVOICE", "RE-1", each.effect);
         EXPECT_EQ(books.worth(), Sums(500, 500)) << each.what;
         EXPECT_EQ(books.worth("RE-0"), Sums(500, 500)) << each.what;
-        books.received["RE-1"] = std::llround(each.paid * 100);
+        books.pay("RE-1", each.paid);
         EXPECT_EQ(books.worth("ST-1").open, each.open) << each.what;
         EXPECT_EQ(books.worth().open, 500 - each.paid) << each.what;
     }
@@ -127,7 +133,7 @@ TEST(InvoiceWorth, ACorrectionStandsInTheOriginalsPlace)
 {
     Invoices books;
     books.add("RE-1", 100);
-    books.received["RE-1"] = 100'00;
+    books.pay("RE-1", 100);
     books.add("KR-1", -10, "CORRECTION_INVOICE", "RE-1", PrecedingEffect::CHANGES);
     EXPECT_EQ(books.worth(), Sums(-10, 90));
     books.add("KR-2", 120, "CORRECTION_INVOICE", "RE-1", PrecedingEffect::REPLACES);
@@ -157,13 +163,29 @@ TEST(InvoiceWorth, ACorrectionOfACancelledInvoiceTakesNothingBackAgain)
     EXPECT_EQ(books.worth(), Sums(90, 90));
 }
 
+TEST(InvoiceWorth, TheLastCorrectionIsClaimedHoweverOftenItWasCancelled)
+{
+    Invoices books;
+    books.add("RE-1", 100);
+    books.add("GS-1", 20, "CREDIT_NOTE", "RE-1");
+    books.add("ST-1", 20, "CANCELLATION_INVOICE", "GS-1", PrecedingEffect::RESTORES);
+    EXPECT_EQ(books.worth("RE-1").open, 100);
+    books.add("ST-2", 100, "CANCELLATION_INVOICE", "RE-1");
+    books.add("KR-1", 110, "CORRECTION_INVOICE", "RE-1", PrecedingEffect::REPLACES);
+    EXPECT_EQ(books.worth("KR-1"), Sums(110, 110));
+    books.add("ST-3", 110, "CANCELLATION_INVOICE", "KR-1");
+    books.add("KR-2", 120, "CORRECTION_INVOICE", "RE-1", PrecedingEffect::REPLACES);
+    EXPECT_EQ(books.worth("KR-2"), Sums(120, 120));
+    EXPECT_EQ(books.worth(), Sums(120, 120));
+}
+
 TEST(InvoiceWorth, ACorrectionMaySayWhatWasPaidBefore)
 {
     for (const bool is_linked : {false, true}) {
         Invoices books;
         books.add("RE-1", 100);
         if (is_linked)
-            books.received["RE-1"] = 100'00;
+            books.pay("RE-1", 100);
         books.add_final(
             "KR-1", 120, {{"RE-1", "", 19, 100}}, "CORRECTION_INVOICE", "RE-1", PrecedingEffect::REPLACES);
         EXPECT_EQ(books.worth(), Sums(20, 120)) << is_linked;
@@ -178,7 +200,7 @@ TEST(InvoiceWorth, DownPaymentsAndFinalInvoicesAreTheWholeOnce)
     for (const double paid : {0, 4760, 8000, 11900}) {
         Invoices books;
         books.add("AZ-1", 11900, "DOWN_PAYMENT");
-        books.received["AZ-1"] = std::llround(paid * 100);
+        books.pay("AZ-1", paid);
         books.add_final("SR-1", 8000, {{"AZ-1", "", 19, 4760}});
         // What was paid beyond the first deduction waits for the next final invoice.
         const double waiting = std::max(0.0, paid - 4760);
@@ -196,6 +218,21 @@ TEST(InvoiceWorth, DownPaymentsAndFinalInvoicesAreTheWholeOnce)
     }
 }
 
+TEST(InvoiceWorth, TheRestOfADownPaymentIsPaidForTheFinalInvoice)
+{
+    Invoices books;
+    books.add("AZ-1", 500, "DOWN_PAYMENT");
+    books.pay("AZ-1", 200, "2026-02-20");
+    books.add_final("SR-1", 1000, {{"AZ-1", "", 19, 200}});
+    EXPECT_EQ(books.worth("SR-1").open, 800);
+    books.pay("AZ-1", 300, "2026-03-02");
+    EXPECT_EQ(books.worth("AZ-1"), Sums(0, 500));
+    EXPECT_EQ(books.worth("SR-1"), Sums(500, 500));
+    books.add_final("KR-1", 1100, {{"AZ-1", "", 19, 200}}, "CORRECTION_INVOICE", "SR-1", "REPLACES");
+    books.rows.back().date = "2026-03-09";
+    EXPECT_EQ(books.worth("KR-1").open, 600);
+}
+
 // Each down payment asks for all the work done so far, less what was asked for before.
 TEST(InvoiceWorth, GrowingDownPaymentsCountOnce)
 {
@@ -204,78 +241,178 @@ TEST(InvoiceWorth, GrowingDownPaymentsCountOnce)
         books.add("AZ-1", 300, "DOWN_PAYMENT");
         books.add_final("AZ-2", 600, {{"AZ-1", "", 19, 300}}, "DOWN_PAYMENT");
         if (is_paid)
-            books.received = {{"AZ-1", 300'00}, {"AZ-2", 300'00}};
+            for (const char* number : {"AZ-1", "AZ-2"})
+                books.pay(number, 300);
         books.add_final("SR-1", 1000, {{"AZ-1", "", 19, 300}, {"AZ-2", "", 19, 300}});
         EXPECT_EQ(books.worth(), Sums(is_paid ? 400 : 1000, 1000));
     }
 }
 
-// Down payments that have been paid, final invoices that deduct parts of them, and what becomes of these.
-TEST(InvoiceWorth, IsTheSameInAnyOrder)
-{
-    std::mt19937 random(1);
-    const auto below = [&](size_t count) { return random() % count; };
-    struct Final {
+// A business that does one thing after the other at random, beside a ledger that only adds up what each paper
+// changes.
+class RandomBusiness {
+public:
+    explicit RandomBusiness(unsigned seed) : random_(seed) { }
+
+    void do_something()
+    {
+        void (RandomBusiness::*const deeds[])() = {&RandomBusiness::invoice, &RandomBusiness::ask_for_a_part,
+            &RandomBusiness::finish, &RandomBusiness::credit, &RandomBusiness::correct,
+            &RandomBusiness::cancel, &RandomBusiness::cancel, &RandomBusiness::write_anew,
+            &RandomBusiness::receive_money, &RandomBusiness::hand_over_one};
+        (this->*deeds[below(std::size(deeds))])();
+    }
+    // To the tax adviser, once; what the books hold then.
+    double hand_over_all()
+    {
+        std::vector<size_t> places(books.rows.size());
+        std::iota(places.begin(), places.end(), 0);
+        std::ranges::shuffle(places, random_);
+        for (const auto place : places)
+            hand_over(place);
+        return in_the_books_;
+    }
+
+    Invoices books;
+    double whole = 0; // what the standing papers ask for
+    double paid = 0;
+    std::string story;
+
+private:
+    struct Paper {
         std::string number;
-        double total;
+        double total = 0; // below zero for money that is given back
         std::vector<DeductedPayment> deducted;
+        std::string variant;
+        size_t cancels = 0; // place of another paper, for a cancellation
+        bool stands = true;
+
+        double asks() const
+        {
+            double deducts = 0;
+            for (const auto& payment : deducted)
+                deducts += payment.gross;
+            return total - (total < 0 ? -deducts : deducts);
+        }
     };
-    for (int history = 0; history < 2000; ++history) {
-        Invoices books;
-        std::string done;
-        std::map<std::string, double> left{{"AZ-1", 500}, {"AZ-2", 300}}; // still to be deducted
-        std::vector<Final> standing;
-        double whole = 800;
-        for (const auto& [number, total] : left) {
-            books.add(number, total, "DOWN_PAYMENT");
-            books.received[number] = std::llround(total * 100);
+
+    size_t below(size_t count) { return random_() % count; }
+    // One of those that stand and may be handled so, if there is any.
+    Paper* any(std::initializer_list<std::string_view> variants)
+    {
+        std::vector<Paper*> fit;
+        for (auto& paper : papers_)
+            if (paper.stands && std::ranges::count(variants, paper.variant) > 0)
+                fit.push_back(&paper);
+        return fit.empty() ? nullptr : fit[below(fit.size())];
+    }
+    void issue(const char* kind, Paper paper, const std::string& names = {}, const char* effect = "")
+    {
+        paper.number = fmt::format("{}-{}", kind, papers_.size());
+        books.add_final(paper.number, std::abs(paper.total), paper.deducted, paper.variant, names, effect);
+        const auto day = 5 + 2 * papers_.size() - below(5); // some are dated back
+        books.rows.back().date = fmt::format("2026-03-{:02}", day);
+        whole += paper.asks();
+        story += fmt::format("\n{} of the {}th: {} {}", paper.number, day, paper.total, names);
+        for (const auto& payment : paper.deducted)
+            story += fmt::format(", less {} for {}", payment.gross, payment.invoice);
+        papers_.push_back(std::move(paper));
+    }
+
+    void invoice() { issue("RE", {{}, 100.0 + double(below(900)), {}, "STANDARD"}); }
+    void ask_for_a_part() { issue("AZ", {{}, 100.0 + double(below(400)), {}, "DOWN_PAYMENT"}); }
+    void finish()
+    {
+        Paper paper{{}, 2000.0 + double(below(900)), {}, "FINAL_INVOICE"};
+        for (const auto& each : papers_)
+            if (each.stands && each.variant == "DOWN_PAYMENT" && below(2) == 0)
+                paper.deducted.push_back({each.number, "", 19, each.total});
+        issue("SR", paper);
+    }
+    void credit()
+    {
+        if (const auto* wrong = any({"STANDARD", "FINAL_INVOICE", "CORRECTION_INVOICE"}))
+            issue("GS", {{}, -1.0 - double(below(50)), {}, "CREDIT_NOTE"}, std::string(wrong->number));
+    }
+    void correct()
+    {
+        auto* wrong = any({"STANDARD", "FINAL_INVOICE", "CORRECTION_INVOICE"});
+        if (!wrong)
+            return;
+        wrong->stands = false;
+        whole -= wrong->asks();
+        issue("KR", {{}, wrong->total + 10, wrong->deducted, "CORRECTION_INVOICE"},
+            std::string(wrong->number), PrecedingEffect::REPLACES);
+    }
+    void cancel()
+    {
+        auto* wrong = any({"STANDARD", "DOWN_PAYMENT", "FINAL_INVOICE", "CORRECTION_INVOICE", "CREDIT_NOTE",
+            "CANCELLATION_INVOICE"});
+        if (!wrong)
+            return;
+        wrong->stands = false;
+        const bool is_undone = wrong->variant == "CANCELLATION_INVOICE";
+        if (is_undone)
+            papers_[wrong->cancels].stands = true;
+        issue("ST",
+            {{}, -wrong->total, wrong->deducted, "CANCELLATION_INVOICE", size_t(wrong - papers_.data()),
+                !is_undone}, // once is enough
+            std::string(wrong->number), wrong->total < 0 ? PrecedingEffect::RESTORES : "");
+    }
+    // As the correction of an invoice that was cancelled.
+    void write_anew()
+    {
+        auto* cancellation = any({"CANCELLATION_INVOICE"});
+        const auto wrong = cancellation ? papers_[cancellation->cancels] : Paper();
+        if (wrong.total <= 0 || wrong.variant == "DOWN_PAYMENT")
+            return;
+        cancellation->stands = false; // nobody undoes it any more
+        issue("KR", {{}, wrong.total + 10, wrong.deducted, "CORRECTION_INVOICE"}, wrong.number,
+            PrecedingEffect::REPLACES);
+    }
+    void receive_money()
+    {
+        if (const auto* invoice = any({"STANDARD", "DOWN_PAYMENT", "FINAL_INVOICE", "CORRECTION_INVOICE"})) {
+            const auto sum = double(1 + below(500));
+            books.pay(invoice->number, sum, fmt::format("2026-03-{:02}", 1 + below(2 * papers_.size())));
+            paid += sum;
+            story += fmt::format("\n{} received for {}", sum, invoice->number);
         }
-        const auto issue = [&](const char* kind, Final made, const std::string& names, const char* effect) {
-            made.number = kind + std::to_string(books.rows.size());
-            books.add_final(made.number, made.total, made.deducted,
-                names.empty() ? "FINAL_INVOICE" : "CORRECTION_INVOICE", names, effect);
-            done += "\n" + made.number + " " + names;
-            standing.push_back(std::move(made));
-        };
-        const auto cancel = [&](const Final& wrong) {
-            const auto number = "ST" + std::to_string(books.rows.size());
-            books.add_final(number, wrong.total, wrong.deducted, "CANCELLATION_INVOICE", wrong.number);
-            done += "\n" + number + " " + wrong.number;
-        };
-        for (size_t step = 2 + below(6); step > 0; --step) {
-            auto chosen = standing.empty() ? standing.end() : standing.begin() + long(below(standing.size()));
-            const auto deed = chosen == standing.end() ? 0 : below(4);
-            if (deed == 0) {
-                Final made{{}, 1000.0 + 100 * double(below(9)), {}};
-                for (auto& [number, rest] : left)
-                    if (const double part = std::min(rest, 100.0 * double(below(6))); part > 0) {
-                        made.deducted.push_back({number, "", 19, part});
-                        whole -= part;
-                        rest -= part;
-                    }
-                whole += made.total;
-                issue("SR", made, "", "");
-                continue;
-            }
-            const auto wrong = *chosen;
-            standing.erase(chosen);
-            if (deed == 1) {
-                issue("KR", {{}, wrong.total + 10, wrong.deducted}, wrong.number, PrecedingEffect::REPLACES);
-                whole += 10;
-            } else if (deed == 2) { // written anew before the wrong one is cancelled
-                issue("SR", {{}, wrong.total + 10, wrong.deducted}, "", "");
-                cancel(wrong);
-                whole += 10;
-            } else {
-                cancel(wrong);
-                whole -= wrong.total;
-                for (const auto& payment : wrong.deducted) {
-                    left[payment.invoice] += payment.gross;
-                    whole += payment.gross;
-                }
-            }
-        }
-        ASSERT_EQ(books.worth(), Sums(whole - 800, whole)) << done;
+    }
+    void hand_over_one()
+    {
+        if (!papers_.empty())
+            hand_over(below(papers_.size()));
+    }
+    void hand_over(size_t place)
+    {
+        const auto worths = read_invoice_worths(books.rows, books.received, booked_);
+        const auto [noted, is_new] = booked_.try_emplace(books.rows[place].id, std::in_place);
+        if (!is_new)
+            return;
+        story += fmt::format("\n{} handed over", papers_[place].number);
+        in_the_books_ += double(worths.invoices[place].revenue) / 100;
+        for (const auto& taken : worths.taken)
+            if (taken.by == place)
+                noted->second->push_back(
+                    {books.rows[taken.from].id, taken.gross, taken.tax_rate, taken.whole});
+    }
+
+    std::mt19937 random_;
+    std::vector<Paper> papers_; // beside the rows of the books
+    BookedTakings booked_;
+    double in_the_books_ = 0;
+};
+
+TEST(InvoiceWorth, IsWhatTheStandingPapersSayWhateverHappensInBetween)
+{
+    for (unsigned seed = 0; seed < 2000; ++seed) {
+        RandomBusiness business(seed);
+        for (int deed = 0; deed < 12; ++deed)
+            business.do_something();
+        ASSERT_EQ(business.books.worth(), Sums(business.whole - business.paid, business.whole))
+            << seed << business.story;
+        ASSERT_EQ(business.hand_over_all(), business.whole) << seed << business.story;
     }
 }
 

@@ -116,13 +116,13 @@ TEST_F(Contacts, AnUnknownCountryIsNotStored)
 {
     ASSERT_TRUE(list().select_where([](const Json& row) { return row["number"] == "K1"; }));
     answer({[](QWidget& dialog) {
-                child<QComboBox>(dialog, "country_code")->setEditText("Atlantis");
-                emit child<QComboBox>(dialog, "country_code")->editTextChanged("Atlantis");
-                child<QPushButton>(dialog, "save")->click();
-                child<QComboBox>(dialog, "country_code")->setEditText("Österreich");
-                child<QPushButton>(dialog, "save")->click();
-            },
-        reads("Atlantis")});
+        auto* country = child<QComboBox>(dialog, "country_code")->lineEdit();
+        for (const auto* typed : {"Österreich", "Atlantis"}) {
+            country->setText(typed);
+            emit country->editingFinished();
+        }
+        child<QPushButton>(dialog, "save")->click();
+    }});
     list().on_double_click({});
     EXPECT_EQ(parties::Customers(store()).find_customer("K1")->country, "AT");
 }

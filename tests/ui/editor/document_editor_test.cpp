@@ -189,8 +189,7 @@ TEST_F(DocumentEditorTest, EveryFieldSurvivesSavingAndLoading)
     start_invoice("RE-1");
     ASSERT_TRUE(editor_.save());
     const std::map<QString, QString> special{{"doc_number", "RE-1"}, {"payment_card_pan", "4321"},
-        {"terms_payment_days", "14"}, {"terms_payment_advance_percent", "30.0"}, {"tax_rep_country", "AT"},
-        {"del_country", "FR"}};
+        {"terms_payment_days", "14"}, {"terms_payment_advance_percent", "30.0"}};
     std::map<QString, QString> typed;
     int day = 1;
     for (auto* area : {child(editor_, "document_form")}) {

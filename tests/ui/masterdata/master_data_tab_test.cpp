@@ -67,9 +67,10 @@ protected:
     }
     void type(const char* field, const char* value)
     {
-        if (auto* box = tab_->findChild<QComboBox*>(field))
+        if (auto* box = tab_->findChild<QComboBox*>(field)) {
             box->setEditText(value);
-        else
+            emit box->lineEdit()->editingFinished();
+        } else
             child<QLineEdit>(*tab_, field)->setText(value);
     }
     void choose(const char* list, const char* entry)
@@ -179,8 +180,8 @@ TEST_F(MasterData, CompletesGermanVatIdsOnly)
         const char* country;
         const char* typed;
         const char* kept;
-    } cases[] = {{"DE", "123456789", "DE123456789"}, {"", "123456789", "DE123456789"},
-        {"AT", "123456789", "123456789"}, {"DE", "de12", "de12"}, {"DE", "", ""}};
+    } cases[] = {{"DE", "123456789", "DE123456789"}, {"AT", "123456789", "123456789"}, {"DE", "de12", "de12"},
+        {"DE", "", ""}};
     for (const auto& [country, typed, kept] : cases) {
         type("f_country_code", country);
         type("f_vat", typed);

@@ -61,7 +61,7 @@ TEST_F(AdjustmentDialog, StaysOpenUntilEachEntryHasAReason)
         ok->click();
         EXPECT_TRUE(dialog.isVisible());
         EXPECT_TRUE(child<QLabel>(dialog, "error")->isVisible());
-        dialog.findChildren<QComboBox*>(QStringLiteral("reason_code")).last()->setCurrentIndex(1);
+        emit dialog.findChildren<QComboBox*>(QStringLiteral("reason_code")).last()->activated(1);
         ok->click();
     });
     const auto result = dialog.show_and_get_result();

@@ -1,7 +1,6 @@
 #include "application.h"
 
 #include "database/store.h"
-#include "einvoice/model/code_lists.h"
 #include "parties/customers.h"
 #include "parties/vendors.h"
 #include "ui/widgets/dialogs/amount_field.h"
@@ -282,16 +281,4 @@ TEST_F(Dialogs, ABindingReportsOnlyTheUser)
     QTest::keyClicks(&name, QStringLiteral("!"));
     EXPECT_EQ(record.name, "Müller!");
     EXPECT_EQ(changes, 1);
-}
-
-TEST(EasChoices, BeginShortAndHoldAllThatAnEInvoiceMayName)
-{
-    const EasChoices& choices = eas_choices();
-    EXPECT_EQ(choices.short_list,
-        (std::vector<std::string>{"", "EM - E-Mail-Adresse", "0204 - Leitweg-ID",
-            "9930 - USt-IdNr. Deutschland", "9914 - UID Österreich", EAS_TOGGLE_MORE}));
-    EXPECT_EQ(choices.labels.size(), einvoice::get_codelist(einvoice::CodeList::address_schemes).size());
-    EXPECT_EQ(choices.full_list.size(), choices.labels.size() + 2);
-    EXPECT_EQ(choices.full_list.back(), EAS_TOGGLE_LESS);
-    EXPECT_EQ(extract_scheme_code("0204 - Leitweg-ID"), "0204");
 }

@@ -21,9 +21,9 @@ constexpr const char* HEADINGS[] = {"", "Betrag", "", "Prozent", "", "Grund", "G
 constexpr int REASON_COLUMN = 5;
 constexpr int COLUMNS = int(std::size(HEADINGS));
 
-std::vector<einvoice::Code> to_codes(std::span<const CodeLabel> labels)
+std::vector<CodeChoice> to_codes(std::span<const CodeLabel> labels)
 {
-    std::vector<einvoice::Code> codes;
+    std::vector<CodeChoice> codes;
     for (const auto& label : labels)
         codes.push_back({label.code, label.label});
     return codes;
@@ -38,13 +38,14 @@ QLineEdit* make_number(const char* name, const char* placeholder, int width)
     return field;
 }
 
-QComboBox* make_codes(const char* name, const std::vector<einvoice::Code>& codes)
+QComboBox* make_codes(const char* name, const std::vector<CodeChoice>& codes)
 {
     auto* box = named(new QComboBox, name);
     box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     box->setMinimumContentsLength(15);
     box->setMinimumWidth(96);
-    fill_codes(box, codes);
+    for (const auto& choice : codes)
+        box->addItem(to_qt(choice.label()), to_qt(choice.code));
     return box;
 }
 

@@ -44,8 +44,10 @@ DeliveryCard::DeliveryCard(const FormSection& section) : Card("5. Lieferung (BG-
         columns.left, {"delivery_street", "Straße (BT-75)", "BT-75"}, section.record.delivery_street);
     fields.add_text(columns.left, {"delivery_zip", "PLZ (BT-78)", "BT-78"}, form.del_zip);
     fields.add_text(columns.right, {"delivery_city", "Ort (BT-77)", "BT-77"}, form.del_city);
-    fields.add_codes(columns.right, {"delivery_countryCode", "Land (BT-80)", "BT-80"},
-        einvoice::get_codelist(einvoice::CodeList::countries), form.del_country);
+    auto countries = country_list();
+    countries.may_be_empty = true;
+    fields.add_codes(columns.right, {"delivery_countryCode", "Land (BT-80)", "BT-80"}, std::move(countries),
+        form.del_country);
 }
 
 ReferencesCard::ReferencesCard(const FormSection& section) : Card("6. Referenzen & Zeiträume")

@@ -19,8 +19,8 @@ struct FormRecord {
     std::string seller_street; // with the house number, as the next two
     std::string buyer_street;
     std::string delivery_street;
-    std::string buyer_mail;
-    // Of the contact where he has one, as in the e-invoice.
+    std::string buyer_mail; // of the contact where he has one, as in the e-invoice
+    // Where a new one goes.
     std::string sales::BuyerForm::*buyer_mail_source = &sales::BuyerForm::email;
 
     bool operator==(const FormRecord&) const = default;
@@ -31,7 +31,7 @@ FormRecord make_record(sales::EditorForm form, sales::PartyForms parties);
 // leaves them alone.
 void settle(FormRecord& record);
 
-// The kinds of invoice that can be chosen by their code.
-inline constexpr const char* TYPE_CODES[] = {"380", "326", "384", "381"};
+// The kinds that the invoice can become by their code. A cancellation remains one.
+std::vector<std::string> type_codes(const sales::EditorForm& form);
 
 }

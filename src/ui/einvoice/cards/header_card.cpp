@@ -30,12 +30,11 @@ std::vector<std::string> zugferd_profiles(const std::string& chosen)
     return profiles;
 }
 
-// Only the kinds that the document has.
-std::vector<einvoice::Code> invoice_types()
+CodeList invoice_types(const sales::EditorForm& form)
 {
-    std::vector<einvoice::Code> types;
-    for (const char* code : TYPE_CODES)
-        types.push_back({code, einvoice::get_code_name(einvoice::CodeList::invoice_types, code)});
+    CodeList types;
+    for (const auto& code : type_codes(form))
+        types.choices.push_back({code, einvoice::get_code_name(einvoice::CodeList::invoice_types, code)});
     return types;
 }
 
@@ -51,10 +50,10 @@ HeaderCard::HeaderCard(const FormSection& section) : Card("1. Dokumentkopf"), se
     auto* column = new FormColumn;
     fields.add_text(column, {"invoice_id", "Rechnungsnummer (BT-1) *", "BT-1"}, record.form.doc_number);
     fields.add_date(column, {"invoice_issueDate", "Rechnungsdatum (BT-2) *", "BT-2"}, record.form.doc_date);
-    fields.add_codes(
-        column, {"invoice_typeCode", "Rechnungsart (BT-3) *", "BT-3"}, invoice_types(), record.type_code);
+    type_ = fields.add_codes(column, {"invoice_typeCode", "Rechnungsart (BT-3) *", "BT-3"},
+        invoice_types(record.form), record.type_code);
     fields.add_codes(column, {"invoice_currency", "Währung (BT-5) *", "BT-5"},
-        einvoice::get_codelist(einvoice::CodeList::currencies), record.form.currency);
+        code_list(einvoice::CodeList::currencies), record.form.currency);
     body()->addWidget(column);
     body()->addWidget(make_line());
     body()->addWidget(make_buyer_reference());
@@ -62,6 +61,11 @@ HeaderCard::HeaderCard(const FormSection& section) : Card("1. Dokumentkopf"), se
     body()->addWidget(make_profile());
     body()->addStretch();
     show_choices();
+}
+
+void HeaderCard::refresh()
+{
+    type_->offer(invoice_types(section_.record.form));
 }
 
 QWidget* HeaderCard::make_buyer_reference()

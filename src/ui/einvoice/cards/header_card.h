@@ -13,6 +13,8 @@ public:
 
     // After a change of the choices, which the tab's bar can make too.
     void show_choices();
+    // After each change of the record.
+    void refresh();
     void set_editable(bool editable);
 
 private:
@@ -21,6 +23,7 @@ private:
     void take_buyer_reference();
 
     FormSection section_;
+    CodeBox* type_;
     QCheckBox* authority_;
     QComboBox* specification_;
     QComboBox* zugferd_profile_;

@@ -1,7 +1,6 @@
 #include "ui/einvoice/cards/marked_fields.h"
 
 #include "ui/widgets/dialogs/date_field.h"
-#include "ui/widgets/dialogs/endpoint_scheme_box.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <QBoxLayout>
@@ -41,12 +40,6 @@ const einvoice::Finding* worst(const einvoice::Findings& findings, std::string_v
     return found;
 }
 
-}
-
-void fill_codes(QComboBox* box, const std::vector<einvoice::Code>& codes)
-{
-    for (const auto& [code, name] : codes)
-        box->addItem(to_qt(name.empty() || name == code ? code : code + " - " + name), to_qt(code));
 }
 
 FieldMark* MarkedFields::make_mark(const FieldSpec& spec, QWidget* field)
@@ -96,32 +89,17 @@ DateField* MarkedFields::add_date(FormColumn* column, const FieldSpec& spec, std
     return field;
 }
 
-QComboBox* MarkedFields::add_codes(
-    FormColumn* column, const FieldSpec& spec, const std::vector<einvoice::Code>& codes, std::string& value)
+CodeBox* MarkedFields::add_codes(
+    FormColumn* column, const FieldSpec& spec, CodeList codes, std::string& value)
 {
-    auto* box = new QComboBox;
-    box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
-    make_searchable(box);
-    fill_codes(box, codes);
+    auto* box = new CodeBox(std::move(codes));
     binding_.bind(box, value);
-    add(column, spec, box);
-    return box;
-}
-
-EndpointSchemeBox* MarkedFields::add_address_scheme(
-    FormColumn* column, const FieldSpec& spec, std::string& value)
-{
-    auto* box = new EndpointSchemeBox;
-    binding_.bind(box, value);
-    schemes_.emplace_back(box, &value);
     add(column, spec, box);
     return box;
 }
 
 void MarkedFields::show_record()
 {
-    for (const auto& [box, code] : schemes_)
-        box->offer(*code);
     binding_.show_record();
     for (const auto& entry : entries_)
         show_beginning(entry.mark->field());
@@ -134,6 +112,8 @@ void MarkedFields::show_findings(const einvoice::Findings& findings)
         if (finding)
             mark->set(finding->severity == einvoice::Severity::error ? Mark::wrong : Mark::unusual,
                 to_qt(finding->message));
+        else if (const auto* box = qobject_cast<CodeBox*>(mark->field()); box && !box->is_listed())
+            mark->set(Mark::unusual, box->toolTip());
         else
             mark->set(shown_text(mark->field()).trimmed().isEmpty() ? Mark::empty : Mark::ok);
     }

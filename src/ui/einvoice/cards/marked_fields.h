@@ -1,7 +1,8 @@
 #pragma once
 
-#include "einvoice/model/code_lists.h"
 #include "einvoice/model/finding.h"
+#include "ui/widgets/dialogs/code_lists.h"
+#include "ui/widgets/look/code_box.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/form_binding.h"
 #include "ui/widgets/look/marked_field.h"
@@ -14,7 +15,6 @@ class QVBoxLayout;
 namespace orvedo::ui {
 
 class DateField;
-class EndpointSchemeBox;
 
 struct FieldSpec {
     const char* name; // of the widget
@@ -32,10 +32,7 @@ public:
 
     QLineEdit* add_text(FormColumn* column, const FieldSpec& spec, std::string& value);
     DateField* add_date(FormColumn* column, const FieldSpec& spec, std::string& value);
-    // Shows codes with their names, and takes a typed one.
-    QComboBox* add_codes(FormColumn* column, const FieldSpec& spec, const std::vector<einvoice::Code>& codes,
-        std::string& value);
-    EndpointSchemeBox* add_address_scheme(FormColumn* column, const FieldSpec& spec, std::string& value);
+    CodeBox* add_codes(FormColumn* column, const FieldSpec& spec, CodeList codes, std::string& value);
     // A field that was built elsewhere; `value` is bound by the caller.
     void add(FormColumn* column, const FieldSpec& spec, QWidget* field);
     // The same with the caption above the field.
@@ -62,10 +59,6 @@ private:
 
     FormBinding binding_;
     std::vector<Entry> entries_;
-    std::vector<std::pair<EndpointSchemeBox*, std::string*>> schemes_;
 };
-
-// "DE - Deutschland" for each code, with the code as the entry's value.
-void fill_codes(QComboBox* box, const std::vector<einvoice::Code>& codes);
 
 }

@@ -3,7 +3,6 @@
 #include "ui/contracts/party_access.h"
 #include "ui/einvoice/cards/section_help.h"
 #include "ui/widgets/dialogs/contact_picker.h"
-#include "ui/widgets/dialogs/endpoint_scheme_box.h"
 #include "ui/widgets/dialogs/party_box.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
@@ -35,11 +34,6 @@ void fill_names(QComboBox* list, const std::vector<parties::PartyEntry>& entries
     select_entry(list, shown);
 }
 
-const std::vector<einvoice::Code>& countries()
-{
-    return einvoice::get_codelist(einvoice::CodeList::countries);
-}
-
 }
 
 SellerCard::SellerCard(const FormSection& section)
@@ -62,9 +56,10 @@ SellerCard::SellerCard(const FormSection& section)
         {"supplier_endpoint_id", "Elektronische Adresse / Leitweg-ID (BT-34)", "BT-34", "0204:12345678",
             true},
         company.endpoint_id);
-    fields.add_address_scheme(column,
-        {"supplier_endpoint_scheme", "Endpoint-Schema (BT-34-1)", "BT-34-1", "", true},
-        company.endpoint_scheme);
+    fields
+        .add_codes(column, {"supplier_endpoint_scheme", "Endpoint-Schema (BT-34-1)", "BT-34-1", "", true},
+            address_schemes(), company.endpoint_scheme)
+        ->add_switch();
     fields.add_text(column, {"supplier_contact_name", "Kontaktperson Name (BT-41) *", "BT-41", "", true},
         company.contact_person);
     fields.add_text(
@@ -74,7 +69,7 @@ SellerCard::SellerCard(const FormSection& section)
     fields.add_text(column, {"supplier_zip", "PLZ (BT-38) *", "BT-38"}, company.postcode);
     fields.add_text(column, {"supplier_city", "Ort (BT-37) *", "BT-37"}, company.city);
     fields.add_codes(
-        column, {"supplier_countryCode", "Land (BT-40) *", "BT-40"}, countries(), company.country_code);
+        column, {"supplier_countryCode", "Land (BT-40) *", "BT-40"}, country_list(), company.country_code);
     body()->addWidget(column);
     body()->addStretch();
     connect(name_, &QComboBox::activated, this, guarded("einvoice.seller", [this] {
@@ -115,11 +110,12 @@ BuyerCard::BuyerCard(const FormSection& section)
         {"customer_endpoint_id", "Elektronische Adresse / Leitweg-ID (BT-49)", "BT-49", "0204:12345678",
             true},
         buyer.endpoint_id);
-    fields.add_address_scheme(column,
-        {"customer_endpoint_scheme", "Endpoint-Schema (BT-49-1)", "BT-49-1", "", true},
-        buyer.endpoint_scheme);
+    fields
+        .add_codes(column, {"customer_endpoint_scheme", "Endpoint-Schema (BT-49-1)", "BT-49-1", "", true},
+            address_schemes(), buyer.endpoint_scheme)
+        ->add_switch();
     fields.add_codes(
-        column, {"customer_countryCode", "Land (BT-55) *", "BT-55"}, countries(), buyer.country_code);
+        column, {"customer_countryCode", "Land (BT-55) *", "BT-55"}, country_list(), buyer.country_code);
     body()->addWidget(column);
     body()->addStretch();
     connect(name_, &QComboBox::activated, this,

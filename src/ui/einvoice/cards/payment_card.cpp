@@ -2,7 +2,6 @@
 
 #include "ui/einvoice/cards/section_help.h"
 
-#include "foundation/numbers.h"
 #include "sales/form/form_fields.h"
 #include "sales/form/form_rules.h"
 #include "ui/widgets/look/qt_text.h"
@@ -13,40 +12,12 @@
 #include <QComboBox>
 #include <QLineEdit>
 #include <QPushButton>
-#include <QSignalBlocker>
-#include <algorithm>
 
 namespace orvedo::ui {
 
 using einvoice::PaymentKind;
 
 namespace {
-
-constexpr const char* USUAL_MEANS[] = {"58", "30", "59", "49", "48", "54", "55"};
-
-bool is_usual(const std::string& code)
-{
-    return std::ranges::any_of(USUAL_MEANS, [&](const char* usual) { return code == usual; });
-}
-
-// The usual ones, then on demand all others by their number.
-std::vector<einvoice::Code> means_to_offer(bool all)
-{
-    std::vector<einvoice::Code> offered;
-    for (const char* code : USUAL_MEANS)
-        offered.push_back({code, einvoice::get_code_name(einvoice::CodeList::payment_means, code)});
-    if (!all)
-        return offered;
-    const auto usual = std::ssize(offered);
-    for (const auto& means : einvoice::get_codelist(einvoice::CodeList::payment_means))
-        if (!is_usual(means.code))
-            offered.push_back(means);
-    std::ranges::stable_sort(offered.begin() + usual, offered.end(), {}, [](const einvoice::Code& means) {
-        constexpr long long LAST = 999999;
-        return parse_integer(means.code).value_or(LAST);
-    });
-    return offered;
-}
 
 QVBoxLayout* make_rows(QWidget* parent)
 {
@@ -85,17 +56,16 @@ QWidget* PaymentCard::make_means()
     auto* box = new QWidget;
     auto* rows = make_rows(box);
     auto* column = new FormColumn;
-    means_ = new QComboBox;
-    means_->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
-    means_->setEditable(true);
-    means_->setInsertPolicy(QComboBox::NoInsert);
+    means_ = section_.fields.add_codes(column, {"payment_meansCode", "Zahlungsart (BT-81)", "BT-81"},
+        payment_means(), section_.record.payment_code);
     all_means_ = named(new QCheckBox("Erweiterte Zahlungsarten anzeigen"), "payment_show_advanced");
-    offer_means();
-    section_.fields.binding().bind(means_, section_.record.payment_code);
-    section_.fields.add(column, {"payment_meansCode", "Zahlungsart (BT-81)", "BT-81"}, means_);
-    connect(all_means_, &QCheckBox::toggled, this, guarded("einvoice.all_means", [this] { offer_means(); }));
+    // An unusual one that is chosen stays in the list.
+    connect(all_means_, &QCheckBox::toggled, this, guarded("einvoice.all_means", [this](bool all) {
+        means_->show_all(all);
+        all_means_->setChecked(means_->shows_all());
+    }));
     // Whoever chooses a transfer gets the company's account.
-    connect(means_, &QComboBox::activated, this, guarded("einvoice.means", [this] {
+    connect(means_, &CodeBox::code_chosen, this, guarded("einvoice.means", [this] {
         auto& record = section_.record;
         settle(record);
         if (einvoice::payment_kind(record.payment_code) == PaymentKind::credit_transfer)
@@ -109,20 +79,6 @@ QWidget* PaymentCard::make_means()
                               "Erweiterte Codes benötigen i.d.R. keine Zusatzfelder."));
     rows->addStretch();
     return box;
-}
-
-// An unusual means that is chosen stays in the list.
-void PaymentCard::offer_means()
-{
-    const QSignalBlocker blocker(means_);
-    const auto& code = section_.record.payment_code;
-    if (!code.empty() && !is_usual(code) && !all_means_->isChecked()) {
-        const QSignalBlocker quiet(all_means_);
-        all_means_->setChecked(true);
-    }
-    means_->clear();
-    fill_codes(means_, means_to_offer(all_means_->isChecked()));
-    select_entry(means_, to_qt(code));
 }
 
 void PaymentCard::add_details(QBoxLayout* column, PaymentKind kind, const char* title, FormColumn* fields)
@@ -202,8 +158,7 @@ QWidget* PaymentCard::make_terms()
 void PaymentCard::refresh()
 {
     const auto& code = section_.record.payment_code;
-    if (!code.empty() && !is_usual(code) && !all_means_->isChecked())
-        offer_means();
+    all_means_->setChecked(means_->shows_all());
     const auto kind = einvoice::payment_kind(code);
     for (const auto& details : details_)
         details.panel->setVisible(!code.empty() && details.kind == kind);

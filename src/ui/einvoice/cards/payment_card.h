@@ -28,10 +28,9 @@ private:
     QWidget* make_details();
     void add_details(QBoxLayout* column, einvoice::PaymentKind kind, const char* title, FormColumn* fields);
     QWidget* make_terms();
-    void offer_means();
 
     FormSection section_;
-    QComboBox* means_;
+    CodeBox* means_;
     QCheckBox* all_means_;
     QBoxLayout* groups_;
     std::vector<Details> details_;

@@ -1,9 +1,10 @@
 #include "ui/widgets/dialogs/party_fields.h"
 
 #include "parties/countries.h"
-#include "ui/widgets/dialogs/endpoint_scheme_box.h"
+#include "ui/widgets/dialogs/code_lists.h"
 #include "ui/widgets/dialogs/info_icon.h"
 #include "ui/widgets/dialogs/party_tables.h"
+#include "ui/widgets/look/code_box.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
@@ -28,12 +29,6 @@ int fixed_width(FieldKind kind)
     default:
         return 0;
     }
-}
-
-template <class Entries>
-std::vector<QString> to_entries(const Entries& entries)
-{
-    return {entries.begin(), entries.end()};
 }
 
 // The field at its own width at the left of the column, with room for another one beside it.
@@ -92,8 +87,6 @@ void PartyFields::add(FormColumn* column, const std::vector<PartyFieldRow>& rows
 
 void PartyFields::show_record()
 {
-    for (const auto& [box, code] : schemes_)
-        box->offer(code);
     binding_.show_record();
     for (auto* field : texts_)
         show_beginning(field);
@@ -103,39 +96,44 @@ QWidget* PartyFields::make_field(const PartyFieldRow& row)
 {
     switch (row.kind) {
     case FieldKind::country:
-        return make_choices(row, to_entries(COUNTRY_CODES));
+        return bound(new CodeBox(country_list(), CodeBox::Shows::code), row);
     case FieldKind::id_scheme:
-        return make_choices(row, to_entries(GLOBAL_ID_SCHEMES));
+        return bound(new CodeBox(party_id_schemes(), CodeBox::Shows::code), row);
+    case FieldKind::endpoint_scheme: {
+        auto* box = new CodeBox(address_schemes());
+        box->add_switch();
+        return bound(box, row);
+    }
     case FieldKind::legal_form:
-        return make_choices(row, to_entries(LEGAL_FORMS));
+        return make_legal_form(row);
     case FieldKind::vat_id:
         return make_vat_field(row);
-    case FieldKind::endpoint_scheme: {
-        auto* box = named(new EndpointSchemeBox, row.name);
-        binding_.bind(box, row.value);
-        schemes_.push_back({box, row.value});
-        return box;
-    }
     default:
         return make_text(row);
     }
 }
 
-QComboBox* PartyFields::make_choices(const PartyFieldRow& row, std::vector<QString> entries)
+template <class Widget>
+Widget* PartyFields::bound(Widget* widget, const PartyFieldRow& row)
 {
-    auto* box = named(new QComboBox, row.name);
+    binding_.bind(named(widget, row.name), row.value);
+    return widget;
+}
+
+// The list only helps: any other form can be typed.
+QComboBox* PartyFields::make_legal_form(const PartyFieldRow& row)
+{
+    auto* box = new QComboBox;
     box->setEditable(true);
     box->setInsertPolicy(QComboBox::NoInsert);
-    for (const auto& entry : entries)
-        box->addItem(entry);
-    binding_.bind(box, row.value);
-    return box;
+    for (const auto* form : LEGAL_FORMS)
+        box->addItem(QString::fromUtf8(form));
+    return bound(box, row);
 }
 
 QLineEdit* PartyFields::make_text(const PartyFieldRow& row)
 {
-    auto* field = named(new QLineEdit, row.name);
-    binding_.bind(field, row.value);
+    auto* field = bound(new QLineEdit, row);
     texts_.push_back(field);
     connect(field, &QLineEdit::editingFinished, this, [field] { show_beginning(field); });
     return field;

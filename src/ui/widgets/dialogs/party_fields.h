@@ -11,8 +11,6 @@ class QLineEdit;
 
 namespace orvedo::ui {
 
-class EndpointSchemeBox;
-
 enum class FieldKind {
     text,
     number,
@@ -48,18 +46,14 @@ public:
 
 private:
     QWidget* make_field(const PartyFieldRow& row);
-    QComboBox* make_choices(const PartyFieldRow& row, std::vector<QString> entries);
+    template <class Widget>
+    Widget* bound(Widget* widget, const PartyFieldRow& row);
+    QComboBox* make_legal_form(const PartyFieldRow& row);
     QLineEdit* make_text(const PartyFieldRow& row);
     QLineEdit* make_vat_field(const PartyFieldRow& row);
 
-    struct SchemeField {
-        EndpointSchemeBox* box;
-        const std::string& code;
-    };
-
     const std::string& country_code_;
     FormBinding binding_;
-    std::vector<SchemeField> schemes_;
     std::vector<QLineEdit*> texts_;
 };
 

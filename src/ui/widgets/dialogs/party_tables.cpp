@@ -1,13 +1,8 @@
 #include "ui/widgets/dialogs/party_tables.h"
 
-#include "einvoice/model/code_lists.h"
-#include "foundation/text.h"
-
 namespace orvedo::ui {
 
 namespace {
-
-constexpr const char* EAS_TOP_CODES[] = {"EM", "0204", "9930", "9914"};
 
 constexpr std::pair<std::string_view, const char*> INFO_TEXTS[] = {
     {"global_id",
@@ -125,29 +120,6 @@ constexpr std::pair<std::string_view, const char*> INFO_TEXTS[] = {
         "Name der primären Kontaktperson."},
 };
 
-}
-
-const EasChoices& eas_choices()
-{
-    static const EasChoices choices = [] {
-        EasChoices all{.labels = {}, .short_list = {""}, .full_list = {""}};
-        for (const auto& [code, name] : einvoice::get_codelist(einvoice::CodeList::address_schemes)) {
-            const auto& label = all.labels[code] = code + " - " + name;
-            all.full_list.push_back(label);
-        }
-        for (const char* code : EAS_TOP_CODES)
-            if (const auto known = all.labels.find(code); known != all.labels.end())
-                all.short_list.push_back(known->second);
-        all.short_list.emplace_back(EAS_TOGGLE_MORE);
-        all.full_list.emplace_back(EAS_TOGGLE_LESS);
-        return all;
-    }();
-    return choices;
-}
-
-std::string extract_scheme_code(std::string_view value)
-{
-    return trimmed(value.substr(0, value.find(" - ")));
 }
 
 std::string info_text(std::string_view key)

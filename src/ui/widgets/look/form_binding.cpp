@@ -1,5 +1,6 @@
 #include "ui/widgets/look/form_binding.h"
 
+#include "ui/widgets/look/code_box.h"
 #include "ui/widgets/look/qt_text.h"
 #include "ui/widgets/look/slots.h"
 
@@ -62,6 +63,13 @@ void FormBinding::bind(QComboBox* widget, std::string& field)
         connect(widget, &QComboBox::currentTextChanged, this, take_entry);
     else
         connect(widget, &QComboBox::activated, this, take_entry);
+}
+
+void FormBinding::bind(CodeBox* widget, std::string& field)
+{
+    show_.push_back([widget, &field] { widget->show_code(field); });
+    connect(widget, &CodeBox::code_chosen, this,
+        guarded("form.code", [this, widget, &field] { take(field, widget->code()); }));
 }
 
 void FormBinding::show_record()

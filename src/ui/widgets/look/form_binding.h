@@ -13,6 +13,8 @@ class QWidget;
 
 namespace orvedo::ui {
 
+class CodeBox;
+
 // Ties widgets to the fields of a plain record. What the user enters goes into the record at once; what the
 // program puts into the record shows with the next `show_record`. Only the user's changes are reported.
 //
@@ -30,6 +32,7 @@ public:
     void bind(QCheckBox* widget, bool& field);
     // The field holds the entry's data where the entry has any ("INVOICE"), else its text.
     void bind(QComboBox* widget, std::string& field);
+    void bind(CodeBox* widget, std::string& field);
 
     void show_record();
 

@@ -1,5 +1,6 @@
 #include "ui/widgets/positions/allowance_dialog.h"
 
+#include "ui/widgets/look/code_box.h"
 #include "ui/widgets/look/controls.h"
 #include "ui/widgets/look/form_binding.h"
 #include "ui/widgets/look/qt_text.h"
@@ -74,7 +75,7 @@ public:
         entry.amount = from_qt(amount_->text());
         entry.percent = from_qt(percent_->text());
         entry.reason = from_qt(reason_->text());
-        entry.reason_code = from_qt(selected_entry(code_).trimmed());
+        entry.reason_code = code_->code();
         entry.tax_category = from_qt(selected_entry(category_));
         entry.tax_rate = from_qt(rate_->currentText());
         return entry;
@@ -99,9 +100,10 @@ private:
         percent_ = make_field("percent", QStringLiteral("Prozent (z.B. 10)"));
         reason_ = make_field("reason",
             allowance ? QStringLiteral("z.B. Mengenrabatt 10%") : QStringLiteral("z.B. Versandkosten"));
-        code_ = make_code_box("reason_code", reason_codes(entry_.kind));
-        code_->insertItem(0, QString(), QString());
-        code_->setEditable(true);
+        CodeList reasons{.choices = {}, .may_be_empty = true};
+        for (const auto& [code, label] : reason_codes(entry_.kind))
+            reasons.choices.push_back({code, label});
+        code_ = named(new CodeBox(std::move(reasons)), "reason_code");
         category_ = make_code_box("tax_category", tax_categories());
         rate_ = named(new QComboBox, "tax_rate");
         rate_->setMinimumWidth(70);
@@ -166,7 +168,7 @@ private:
         amount_->setText(to_qt(entry_.amount));
         percent_->setText(to_qt(entry_.percent));
         reason_->setText(to_qt(entry_.reason));
-        select_code(code_, entry_.reason_code);
+        code_->show_code(entry_.reason_code);
         select_code(category_, entry_.tax_category);
         offer_rates(entry_.tax_category, entry_.tax_rate);
     }
@@ -196,7 +198,7 @@ private:
     QLineEdit* amount_;
     QLineEdit* percent_;
     QLineEdit* reason_;
-    QComboBox* code_;
+    CodeBox* code_;
     QComboBox* category_;
     QComboBox* rate_;
     QPushButton* remove_;

@@ -47,3 +47,15 @@ TEST(FormRecord, ANewTextGoesWhereTheDocumentKeepsIt)
     EXPECT_EQ(record.parties.buyer.email, "amt@nordhell.example");
     EXPECT_EQ(record.parties.buyer.contact_email, "");
 }
+
+TEST(FormRecord, ACancellationStaysOneWhateverItsCode)
+{
+    sales::EditorForm form;
+    form.invoice_variant = "CANCELLATION_INVOICE";
+    auto record = make_record(form, {});
+    EXPECT_EQ(type_codes(record.form), (std::vector<std::string>{"381", "384"}));
+    record.type_code = "384";
+    settle(record);
+    EXPECT_EQ(record.form.invoice_variant, "CANCELLATION_INVOICE");
+    EXPECT_EQ(record.form.invoice_storno_mode, "CORRECTION");
+}

@@ -120,7 +120,7 @@ std::vector<Json> invoice_candidates(
     std::vector<Json> rows;
     rows.reserve(invoices.size());
     for (const auto& invoice : invoices) {
-        const auto& id = invoice.id.empty() ? invoice.number : invoice.id;
+        const auto& id = document_id(invoice);
         const auto& payment = payments.at(id);
         const bool is_paid = payment.status == finance::PaymentStatus::paid;
         const bool is_working = *invoice_status_text(invoice.status) != '\0';

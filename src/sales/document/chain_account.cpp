@@ -1,0 +1,219 @@
+#include "sales/document/chain_account.h"
+
+#include "foundation/decimal.h"
+#include "foundation/time.h"
+#include "sales/document/preceding.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <numeric>
+#include <tuple>
+
+namespace orvedo::sales {
+
+namespace {
+
+constexpr std::string_view ALWAYS = "9999-12-31";
+
+// A correction may say what was paid on its original, and its cancellation too: where that payment is known,
+// it must not count twice.
+void count_payments_once(ChainSource& source)
+{
+    for (const auto& effect : source.chains.effects) {
+        const auto chain = source.chains.invoices[effect.by].chain;
+        long long named = 0;
+        for (const auto& deduction : effect.deducts)
+            if (source.chains.invoices[deduction.from].chain == chain)
+                named += deduction.gross;
+        if (named == 0)
+            continue;
+        long long paid = 0;
+        for (const auto place : source.chains.members(chain))
+            if (const auto found = source.received.find(document_id(source.rows[place]));
+                found != source.received.end())
+                for (const auto& payment : found->second)
+                    paid += payment.settles ? source.claims[place] : payment.cents;
+        source.claims[effect.by] += std::clamp(named, std::min(0LL, -paid), std::max(0LL, paid));
+    }
+}
+
+}
+
+ChainSource read_chain_source(std::span<const ArchiveRow> invoices, const MoneyReceived& received)
+{
+    ChainSource source{invoices, read_invoice_chains(invoices), received, {}};
+    source.claims.reserve(invoices.size());
+    for (const auto& row : invoices)
+        source.claims.push_back(signed_cents(row, row.amount_due));
+    count_payments_once(source);
+    return source;
+}
+
+ChainAccount::ChainAccount(const ChainSource& source, size_t chain)
+    : source_(source), members_(source.chains.members(chain))
+{
+    std::vector<ChainPayment> payments;
+    for (const auto place : members_)
+        if (const auto found = source.received.find(document_id(source.rows[place]));
+            found != source.received.end())
+            for (const auto& [day, cents, settles] : found->second)
+                payments.push_back({place, day, cents, settles});
+    // What came and went back on one day came first.
+    std::ranges::stable_sort(
+        payments, {}, [](const ChainPayment& payment) { return std::pair(payment.day, payment.cents < 0); });
+    for (const auto& payment : payments)
+        receive(payment);
+}
+
+// Money that goes back takes the last payment before it along. What the bank takes beyond that is its fee.
+void ChainAccount::receive(ChainPayment payment)
+{
+    if (payment.settles)
+        payment.cents = worth_of(payment);
+    const auto whole = payment.cents;
+    for (auto last = payments_.rbegin(); last != payments_.rend() && payment.cents != 0; ++last)
+        if (last->invoice == payment.invoice && (last->cents < 0) != (payment.cents < 0)) {
+            const auto sum = last->cents + payment.cents;
+            const bool is_taken_whole = std::abs(payment.cents) >= std::abs(last->cents);
+            last->cents = is_taken_whole ? 0 : sum;
+            payment.cents = is_taken_whole ? sum : 0;
+        }
+    if (payment.cents < 0 && payment.cents != whole && !is_refund(source_.rows[payment.invoice]))
+        bank_fees_ -= payment.cents;
+    else if (payment.cents != 0)
+        payments_.push_back(payment);
+}
+
+// One in another currency is worth what was open when it came. When it goes back, it takes that along.
+long long ChainAccount::worth_of(const ChainPayment& payment) const
+{
+    const auto open = asked_on(std::max(payment.day, day_of(payment.invoice))) - paid_until(ALWAYS);
+    if ((open < 0) == (payment.cents < 0))
+        return open;
+    const auto last = std::find_if(payments_.rbegin(), payments_.rend(),
+        [&](const ChainPayment& before) { return before.invoice == payment.invoice && before.cents > 0; });
+    return payment.cents > 0 || last == payments_.rend() ? 0 : -last->cents;
+}
+
+long long ChainAccount::asked_on(std::string_view day) const
+{
+    const auto is_known = [&](size_t place) { return day_of(place) <= day; };
+    long long asked = 0;
+    for (const auto place : members_)
+        if (const auto& replaced_by = source_.chains.invoices[place].replaced_by;
+            is_known(place) && !(replaced_by && is_known(*replaced_by)))
+            asked += source_.claims[place];
+    return asked;
+}
+
+long long ChainAccount::paid_until(std::string_view day) const
+{
+    long long paid = 0;
+    for (const auto& payment : payments_)
+        paid += payment.day <= day ? payment.cents : 0;
+    return paid;
+}
+
+long long ChainAccount::unpaid_on(std::string_view day) const
+{
+    return asked_on(day) - paid_until(day);
+}
+
+// A cancellation asks for money only when nothing else does.
+size_t ChainAccount::asking() const
+{
+    return *std::ranges::min_element(members_, {}, [&](size_t place) {
+        const auto& row = source_.rows[place];
+        const auto& invoice = source_.chains.invoices[place];
+        if (invoice.replaced_by || is_refund(row) || row.preceding_effect == PrecedingEffect::CHANGES)
+            return 3;
+        return invoice.is_cancelled ? 2 : row.variant == "CANCELLATION_INVOICE" ? 1 : 0;
+    });
+}
+
+long long ChainAccount::settle(std::vector<InvoiceWorth>& worths, long long lapsed) const
+{
+    InvoiceWorth sum;
+    for (const auto place : members_)
+        sum.due += worths[place].replaced_by ? 0 : worths[place].due;
+    for (const auto& payment : payments_) {
+        worths[payment.invoice].paid += payment.cents;
+        sum.paid += payment.cents;
+    }
+    sum.due -= lapsed > 0 ? lapsed : cash_discount(sum.due);
+    const auto paid_of_lapsed = std::clamp(-sum.open(), 0LL, lapsed);
+    sum.paid -= paid_of_lapsed;
+    give_back(worths, sum);
+    auto& asks = worths[asking()];
+    asks.due = sum.due + bank_fees_;
+    asks.paid = sum.paid;
+    asks.bank_fees = bank_fees_;
+    return paid_of_lapsed;
+}
+
+// Each cent is shown once: what was or has to be given back at the youngest that give it, all else at the
+// one that asks.
+void ChainAccount::give_back(std::vector<InvoiceWorth>& worths, InvoiceWorth& sum) const
+{
+    const auto asks = asking();
+    auto to_give_back = std::max(0LL, -sum.open());
+    for (auto place = members_.rbegin(); place != members_.rend(); ++place) {
+        auto& worth = worths[*place];
+        if (*place == asks)
+            continue;
+        const auto credit = worth.replaced_by ? 0 : std::max(0LL, -worth.due);
+        const auto given_back = std::clamp(-worth.paid, 0LL, credit);
+        const auto still = std::min(to_give_back, credit - given_back);
+        to_give_back -= still;
+        worth.due = -(given_back + still);
+        worth.paid = -given_back;
+        sum.due -= worth.due;
+        sum.paid -= worth.paid;
+    }
+}
+
+// What nobody owes any more, since it was paid in time less what the invoice offers for that.
+long long ChainAccount::cash_discount(long long due) const
+{
+    constexpr int DAYS_OF_THE_BANK = 3; // from one to the other
+    const auto& row = source_.rows[asking()];
+    const auto issued
+        = row.cash_discounts.empty() || payments_.empty() ? std::nullopt : parse_date(day_of(asking()));
+    long long taken = 0;
+    if (issued)
+        for (const auto& discount : row.cash_discounts)
+            taken = std::max(taken,
+                missing_of(discount, to_iso(add_days(*issued, discount.days + DAYS_OF_THE_BANK)), due));
+    return std::clamp(taken, 0LL, std::max(0LL, due));
+}
+
+long long ChainAccount::missing_of(
+    const CashDiscount& discount, std::string_view last_day, long long due) const
+{
+    constexpr long long TOLERANCE = 1; // cents
+    std::string_view last_payment;
+    long long in_time = 0;
+    long long late = 0;
+    for (const auto& payment : payments_) {
+        if (is_refund(source_.rows[payment.invoice]) || payment.cents <= 0)
+            continue;
+        (payment.day <= last_day ? in_time : late) += payment.cents;
+        if (payment.day <= last_day)
+            last_payment = payment.day;
+    }
+    if (in_time <= 0)
+        return 0;
+    const auto asked = asked_on(std::max(last_payment, day_of(asking())));
+    const auto offered = Decimal::from_cents(discount.base > 0 ? std::llround(discount.base * 100) : asked)
+                             .percent(Decimal::from_double(discount.percent))
+                             .rounded()
+                             .to_cents()
+        + TOLERANCE;
+    // A credit note that is written later may have been deducted before.
+    for (const auto claim : {asked, due})
+        if (const auto missing = claim - in_time; missing > 0 && missing <= offered)
+            return missing - late;
+    return 0;
+}
+
+}

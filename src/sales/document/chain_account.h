@@ -1,0 +1,54 @@
+#pragma once
+
+#include "sales/document/invoice_chains.h"
+#include "sales/document/invoice_worth.h"
+
+#include <string_view>
+
+namespace orvedo::sales {
+
+// What all chains are reckoned from.
+struct ChainSource {
+    std::span<const ArchiveRow> rows;
+    InvoiceChains chains;
+    const MoneyReceived& received;
+    std::vector<long long> claims; // of each invoice by itself, in cents
+};
+ChainSource read_chain_source(std::span<const ArchiveRow> invoices, const MoneyReceived& received);
+
+// What the invoices of one chain ask for, and what was paid on them, in cents.
+class ChainAccount {
+public:
+    ChainAccount(const ChainSource& source, size_t chain);
+
+    // At the end of that day.
+    long long asked_on(std::string_view day) const;
+    long long unpaid_on(std::string_view day) const;
+    // The invoice that asks for what is left: the first that stands.
+    size_t asking() const;
+    // Sets claims and payments off. `lapsed` is claimed elsewhere; returns what was paid of it all the same.
+    long long settle(std::vector<InvoiceWorth>& worths, long long lapsed) const;
+
+private:
+    struct ChainPayment {
+        size_t invoice;
+        std::string_view day;
+        long long cents;
+        bool settles;
+    };
+
+    std::string_view day_of(size_t place) const { return source_.chains.invoices[place].day; }
+    void receive(ChainPayment payment);
+    long long worth_of(const ChainPayment& payment) const;
+    long long paid_until(std::string_view day) const;
+    long long cash_discount(long long due) const;
+    long long missing_of(const CashDiscount& discount, std::string_view last_day, long long due) const;
+    void give_back(std::vector<InvoiceWorth>& worths, InvoiceWorth& sum) const;
+
+    const ChainSource& source_;
+    std::vector<size_t> members_; // oldest first
+    std::vector<ChainPayment> payments_; // by day, less what went back
+    long long bank_fees_ = 0;
+};
+
+}

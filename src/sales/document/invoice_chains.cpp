@@ -1,0 +1,193 @@
+#include "sales/document/invoice_chains.h"
+
+#include "sales/document/invoice_finder.h"
+#include "sales/document/lifecycle.h"
+#include "sales/document/preceding.h"
+
+#include <algorithm>
+#include <cmath>
+#include <tuple>
+#include <utility>
+
+namespace orvedo::sales {
+
+namespace {
+
+using Place = size_t;
+
+// An invoice made from an order confirmation carries that one's number: it does nothing to it.
+bool names_another(const ArchiveRow& row)
+{
+    return !row.preceding_number.empty() && (is_refund(row) || !row.preceding_effect.empty());
+}
+
+bool acts(const ArchiveRow& row)
+{
+    return is_issued(row.status) && (!row.deducted.empty() || names_another(row));
+}
+
+class ChainReader {
+public:
+    explicit ChainReader(std::span<const ArchiveRow> rows) : rows_(rows) { }
+
+    InvoiceChains read()
+    {
+        std::vector<Place> acting;
+        chains_.invoices.resize(rows_.size());
+        for (Place place = 0; place < rows_.size(); ++place) {
+            chains_.invoices[place]
+                = {.chain = place, .day = std::string_view(rows_[place].date).substr(0, 10)};
+            if (acts(rows_[place]))
+                acting.push_back(place);
+        }
+        if (acting.empty())
+            return std::move(chains_);
+        std::ranges::stable_sort(acting, {}, [&](Place place) {
+            const auto& row = rows_[place];
+            return std::tie(row.created_at, row.date, row.number);
+        });
+        links_.resize(rows_.size());
+        know_numbers();
+        for (const auto place : acting)
+            play(place);
+        for (auto& effect : chains_.effects)
+            keep_cancelled(effect);
+        return std::move(chains_);
+    }
+
+private:
+    struct Link {
+        bool is_played = false;
+        std::optional<Place> cancels = {};
+        Place original = 0; // in whose place it stands
+        int deducts = 1; // -1 when its rows give back
+    };
+
+    void know_numbers()
+    {
+        for (Place place = 0; place < rows_.size(); ++place) {
+            links_[place].original = place;
+            if (!is_issued(rows_[place].status))
+                continue;
+            numbers_.add(rows_[place].number);
+            issued_.push_back(place);
+        }
+    }
+
+    std::optional<Place> find(const std::string& number, Place by) const
+    {
+        const auto found = number.empty() ? std::nullopt : numbers_.find(number);
+        if (!found || issued_[*found] == by || rows_[issued_[*found]].currency != rows_[by].currency)
+            return std::nullopt;
+        return issued_[*found];
+    }
+
+    void play(Place place)
+    {
+        const auto& row = rows_[place];
+        if (!acts(row) || std::exchange(links_[place].is_played, true))
+            return;
+        InvoiceEffect effect{.by = place};
+        links_[place].deducts = is_refund(row) ? -1 : 1;
+        if (const auto named = names_another(row) ? find(row.preceding_number, place) : std::nullopt) {
+            play(*named);
+            if (chains_.invoices[*named].chain != place) // they may name each other
+                join(effect, *named);
+        }
+        for (const auto& payment : row.deducted)
+            deduct(effect, payment);
+        chains_.effects.push_back(std::move(effect));
+    }
+
+    void join(InvoiceEffect& effect, Place named)
+    {
+        const auto& row = rows_[effect.by];
+        auto& link = links_[effect.by];
+        auto& invoice = chains_.invoices[effect.by];
+        invoice.chain = chains_.invoices[named].chain;
+        invoice.day = std::max(invoice.day, chains_.invoices[named].day);
+        chains_.followers[invoice.chain].push_back(effect.by);
+        if (row.variant == "CANCELLATION_INVOICE") {
+            link.cancels = named;
+            link.deducts = -links_[named].deducts;
+            cancel(named);
+        } else if (row.preceding_effect == PrecedingEffect::REPLACES
+            || row.preceding_effect == PrecedingEffect::CHANGES) {
+            link.original = links_[named].original;
+            correct(effect, row.preceding_effect == PrecedingEffect::REPLACES);
+        }
+    }
+
+    // What a cancelled cancellation had cancelled stands again.
+    void cancel(std::optional<Place> place)
+    {
+        for (bool is_cancelled = true; place; is_cancelled = !is_cancelled) {
+            chains_.invoices[*place].is_cancelled = is_cancelled;
+            place = links_[*place].cancels;
+        }
+    }
+
+    // A complete correction replaces all that stands for the original: itself or the correction before, and
+    // the differences since.
+    void correct(InvoiceEffect& effect, bool is_complete)
+    {
+        const auto original = links_[effect.by].original;
+        auto& versions = versions_.try_emplace(original, std::vector{original}).first->second;
+        if (is_complete)
+            for (const auto version : versions)
+                if (auto& invoice = chains_.invoices[version];
+                    !invoice.is_cancelled && !invoice.replaced_by) {
+                    invoice.replaced_by = effect.by;
+                    effect.replaces.push_back(version);
+                }
+        versions.push_back(effect.by);
+    }
+
+    // Whether it is corrected first and then cancelled or the other way round: only one of them takes it
+    // back.
+    void keep_cancelled(InvoiceEffect& effect)
+    {
+        std::erase_if(effect.replaces, [&](Place version) {
+            auto& invoice = chains_.invoices[version];
+            if (invoice.is_cancelled)
+                invoice.replaced_by.reset();
+            return invoice.is_cancelled;
+        });
+    }
+
+    void deduct(InvoiceEffect& effect, const DeductedPayment& payment)
+    {
+        auto named = find(payment.invoice, effect.by);
+        if (!named)
+            named = find(payment.reference, effect.by);
+        if (named && !is_refund(rows_[*named]))
+            effect.deducts.push_back(
+                {*named, links_[effect.by].deducts * std::llround(payment.gross * 100), payment.tax_rate});
+        else
+            effect.deducts_other_money = true;
+    }
+
+    std::span<const ArchiveRow> rows_;
+    InvoiceChains chains_;
+    InvoiceFinder numbers_;
+    std::vector<Place> issued_; // behind the numbers
+    std::vector<Link> links_; // of each invoice
+    std::unordered_map<Place, std::vector<Place>> versions_; // by original
+};
+
+}
+
+std::vector<size_t> InvoiceChains::members(size_t chain) const
+{
+    std::vector members{chain};
+    if (const auto found = followers.find(chain); found != followers.end())
+        members.insert(members.end(), found->second.begin(), found->second.end());
+    return members;
+}
+
+InvoiceChains read_invoice_chains(std::span<const ArchiveRow> invoices)
+{
+    return ChainReader(invoices).read();
+}
+
+}

@@ -1,0 +1,155 @@
+#include "ui/widgets/look/code_box.h"
+
+#include "ui/widgets/look/controls.h"
+#include "ui/widgets/look/qt_text.h"
+#include "ui/widgets/look/slots.h"
+
+#include <QCompleter>
+#include <QLineEdit>
+#include <QSignalBlocker>
+#include <QStandardItemModel>
+#include <QTimer>
+#include <QToolTip>
+
+namespace orvedo::ui {
+
+namespace {
+
+constexpr const char* MORE = "… vollständige Liste anzeigen";
+constexpr const char* LESS = "… kurze Liste anzeigen";
+constexpr int SHOWN_ROLE = Qt::UserRole + 1;
+
+// The list shows a code with its name, the field may show the code alone.
+class Entry final : public QStandardItem {
+public:
+    Entry(const QString& label, const QString& code, const QString& shown) : QStandardItem(label)
+    {
+        setData(code, Qt::UserRole);
+        setData(shown, SHOWN_ROLE);
+    }
+    QVariant data(int role) const override
+    {
+        return QStandardItem::data(role == Qt::EditRole ? SHOWN_ROLE : role);
+    }
+};
+
+}
+
+CodeBox::CodeBox(CodeList list, Shows shows, QWidget* parent)
+    : QComboBox(parent), list_(std::move(list)), shows_(shows)
+{
+    setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon);
+    make_searchable(this);
+    completer()->setCompletionRole(Qt::DisplayRole);
+    fill();
+    connect(
+        this, &QComboBox::activated, this, guarded("code.entry", [this](int index) { entry_chosen(index); }));
+    connect(lineEdit(), &QLineEdit::editingFinished, this, guarded("code.typed", [this] { settle(); }));
+}
+
+void CodeBox::offer(CodeList list)
+{
+    list_ = std::move(list);
+    fill();
+}
+
+void CodeBox::add_switch()
+{
+    has_switch_ = true;
+    fill();
+}
+
+void CodeBox::show_all(bool all)
+{
+    all_ = all;
+    fill();
+}
+
+void CodeBox::show_code(const std::string& code)
+{
+    if (code == code_ && lineEdit()->hasFocus())
+        return; // what is being typed stays
+    code_ = code;
+    show_entry();
+}
+
+void CodeBox::add_entry(const CodeChoice& choice)
+{
+    const auto label = to_qt(choice.label());
+    const auto code = to_qt(choice.code);
+    static_cast<QStandardItemModel*>(model())->appendRow(
+        new Entry(label, code, shows_ == Shows::code ? code : label));
+}
+
+void CodeBox::fill()
+{
+    const QSignalBlocker quiet(this);
+    clear();
+    if (list_.may_be_empty)
+        add_entry({});
+    const auto shown = all_ || list_.usual == 0 ? list_.choices.size() : list_.usual;
+    for (size_t place = 0; place < shown; ++place)
+        add_entry(list_.choices[place]);
+    if (has_switch_)
+        add_entry({.code = all_ ? LESS : MORE, .name = {}});
+    show_entry();
+}
+
+void CodeBox::show_entry()
+{
+    const QSignalBlocker quiet(this);
+    const auto known = list_.code_of(code_);
+    const auto index = findData(to_qt(known.value_or(code_)));
+    if (index < 0 && known && !all_ && !known->empty())
+        return show_all(true);
+    setCurrentIndex(index);
+    if (index < 0)
+        setEditText(to_qt(code_));
+    lineEdit()->setCursorPosition(0);
+    set_invalid(this, !is_listed());
+    setToolTip(is_listed()
+            ? QString()
+            : QString("„%1“ steht nicht in der Liste. Bitte einen Eintrag wählen.").arg(to_qt(code_)));
+}
+
+void CodeBox::entry_chosen(int index)
+{
+    const auto chosen = itemData(index).toString();
+    if (chosen != MORE && chosen != LESS)
+        return take(from_qt(chosen));
+    show_all(chosen == MORE);
+    showPopup();
+}
+
+void CodeBox::take(const std::string& code)
+{
+    const bool is_new = code != code_;
+    code_ = code;
+    show_entry();
+    if (is_new)
+        emit code_chosen();
+}
+
+void CodeBox::settle()
+{
+    const auto typed = lineEdit()->text().trimmed();
+    if (typed == (currentIndex() < 0 ? to_qt(code_) : itemText(currentIndex())))
+        return;
+    if (const auto code = list_.code_of(from_qt(typed)))
+        return take(*code);
+    show_entry();
+    say_refused(typed);
+}
+
+// Once the next field has the focus: a tip shown before would vanish with its arrival.
+void CodeBox::say_refused(const QString& typed)
+{
+    const auto reason = typed.isEmpty() ? QString("Hier ist ein Eintrag nötig.")
+                                        : QString("„%1“ steht nicht in der Liste.").arg(typed);
+    const auto stays = code_.empty() ? QString() : QString(" Es bleibt bei „%1“.").arg(currentText());
+    QTimer::singleShot(0, this, [this, text = (reason + stays).toHtmlEscaped()] {
+        QToolTip::showText(mapToGlobal(QPoint(0, height())), text, this);
+    });
+}
+
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "ui/widgets/look/code_list.h"
+
+#include <QComboBox>
+
+namespace orvedo::ui {
+
+// A field for one code of a list. While somebody types nothing changes. What stands in it when it is left
+// counts if it means a listed code; else the former one returns, and the field says so. A stored code that
+// the list lacks stays, marked, until another is chosen.
+class CodeBox final : public QComboBox {
+    Q_OBJECT
+public:
+    enum class Shows { code_and_name, code }; // the open list shows both
+    explicit CodeBox(CodeList list, Shows shows = Shows::code_and_name, QWidget* parent = nullptr);
+
+    // Another list for the same code.
+    void offer(CodeList list);
+    // The last entry switches between the usual codes and all of them.
+    void add_switch();
+    // The chosen one stays in the list, which may need all of them.
+    void show_all(bool all);
+    bool shows_all() const { return all_; }
+
+    const std::string& code() const { return code_; }
+    void show_code(const std::string& code);
+    bool is_listed() const { return code_.empty() || list_.code_of(code_).has_value(); }
+
+signals:
+    // By the user.
+    void code_chosen();
+
+private:
+    void fill();
+    void show_entry();
+    void add_entry(const CodeChoice& choice);
+    void entry_chosen(int index);
+    void take(const std::string& code);
+    void settle();
+    void say_refused(const QString& typed);
+
+    CodeList list_;
+    Shows shows_;
+    std::string code_;
+    bool all_ = false;
+    bool has_switch_ = false;
+};
+
+}
