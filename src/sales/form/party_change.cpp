@@ -47,10 +47,16 @@ void take_adjustment_taxes(Json& items, const Json& from, TaxesOf which)
     }
 }
 
-// An offer only plans: its rows are nobody's money.
-std::vector<PrepaymentRow> received_payments(const EditorForm& form)
+// An offer only plans: its rows are nobody's money, unless they have come from an invoice.
+void change_payments(EditorForm& form, const EditorForm& own, bool had_no_customer)
 {
-    return form.current_doc_type == DocumentType::OFFER ? std::vector<PrepaymentRow>() : form.prepay_rows;
+    const bool is_plan = form.current_doc_type == DocumentType::OFFER;
+    if (is_plan)
+        std::erase_if(
+            form.prepay_rows, [](const auto& row) { return !trimmed(row.invoice_reference).empty(); });
+    else if (!had_no_customer || form.prepay_rows.empty())
+        form.prepay_rows
+            = own.current_doc_type == DocumentType::OFFER ? std::vector<PrepaymentRow>() : own.prepay_rows;
 }
 
 // `own`: the form as it was when the present customer had it before. What stands in a document without a
@@ -66,8 +72,7 @@ void hand_over(EditorForm& form, EditorForm own, bool had_no_customer, Files fil
         take_values(form, owner, own);
     }
     form.workflow_link_context = own.workflow_link_context;
-    if (form.current_doc_type != DocumentType::OFFER && !(had_no_customer && !form.prepay_rows.empty()))
-        form.prepay_rows = received_payments(own);
+    change_payments(form, own, had_no_customer);
     for (size_t i = 0; i < form.positions.size(); ++i) {
         const auto* row = counterpart(own, form, i);
         form.positions[i].project_ref = row ? row->project_ref : "";
