@@ -147,7 +147,7 @@ const Company* find_company(std::span<const Company> companies, const PartyKey& 
         if (!equals_ignoring_case(own, name))
             continue;
         const bool is_row = !key.id.empty() && company.company_profile_id == key.id;
-        if (const int closeness = is_row ? 3 : own == name ? 2 : 1; closeness >= closest) {
+        if (const int closeness = 1 + int(is_row) + (own == name ? 2 : 0); closeness >= closest) {
             closest = closeness;
             found = &company;
         }

@@ -58,9 +58,9 @@ Company company_from_json(const Json& record);
 Json to_json(const Company& company);
 PartyKey key_of(const Company& company);
 
-// Which company is meant, as the one that has written a document: that of the row as long as it bears the
-// name, since other versions gave a row's number twice, and so does a restored database; else the newest of
-// that name. None for a name that no company has.
+// Which company is meant, such as the one that has written a document: that of the row as long as it bears
+// the name, since rows are numbered anew when a company is restored or another database taken over; else the
+// newest of that name. Letter case counts only where names differ in nothing else.
 const Company* find_company(std::span<const Company> companies, const PartyKey& key);
 std::vector<Company> read_companies(SQLite::Database& db); // the newest last, as `find_company` takes them
 

@@ -12,21 +12,29 @@ namespace {
 struct Column {
     std::string_view target;
     std::string_view headers; // normalised, separated by blanks
+    const char* label = ""; // of those that a list is expected to have
 };
 
+// What these fill depends on the other columns.
+constexpr std::string_view FIRM = "firm";
+constexpr std::string_view PLAIN_NUMBER = "nr";
+
 constexpr Column CUSTOMER_COLUMNS[] = {
-    {"customer_number", "customer_number customer_id kundennummer kunden_nr kundennr kd_nr kdnr"},
-    {"name", "name firma firmenname"},
-    {"street", "street strasse strase"},
-    {"house_no", "house_no nr hausnr haus_nr hausnummer"},
-    {"zip", "zip plz postcode postleitzahl"},
-    {"city", "city stadt ort"},
-    {"country", "country land"},
+    {"customer_number", "customer_number customer_id kundennummer kunden_nr kundennr kd_nr kdnr",
+        "Kundennummer"},
+    {"name", "name nachname vorname_nachname", "Name"},
+    {FIRM, "firma firmenname"},
+    {"street", "street strasse strase", "Straße"},
+    {"house_no", "house_no hausnr haus_nr hausnummer"},
+    {PLAIN_NUMBER, "nr"},
+    {"zip", "zip plz postcode postleitzahl", "PLZ"},
+    {"city", "city stadt ort", "Ort"},
+    {"country", "country land", "Land"},
     {"country_code", "country_code"},
-    {"vat_id", "vat_id ust_id ustid"},
-    {"tax_no", "steuernr steuernummer tax_no"},
-    {"email", "email e_mail"},
-    {"phone", "telefon phone"},
+    {"vat_id", "vat_id ust_id ustid", "USt-IdNr."},
+    {"tax_no", "steuernr steuernummer tax_no", "Steuernummer"},
+    {"email", "email e_mail", "E-Mail"},
+    {"phone", "telefon phone", "Telefon"},
     {"fax", "fax"},
     {"website", "website"},
     {"contact_name", "contact_name ansprechpartner kontaktperson"},
@@ -34,41 +42,44 @@ constexpr Column CUSTOMER_COLUMNS[] = {
     {"contact_phone", "contact_phone"},
     {"address_addition", "address_addition"},
     {"department", "department"},
-    {"datev_debtor_number", "datev_debtor_number datev_debtor_account_no"},
+    {"datev_debtor_number", "datev_debtor_number datev_debtor_account_no debtor_number"},
     {"global_id", "global_id"},
     {"global_id_scheme", "global_id_scheme"},
     {"endpoint_id", "endpoint_id"},
     {"endpoint_scheme", "endpoint_scheme"},
     {"bank_account_holder", "bank_account_holder"},
-    {"bank_iban", "bank_iban"},
-    {"bank_bic", "bank_bic"},
+    {"bank_iban", "bank_iban iban"},
+    {"bank_bic", "bank_bic bic"},
 };
 
 constexpr Column VENDOR_COLUMNS[] = {
-    {"vendor_number", "vendor_number lieferantennummer lieferanten_nr lieferantennr kreditorennummer"},
+    {"vendor_number", "vendor_number lieferantennummer lieferanten_nr lieferantennr kreditorennummer",
+        "Lieferantennummer"},
     {"vendor_id", "vendor_id"}, // the database gives its own
-    {"name", "name firma firmenname"},
-    {"street", "street strasse"},
-    {"house_no", "house_no nr hausnr haus_nr hausnummer"},
-    {"postcode", "postcode postleitzahl plz"},
-    {"city", "city stadt ort"},
-    {"country", "country land"},
+    {"name", "name nachname vorname_nachname", "Name"},
+    {FIRM, "firma firmenname"},
+    {"street", "street strasse", "Straße"},
+    {"house_no", "house_no hausnr haus_nr hausnummer"},
+    {PLAIN_NUMBER, "nr"},
+    {"postcode", "postcode postleitzahl plz", "PLZ"},
+    {"city", "city stadt ort", "Ort"},
+    {"country", "country land", "Land"},
     {"country_code", "country_code"},
-    {"vat_id", "vat_id ust_id"},
+    {"vat_id", "vat_id ust_id", "USt-IdNr."},
     {"tax_no", "tax_no"},
     {"contact_name", "contact_name ansprechpartner kontaktperson"},
-    {"contact_email", "email e_mail contact_email"},
-    {"contact_phone", "phone telefon contact_phone"},
+    {"contact_email", "email e_mail contact_email", "E-Mail"},
+    {"contact_phone", "phone telefon contact_phone", "Telefon"},
     {"global_id", "global_id"},
     {"global_id_scheme", "global_id_scheme"},
     {"endpoint_id", "endpoint_id"},
     {"endpoint_scheme", "endpoint_scheme"},
-    {"iban", "iban"},
-    {"bic", "bic"},
+    {"iban", "iban", "IBAN"},
+    {"bic", "bic", "BIC"},
     {"bank_name", "bank_name"},
-    {"payment_terms_supplier", "payment_terms payment_terms_supplier"},
+    {"payment_terms_supplier", "payment_terms payment_terms_supplier", "Zahlungsbedingungen"},
     {"discount_terms_supplier", "discount_terms_supplier"},
-    {"datev_creditor_account_no", "creditor_number datev_creditor_account_no"},
+    {"datev_creditor_account_no", "creditor_number datev_creditor_account_no", "DATEV-Konto"},
     {"datev_creditor_number", "datev_creditor_number"},
 };
 
@@ -79,6 +90,22 @@ const Targets VENDOR_REQUIRED_COLUMNS_REDUCED = {"vendor_number", "name", "stree
 const Targets VENDOR_REQUIRED_COLUMNS_FULL
     = {"vendor_number", "name", "street", "postcode", "city", "country", "contact_email", "contact_phone",
         "datev_creditor_account_no", "iban", "bic", "vat_id", "payment_terms_supplier"};
+
+std::span<const Column> columns_of(ContactType type)
+{
+    return type == ContactType::customer ? std::span<const Column>(CUSTOMER_COLUMNS)
+                                         : std::span<const Column>(VENDOR_COLUMNS);
+}
+
+std::string_view target_of_header(ContactType type, std::string_view header)
+{
+    const auto wanted = normalize_header(header);
+    for (const auto& column : columns_of(type))
+        for (const auto& known : split(column.headers, " "))
+            if (known == wanted)
+                return column.target;
+    return {};
+}
 
 const Targets& reduced_columns(ContactType type)
 {
@@ -102,16 +129,64 @@ std::string normalize_header(std::string_view header)
     return result;
 }
 
-std::string_view target_of_header(ContactType type, std::string_view header)
+void join_names(ContactList& list)
 {
-    const auto wanted = normalize_header(header);
-    const auto columns = type == ContactType::customer ? std::span<const Column>(CUSTOMER_COLUMNS)
-                                                       : std::span<const Column>(VENDOR_COLUMNS);
-    for (const auto& column : columns)
-        for (const auto& known : split(column.headers, " "))
-            if (known == wanted)
-                return column.target;
-    return {};
+    const auto find = [&](std::string_view name) {
+        return std::ranges::find(
+            list.columns, name, [](const auto& column) { return normalize_header(column.header); });
+    };
+    const auto first = find("vorname");
+    const auto last = find("nachname");
+    if (first == list.columns.end() || last == list.columns.end() || find("name") != list.columns.end())
+        return;
+    for (auto& row : list.rows) {
+        auto name = trimmed(ContactList::cell(row, *first) + " " + ContactList::cell(row, *last));
+        row.resize(std::max(row.size(), last->index + 1));
+        row[last->index] = std::move(name);
+    }
+    last->header = first->header + " " + last->header;
+    list.columns.erase(first);
+}
+
+bool is_known_header(ContactType type, std::string_view header)
+{
+    return !target_of_header(type, header).empty();
+}
+
+HeaderMapping map_headers(ContactType type, const std::vector<std::string>& headers)
+{
+    std::vector<std::string_view> targets;
+    for (const auto& header : headers)
+        targets.push_back(target_of_header(type, header));
+    const auto find = [&](std::string_view target) {
+        const auto found = std::ranges::find(targets, target);
+        return found == targets.end() ? "" : headers[size_t(found - targets.begin())];
+    };
+
+    HeaderMapping mapping;
+    if (!find(FIRM).empty())
+        mapping.person = find("name");
+    Targets mapped;
+    for (size_t i = 0; i < headers.size(); ++i) {
+        auto target = targets[i];
+        if (target == FIRM) {
+            target = "name";
+        } else if (target == "name" && !mapping.person.empty()) {
+            target = "contact_name";
+            if (!find(target).empty())
+                continue;
+        } else if (target == PLAIN_NUMBER) {
+            const bool is_behind_street = i > 0 && targets[i - 1] == "street";
+            target = is_behind_street && find("house_no").empty() ? "house_no" : "";
+            if (!target.empty())
+                mapping.plain_number = true;
+        }
+        if (target.empty())
+            mapping.unknown.push_back(headers[i]);
+        else if (mapped.insert(target).second)
+            mapping.columns.push_back({std::string(target), headers[i]});
+    }
+    return mapping;
 }
 
 ListStructure detect_structure(ContactType type, const Targets& mapped)
@@ -120,16 +195,19 @@ ListStructure detect_structure(ContactType type, const Targets& mapped)
                                                                 : ListStructure::full;
 }
 
-std::vector<std::string> missing_required_columns(
-    ContactType type, ListStructure structure, const Targets& mapped)
+MissingColumns find_missing_columns(ContactType type, ListStructure structure, const Targets& mapped)
 {
-    const auto& required = type == ContactType::vendor && structure == ListStructure::full
+    const auto& expected = type == ContactType::vendor && structure == ListStructure::full
         ? VENDOR_REQUIRED_COLUMNS_FULL
         : reduced_columns(type);
-    std::vector<std::string> missing;
-    for (const auto target : required)
-        if (!mapped.contains(target))
-            missing.emplace_back(target);
+    MissingColumns missing;
+    for (const auto& column : columns_of(type)) {
+        if (!expected.contains(column.target) || mapped.contains(column.target))
+            continue;
+        const bool is_needed = column.target == "name" || column.target == "customer_number"
+            || column.target == "vendor_number";
+        (is_needed ? missing.needed : missing.usual).emplace_back(column.label);
+    }
     return missing;
 }
 

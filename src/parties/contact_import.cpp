@@ -2,6 +2,7 @@
 
 #include "database/reuse_statements.h"
 #include "database/store_sql.h"
+#include "foundation/letters.h"
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
@@ -105,17 +106,31 @@ bool is_written(const ContactImportRowPlan& row)
     return row.action == RowAction::create || row.action == RowAction::update;
 }
 
+// "Hauptstr. 5", "Am Tor 12 b" and "Weg 3-5" end with a house number, "Straße des 17. Juni" does not.
+bool ends_with_house_number(const std::string& street)
+{
+    auto words = split(street, " ");
+    if (words.size() > 2 && words.back().size() == 1 && is_ascii_letter(words.back().front()))
+        words.pop_back();
+    return words.size() > 1 && !words.back().empty() && is_digit(words.back().front());
+}
+
 // Turns the rows of one file into plans.
 template <class Kind>
 class Planner {
 public:
     using Record = typename Kind::Record;
 
-    Planner(const ContactList& list, const ContactImportPreview& preview, const database::SQLiteStore* store)
-        : index_(load_existing_index(Kind(), store))
+    Planner(const ContactList& list, const HeaderMapping& mapping, const database::SQLiteStore* store)
+        : index_(load_existing_index(Kind(), store)), has_plain_number_(mapping.plain_number)
     {
-        for (const auto& [target, header] : preview.mapping)
-            columns_.emplace(target, *std::ranges::find(list.columns, header, &ContactList::Column::header));
+        const auto column_of = [&](const std::string& header) {
+            return *std::ranges::find(list.columns, header, &ContactList::Column::header);
+        };
+        for (const auto& [target, header] : mapping.columns)
+            columns_.emplace(target, column_of(header));
+        if (!mapping.person.empty())
+            person_ = column_of(mapping.person);
     }
 
     ContactImportRowPlan plan(const std::vector<std::string>& cells, int row_no, DuplicateStrategy strategy)
@@ -137,17 +152,35 @@ public:
     }
 
 private:
-    std::string cell(const std::vector<std::string>& cells, const std::string& target) const
+    // Lists for spreadsheet programs have an apostrophe before what would be a formula: "'=…".
+    static std::string cell(
+        const std::vector<std::string>& cells, const ContactList::Column& column, ContactImportRowPlan& row)
     {
-        const auto column = columns_.find(target);
-        return column == columns_.end() ? std::string() : ContactList::cell(cells, column->second);
+        auto text = ContactList::cell(cells, column);
+        if (text.size() < 2 || text[0] != '\'' || std::string_view("=+-@").find(text[1]) == text.npos)
+            return text;
+        row.with_apostrophe.push_back(text);
+        return text.substr(1);
     }
 
     Record read(const std::vector<std::string>& cells, ContactImportRowPlan& row) const
     {
         Record record;
-        for (const auto& field : Kind::fields())
-            record.*field.member = cell(cells, field.name);
+        for (const auto& field : Kind::fields()) {
+            const auto column = columns_.find(field.name);
+            record.*field.member = column == columns_.end() ? "" : cell(cells, column->second, row);
+        }
+        if (person_ && record.name.empty()) {
+            record.name = cell(cells, *person_, row);
+            if (columns_.at("contact_name").header == person_->header) {
+                record.contact_name.clear();
+                row.untold.emplace_back("contact_name");
+            }
+        }
+        if (has_plain_number_ && ends_with_house_number(record.street)) {
+            record.house_no.clear();
+            row.untold.emplace_back("house_no");
+        }
 
         const auto country = text_or(record.country_code, record.country);
         const auto code = country_code_of(country);
@@ -189,7 +222,9 @@ private:
     }
 
     std::map<std::string, ContactList::Column> columns_;
+    std::optional<ContactList::Column> person_;
     ExistingIndex index_;
+    bool has_plain_number_;
     std::set<std::string> seen_numbers_;
 };
 
@@ -219,32 +254,26 @@ ContactType detect_type(const ContactList& list)
 {
     const auto known = [&](ContactType type) {
         return std::ranges::count_if(
-            list.columns, [&](const auto& column) { return !target_of_header(type, column.header).empty(); });
+            list.columns, [&](const auto& column) { return is_known_header(type, column.header); });
     };
     return known(ContactType::customer) >= known(ContactType::vendor) ? ContactType::customer
                                                                       : ContactType::vendor;
 }
 
-// Which column fills which field; the first one of each field counts. Answers the fields that are filled.
-Targets map_columns(const ContactList& list, ContactType type, ContactImportPreview& preview)
-{
-    Targets mapped;
-    for (const auto& column : list.columns) {
-        const auto target = target_of_header(type, column.header);
-        if (target.empty())
-            preview.unknown_columns.push_back(column.header);
-        else if (mapped.insert(target).second)
-            preview.mapping.push_back({std::string(target), column.header});
-    }
-    return mapped;
-}
-
-void judge_columns(
+HeaderMapping judge_columns(
     const ContactList& list, const ContactImportRequest& request, ContactImportPreview& preview)
 {
     const auto detected = detect_type(list);
     const auto type = request.expected_contact_type.value_or(detected);
-    const auto mapped = map_columns(list, type, preview);
+    std::vector<std::string> headers;
+    for (const auto& column : list.columns)
+        headers.push_back(column.header);
+    auto mapping = map_headers(type, headers);
+    preview.mapping = mapping.columns;
+    preview.unknown_columns = mapping.unknown;
+    Targets mapped;
+    for (const auto& column : preview.mapping)
+        mapped.insert(column.target);
     const auto structure = detect_structure(type, mapped);
     preview.detected_contact_type = type;
     preview.detected_structure = structure;
@@ -260,19 +289,25 @@ void judge_columns(
     if (expected != structure)
         add_issue(preview, IssueLevel::hint, "structure_mismatch",
             fmt::format("Erkannte Struktur: {} (Menü: {}).", word_of(structure), word_of(expected)));
-    if (const auto missing = missing_required_columns(type, expected, mapped); !missing.empty())
+    const auto missing = find_missing_columns(type, expected, mapped);
+    if (!missing.needed.empty())
         add_issue(preview, IssueLevel::blocker, "missing_required_columns",
-            "Fehlende Pflichtspalten: " + join(missing, ", "));
+            "Fehlende Pflichtspalten: " + join(missing.needed, ", "));
+    if (!missing.usual.empty())
+        add_issue(preview, IssueLevel::hint, "missing_columns",
+            "Diese Spalten fehlen, die Angaben bleiben leer oder wie gespeichert: "
+                + join(missing.usual, ", "));
     if (!preview.unknown_columns.empty())
         add_issue(preview, IssueLevel::hint, "unknown_columns",
             "Unbekannte Zusatzspalten werden ignoriert: " + join(preview.unknown_columns, ", "));
+    return mapping;
 }
 
-void plan_rows(const ContactList& list, const database::SQLiteStore* store, DuplicateStrategy strategy,
-    ContactImportPreview& preview)
+void plan_rows(const ContactList& list, const HeaderMapping& mapping, const database::SQLiteStore* store,
+    DuplicateStrategy strategy, ContactImportPreview& preview)
 {
     with_kind(*preview.detected_contact_type, [&]<class Kind>(Kind) {
-        Planner<Kind> planner(list, preview, store);
+        Planner<Kind> planner(list, mapping, store);
         int row_no = 1;
         for (const auto& cells : list.rows)
             preview.rows.push_back(planner.plan(cells, ++row_no, strategy));
@@ -283,14 +318,6 @@ void plan_rows(const ContactList& list, const database::SQLiteStore* store, Dupl
         for (const auto& warning : row.warnings)
             add_issue(preview, IssueLevel::warning, "row_warning", warning, row.row_no);
     }
-}
-
-// "Hauptstr. 5" ends with a house number, "Straße des 17. Juni" does not.
-bool ends_with_house_number(const std::string& street)
-{
-    const auto words = split(street, " ");
-    return words.size() > 1 && !words.back().empty() && words.back().front() >= '0'
-        && words.back().front() <= '9';
 }
 
 // Lays the columns of a file over a stored contact. What the stored contact would itself write into such a
@@ -308,13 +335,15 @@ public:
     Record over(Record stored) const
     {
         for (const auto& field : Kind::fields())
-            if (preview_.maps(field.name) && !is_composed(field.name)
+            if (tells(field.name) && !is_composed(field.name)
                 && !same(stored.*field.member, imported_.*field.member))
                 stored.*field.member = imported_.*field.member;
         lay_street(stored);
         lay_country(stored);
         if constexpr (std::is_same_v<Record, Customer>) {
-            if (preview_.maps("zip") && !same(stored.zip, imported_.zip))
+            // Lists show either of them.
+            if (tells("zip") && !same(stored.postcode, imported_.zip)
+                && !same(text_or(stored.zip, stored.postcode), imported_.zip))
                 stored.zip = stored.postcode = imported_.zip;
         } else {
             lay_datev_accounts(stored);
@@ -330,21 +359,33 @@ private:
         return std::ranges::find(COMPOSED, field) != std::end(COMPOSED);
     }
 
-    static bool same(const std::string& stored, const std::string& imported)
+    bool tells(std::string_view field) const
     {
-        if (trimmed(stored) == imported)
+        return preview_.maps(field) && std::ranges::find(row_.untold, field) == row_.untold.end();
+    }
+
+    static std::string one_line(std::string text)
+    {
+        std::erase_if(text, [](char letter) { return letter == '\n' || letter == '\r'; });
+        return trimmed(text);
+    }
+
+    bool same(const std::string& stored, const std::string& imported) const
+    {
+        if (stored == imported)
             return true;
-        auto one_line = stored;
-        std::erase_if(one_line, [](char letter) { return letter == '\n' || letter == '\r'; });
-        return trimmed(one_line) == imported;
+        const auto text = one_line(stored);
+        const auto& own = row_.with_apostrophe; // it may be the contact's own
+        return text == one_line(imported)
+            || (text == "'" + imported && std::ranges::find(own, text) != own.end());
     }
 
     void lay_street(Record& stored) const
     {
         if (!preview_.maps("street") || same(stored.street, imported_.street))
             return;
-        if (!preview_.maps("house_no")) {
-            if (same(trimmed(stored.street) + " " + trimmed(stored.house_no), imported_.street))
+        if (!tells("house_no")) {
+            if (same(stored.street + " " + stored.house_no, imported_.street))
                 return;
             if (ends_with_house_number(imported_.street))
                 stored.house_no.clear();
@@ -477,10 +518,12 @@ private:
     {
         if (before && strategy_ == DuplicateStrategy::skip)
             return RowAction::skip;
-        if (before)
-            Kind::write(db, Overlay<Kind>(preview_, row).over(*before), before);
-        else
+        if (before) {
+            if (const auto record = Overlay<Kind>(preview_, row).over(*before); record != *before)
+                Kind::write(db, record, before);
+        } else {
             Kind::write(db, std::get<Record>(row.payload), nullptr);
+        }
         return before ? RowAction::update : RowAction::create;
     }
 
@@ -550,8 +593,9 @@ ContactImportPreview ContactsImportService::build_preview(const ContactImportReq
         add_issue(preview, IssueLevel::blocker, "missing_header", "Datei enthält keine Header-Zeile.");
         return preview;
     }
-    judge_columns(list, request, preview);
-    plan_rows(list, store_.get(), request.duplicate_strategy, preview);
+    join_names(list);
+    const auto mapping = judge_columns(list, request, preview);
+    plan_rows(list, mapping, store_.get(), request.duplicate_strategy, preview);
     recompute_counters(preview);
     return preview;
 }

@@ -53,7 +53,7 @@ ContactList read_csv_list(const std::filesystem::path& path)
         throw std::runtime_error("Die Datei ist keine Textdatei.");
 
     ContactList list;
-    auto rows = read_csv(*text, detect_csv_separator(*text, ";,"));
+    auto rows = read_csv(*text, detect_csv_separator(*text));
     if (rows.empty())
         return list;
     list.columns = read_headers(rows.front().fields);

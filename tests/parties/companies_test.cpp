@@ -66,7 +66,7 @@ TEST_F(CompaniesTest, BringsDeletedProfilesBack)
     run("UPDATE suppliers SET name = 'MUSTER'");
     companies_.restore_company(deleted_row());
     EXPECT_EQ(companies_.find_company({.name = "MUSTER"})->iban, "DE2");
-    EXPECT_EQ(companies_.find_company({.name = "Muster"})->iban, "DE1");
+    EXPECT_EQ(companies_.find_company({.id = id, .name = "Muster"})->iban, "DE1");
     EXPECT_EQ(texts(select("SELECT * FROM suppliers"), "new \"column"), (std::vector<std::string>{"x", "x"}));
     EXPECT_TRUE(companies_.list_deleted_companies().empty());
 }

@@ -8,6 +8,8 @@
 #include "platform/file.h"
 #include "support/store_fixture.h"
 
+#include <fmt/format.h>
+
 namespace orvedo::parties {
 namespace {
 
@@ -77,14 +79,15 @@ TEST_F(ContactImportTest, JudgesAFileByItsHeaders)
         {"a.csv", std::string(CUSTOMER_HEADER) + ";Fax;Notiz", type, ListStructure::reduced,
             {"structure_mismatch", "unknown_columns"}, type, full},
         {"a.csv", vendor_header, type, {},
-            {"contact_type_mismatch", "missing_required_columns", "unknown_columns"}, type,
+            {"contact_type_mismatch", "missing_required_columns", "missing_columns", "unknown_columns"}, type,
             ListStructure::reduced},
         {"a.csv", vendor_header + ",iban", {}, ListStructure::reduced, {"structure_mismatch"},
             ContactType::vendor, full},
-        {"a.csv", vendor_header + ",iban", {}, full, {"missing_required_columns"}, ContactType::vendor, full},
-        {"a.csv", "Name;Land", {}, {}, {"missing_required_columns"}, type, ListStructure::reduced},
+        {"a.csv", vendor_header + ",iban", {}, full, {"missing_columns"}, ContactType::vendor, full},
+        {"a.csv", "Name;Land", {}, {}, {"missing_required_columns", "missing_columns"}, type,
+            ListStructure::reduced},
         {"a.csv", "Farbe;Form\nrot;rund", {}, {},
-            {"unknown_header_schema", "missing_required_columns", "unknown_columns"}, type,
+            {"unknown_header_schema", "missing_required_columns", "missing_columns", "unknown_columns"}, type,
             ListStructure::reduced},
         {"a.csv", "\n" + std::string(CUSTOMER_HEADER), {}, {}, {"missing_header"}, {}, {}},
         {"a.csv", "", {}, {}, {"missing_header"}, {}, {}},
@@ -144,7 +147,10 @@ TEST_F(ContactImportTest, ReadsWhatSpreadsheetProgramsWrite)
 {
     const auto text = std::string(CUSTOMER_HEADER)
         + "\r\nK1;\"Müller; \"\"Söhne\"\"\";Gänsweg 3;01067;Döbeln;Österreich;;;a@b.de;\r\n";
-    const std::string encodings[] = {text, with_byte_order_mark(text), to_windows_1252(text)};
+    std::string utf16 = "\xFF\xFE"; // with tabs, as "Unicode-Text" is saved
+    for (const char32_t letter : to_code_points(replace_all(replace_all(text, ";", "\t"), "\t \"", "; \"")))
+        utf16 += {static_cast<char>(letter & 0xFF), static_cast<char>(letter >> 8)};
+    const std::string encodings[] = {text, with_byte_order_mark(text), to_windows_1252(text), utf16};
     Customer expected{.customer_number = "K1",
         .name = "Müller; \"Söhne\"",
         .street = "Gänsweg 3",
@@ -192,6 +198,42 @@ TEST_F(ContactImportTest, ReadsListsOfOtherPrograms)
     const auto vendor = vendors_.get_vendor_by_number("7").value();
     EXPECT_EQ(
         vendor.name + vendor.contact_name + vendor.house_no + vendor.contact_phone, "Holz AGEva Löb3a0731");
+}
+
+TEST_F(ContactImportTest, FindsNameContactAndHouseNumberWhereverTheyStand)
+{
+    const struct {
+        const char *header, *row;
+        const char* expected; // name, contact, street and house number
+        std::vector<std::string> unknown = {};
+    } cases[] = {
+        {"Nr.;Kundennummer;Firma;Straße", "9;K1;Holz AG;Hauptstr. 5", "Holz AG||Hauptstr. 5|", {"Nr."}},
+        {"Kundennummer;Firma;Straße;Nr.", "K1;Holz AG;Hauptstr.;5", "Holz AG||Hauptstr.|5"},
+        {"Kundennummer;Firma;Straße;Nr.", "K1;Holz AG;Hauptstr. 5 a;1", "Holz AG||Hauptstr. 5 a|"},
+        {"Kundennummer;Firma;Straße;Nr.;Hausnr.", "K1;Holz AG;Weg;1;7", "Holz AG||Weg|7", {"Nr."}},
+        {"Kundennummer;Name;Firma", "K1;Eva Löb;Holz AG", "Holz AG|Eva Löb||"},
+        {"Kundennummer;Name;Firma", "K1;Eva Löb;", "Eva Löb|||"},
+        {"Kundennummer;Firma;Name;Ansprechpartner", "K1;Holz AG;Zweig;Ast", "Holz AG|Ast||"},
+        {"Kundennummer;Nachname;Vorname", "K1;Löb;Eva", "Eva Löb|||"},
+        {"Kundennummer;Vorname;Nachname;Firma", "K1;Eva;Löb;Holz AG", "Holz AG|Eva Löb||"},
+        {"Kundennummer;Vorname;Name", "K1;Eva;Eva Löb", "Eva Löb|||", {"Vorname"}},
+    };
+    for (const auto& [header, row, expected, unknown] : cases) {
+        const auto preview
+            = service_.build_preview({.file_path = file(fmt::format("{}\r\n{}\r\n", header, row))});
+        EXPECT_EQ(preview.unknown_columns, unknown) << header;
+        EXPECT_FALSE(preview.has_blockers) << header;
+        const auto& read = std::get<Customer>(preview.rows.at(0).payload);
+        EXPECT_EQ(join({read.name, read.contact_name, read.street, read.house_no}, "|"), expected)
+            << header << " " << row;
+    }
+    customers_.upsert_customer(
+        {.customer_number = "K1", .name = "Eva Löb", .phone = "'+49 (mobil)", .contact_name = "Herr Löb"});
+    import(file("Kundennummer;Firma;Name;IBAN;BIC;Telefon\r\nK1;;Eva Löb;DE02;BYLA;+49 (mobil)\r\n"));
+    const auto customer = customers_.find_customer("K1").value();
+    EXPECT_EQ(customer.contact_name, "Herr Löb") << "the row says nothing about him";
+    EXPECT_EQ(customer.bank_iban + customer.bank_bic, "DE02BYLA");
+    EXPECT_EQ(customer.phone, "+49 (mobil)") << "mends what a former import has left";
 }
 
 TEST_F(ContactImportTest, KeepsWhatTheFileHasNoColumnFor)

@@ -1,4 +1,4 @@
-#include "parties/vendors.h"
+#include "parties/vendor_proposal.h"
 
 #include "support/store_fixture.h"
 
@@ -34,6 +34,19 @@ TEST_F(VendorsTest, SavesAVendorUnderItsNumber)
     EXPECT_EQ(vendors_.get_vendor_by_id(std::to_string(stored.id)).value().name, "Holz");
     EXPECT_EQ(texts(select("SELECT * FROM change_journal"), "operation"),
         (std::vector<std::string>{"UPSERT", "DELETE", "UPSERT", "UPSERT"}));
+}
+
+TEST_F(VendorsTest, KnowsWhoHasSentAnInvoiceByVatIdElseByName)
+{
+    vendors_.upsert_vendor({.vendor_number = "L1", .name = "Müller GmbH", .vat_id = "DE 111"});
+    vendors_.upsert_vendor({.vendor_number = "L2", .name = "Holz"});
+    const struct {
+        const char *name, *vat_id, *known;
+    } cases[] = {{"Müller GmbH", "de111", "L1"}, {"Müller GmbH", "DE222", ""}, {"MÜLLER GMBH", "", "L1"},
+        {"Müller Bau GmbH", "DE111", "L1"}, {"holz", "DE333", "L2"}, {"", "", ""}};
+    for (const auto& [name, vat_id, known] : cases)
+        EXPECT_EQ(find_vendor(vendors_, {.vendor_number = "IN-1", .name = name, .vat_id = vat_id}), known)
+            << name << " " << vat_id;
 }
 
 }

@@ -51,17 +51,17 @@ std::string amount_text(double amount)
 
 std::string csv_text(const ListTable& table)
 {
-    return render_csv(table, as_is);
+    return render_csv(table, without_formula);
 }
 
 std::string to_csv(const ListTable& table)
 {
-    return with_byte_order_mark(render_csv(table, without_formula));
+    return with_byte_order_mark(csv_text(table));
 }
 
 std::string to_exact_csv(const ListTable& table)
 {
-    return with_byte_order_mark(csv_text(table));
+    return with_byte_order_mark(render_csv(table, as_is));
 }
 
 std::string to_xlsx(const ListTable& table, const XlsxSheet& sheet)

@@ -19,8 +19,10 @@ struct ListTable {
 // An amount unrounded with a point: "119.0", "12.5".
 std::string amount_text(double amount);
 
+// For spreadsheet programs, which would run a text that begins like a formula: it gets an apostrophe, which
+// the import of contacts drops.
 std::string csv_text(const ListTable& table);
-// For spreadsheet programs: with byte-order mark, so that they read the umlauts, and without formulas.
+// The same with byte-order mark, by which they read the umlauts.
 std::string to_csv(const ListTable& table);
 // For programs that compare or book what they read: every text as it is.
 std::string to_exact_csv(const ListTable& table);

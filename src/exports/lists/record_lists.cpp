@@ -78,7 +78,7 @@ void write_spreadsheet(const ExportJob& job, const ListTable& table, const char*
     writer.finish();
 }
 
-// Read back by imports: exact and without byte-order mark.
+// Read by other programs, too: without byte-order mark.
 void write_plain_csv(const ExportJob& job, const ListTable& table)
 {
     job.check_cancelled();

@@ -55,7 +55,7 @@ std::optional<StatementFormat> detect_statement_format(
         if (std::ranges::find(format.extensions, extension) != format.extensions.end())
             return format.format;
 
-    std::string head(bytes.substr(0, 4096));
+    auto head = decode_text(bytes.substr(0, 4096)).value_or(std::string(bytes.substr(0, 4096)));
     std::ranges::transform(head, head.begin(), [](unsigned char letter) { return std::toupper(letter); });
     const auto has = [&](std::string_view part) { return head.find(part) != std::string::npos; };
     if (has("<BKTOCSTMRSTMT") || has("<NTRY>"))

@@ -3,6 +3,7 @@
 #include "foundation/text.h"
 
 #include <algorithm>
+#include <unicode/utf16.h>
 #include <unicode/utf8.h>
 
 namespace orvedo {
@@ -32,6 +33,28 @@ std::optional<std::string> from_windows_1252(std::string_view bytes)
     return from_code_points(text);
 }
 
+std::optional<std::string> from_utf16(std::string_view bytes, bool big_endian)
+{
+    if (bytes.size() % 2 != 0)
+        return std::nullopt;
+    std::u16string units;
+    units.reserve(bytes.size() / 2);
+    for (size_t at = 0; at < bytes.size(); at += 2) {
+        const auto high = static_cast<unsigned char>(bytes[big_endian ? at : at + 1]);
+        const auto low = static_cast<unsigned char>(bytes[big_endian ? at + 1 : at]);
+        units += static_cast<char16_t>(high << 8 | low);
+    }
+    std::u32string text;
+    for (size_t at = 0; at < units.size();) {
+        UChar32 letter = 0;
+        U16_NEXT(units.data(), at, units.size(), letter);
+        if (U_IS_SURROGATE(letter))
+            return std::nullopt;
+        text += static_cast<char32_t>(letter);
+    }
+    return from_code_points(text);
+}
+
 char to_byte(char32_t letter)
 {
     if (letter < FIRST_SPECIAL || (letter >= FIRST_LATIN && letter <= 0xFF))
@@ -55,6 +78,11 @@ bool is_utf8(std::string_view bytes)
 
 std::optional<std::string> decode_text(std::string_view bytes)
 {
+    constexpr std::string_view LITTLE_ENDIAN_MARK = "\xFF\xFE";
+    constexpr std::string_view BIG_ENDIAN_MARK = "\xFE\xFF";
+    for (const auto mark : {LITTLE_ENDIAN_MARK, BIG_ENDIAN_MARK})
+        if (bytes.starts_with(mark))
+            return from_utf16(bytes.substr(mark.size()), mark == BIG_ENDIAN_MARK);
     if (!is_utf8(bytes))
         return from_windows_1252(bytes);
     if (bytes.starts_with(BYTE_ORDER_MARK))

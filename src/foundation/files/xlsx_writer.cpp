@@ -62,7 +62,9 @@ void XlsxWriter::add_row(const std::vector<XlsxCell>& cells)
 void XlsxWriter::write(std::uint16_t column, const std::string& text, lxw_format* format)
 {
     constexpr size_t LONGEST_CELL = 32'767; // spreadsheet programs hold no more characters
-    check(worksheet_write_string(sheet_, row_, column, first_characters(text, LONGEST_CELL).c_str(), format));
+    // "_x000D_" would be read as the character that it names.
+    const auto escaped = replace_all(first_characters(text, LONGEST_CELL), "_x", "_x005F_x");
+    check(worksheet_write_string(sheet_, row_, column, escaped.c_str(), format));
     measure(column, text);
 }
 

@@ -211,8 +211,11 @@ long long ChainAccount::missing_of(
         + TOLERANCE;
     // A credit note that is written later may have been deducted before.
     for (const auto claim : {asked, due})
-        if (const auto missing = claim - in_time; missing > 0 && missing <= offered)
-            return missing - late;
+        if (const auto missing = claim - in_time; missing + bank_fees_ > 0 && missing <= offered) {
+            // What was paid beyond the reduced sum is for the bank's fees first.
+            const auto left = missing - late;
+            return std::max(left, std::min(offered - TOLERANCE, left + bank_fees_));
+        }
     return 0;
 }
 

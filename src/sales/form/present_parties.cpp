@@ -103,9 +103,10 @@ std::optional<PresentCompany> present_company(const database::SQLiteStore* store
 
 PartyKey customer_key(const PartyForms& forms)
 {
+    const auto& known = forms.filled_buyer.name.empty() ? forms.buyer : forms.filled_buyer;
     return {trimmed(forms.buyer.customer_number), forms.selected_customer_id,
         text_or(forms.selected_customer, trimmed(forms.buyer.name)), forms.filled_buyer.city,
-        parties::key_of(customer_from_form(forms.filled_buyer)).address};
+        parties::key_of(customer_from_form(known)).address};
 }
 
 PartyKey company_key(const PartyForms& forms)

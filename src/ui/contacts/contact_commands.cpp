@@ -71,21 +71,32 @@ void ContactCommands::start_invoice()
     }
     attempt(parent_, {TITLE, "Kundenkontext konnte nicht gesetzt werden:\n"}, [&] {
         auto* editor = app_.document_editor();
-        if (!editor || !app_.confirm_discard_if_needed("Neue Rechnung"))
+        const auto repo = app_.repositories().repo();
+        if (!editor || !repo)
+            return;
+        // The open document must not make room for one that he can't get.
+        const auto customer = parties::Customers(*repo).find_meant_customer(key_of(*contact.customer()));
+        if (!customer || customer->is_deleted) {
+            notify_warning(TITLE,
+                to_qt(fmt::format("Der Kunde „{}“ ist {}.", contact.name(),
+                    customer ? "archiviert. Bitte stellen Sie ihn zuerst wieder her"
+                             : "nicht mehr gespeichert")),
+                parent_);
+            return;
+        }
+        if (!app_.confirm_discard_if_needed("Neue Rechnung"))
             return;
         app_.new_invoice("INVOICE", false);
-        // Two customers may share a name: only one who has no number is chosen by it.
-        if (!trimmed(contact.number()).empty()) {
-            if (!editor->choose_customer(to_qt(contact.number()))) {
-                notify_warning(
-                    TITLE, to_qt("Der Kunde " + contact.number() + " ist nicht mehr gespeichert."), parent_);
-                return;
-            }
-        } else if (auto* parties = app_.neighbour<PartyAccess>()) {
-            parties->select_customer(key_of(*contact.customer()));
+        // Two customers may share a name: only one who has no number is chosen by his row.
+        const auto number = trimmed(customer->customer_number);
+        if (!number.empty() && !editor->choose_customer(to_qt(number))) {
+            notify_warning(TITLE, "Der Kunde ist inzwischen nicht mehr gespeichert.", parent_);
+            return;
         }
-        on_status(to_qt(fmt::format(
-            "Kundenkontext für neue Rechnung gesetzt: {} ({})", contact.name(), contact.number())));
+        if (auto* parties = number.empty() ? app_.neighbour<PartyAccess>() : nullptr)
+            parties->select_customer(key_of(*customer));
+        on_status(
+            to_qt(fmt::format("Kundenkontext für neue Rechnung gesetzt: {} ({})", customer->name, number)));
     });
 }
 

@@ -90,7 +90,7 @@ TEST(ListTable, HoldsNoFormulas)
     for (const auto& [text, cell] : cases) {
         const ListTable table{{"name"}, {{std::string(text)}}};
         EXPECT_THAT(read_csv(*decode_text(to_csv(table))).at(1).fields, ElementsAre(cell)) << text;
-        EXPECT_THAT(read_csv(csv_text(table)).at(1).fields, ElementsAre(text)) << "imports read it back";
+        EXPECT_THAT(read_csv(*decode_text(to_exact_csv(table))).at(1).fields, ElementsAre(text));
     }
 }
 
@@ -167,7 +167,7 @@ TEST_F(ListsTest, WriteJournalAndCustomersAsTheTargetSays)
 
     work.target = target_ / "kunden.csv";
     export_customers(work, CustomerFields::reduced);
-    EXPECT_THAT(test::read_text(work.target), HasSubstr("\r\nK-1;=SUMME(A1);;20459;Hamburg;DE;;;;\r\n"));
+    EXPECT_THAT(test::read_text(work.target), HasSubstr("\r\nK-1;'=SUMME(A1);;20459;Hamburg;DE;;;;\r\n"));
     export_customers(work, CustomerFields::full);
     EXPECT_THAT(test::read_text(work.target), HasSubstr(";phone;address_addition;bank_account_holder;"));
     work.target = target_ / "kunden.xlsx";

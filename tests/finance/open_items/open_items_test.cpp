@@ -154,7 +154,10 @@ TEST_F(OpenItemsTest, ADiscountGoesWithThePaymentThatTookIt)
         = {{"returned, paid late", {{"2026-03-05", 98}, {"2026-03-09", -98}, {"2026-04-20", 98}}, 2},
             {"paid twice", {{"2026-03-05", 98}, {"2026-03-06", 98}, {"2026-03-20", -98}}, 0},
             {"paid twice, late", {{"2026-03-05", 98}, {"2026-04-06", 98}, {"2026-04-20", -98}}, 0},
-            {"rest paid", {{"2026-03-05", 98}, {"2026-04-06", 2}}, 0}};
+            {"rest paid", {{"2026-03-05", 98}, {"2026-04-06", 2}}, 0},
+            {"bank's fee open", {{"2026-03-05", 98}, {"2026-03-06", -101.5}, {"2026-03-08", 98}}, 3.5},
+            {"bank's fee paid",
+                {{"2026-03-05", 98}, {"2026-03-06", -101.5}, {"2026-03-08", 98}, {"2026-03-09", 3.5}}, 0}};
     for (const auto& [number, payments, open] : cases) {
         auto document = invoice(number, 100); // issued on March 1
         document["payment"]["terms_text"] = "#SKONTO#TAGE=7#PROZENT=2.00#";

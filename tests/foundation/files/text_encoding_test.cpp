@@ -16,6 +16,15 @@ TEST(TextEncoding, ReadsUtf8ElseWindows1252)
     EXPECT_EQ(decode_text("PNG\x81\x8D"), std::nullopt);
 }
 
+TEST(TextEncoding, ReadsUtf16ByItsMark)
+{
+    using namespace std::string_view_literals;
+    EXPECT_EQ(decode_text("\xFF\xFE\xF6\0;\0\x3D\xD8\0\xDE"sv), "ö;😀");
+    EXPECT_EQ(decode_text("\xFE\xFF\0\xF6\0;"sv), "ö;");
+    EXPECT_EQ(decode_text("\xFF\xFE\xF6"sv), std::nullopt);
+    EXPECT_EQ(decode_text("\xFF\xFE\x3D\xD8"sv), std::nullopt) << "half a character";
+}
+
 TEST(TextEncoding, WritesWindows1252)
 {
     EXPECT_EQ(to_windows_1252("Größe – 5 € → Łódź"),

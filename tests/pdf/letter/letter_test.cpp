@@ -160,4 +160,22 @@ TEST(Letter, ListsTheClaimsOfADunning)
     EXPECT_EQ(payment_row(letter, "Bedingungen"), "") << "a second deadline";
 }
 
+TEST(Letter, AddsUpForWhoHasPaidAPart)
+{
+    auto dunning = test::sample_dunning_context();
+    dunning["dunning"].update({{"open_amount", 2788.83}, {"paid_amount", 1856.88}, {"bank_fee_amount", 3.5},
+        {"interest_amount", 0.0}, {"total_due", 2793.83}});
+    const auto letter = letter_of(dunning, LetterKind::dunning);
+    EXPECT_THAT(column(letter["claims"], "claim"),
+        ElementsAre(
+            "Rechnung RE-2026-0148", "Bereits gezahlt", "Rücklastschriftgebühr", "Noch offen", "Mahngebühr"));
+    EXPECT_THAT(column(letter["claims"], "amount"),
+        ElementsAre("4.642,21", "\u22121.856,88", "3,50", "2.788,83", "5,00"));
+
+    dunning["dunning"].update({{"bank_fee_amount", 0.0}, {"fee_amount", 0.0}, {"total_due", 2788.83}});
+    const auto english = letter_of(dunning, LetterKind::dunning, "en");
+    EXPECT_THAT(column(english["claims"], "claim"), ElementsAre("Invoice RE-2026-0148", "Already paid"));
+    EXPECT_EQ(english["totals"][0]["amount"], "2,788.83");
+}
+
 }
