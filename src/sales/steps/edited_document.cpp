@@ -116,7 +116,7 @@ void EditedDocument::change_type(
     if (former_type_ && former_type_->form.current_doc_type == doc_type)
         return change_type_back(parties);
     if (!former_type_)
-        former_type_ = FormerType{form_, state_.dirty, {}};
+        former_type_ = FormerType{form_, parties, state_.dirty, {}};
     forget_stored_version(); // that one has the former type
     if (!form_.edit_mode)
         form_.doc_number.clear();
@@ -131,19 +131,21 @@ void EditedDocument::change_type(
 
 void EditedDocument::change_type_back(const PartyForms& parties)
 {
-    const auto [former, was_dirty, begun] = *std::exchange(former_type_, std::nullopt);
+    const auto [former, former_parties, was_dirty, begun] = *std::exchange(former_type_, std::nullopt);
     const auto take_back = [&](auto member) {
         if (form_.*member == begun.*member)
             form_.*member = former.*member;
     };
     for_each_value(Owner::type, take_back);
-    take_back(&EditorForm::prepay_rows);
+    // Money received is the former customer's, a plan nobody's.
+    if (former.current_doc_type == DocumentType::OFFER || !is_taken_from_customer(former_parties, parties))
+        take_back(&EditorForm::prepay_rows);
     for (const auto member : {&EditorForm::current_doc_type, &EditorForm::current_doc_id,
              &EditorForm::last_saved_snapshot_id, &EditorForm::last_saved_doc_number, &EditorForm::doc_number,
              &EditorForm::proposed_number, &EditorForm::status})
         form_.*member = former.*member;
     form_.small_business = former.small_business;
-    state_.dirty = was_dirty || form_ != former || (can_edit() && parties != parties_);
+    state_.dirty = was_dirty || form_ != former || (can_edit() && parties != former_parties);
 }
 
 bool EditedDocument::adjust_texts(const std::function<bool(EditorForm&)>& change)

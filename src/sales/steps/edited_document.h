@@ -76,6 +76,7 @@ private:
     // The document before its type was changed.
     struct FormerType {
         EditorForm form;
+        PartyForms parties;
         bool dirty = false;
         EditorForm begun; // as the present type has begun
     };

@@ -107,6 +107,22 @@ TEST_F(EditedDocumentTest, ATypeChangedBackGivesTheStoredDocumentBack)
     EXPECT_FALSE(document_.is_saved());
 }
 
+TEST_F(EditedDocumentTest, ATypeChangedBackBringsNoMoneyOfAnotherCustomer)
+{
+    EditorForm form;
+    form.current_doc_type = "OC";
+    form.prepay_rows = {{.description = "Anzahlung"}};
+    document_.begin(form);
+    PartyForms meier, schulze;
+    fill_buyer(meier, {.customer_number = "1", .name = "Meier"});
+    fill_buyer(schulze, {.customer_number = "2", .name = "Schulze"});
+    const DocTexts texts("de");
+    document_.change_type("INVOICE", meier, texts, true);
+    document_.change_customer(meier, schulze, Files::go);
+    document_.change_type("OC", schulze, texts, true);
+    EXPECT_TRUE(document_.form().prepay_rows.empty());
+}
+
 TEST_F(EditedDocumentTest, ACancellationTakesOverWhatItCancels)
 {
     const auto issue = [&](const char* number, bool small_business) {
