@@ -157,7 +157,7 @@ FieldGroup identification(auto& record)
 {
     return {"Identifikation (E-Rechnung)",
         {
-            {"global_id", "Globale ID *", record.global_id, "global_id"},
+            {"global_id", "Leitweg-ID / Globale ID *", record.global_id, "global_id"},
             {"global_id_scheme", "Globale ID Schema *", record.global_id_scheme, "global_id_scheme",
                 Kind::id_scheme},
             {"endpoint_id", "Endpoint-ID *", record.endpoint_id, "endpoint_id"},

@@ -498,6 +498,9 @@ void EInvoiceForm::show_findings()
         return fields_.show_findings({});
     const auto findings = check();
     fields_.show_findings(findings);
+    if (const auto build = build_document(); build.ok())
+        header_->show_usual_reference(
+            einvoice::buyer_reference(build.snapshot, format_of(choices_, einvoice::OutputKind::xrechnung)));
     for (const int row : std::exchange(marked_rows_, {}))
         positions_->set_row_validation_status(row, {}, Severity::neutral);
     for (const auto& finding : findings)

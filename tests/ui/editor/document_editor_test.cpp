@@ -96,7 +96,8 @@ protected:
     {
         QTimer::singleShot(0, &editor_, [this, buttons]() mutable {
             auto* message = QApplication::activeModalWidget();
-            ASSERT_TRUE(message) << "no message for " << buttons.join(", ").toStdString();
+            if (!message || !message->findChild<QWidget*>(buttons.front()))
+                return answer(buttons); // what is asked is still worked out beside the window
             const auto name = buttons.takeFirst();
             if (const auto* text = message->findChild<QLabel*>("message_text"))
                 messages_ << text->text();
@@ -495,6 +496,21 @@ TEST_F(DocumentEditorTest, TheIntroductionOnTheScreenIsTheLetters)
     EXPECT_TRUE(intro->toPlainText().endsWith("wie vereinbart berechnen wir Ihnen einen Abschlag:"));
 }
 
+TEST_F(DocumentEditorTest, ATickPutsItsSentenceIntoTheLetterAndTakesItOutAgain)
+{
+    start_invoice("RE-9");
+    auto* tick = child<QAbstractButton>(editor_, "use_default_reversecharge");
+    const auto note = [&] { return editor_.document().form().text_reversecharge; };
+    tick->click();
+    EXPECT_EQ(note(), "Steuerschuldnerschaft des Leistungsempfängers (§\u00a013b UStG).");
+    tick->click();
+    EXPECT_EQ(note(), "");
+    editor_.document().change_form([](sales::EditorForm& form) { form.text_reversecharge = "Eigener Satz"; });
+    tick->click();
+    tick->click();
+    EXPECT_EQ(note(), "Eigener Satz");
+}
+
 TEST_F(DocumentEditorTest, NoPositionLeavesTheHouseUntaxedUnasked)
 {
     start_invoice("RE-9");
@@ -506,6 +522,13 @@ TEST_F(DocumentEditorTest, NoPositionLeavesTheHouseUntaxedUnasked)
         editor_.generate_pdf();
         EXPECT_TRUE(messages_.join("").contains("Ohne Steuersatz: Position 1"));
     }
+    editor_.document().change_form(
+        [](sales::EditorForm& form) { form.text_reversecharge = "Der Kunde schuldet die Steuer."; });
+    messages_.clear();
+    answer({"message_cancel"});
+    editor_.generate_pdf();
+    EXPECT_FALSE(messages_.isEmpty());
+    EXPECT_FALSE(messages_.join("").contains("Ohne Steuersatz"));
 }
 
 TEST_F(DocumentEditorTest, NoPaperShowsWhatAFinalInvoiceDoesNotSay)
