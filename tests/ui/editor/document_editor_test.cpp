@@ -471,6 +471,10 @@ TEST_F(DocumentEditorTest, AnIssuedLetterKeepsTheLookOfThatDay)
     EXPECT_NE(stored("RE-9", "meta.issued_at"), "");
 
     choose("Custom");
+    const auto version = stored("RE-9", "meta.snapshot_id");
+    ASSERT_TRUE(editor_.save());
+    EXPECT_EQ(app_.notices.last(), "Das Dokument ist bereits gespeichert.");
+    EXPECT_EQ(stored("RE-9", "meta.snapshot_id"), version) << "the archive has its PDF";
     auto document = *repository_->load_document("INVOICE", "RE-9");
     take_present_look(document, app_);
     EXPECT_EQ(text_at(document, "settings.pdf_theme"), "Standard");

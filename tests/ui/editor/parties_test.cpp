@@ -6,9 +6,11 @@
 #include "foundation/legacy/core_files.h"
 #include "parties/companies.h"
 #include "parties/customers.h"
+#include "sales/form/form_fields.h"
 #include "sales/form/form_presets.h"
 #include "sales/form/preset_files.h"
 #include "sales/rules/draft.h"
+#include "sales/steps/follow_up.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contacts/contact_commands.h"
 #include "ui/contacts/contact_editing.h"
@@ -354,4 +356,63 @@ TEST_F(AnyOrderOfSaving, StoresTheOneFieldThatWasTyped)
     for (const auto& preset : read_suppliers())
         accounts.insert(text_at(preset, "profile_name") + text_at(preset, "iban"));
     EXPECT_TRUE(accounts.contains("StandardDE2") && accounts.contains("ZweitkontoDE7"));
+}
+
+// By each road that leads from one customer to another.
+TEST_F(EditorParties, NothingOfOneCustomerIsLeftInAnothersDocument)
+{
+    for (const char* name : {"Meier", "Schulze"})
+        parties::Customers(*app_.store)
+            .upsert_customer({.customer_number = std::string("K-") + name, .name = name});
+    const auto choose_customer = [&](const char* name) {
+        return ui::test::accept_messages(
+            [&] { select_customer(editor_->document(), {.number = std::string("K-") + name}); },
+            "message_cancel"); // his files do not stay
+    };
+    const auto expect_nothing_of_meier = [&](const char* road) {
+        auto& document = editor_->document();
+        EXPECT_EQ(document.parties().buyer.name, "Schulze") << road;
+        document.change_form([](sales::EditorForm& form) { form.doc_number = "1"; });
+        const auto snapshot = document.build_document().snapshot.dump();
+        EXPECT_EQ(snapshot.find("Meier"), std::string::npos) << road;
+        EXPECT_TRUE(document.form().workflow_link_context.empty()) << road;
+    };
+
+    editor_->new_document("OC");
+    choose_customer("Meier");
+    editor_->document().change_form([](sales::EditorForm& form) {
+        for (const auto owner : {sales::Owner::customer, sales::Owner::job})
+            sales::for_each_value(owner, [&](auto member) { form.*member = "von Meier"; });
+        form.invoice_preceding_date = "2026-01-07";
+        form.payment_method = "59 - SEPA-Lastschrift";
+        form.attachments_list = Json::array({"Meier.pdf"});
+        form.prepay_rows = {{.description = "Anzahlung Meier"}};
+        form.doc_number = "AB-7";
+    });
+    ASSERT_TRUE(editor_->save());
+    const auto stored = *repository_->load_document("OC", "AB-7");
+    const auto preset = sales::collect_preset_data(editor_->document().form(), editor_->document().parties());
+    sales::PresetFolder(get_preset_dir(PresetKind::oc)).write("Auftrag", preset);
+
+    EXPECT_NE(choose_customer("Schulze").find("Meier.pdf"), std::string::npos) << "asked before they stay";
+    expect_nothing_of_meier("another customer");
+    choose_customer("Meier");
+    EXPECT_EQ(editor_->document().form().po_ref, "von Meier") << "it was the right one";
+
+    ASSERT_TRUE(editor_->open_draft(sales::SalesRepository::build_template_from_snapshot(stored)));
+    choose_customer("Schulze");
+    EXPECT_NE(editor_->document().form().doc_number.find("KSCHULZE"), std::string::npos)
+        << editor_->document().form().doc_number;
+    expect_nothing_of_meier("template");
+    ASSERT_TRUE(editor_->open_draft(sales::build_follow_up(stored, {"OC", "AB-7", "INVOICE"})));
+    choose_customer("Schulze");
+    expect_nothing_of_meier("follow-up");
+    editor_->new_document("OC");
+    load_preset(editor_->document(), "Auftrag");
+    choose_customer("Schulze");
+    expect_nothing_of_meier("preset");
+    ASSERT_TRUE(editor_->save());
+    const auto copy = *repository_->load_document("OC", "1");
+    ASSERT_TRUE(editor_->open_draft(sales::build_follow_up(copy, {"OC", "1", "INVOICE"})));
+    EXPECT_EQ(editor_->document().build_document().snapshot.dump().find("Meier"), std::string::npos);
 }
