@@ -4,6 +4,7 @@
 #include "exports/lists/period_rows.h"
 #include "exports/runs/booked_invoices.h"
 #include "exports/runs/export_period.h"
+#include "exports/runs/left_out.h"
 #include "exports/runs/package.h"
 #include "foundation/json_access.h"
 #include "foundation/safe_path.h"

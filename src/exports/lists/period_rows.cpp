@@ -3,6 +3,7 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "exports/runs/booked_invoices.h"
 #include "exports/runs/export_period.h"
+#include "exports/runs/left_out.h"
 #include "finance/bank/bank_links.h"
 #include "finance/bank/bank_terms.h"
 #include "finance/bank/bank_transactions.h"
@@ -22,31 +23,6 @@
 namespace orvedo::exports {
 
 namespace {
-
-// Which invoices belong to the job's company; every one without such a choice.
-class CompanyFilter {
-public:
-    explicit CompanyFilter(const ExportJob& job) : wanted_(job.company_id)
-    {
-        if (!wanted_.empty())
-            companies_ = sales::read_invoice_companies(*job.source.documents);
-    }
-    bool takes(const std::string& invoice_id) const
-    {
-        const auto found = companies_.find(invoice_id);
-        return wanted_.empty() || (found != companies_.end() && found->second == wanted_);
-    }
-    // It is left out whichever company is wanted.
-    bool knows_no_company_of(const std::string& invoice_id) const
-    {
-        const auto found = companies_.find(invoice_id);
-        return found != companies_.end() && found->second.empty();
-    }
-
-private:
-    std::string wanted_;
-    std::unordered_map<std::string, std::string> companies_;
-};
 
 template <class Row>
 void sort_newest_first(std::vector<Row>& rows)
@@ -160,22 +136,6 @@ private:
 std::vector<sales::ArchiveRow> invoices_in_period(const ExportJob& job)
 {
     return in_period(job, list_invoices(job), &sales::ArchiveRow::id);
-}
-
-std::vector<std::string> invoices_left_out(const ExportJob& job)
-{
-    const CompanyFilter company(job);
-    std::vector<std::string> lines;
-    for (const auto& row : job.source.documents->list_invoices_for_archive_strict()) {
-        if (!sales::is_issued(row.status))
-            continue;
-        const bool is_of_none = company.knows_no_company_of(row.id);
-        if (iso_day(row.date).empty() && (is_of_none || company.takes(row.id)))
-            lines.push_back("Rechnung " + row.number + ": Ihr Datum „" + row.date + "“ ist nicht lesbar.");
-        else if (is_of_none && is_in_period(job.period, row.date))
-            lines.push_back("Rechnung " + row.number + ": Sie gehört zu keiner gespeicherten Firma.");
-    }
-    return lines;
 }
 
 std::vector<finance::OpenItem> open_items_on_last_day(const ExportJob& job)

@@ -14,8 +14,6 @@
 namespace orvedo::exports {
 
 std::vector<sales::ArchiveRow> invoices_in_period(const ExportJob& job);
-// Issued ones that no list of a period can hold, each with the reason, for the user.
-std::vector<std::string> invoices_left_out(const ExportJob& job);
 // What was not fully paid on the last day, whenever it was issued; besides, what was issued in the period and
 // paid by then. No drafts: nobody owes them.
 std::vector<finance::OpenItem> open_items_on_last_day(const ExportJob& job);

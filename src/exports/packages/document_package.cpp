@@ -5,6 +5,7 @@
 #include "exports/packages/package_manifest.h"
 #include "exports/runs/export_period.h"
 #include "exports/runs/file_names.h"
+#include "exports/runs/left_out.h"
 #include "exports/runs/protocol.h"
 #include "finance/bank/bank_links.h"
 #include "finance/bank/bank_terms.h"

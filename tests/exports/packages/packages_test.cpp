@@ -219,9 +219,10 @@ TEST_F(PackagesTest, HoldWhatWentToTheCustomer)
 
 TEST_F(PackagesTest, GiveAuditorsEachPart)
 {
+    save(with(invoice("RE-4", {{19, 100}}), {{"doc.document_date", "2026/04/01"}}));
     const auto outcome = export_pruefungs_komplettpaket(into("Pruefung.zip"));
     EXPECT_EQ(outcome.lines.size(), 3U);
-    EXPECT_THAT(outcome.missing, IsEmpty());
+    EXPECT_THAT(outcome.missing, ElementsAre("Rechnung RE-4: Ihr Datum „2026/04/01“ ist nicht lesbar."));
     const auto root = unpacked(outcome.path);
     EXPECT_EQ(names(root / "gobd_export").size() + names(root / "idea_export").size()
             + names(root / "audit_zip").size(),
