@@ -6,22 +6,30 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <optional>
 #include <unordered_set>
 
 namespace orvedo::finance {
 
 namespace {
 
-struct StoredBooking {
-    std::string purpose; // letters and digits alone: the formats break lines in different places
-    bool is_taken = false;
+// Letters and digits alone: the formats break lines in different places.
+struct Words {
+    std::string purpose;
+    std::string name;
+    std::string iban;
 };
 
 using DayAndCents = std::pair<std::string, long long>;
 
+Words words_of(std::string_view purpose, std::string_view name, std::string_view iban)
+{
+    return {letters_and_digits(purpose), letters_and_digits(name), letters_and_digits(iban)};
+}
+
 struct StoredBookings {
     std::unordered_set<std::string_view> known; // fingerprints of the file that are stored
-    std::map<DayAndCents, std::vector<StoredBooking>> others;
+    std::map<DayAndCents, std::vector<Words>> others;
 };
 
 StoredBookings read_stored(SQLite::Database& db, long long profile_id,
@@ -30,7 +38,8 @@ StoredBookings read_stored(SQLite::Database& db, long long profile_id,
     const std::unordered_set<std::string_view> own(fingerprints.begin(), fingerprints.end());
     const auto [first, last] = std::ranges::minmax_element(entries, {}, &StatementEntry::booking_date);
     SQLite::Statement rows(db,
-        "SELECT booking_date, amount, tx_fingerprint, purpose FROM bank_transactions"
+        "SELECT booking_date, amount, tx_fingerprint, purpose, counterparty_name, counterparty_iban"
+        " FROM bank_transactions"
         " WHERE bank_profile_id = ? AND booking_date BETWEEN ? AND ? ORDER BY booking_date, id");
     rows.bind(1, static_cast<int64_t>(profile_id));
     rows.bind(2, first->booking_date);
@@ -41,27 +50,38 @@ StoredBookings read_stored(SQLite::Database& db, long long profile_id,
             stored.known.insert(*same);
         else
             stored.others[{rows.getColumn(0).getString(), std::llround(rows.getColumn(1).getDouble() * 100)}]
-                .push_back({letters_and_digits(rows.getColumn(3).getText())});
+                .push_back(words_of(
+                    rows.getColumn(3).getText(), rows.getColumn(4).getText(), rows.getColumn(5).getText()));
     }
     return stored;
 }
 
-// An empty purpose is in every other, and says nothing.
 bool one_holds_other(const std::string& a, const std::string& b)
 {
-    return a.empty() == b.empty() && (a.find(b) != std::string::npos || b.find(a) != std::string::npos);
+    return a.find(b) != std::string::npos || b.find(a) != std::string::npos;
 }
 
-bool take(StoredBookings& stored, const StatementEntry& entry)
+bool is_same_party(const Words& a, const Words& b)
 {
-    const auto found = stored.others.find({entry.booking_date, std::llround(entry.amount * 100)});
-    if (found == stored.others.end())
-        return false;
-    const auto purpose = letters_and_digits(entry.purpose);
-    const auto transaction = std::ranges::find_if(found->second,
-        [&](const StoredBooking& each) { return !each.is_taken && one_holds_other(each.purpose, purpose); });
-    return transaction != found->second.end() && (transaction->is_taken = true);
+    return (!a.iban.empty() && a.iban == b.iban)
+        || (!a.name.empty() && !b.name.empty() && one_holds_other(a.name, b.name));
 }
+
+// How much more one purpose says than the other; nothing for two payments. An empty purpose is in every other
+// and says nothing: the bank may have put a word of its own there.
+std::optional<size_t> difference(const Words& a, const Words& b)
+{
+    const auto [shorter, longer] = std::minmax({a.purpose.size(), b.purpose.size()});
+    const bool is_same
+        = shorter == 0 && longer > 0 ? is_same_party(a, b) : one_holds_other(a.purpose, b.purpose);
+    return is_same ? std::optional(longer - shorter) : std::nullopt;
+}
+
+struct Pair {
+    size_t difference;
+    size_t place; // of the new transaction
+    const Words* stored;
+};
 
 }
 
@@ -71,10 +91,24 @@ std::set<size_t> find_likely_duplicates(SQLite::Database& db, long long profile_
     std::set<size_t> places;
     if (entries.empty())
         return places;
-    auto stored = read_stored(db, profile_id, entries, fingerprints);
-    for (size_t place = 0; place < entries.size(); ++place)
-        if (!stored.known.contains(fingerprints[place]) && take(stored, entries[place]))
-            places.insert(place);
+    const auto stored = read_stored(db, profile_id, entries, fingerprints);
+    std::vector<Pair> pairs;
+    for (size_t place = 0; place < entries.size(); ++place) {
+        const auto& entry = entries[place];
+        const auto same = stored.others.find({entry.booking_date, std::llround(entry.amount * 100)});
+        if (same == stored.others.end() || stored.known.contains(fingerprints[place]))
+            continue;
+        const auto words = words_of(entry.purpose, entry.counterparty_name, entry.counterparty_iban);
+        for (const auto& each : same->second)
+            if (const auto found = difference(words, each))
+                pairs.push_back({*found, place, &each});
+    }
+    // "Beitrag" would otherwise take the place of "Beitrag Meier".
+    std::ranges::stable_sort(pairs, {}, &Pair::difference);
+    std::unordered_set<const Words*> taken;
+    for (const auto& pair : pairs)
+        if (!places.contains(pair.place) && taken.insert(pair.stored).second)
+            places.insert(pair.place);
     return places;
 }
 

@@ -3,6 +3,7 @@
 #include "database/audit.h"
 #include "database/store_sql.h"
 #include "finance/bank/dunned_invoice.h"
+#include "finance/bank/reminder_sums.h"
 #include "foundation/numbers.h"
 #include "foundation/text.h"
 #include "platform/identity.h"
@@ -66,6 +67,13 @@ bool exceeds(long long flow, long long money, long long due)
     return money > 0 ? after > std::max(0LL, due) + TOLERANCE : after < std::min(0LL, due) - TOLERANCE;
 }
 
+// With its fee, which the invoice does not ask for.
+bool pays_reminder(SQLite::Database& db, const PaymentLink& link, long long money, long long open)
+{
+    return is_outgoing_bank_link_target_type(link.target_type)
+        && pays_reminder(read_reminder_sums(db, link.target_id)[link.target_id], money, open);
+}
+
 void write_audit(SQLite::Database& db, const char* action, const Json& link)
 {
     AuditEvent event;
@@ -103,6 +111,7 @@ std::string find_link_problem(
     const bool is_comparable = currency_or_euro(due->currency) == payment->currency;
     const bool is_too_much = is_comparable
         ? exceeds(linked.cents, money, due->cents)
+            && !pays_reminder(db, link, money, due->cents - linked.cents)
         : (money > 0) == (due->cents > 0) && is_settled(linked, due->cents);
     return is_too_much ? "Der Beleg ist beglichen, oder es ist weniger offen, als zugeordnet werden soll."
                        : std::string();

@@ -204,8 +204,8 @@ ImportResult store_statement(const database::SQLiteStore& store, const File& fil
     };
     for (const auto& line : statement.log) {
         log.push_back(line.text);
-        if (line.is_error)
-            add_error(line.text);
+        if (!line.warning.empty())
+            add_error(line.warning);
     }
 
     auto db = store.conn();
@@ -228,7 +228,7 @@ ImportResult store_statement(const database::SQLiteStore& store, const File& fil
         const int number = static_cast<int>(place) + 1;
         if (entry.booking_date.empty()) {
             log.push_back(fmt::format("tx {}: invalid transaction payload", number));
-            add_error(log.back().get<std::string>());
+            add_error(fmt::format("Buchung {}: Das Buchungsdatum fehlt.", number));
         } else if (known.contains(place)) {
             log.push_back(fmt::format("tx {}: known from another file, left out", number));
             ++result.duplicates;

@@ -26,12 +26,15 @@ std::string filled(std::string text, std::initializer_list<std::pair<std::string
     return text;
 }
 
-std::string intro_of(const Json& snapshot, const LetterTerms& terms, const std::string& language)
+std::string intro_of(
+    const Json& snapshot, const LetterTerms& terms, const std::string& language, const Decimal& paid)
 {
-    if (terms.intro_text)
+    // The customer may have paid since the text was put before the user.
+    if (terms.intro_text && !is_default_dunning_intro(terms.stage, *terms.intro_text))
         return *terms.intro_text;
     const auto own = text_at(snapshot, "texts.intro_text");
-    return own.find("Mahnung") != std::string::npos ? own : default_dunning_intro(terms.stage, language);
+    const bool is_own = !terms.intro_text && own.find("Mahnung") != std::string::npos;
+    return is_own ? own : default_dunning_intro(terms.stage, language, paid);
 }
 
 struct Claim {
@@ -60,7 +63,8 @@ Json dunning_record(const Json& snapshot, const DunnedInvoice& invoice, const Le
         {"invoice_date", first_text(snapshot, {"invoice.issue_date", "doc.document_date"})},
         {"dunning_date", to_german(today)}, {"dunning_date_iso", to_iso(today)},
         {"due_date", due ? to_german(*due) : due_text}, {"due_date_iso", due ? to_iso(*due) : due_text},
-        {"open_amount", claim.open.to_double()}, {"fee_amount", claim.fee.to_double()},
+        {"open_amount", claim.open.to_double()}, {"paid_amount", invoice.paid.to_double()},
+        {"bank_fee_amount", invoice.bank_fees.to_double()}, {"fee_amount", claim.fee.to_double()},
         {"interest_amount", claim.interest.to_double()},
         {"interest_mode", MODES[static_cast<int>(terms.interest_mode)]},
         {"interest_rate_pa", has_rate ? terms.interest_rate.rounded(4).to_double() : 0.0},
@@ -80,7 +84,7 @@ void write_texts(Json& context, const Json& snapshot, const DunnedInvoice& invoi
                 {"payment_reference", invoice.letter_number}});
     };
     auto& texts = ensure_object(context, "texts");
-    texts["intro_text"] = fill(intro_of(snapshot, terms, language));
+    texts["intro_text"] = fill(intro_of(snapshot, terms, language, invoice.paid));
     if (terms.closing_text.empty())
         return; // that of the invoice stays
     auto closing = fill(terms.closing_text);

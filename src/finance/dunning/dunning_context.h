@@ -25,6 +25,8 @@ struct DunnedInvoice {
     std::string number;
     Decimal open_amount;
     std::string letter_number;
+    Decimal paid; // so far
+    Decimal bank_fees; // of returned payments, within the open amount
 };
 
 // The invoice's snapshot turned into the letter's context. `language` is "de" or "en".

@@ -7,6 +7,7 @@
 #include "foundation/text.h"
 #include "sales/files/dunning_files.h"
 
+#include <charconv>
 #include <fmt/format.h>
 
 namespace orvedo::finance {
@@ -20,11 +21,20 @@ std::string of_invoice()
     return dunned_invoice_sql("invoice_id") + " = ?";
 }
 
+// However large: SQLite reads "2026E305" as infinite.
+bool reads_as_number(const std::string& text)
+{
+    double number = 0.0;
+    const auto* end = text.data() + text.size();
+    const auto result = std::from_chars(text.data(), end, number);
+    return result.ptr == end && result.ec != std::errc::invalid_argument;
+}
+
 // The column holds numbers: of "0014" it would keep 14, and 2026.1 of "2026.10". Bytes it leaves as they are.
 Json stored_id(const std::string& invoice_id)
 {
-    const auto number = parse_number(invoice_id);
-    if (!number || invoice_id == fmt::format("{:.0f}", *number))
+    const auto whole = parse_integer(invoice_id);
+    if ((whole && std::to_string(*whole) == invoice_id) || !reads_as_number(invoice_id))
         return invoice_id;
     return Json::binary({invoice_id.begin(), invoice_id.end()});
 }

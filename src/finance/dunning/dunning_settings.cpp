@@ -15,22 +15,26 @@ namespace {
 
 constexpr const char* DEFAULTS = "dunning.defaults";
 constexpr const char* CLOSING_KEY = "DUNNING_CLOSING_DEFAULT";
+constexpr const char* PART_PAID = "PART_PAID";
+
+bool is_shipped(const std::string& text, const std::string& catalogue_key)
+{
+    return std::ranges::any_of(std::initializer_list{"de", "en"},
+        [&](const char* language) { return text == trimmed(DocTexts(language).t(catalogue_key)); });
+}
 
 // A shipped text is not the user's own: it would stay in its language, whatever the letter's is.
 std::string own_text(const Json& settings, const std::string& key, const std::string& catalogue_key)
 {
     const auto text = trimmed(replace_all(text_at(settings, key), "\\n", "\n"));
-    if (text.empty() || text == trimmed(text_at(get_path(default_settings(), DEFAULTS), key)))
-        return {};
-    for (const auto* language : {"de", "en"})
-        if (text == trimmed(DocTexts(language).t(catalogue_key)))
-            return {};
-    return text;
+    const bool is_own = text != trimmed(text_at(get_path(default_settings(), DEFAULTS), key))
+        && !is_shipped(text, catalogue_key);
+    return is_own ? text : std::string();
 }
 
-std::string intro_key(int stage)
+std::string intro_key(int stage, const char* kind = "DEFAULT")
 {
-    return fmt::format("DUNNING_INTRO_STAGE{}_DEFAULT", std::clamp(stage, 1, 3));
+    return fmt::format("DUNNING_INTRO_STAGE{}_{}", std::clamp(stage, 1, 3), kind);
 }
 
 Decimal amount_at(const Json& settings, const std::string& key)
@@ -78,9 +82,15 @@ DunningSettings read_dunning_settings(const Json& file)
     return settings;
 }
 
-std::string default_dunning_intro(int stage, const std::string& language)
+std::string default_dunning_intro(int stage, const std::string& language, const Decimal& paid)
 {
-    return DocTexts(language).t(intro_key(stage));
+    return DocTexts(language).t(intro_key(stage, paid > Decimal() ? PART_PAID : "DEFAULT"));
+}
+
+bool is_default_dunning_intro(int stage, const std::string& text)
+{
+    return is_shipped(trimmed(text), intro_key(stage))
+        || is_shipped(trimmed(text), intro_key(stage, PART_PAID));
 }
 
 std::string default_dunning_closing(const std::string& language)

@@ -30,8 +30,11 @@ DunningSettings read_dunning_settings();
 // The same from the whole settings file.
 DunningSettings read_dunning_settings(const Json& file);
 
-// The text with which a letter of that stage begins or ends when the user has none of his own.
-std::string default_dunning_intro(int stage, const std::string& language);
+// The text with which a letter of that stage begins or ends when the user has none of his own. `paid` is what
+// has come so far.
+std::string default_dunning_intro(int stage, const std::string& language, const Decimal& paid = {});
+// True for any of those with which a letter of that stage may begin.
+bool is_default_dunning_intro(int stage, const std::string& text);
 std::string default_dunning_closing(const std::string& language);
 
 }

@@ -11,6 +11,15 @@
 
 namespace orvedo::finance {
 
+namespace {
+
+bool is_scan(const Json& document)
+{
+    return text_at(document, "type") == "PDF";
+}
+
+}
+
 EInvoiceDuplicates::EInvoiceDuplicates(const database::SQLiteStore& store)
 {
     auto db = store.conn();
@@ -20,10 +29,12 @@ EInvoiceDuplicates::EInvoiceDuplicates(const database::SQLiteStore& store)
              " lower(coalesce(nullif(trim(d.source_sha256), ''), nullif(trim(d.doc_fingerprint), ''),"
              " a.sha256)) AS content FROM incoming_documents d LEFT JOIN artifacts a ON a.snapshot_id = d.id"
              " AND a.kind = CASE upper(trim(d.source_type)) WHEN 'EINV_XML' THEN 'XR_XML'"
-             " ELSE 'INCOMING_PDF_RAW' END WHERE upper(trim(d.source_type)) IN ('EINV_XML', 'ZUGFERD_PDF')"
+             " ELSE 'INCOMING_PDF_RAW' END"
+             " WHERE upper(trim(d.source_type)) IN ('EINV_XML', 'ZUGFERD_PDF', 'PDF')"
              " ORDER BY d.created_at DESC, d.rowid DESC"))
         if (const auto content = trimmed_at(document, "content"); !content.empty())
-            known_.emplace(std::pair(text_at(document, "type"), content), std::move(document));
+            known_.emplace(
+                std::pair(is_scan(document) ? "ZUGFERD_PDF" : text_at(document, "type"), content), document);
 }
 
 EInvoiceDuplicates::File EInvoiceDuplicates::examine(const std::filesystem::path& path)
@@ -49,11 +60,14 @@ std::string EInvoiceDuplicates::question(
     const std::filesystem::path& path, const File& file, const Json& known)
 {
     const auto shown = [&](const char* key) { return text_or(trimmed_at(known, key), "—"); };
-    return fmt::format("Diese Datei wurde bereits als {} importiert.\n\nDatei: {}\nVorhandener Eintrag: {}\n"
+    const char* what = file.source_type == "EINV_XML" ? "XRechnung XML importiert"
+        : is_scan(known)                              ? "Beleg hinzugefügt"
+                                                      : "ZUGFeRD-PDF importiert";
+    return fmt::format("Diese Datei wurde bereits als {}.\n\nDatei: {}\nVorhandener Eintrag: {}\n"
                        "Beleg-Nr.: {}\nLieferant: {}\nImportdatum: {}\n\nNein = Abbrechen\n"
                        "Ja = Trotzdem importieren",
-        file.source_type == "EINV_XML" ? "XRechnung XML" : "ZUGFeRD-PDF", from_path(path.filename()),
-        shown("id"), shown("invoice_number"), shown("vendor_name_raw"), day_of(text_at(known, "created_at")));
+        what, from_path(path.filename()), shown("id"), shown("invoice_number"), shown("vendor_name_raw"),
+        day_of(text_at(known, "created_at")));
 }
 
 }

@@ -9,11 +9,11 @@
 
 namespace orvedo::finance {
 
-// Finds received e-invoices whose file was taken in before, byte for byte. Equal bytes of another type are no
-// duplicate.
+// Finds received e-invoices whose file was taken in before, byte for byte, be it as a mere receipt. Equal
+// bytes of another type are no duplicate.
 class EInvoiceDuplicates {
 public:
-    // One read of all e-invoices.
+    // One read of all that was received.
     explicit EInvoiceDuplicates(const database::SQLiteStore& store);
 
     struct File {

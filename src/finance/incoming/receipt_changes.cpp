@@ -2,6 +2,7 @@
 
 #include "database/store_sql.h"
 #include "einvoice/incoming/incoming_documents.h"
+#include "einvoice/incoming/reader.h"
 #include "finance/bank/bank_links.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
@@ -10,6 +11,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "foundation/time.h"
+#include "pdf/files/embedded_files.h"
 #include "sales/files/artifact_store.h"
 
 #include <algorithm>
@@ -73,8 +75,6 @@ std::optional<ReceiptInputError> read_field(const Field& field, const std::strin
         const auto amount = parse_money(text);
         if (!amount)
             return refuse("Ungültiger Betrag", fmt::format("{} muss eine Zahl sein.", field.label));
-        if (*amount < 0)
-            return refuse("Ungültiger Betrag", fmt::format("{} darf nicht negativ sein.", field.label));
         value = *amount;
     } else {
         value = currency_code(text);
@@ -193,10 +193,10 @@ std::optional<PaymentData> payment_data(const database::SQLiteStore& store, cons
     if (payments.size() != 1)
         return std::nullopt;
     const auto& payment = payments.front();
-    const auto& amount = get(payment, get(payment, "amount").is_number() ? "amount" : "mapped_amount");
+    const auto& amount = get(payment, "amount");
     return PaymentData{text_or(text_at(payment, "id"), text_at(payment, "bank_transaction_id")),
         trimmed_at(payment, "counterparty_name"), currency_code(text_at(payment, "currency")),
-        amount.is_number() ? std::optional(std::abs(amount.get<double>())) : std::nullopt,
+        amount.is_number() ? std::optional(0.0 - amount.get<double>()) : std::nullopt,
         first_characters(trimmed_at(payment, "booking_date"), 10)};
 }
 
@@ -257,6 +257,21 @@ bool enter_new_vendor(const database::SQLiteStore& store, const std::string& doc
         {{"source", "contacts_create_vendor_from_incoming"}, {"vendor_number", vendor_number},
             {"vendor_name", vendor_name}, {"previous_vendor_number", previous}});
     return true;
+}
+
+bool holds_einvoice(const std::filesystem::path& file)
+{
+    if (to_lower(from_path(file.extension())) != ".pdf")
+        return false;
+    try {
+        const auto xml = pdf::read_embedded_invoice(file);
+        if (xml)
+            einvoice::read_invoice(parse_foreign_xml(xml->content));
+        return xml.has_value();
+    } catch (const pdf::UnreadablePdf&) {
+    } catch (const XmlError&) { // some other attachment
+    }
+    return false;
 }
 
 std::string add_receipt(

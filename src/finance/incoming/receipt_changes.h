@@ -43,7 +43,7 @@ struct PaymentData {
     std::string transaction_id;
     std::string counterparty;
     std::string currency;
-    std::optional<double> amount;
+    std::optional<double> amount; // as the receipt has it: below zero for money that came in
     std::string booking_date;
 
     bool empty() const { return counterparty.empty() && currency.empty() && !amount; }
@@ -64,6 +64,9 @@ void assign_vendor(const database::SQLiteStore& store, const std::string& docume
 // The vendor was made from the document, whose own name for him stays. False when there is no such document.
 bool enter_new_vendor(const database::SQLiteStore& store, const std::string& document_id,
     const std::string& vendor_number, const std::string& vendor_name);
+
+// True for a PDF with an e-invoice in it, which need not be typed by hand.
+bool holds_einvoice(const std::filesystem::path& file);
 
 // A scan or photo becomes a document, linked to that payment, if one is named. Answers its id; throws a
 // StoreError when the file cannot be kept.

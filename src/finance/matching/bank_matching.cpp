@@ -1,7 +1,9 @@
 #include "finance/matching/bank_matching.h"
 
 #include "einvoice/incoming/incoming_documents.h"
+#include "finance/bank/bank_links.h"
 #include "finance/bank/bank_terms.h"
+#include "finance/bank/reminder_sums.h"
 #include "finance/matching/amount_due.h"
 #include "finance/matching/number_index.h"
 #include "foundation/json_access.h"
@@ -12,6 +14,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 namespace orvedo::finance {
 
@@ -26,6 +29,12 @@ struct Candidate {
     std::string vendor_number;
     double open = 0.0;
     PaymentStatus status = PaymentStatus::open;
+    std::vector<ReminderSum> reminders;
+
+    bool is_reminded_of(double amount) const
+    {
+        return pays_reminder(reminders, std::llround(amount * 100), std::llround(open * 100));
+    }
 };
 
 // The open documents of one kind. Without its number or its contact's account no document reaches the score
@@ -42,9 +51,12 @@ public:
         candidates_.push_back(std::move(candidate));
     }
 
-    std::vector<MatchingProposal> propose(const TransactionRow& transaction) const
+    // Without the documents that the payment is linked with already.
+    std::vector<MatchingProposal> propose(
+        const TransactionRow& transaction, const std::set<std::string>& linked) const
     {
-        const MatchSide payment{transaction.amount, to_upper(trimmed(transaction.currency)),
+        const auto left = double(transaction.open_cents()) / 100;
+        const MatchSide payment{left, to_upper(trimmed(transaction.currency)),
             normalize_bank_match_iban(transaction.counterparty_iban), transaction.counterparty_name};
         const auto named = numbers_.find(transaction.purpose);
         auto places = named;
@@ -56,13 +68,18 @@ public:
         std::vector<MatchingProposal> proposals;
         for (const auto place : places) {
             const auto& candidate = candidates_[place];
-            auto match = score_match(payment, candidate.side, std::ranges::binary_search(named, place));
+            if (linked.contains(candidate.id))
+                continue;
+            auto asked_for = candidate.side;
+            auto suggested = std::min(left, candidate.open);
+            if (candidate.is_reminded_of(left))
+                asked_for.amount = suggested = left;
+            auto match = score_match(payment, asked_for, std::ranges::binary_search(named, place));
             if (match.score < PROPOSED_FROM)
                 continue;
             proposals.push_back({transaction.id, candidate.id, target_type_, to_upper(candidate.number),
                 candidate.vendor_number, candidate.side.amount, candidate.status, match.score,
-                std::move(match.reasons), std::move(match.fields), std::move(match.conflicts),
-                std::min(std::abs(transaction.amount), candidate.open)});
+                std::move(match.reasons), std::move(match.fields), std::move(match.conflicts), suggested});
         }
         std::ranges::stable_sort(proposals, std::greater{}, &MatchingProposal::confidence);
         return proposals;
@@ -74,6 +91,28 @@ private:
     NumberIndex numbers_;
     std::unordered_map<std::string, std::vector<size_t>> accounts_;
 };
+
+bool is_spent(const TransactionRow& transaction)
+{
+    constexpr long long TOLERANCE = 1; // cents
+    return transaction.open_cents() <= TOLERANCE;
+}
+
+// By payment, for those that are linked in part.
+std::unordered_map<long long, std::set<std::string>> linked_documents(
+    const database::SQLiteStore& store, std::span<const TransactionRow> transactions)
+{
+    std::unordered_map<long long, std::set<std::string>> documents;
+    for (const auto& transaction : transactions)
+        if (transaction.allocated > 0 && !is_spent(transaction))
+            documents[transaction.id];
+    if (!documents.empty())
+        for (const auto& [transaction, links] : BankLinks(store).get_links_by_bank_tx())
+            if (const auto own = documents.find(transaction); own != documents.end())
+                for (const Json& link : links)
+                    own->second.insert(text_at(link, "target_id"));
+    return documents;
+}
 
 struct Contact {
     std::string iban;
@@ -108,14 +147,17 @@ Pool open_invoices(const database::SQLiteStore& store, const sales::SalesReposit
     Pool pool(TARGET_TYPE_OUTGOING_INVOICE);
     try {
         const auto customers = read_customers(store);
+        auto db = store.conn();
+        auto reminders = read_reminder_sums(db);
         using enum PaymentStatus;
         for (auto& item : OpenItems(store, repository).list({.status = {open, partial, overdue}})) {
             auto contact = contact_of(customers, item.customer_number, item.customer);
             const bool is_partial = item.payment.allocated > Decimal::from_cents(1);
+            auto reminded = std::move(reminders[item.id]);
             pool.add({{item.payment.amount.to_double(), to_upper(trimmed(item.currency)),
                           std::move(contact.iban), std::move(contact.name)},
                 std::move(item.id), std::move(item.number), {}, item.payment.open().to_double(),
-                is_partial ? partial : open});
+                is_partial ? partial : open, std::move(reminded)});
         }
     } catch (const std::exception& error) {
         LOG.error("Offene Rechnungen für den Abgleich nicht gelesen: {}", error.what());
@@ -144,7 +186,7 @@ Pool open_incoming_documents(const database::SQLiteStore& store)
             pool.add(
                 {{double(-due.cents) / 100, due.currency, std::move(contact.iban), std::move(contact.name)},
                     id, text_at(document, "invoice_number"), vendor_number, double(open) / 100,
-                    linked.cents < -1 ? PaymentStatus::partial : PaymentStatus::open});
+                    linked.cents < -1 ? PaymentStatus::partial : PaymentStatus::open, {}});
         }
     } catch (const std::exception& error) {
         LOG.error("Eingangsbelege für den Abgleich nicht gelesen: {}", error.what());
@@ -159,11 +201,17 @@ const char* MatchingProposal::confidence_level() const
     return confidence >= SAFE_FROM ? "HIGH" : "MEDIUM";
 }
 
+bool MatchingProposal::is_named() const
+{
+    return std::ranges::count(reason_codes, "INVOICE_NO_EXACT") > 0;
+}
+
 bool MatchingProposal::is_safe() const
 {
-    const auto has
-        = [&](const char* reason) { return std::ranges::find(reason_codes, reason) != reason_codes.end(); };
-    return confidence >= SAFE_FROM && has("INVOICE_NO_EXACT") && has("AMOUNT_EXACT");
+    // Of an invoice that is paid in part, less is open than the payment brings.
+    const bool takes_all = suggested_allocation_amount > invoice_amount - 0.015;
+    return confidence >= SAFE_FROM && is_named() && std::ranges::count(reason_codes, "AMOUNT_EXACT") > 0
+        && takes_all;
 }
 
 Proposals BankMatchingService::get_all_proposals(long long profile_id) const
@@ -173,18 +221,18 @@ Proposals BankMatchingService::get_all_proposals(long long profile_id) const
 
 Proposals BankMatchingService::get_proposals(std::span<const TransactionRow> transactions) const
 {
-    const auto is_unlinked = [](const TransactionRow& row) { return std::llround(row.allocated * 100) <= 1; };
+    auto linked = linked_documents(store_, transactions);
     Proposals proposals;
     std::optional<Pool> invoices;
     std::optional<Pool> incoming;
     for (const auto& transaction : transactions) {
-        if (!is_unlinked(transaction) || transaction.open_cents() == 0)
+        if (is_spent(transaction))
             continue;
         const bool received = transaction.amount > 0;
         auto& pool = received ? invoices : incoming;
         if (!pool)
             pool = received ? open_invoices(store_, repository_) : open_incoming_documents(store_);
-        if (auto found = pool->propose(transaction); !found.empty())
+        if (auto found = pool->propose(transaction, linked[transaction.id]); !found.empty())
             proposals.emplace(transaction.id, std::move(found));
     }
     return proposals;

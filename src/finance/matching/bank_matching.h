@@ -30,6 +30,8 @@ struct MatchingProposal {
 
     // "HIGH" or "MEDIUM".
     const char* confidence_level() const;
+    // The payment names the document's number.
+    bool is_named() const;
     // Good enough to be linked unseen: the number and the exact amount agree.
     bool is_safe() const;
 };
@@ -38,7 +40,7 @@ struct MatchingProposal {
 using Proposals = std::map<long long, std::vector<MatchingProposal>>;
 
 // Proposes which document each payment settles: money received an outgoing invoice, money paid an incoming
-// document. Only payments without any link get proposals. It links nothing. Meant for a worker.
+// document. What a payment has left counts as its amount. It links nothing. Meant for a worker.
 class BankMatchingService {
 public:
     BankMatchingService(const database::SQLiteStore& store, const sales::SalesRepository& repository)

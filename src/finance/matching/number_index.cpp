@@ -2,6 +2,7 @@
 
 #include "foundation/letters.h"
 #include "foundation/text.h"
+#include "foundation/time.h"
 
 #include <algorithm>
 
@@ -9,7 +10,6 @@ namespace orvedo::finance {
 
 namespace {
 
-constexpr size_t LONGEST_RUN = 5;
 constexpr size_t SHORTEST_FREE = 5;
 
 struct Word {
@@ -17,18 +17,23 @@ struct Word {
     size_t end;
 };
 
-std::vector<Word> words_of(std::string_view text)
+std::vector<Word> words_of(std::string_view text, bool (*is_part)(char))
 {
     std::vector<Word> words;
     for (size_t i = 0; i < text.size(); ++i) {
-        if (!is_word_byte(text[i]))
+        if (!is_part(text[i]))
             continue;
         const auto begin = i;
-        while (i < text.size() && is_word_byte(text[i]))
+        while (i < text.size() && is_part(text[i]))
             ++i;
         words.push_back({begin, i});
     }
     return words;
+}
+
+bool is_digit_byte(char byte)
+{
+    return is_digit(byte);
 }
 
 std::string key_of(std::string_view text)
@@ -36,6 +41,13 @@ std::string key_of(std::string_view text)
     std::string key(text);
     std::erase_if(key, [](char letter) { return !is_word_byte(letter); });
     return key;
+}
+
+// "M2-" of "M2-0014": reminders ask for their own number.
+bool is_reminder(std::string_view before)
+{
+    const auto size = before.size();
+    return size >= 3 && before[size - 1] == '-' && is_digit(before[size - 2]) && before[size - 3] == 'M';
 }
 
 // "12" in "12.03.2026" and in "12,50" is no number of a document; neither is the one before "EUR".
@@ -47,9 +59,28 @@ bool stands_alone(std::string_view text, Word place)
             && beyond < text.size() && is_digit(text[beyond]);
     };
     const auto after = text.substr(place.end);
-    return !joins(place.begin, place.begin - 1, place.begin - 2)
+    return (!joins(place.begin, place.begin - 1, place.begin - 2) || is_reminder(text.substr(0, place.begin)))
         && !joins(place.end - 1, place.end, place.end + 1) && !after.starts_with(" EUR")
         && !after.starts_with(" €");
+}
+
+bool has_cents(std::string_view after)
+{
+    return after.size() >= 3 && (after[0] == ',' || after[0] == '.') && is_digit(after[1])
+        && is_digit(after[2]) && (after.size() == 3 || !is_digit(after[3]));
+}
+
+// As "2026-03" is in "2026-03-15".
+bool is_in_date(std::string_view text, Word place)
+{
+    const auto is_part = [](char letter) { return is_digit(letter) || letter == '-' || letter == '.'; };
+    while (place.begin > 0 && is_part(text[place.begin - 1]))
+        --place.begin;
+    while (place.end < text.size() && is_part(text[place.end]))
+        ++place.end;
+    while (!is_digit(text[place.end - 1]))
+        --place.end;
+    return parse_date(text.substr(place.begin, place.end - place.begin)).has_value();
 }
 
 }
@@ -60,33 +91,56 @@ void NumberIndex::add(std::string_view number, size_t document)
     auto key = key_of(written);
     if (key.empty())
         return;
-    const bool strict = key.size() < SHORTEST_FREE || std::ranges::all_of(key, is_digit);
-    numbers_[std::move(key)].push_back({document, strict ? std::move(written) : std::string()});
+    const bool has_letters = !std::ranges::all_of(key, is_digit_byte);
+    const bool is_short = key.size() < SHORTEST_FREE;
+    auto& table = has_letters || is_short ? words_ : digits_;
+    // Banks break lines within numbers, too.
+    table.longest_run = std::max(table.longest_run, words_of(written, is_word_byte).size() + 1);
+    const auto writing = is_short ? Writing::alone : has_letters ? Writing::any : Writing::as_stored;
+    table.numbers[std::move(key)].push_back(
+        {document, writing, writing == Writing::any ? std::string() : std::move(written)});
 }
 
 std::vector<size_t> NumberIndex::find(std::string_view purpose) const
 {
     std::vector<size_t> found;
     const auto text = to_upper(purpose);
-    const auto words = words_of(text);
-    std::string run;
-    for (size_t first = 0; first < words.size(); ++first) {
-        run.clear();
-        for (size_t last = first; last < std::min(words.size(), first + LONGEST_RUN); ++last) {
-            run.append(text, words[last].begin, words[last].end - words[last].begin);
-            const auto entries = numbers_.find(run);
-            if (entries == numbers_.end())
-                continue;
-            const Word place{words[first].begin, words[last].end};
-            const auto written = std::string_view(text).substr(place.begin, place.end - place.begin);
-            for (const auto& entry : entries->second)
-                if (entry.as_written.empty() || (entry.as_written == written && stands_alone(text, place)))
-                    found.push_back(entry.document);
-        }
-    }
+    find(words_, text, is_word_byte, found);
+    find(digits_, text, is_digit_byte, found);
     std::ranges::sort(found);
     found.erase(std::ranges::unique(found).begin(), found.end());
     return found;
+}
+
+void NumberIndex::find(
+    const Table& table, std::string_view text, bool (*is_part)(char), std::vector<size_t>& found)
+{
+    if (table.numbers.empty())
+        return;
+    const auto words = words_of(text, is_part);
+    std::string run;
+    for (size_t first = 0; first < words.size(); ++first) {
+        run.clear();
+        for (size_t last = first; last < std::min(words.size(), first + table.longest_run); ++last) {
+            run.append(text, words[last].begin, words[last].end - words[last].begin);
+            const auto entries = table.numbers.find(run);
+            if (entries == table.numbers.end())
+                continue;
+            const Word place{words[first].begin, words[last].end};
+            const auto written = text.substr(place.begin, place.end - place.begin);
+            const auto is_named = [&](const Entry& entry) {
+                if (entry.writing == Writing::any)
+                    return true;
+                return entry.as_stored == written
+                    && (entry.writing == Writing::alone
+                            ? stands_alone(text, place)
+                            : !has_cents(text.substr(place.end)) && !is_in_date(text, place));
+            };
+            for (const auto& entry : entries->second)
+                if (is_named(entry))
+                    found.push_back(entry.document);
+        }
+    }
 }
 
 }

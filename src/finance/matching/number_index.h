@@ -7,9 +7,12 @@
 
 namespace orvedo::finance {
 
-// Finds document numbers in the purposes of payments. "RE 2026 0040" names RE-2026-0040, but "RE-10" does not
-// name RE-1: only letters and digits count, and only whole words, up to five of them joined. A number that is
-// short or has no letter must stand as it is written and be no part of a date or an amount.
+// Finds document numbers in the purposes of payments.
+// With letters, only letters and digits count, and only whole words, as many of them joined as the longest
+// number has: "RE 2026 0040" names RE-2026-0040, but "RE-10" does not name RE-1.
+// Without letters, a number must stand as it is written: "RE2026001" and "M1-2026001" name 2026001,
+// "2026 001" and an amount of "2026001,00" do not. One of fewer than five letters and digits must stand alone
+// besides, or in the number of its reminder.
 class NumberIndex {
 public:
     void add(std::string_view number, size_t document);
@@ -17,11 +20,21 @@ public:
     std::vector<size_t> find(std::string_view text) const;
 
 private:
+    enum class Writing { any, as_stored, alone };
     struct Entry {
         size_t document;
-        std::string as_written; // empty when any writing will do
+        Writing writing;
+        std::string as_stored;
     };
-    std::unordered_map<std::string, std::vector<Entry>> numbers_; // by letters and digits
+    struct Table {
+        std::unordered_map<std::string, std::vector<Entry>> numbers; // by letters and digits
+        size_t longest_run = 5; // words that are joined at the most
+    };
+    static void find(
+        const Table& table, std::string_view text, bool (*is_part)(char), std::vector<size_t>& found);
+
+    Table words_;
+    Table digits_; // numbers without letters, which stand within words too
 };
 
 }

@@ -31,7 +31,8 @@ QueueClass queue_class(std::span<const MatchingProposal> proposals)
 {
     if (proposals.empty())
         return QueueClass::manual;
-    const bool is_safe = proposals[0].is_safe() && (proposals.size() == 1 || !proposals[1].is_safe());
+    const bool is_safe
+        = proposals[0].is_safe() && std::ranges::none_of(proposals.subspan(1), &MatchingProposal::is_named);
     return is_safe ? QueueClass::auto_safe : QueueClass::review;
 }
 
@@ -90,12 +91,11 @@ std::optional<TransactionRow> find_waiting_payment(
     auto transactions = list_transactions(store);
     std::erase_if(
         transactions, [](const TransactionRow& row) { return row.amount <= 0 || !waits_for_document(row); });
-    // Nothing is proposed across currencies, but whoever names the invoice has paid it.
+    // Whoever names the invoice has paid it: whatever sum, from whatever account, in whatever currency.
     NumberIndex number;
     number.add(invoice.number, 0);
     for (auto& transaction : transactions)
-        if (currency_or_euro(transaction.currency) != currency_or_euro(invoice.currency)
-            && !number.find(transaction.purpose).empty())
+        if (!number.find(transaction.purpose).empty())
             return std::move(transaction);
     const auto proposals = BankMatchingService(store, repository).get_proposals(transactions);
     for (auto& transaction : transactions)

@@ -7,7 +7,7 @@ namespace orvedo::finance {
 
 enum class QueueClass { auto_safe, review, manual };
 const char* queue_label(QueueClass queue); // "Sichere Vorschläge", "Prüfen", "Manuell"
-// A payment that fits two documents equally well has to be looked at.
+// A payment that names two documents has to be looked at: it may be for both.
 QueueClass queue_class(std::span<const MatchingProposal> proposals);
 QueueClass queue_class(const Proposals& proposals, long long transaction_id);
 
@@ -32,7 +32,8 @@ struct PaymentMatch {
 std::vector<PaymentMatch> find_payments(std::span<const TransactionRow> transactions,
     const Proposals& proposals, const std::string& incoming_document);
 
-// Money received that probably settles this invoice and is not linked yet. Meant for a worker.
+// Money received that names this invoice or probably settles it, and is not linked yet, or not all of it.
+// Meant for a worker.
 std::optional<TransactionRow> find_waiting_payment(
     const database::SQLiteStore& store, const sales::SalesRepository& repository, const OpenItem& invoice);
 

@@ -219,12 +219,23 @@ AmountMode amount_mode(const std::vector<Row>& rows)
     return has_words && knows_words && !has_negative ? AmountMode::by_direction : AmountMode::as_written;
 }
 
+// Why a row is no transaction, or a doubtful one.
+struct Problem {
+    std::string logged;
+    std::string shown; // German, for the user
+
+    bool empty() const { return logged.empty(); }
+};
+
+const Problem NO_AMOUNT{"amount not parseable", "Der Betrag ist nicht lesbar."};
+
 // The row's own amount with its sign, or why there is none.
-std::optional<double> read_amount(const Row& row, AmountMode mode, std::string& problem)
+std::optional<double> read_amount(const Row& row, AmountMode mode, Problem& problem)
 {
     if (mode == AmountMode::debit_and_credit) {
         if (row.has_amount(DEBIT) == row.has_amount(CREDIT)) {
-            problem = "debit/credit not uniquely populated";
+            problem = {"debit/credit not uniquely populated",
+                "Der Betrag muss entweder im Soll oder im Haben stehen."};
             return std::nullopt;
         }
         return row.has_amount(CREDIT) ? std::abs(*row.amount_at(CREDIT)) : -std::abs(*row.amount_at(DEBIT));
@@ -232,12 +243,13 @@ std::optional<double> read_amount(const Row& row, AmountMode mode, std::string& 
     const auto amount = row.amount_at(AMOUNT);
     if (mode == AmountMode::as_written) {
         if (!amount)
-            problem = "amount not parseable";
+            problem = NO_AMOUNT;
         return amount;
     }
     const auto direction = direction_of(row.at(DIRECTION));
     if (!amount || direction == Direction::unknown) {
-        problem = "amount/direction ambiguous";
+        problem = {"amount/direction ambiguous",
+            "Es ist nicht klar, ob der Betrag eingegangen oder abgegangen ist."};
         return std::nullopt;
     }
     return direction == Direction::credit ? std::abs(*amount) : -std::abs(*amount);
@@ -277,16 +289,17 @@ bool says_nothing(const StatementEntry& entry)
     return entry.purpose.empty() && entry.bank_reference.empty() && entry.counterparty_name.empty();
 }
 
-constexpr const char* NOTHING_SAID = "missing purpose/bank_reference/counterparty_name";
+const Problem NOTHING_SAID{
+    "missing purpose/bank_reference/counterparty_name", "Verwendungszweck, Referenz und Name fehlen."};
 
 // Answers why the row is no transaction; empty when it is one.
-std::string read_generic(const Row& row, AmountMode mode, StatementEntry& entry)
+Problem read_generic(const Row& row, AmountMode mode, StatementEntry& entry)
 {
     entry.booking_date = iso_date(row.at(BOOKING_DATE));
     if (entry.booking_date.empty())
-        return "booking_date not parseable";
+        return {"booking_date not parseable", "Das Buchungsdatum ist nicht lesbar."};
     entry.value_date = iso_date(row.at(VALUE_DATE));
-    std::string problem;
+    Problem problem;
     const auto amount = read_amount(row, mode, problem);
     if (!amount)
         return problem;
@@ -298,7 +311,7 @@ std::string read_generic(const Row& row, AmountMode mode, StatementEntry& entry)
     entry.counterparty_iban = row.at(IBAN);
     if (says_nothing(entry)) // the bank's own fees have no other text
         set_purpose(entry, row.at(BOOKING_TEXT));
-    return says_nothing(entry) ? NOTHING_SAID : "";
+    return says_nothing(entry) ? NOTHING_SAID : Problem();
 }
 
 std::string plain_iban(std::string_view text)
@@ -309,21 +322,24 @@ std::string plain_iban(std::string_view text)
 }
 
 struct DkbRow {
-    std::string problem; // why the row is no transaction; empty when it is one
-    std::string doubt;
+    Problem problem; // why the row is no transaction; empty when it is one
+    Problem doubt;
 };
 
 DkbRow read_dkb(const Row& row, StatementEntry& entry)
 {
     entry.booking_date = iso_date(row.at(BOOKING_DATE));
     if (entry.booking_date.empty())
-        return {"booking_date not parseable (expected DD.MM.YYYY)", {}};
+        return {
+            {"booking_date not parseable (expected DD.MM.YYYY)", "Das Buchungsdatum ist nicht lesbar."}, {}};
     entry.value_date = iso_date(row.at(VALUE_DATE));
     if (entry.value_date.empty())
-        return {"value_date not parseable (expected DD.MM.YYYY)", {}};
+        return {{"value_date not parseable (expected DD.MM.YYYY)",
+                    "Das Datum der Wertstellung ist nicht lesbar."},
+            {}};
     const auto amount = row.amount_at(AMOUNT);
     if (!amount)
-        return {"amount not parseable", {}};
+        return {NO_AMOUNT, {}};
 
     DkbRow result;
     const auto type = row.at(DIRECTION);
@@ -332,10 +348,13 @@ DkbRow read_dkb(const Row& row, StatementEntry& entry)
     if (direction == Direction::unknown) {
         direction = by_sign;
         if (!type.empty())
-            result.doubt = fmt::format("warning unknown umsatztyp '{}'; fallback by amount sign", type);
+            result.doubt = {fmt::format("warning unknown umsatztyp '{}'; fallback by amount sign", type),
+                fmt::format("Der Umsatztyp „{}“ ist unbekannt. Es zählt das Vorzeichen des Betrags.", type)};
     } else if (*amount != 0 && direction != by_sign)
-        result.doubt = fmt::format(
-            "warning direction conflict (umsatztyp={}, amount={}); kept umsatztyp", type, row.at(AMOUNT));
+        result.doubt = {fmt::format("warning direction conflict (umsatztyp={}, amount={}); kept umsatztyp",
+                            type, row.at(AMOUNT)),
+            fmt::format("Der Umsatztyp „{}“ passt nicht zum Betrag {}. Es zählt der Umsatztyp.", type,
+                row.at(AMOUNT))};
     const bool pays = direction == Direction::debit;
     entry.amount = pays ? -std::abs(*amount) : std::abs(*amount);
     entry.currency = "EUR";
@@ -401,7 +420,8 @@ Statement read_bank_csv(std::string_view text)
     if (header == lines.end()) {
         if (!trimmed(text).empty()) {
             statement.refusal = describe_missing_column(text);
-            statement.error("header not found: a booking date and an amount are needed");
+            statement.warn("header not found: a booking date and an amount are needed",
+                "Die Spalten mit Buchungsdatum und Betrag fehlen.");
         }
         return statement;
     }
@@ -423,6 +443,9 @@ Statement read_bank_csv(std::string_view text)
     int number = 0;
     for (const auto& row : rows) {
         const auto log = [&](std::string_view text) { return fmt::format("row {}: {}", number, text); };
+        const auto warn = [&](const Problem& problem) {
+            statement.warn(log(problem.logged), fmt::format("Zeile {}: {}", number, problem.shown));
+        };
         ++number;
         if (is_pending(row)) {
             statement.note(log("pending, skipped"));
@@ -439,11 +462,11 @@ Statement read_bank_csv(std::string_view text)
         else
             result.problem = read_generic(row, mode, entry);
         if (!result.doubt.empty())
-            statement.error(log(result.doubt));
+            warn(result.doubt);
         if (result.problem.empty())
             statement.entries.push_back(std::move(entry));
         else
-            statement.error(log(result.problem));
+            warn(result.problem);
     }
     return statement;
 }

@@ -184,7 +184,8 @@ Statement read_camt053(std::string_view bytes)
             else if (const auto amount = signed_amount(element))
                 result.entries.push_back(read_entry(element, *amount, owner));
             else
-                result.error(fmt::format("tx {}: amount not parseable", number));
+                result.warn(fmt::format("tx {}: amount not parseable", number),
+                    fmt::format("Buchung {}: Der Betrag ist nicht lesbar.", number));
         }
     }
     return result;

@@ -292,7 +292,8 @@ Statement read_mt940(std::string_view text)
             auto entry = read_transaction(field);
             has_transaction = entry.has_value();
             if (!entry) {
-                result.error(fmt::format("line {}: booking not parseable", field.line));
+                result.warn(fmt::format("line {}: booking not parseable", field.line),
+                    fmt::format("Zeile {}: Die Buchung ist nicht lesbar.", field.line));
                 continue;
             }
             entry->currency = currency;

@@ -43,8 +43,9 @@ struct CsvProfile {
 
 struct Statement {
     struct LogLine {
-        std::string text;
-        bool is_error = false; // a transaction was left out, or taken with a doubt
+        std::string text; // stored for good
+        // German, for the user: a transaction was left out, or taken with a doubt. Empty where all is well.
+        std::string warning;
     };
 
     std::vector<StatementEntry> entries; // in the order of the file
@@ -53,8 +54,8 @@ struct Statement {
     CsvProfile csv_profile;
     Json csv_head = Json::object(); // what stands above the columns of a DKB export
 
-    void note(std::string text) { log.push_back({std::move(text), false}); }
-    void error(std::string text) { log.push_back({std::move(text), true}); }
+    void note(std::string text) { log.push_back({std::move(text), {}}); }
+    void warn(std::string text, std::string warning) { log.push_back({std::move(text), std::move(warning)}); }
 };
 
 enum class StatementFormat { camt053, mt940, csv };

@@ -169,14 +169,25 @@ void add_dunning_claims(Json& letter, const LetterSource& source)
     const auto& dunning = object_at(source.document, "dunning");
     const auto& language = source.language;
     auto claims = Json::array();
-    const auto add = [&](std::string claim, std::string when, std::string due, const char* amount_key) {
-        if (const auto amount = decimal_at(dunning, amount_key); !amount.is_zero())
-            claims.push_back(
-                {{"claim", claim}, {"when", when}, {"due", due}, {"amount", language.amount(amount)}});
+    const auto add = [&](const std::string& claim, const std::string& when, const Decimal& amount,
+                         const std::string& due = {}) {
+        if (!amount.is_zero())
+            claims.push_back({{"claim", claim}, {"when", when}, {"due", due},
+                {"amount", language.amount(amount)}, {"strong", false}});
     };
     const auto date = [&](const char* key) { return language.date(trimmed_at(dunning, key)); };
+    const auto open = decimal_at(dunning, "open_amount");
+    const auto paid = decimal_at(dunning, "paid_amount");
+    const auto bank_fee = decimal_at(dunning, "bank_fee_amount");
     add(fmt::format("{} {}", source.t("TITLE_INVOICE"), trimmed_at(dunning, "invoice_number")),
-        date("invoice_date"), date("due_date"), "open_amount");
+        date("invoice_date"), open + paid - bank_fee, date("due_date"));
+    add(source.t("ALREADY_PAID"), "", -paid);
+    add(source.t("DUNNING_BANK_FEE"), "", bank_fee);
+    const auto total = decimal_at(dunning, "total_due");
+    if (!paid.is_zero() && open != total) { // else the total says it
+        add(source.t("DUNNING_OPEN"), "", open);
+        claims.back()["strong"] = true;
+    }
 
     const auto rate = decimal_at(dunning, "interest_rate_pa");
     const int days = as_int(get(dunning, "interest_days"));
@@ -184,12 +195,12 @@ void add_dunning_claims(Json& letter, const LetterSource& source)
         ? std::string()
         : fmt::format("{} {} {} {}", language.percent(rate), source.t("INTEREST_PER_YEAR"), days,
             source.t("INTEREST_DAYS"));
-    add(source.t("DUNNING_INTEREST"), interest, "", "interest_amount");
-    add(source.t("DUNNING_FEE"), "", "", "fee_amount");
+    add(source.t("DUNNING_INTEREST"), interest, decimal_at(dunning, "interest_amount"));
+    add(source.t("DUNNING_FEE"), "", decimal_at(dunning, "fee_amount"));
 
     letter["claims"] = std::move(claims);
-    letter["totals"] = Json::array({{{"label", source.t("SUM_DUNNING")},
-        {"amount", language.amount(decimal_at(dunning, "total_due"))}, {"note", ""}, {"strong", true}}});
+    letter["totals"] = Json::array({{{"label", source.t("SUM_DUNNING")}, {"amount", language.amount(total)},
+        {"note", ""}, {"strong", true}}});
 }
 
 }

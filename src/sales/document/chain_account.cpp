@@ -6,8 +6,7 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <numeric>
-#include <tuple>
+#include <utility>
 
 namespace orvedo::sales {
 
@@ -211,8 +210,11 @@ long long ChainAccount::missing_of(
         + TOLERANCE;
     // A credit note that is written later may have been deducted before.
     for (const auto claim : {asked, due})
-        if (const auto missing = claim - in_time; missing > 0 && missing <= offered)
-            return missing - late;
+        if (const auto missing = claim - in_time; missing + bank_fees_ > 0 && missing <= offered) {
+            // What was paid beyond the reduced sum is for the bank's fees first.
+            const auto left = missing - late;
+            return std::max(left, std::min(offered - TOLERANCE, left + bank_fees_));
+        }
     return 0;
 }
 

@@ -5,6 +5,7 @@
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "platform/identity.h"
+#include "sales/document/archive_row.h"
 #include "sales/document/doc_vocabulary.h"
 #include "sales/document/lifecycle.h"
 #include "sales/form/adjustments.h"
@@ -95,6 +96,16 @@ Guidance special_invoice_guidance(const EditorForm& form)
     if (variant == "CREDIT_NOTE")
         return {"Gutschrift: Erstattungs-/Gutschriftfall – bitte Beträge und Texte prüfen."};
     return {};
+}
+
+std::string cash_discount_hint(const std::string& payment_terms)
+{
+    const Json invoice = {{"payment", {{"terms_text", payment_terms}}}};
+    if (to_lower(payment_terms).find("skonto") == std::string::npos
+        || !extract_archive_row(invoice, DocumentType::INVOICE).cash_discounts.empty())
+        return {};
+    return "Skonto zählt bei Zahlungen nur in dieser Form: #SKONTO#TAGE=7#PROZENT=2.00# "
+           "(2 % innerhalb von 7 Tagen). Der Brief druckt es in Worten.";
 }
 
 std::optional<Date> typed_date(const std::string& text)

@@ -31,6 +31,10 @@ struct Guidance {
 // What to mind with the chosen kind of invoice.
 Guidance special_invoice_guidance(const EditorForm& form);
 
+// How a cash discount has to be written. Who takes one that is only agreed in words would be dunned for the
+// rest. Empty when the terms name none or say it so.
+std::string cash_discount_hint(const std::string& payment_terms);
+
 // The day that was typed, as 2026-01-31, 31.1.2026 or 31.1.26.
 std::optional<Date> typed_date(const std::string& text);
 // A date as typed, rewritten as 2026-01-31; unchanged when it is no existing day.

@@ -28,7 +28,7 @@ const BlockKeys OWN_VALUES[] = {
             "converted_at"}},
     {"meta",
         {"snapshot_id", "thread_id", "created_at", "updated_at", "status_updated_at", "issued_at",
-            "preceding_effect"}},
+            "draft_files", "preceding_effect"}},
     {"doc",
         {"id", "document_id", "document_number", "thread_id", "revision", "created_at", "updated_at",
             "created_by", "document_date", "issue_date", "date", "due_date", "service_date",

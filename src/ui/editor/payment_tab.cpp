@@ -91,6 +91,10 @@ PaymentTab::PaymentTab(const FormContext& context) : context_(context)
     general->add("Zahlungsbedingungen:",
         make_field(context,
             {"", &Form::payment_terms_text, "Zahlbar innerhalb 14 Tagen ohne Abzug", "payment_terms_text"}));
+    discount_hint_ = named(make_label({}, TextRole::caption), "cash_discount_hint");
+    discount_hint_->setWordWrap(true);
+    discount_hint_->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    general->add_wide(discount_hint_);
     column->addWidget(make_label("📋 Allgemeine Zahlungsangaben", TextRole::card_title));
     column->addWidget(general);
     column->addStretch();
@@ -146,6 +150,9 @@ void PaymentTab::refresh()
         has_details = has_details || fits;
     }
     no_details_->setVisible(!has_details && !code.empty());
+    const auto hint = to_qt(sales::cash_discount_hint(context_.form.payment_terms_text));
+    discount_hint_->setText(hint);
+    discount_hint_->setVisible(!hint.isEmpty());
 }
 
 void PaymentTab::means_chosen()

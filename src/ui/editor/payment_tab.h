@@ -31,6 +31,7 @@ private:
     CodeBox* means_;
     std::vector<Details> details_;
     QLabel* no_details_;
+    QLabel* discount_hint_;
 };
 
 }

@@ -103,7 +103,7 @@ TEST_F(BankImport, SaysWhatWentWrong)
             "CSV enthielt keine importierbaren Buchungszeilen (Profil: Default CSV Phase1).\n"
             "Es fehlen die Spalten mit Buchungsdatum und Betrag, etwa „Buchungstag“ und „Betrag“."},
         {"c.csv", "Datum;Text\nBuchungstag;Text;Betrag\n1.2.2026;Gut;5\nx;Schlecht;5\n", "WARNING",
-            ImportReason::parse_warning, "row 2: booking_date not parseable"},
+            ImportReason::parse_warning, "Zeile 2: Das Buchungsdatum ist nicht lesbar."},
     };
     for (const auto& [name, text, status, reason, message] : cases) {
         const auto result = import(name, text);
@@ -153,6 +153,18 @@ TEST_F(BankImport, AsksWhenAnotherFormatHasBroughtTheSamePayments)
         = service_.import_file(data_.scratch() / "b.csv", profile_, {}, LikelyDuplicates::leave_out);
     EXPECT_EQ(result.imported, 2);
     EXPECT_EQ(result.duplicates, 2);
+}
+
+TEST_F(BankImport, KnowsAPaymentByItsClosestTextOrByWhoPaid)
+{
+    import("a.csv",
+        std::string(HEAD)
+            + "31.01.2026;;EREF 7 Beitrag Meier;50\n31.01.2026;;EREF 8 / 2026-01 Beitrag;50\n"
+              "31.01.2026;Müller GmbH;;70\n31.01.2026;Schulz;;80\n");
+    const auto other = std::string(HEAD)
+        + "31.01.2026;;Beitrag;50\n31.01.2026;;Beitrag Meier;50\n"
+          "31.01.2026;MUELLER GMBH;GUTSCHRIFT;70\n31.01.2026;Schmidt;SVWZ+;80\n";
+    EXPECT_EQ(import("b.csv", other).likely_duplicates, 3) << "Schmidt is not Schulz";
 }
 
 TEST_F(BankImport, TakesTheSamplesOnce)

@@ -96,14 +96,17 @@ TEST_F(Dunning, NobodyIsRemindedWhileHeHasTime)
 TEST_F(Dunning, AnInvoiceWhoseNumberIsOnlyDigitsHasItsOwnCase)
 {
     run("INSERT INTO dunning_cases (invoice_id, stage) VALUES ('0014', 1)"); // kept as 14
-    for (const auto* number : {"0014", "2026.1", "2026.10", "7"})
+    const std::vector<std::string> dunned
+        = {"0014", "2026.10", "7", "2026E305", "2026E306", "20260000000000000001"};
+    save(invoice("2026.1", 100, "2026-03-15"));
+    for (const auto& number : dunned)
         save(invoice(number, 100, "2026-03-15"));
-    for (const auto* number : {"0014", "2026.10", "7"})
+    for (const auto& number : dunned)
         DunningEvents(store_).log_letter(
             {number, 2, {}, {}, Decimal(100), add_days(TODAY, 10), {}}, DAYS, TODAY);
     const auto states = read_dunning_states(store_);
-    EXPECT_EQ(states.size(), 3u);
-    for (const auto* number : {"0014", "2026.10", "7"}) {
+    EXPECT_EQ(states.size(), dunned.size());
+    for (const auto& number : dunned) {
         ASSERT_TRUE(states.contains(number)) << number;
         EXPECT_EQ(states.at(number).stage, 2) << number;
         EXPECT_EQ(DunningEvents(store_).get_history(number).size(), 1u) << number;
@@ -152,6 +155,13 @@ TEST_F(Dunning, TheLetterClaimsWhatIsOwedInItsOwnLanguage)
     EXPECT_THAT(text_at(german, "paths.logo"), StartsWith("file://"));
     EXPECT_TRUE(text_at(german, "payment.remittance_info").empty());
     EXPECT_EQ(text_at(german, "payment.payment_reference"), "M2-RE-7");
+
+    auto in_part = dunned;
+    in_part.paid = Decimal(400);
+    auto shown = terms; // before the payment came
+    shown.intro_text = default_dunning_intro(2, "de");
+    EXPECT_THAT(text_at(build_dunning_context(snapshot, in_part, shown, "de", TODAY), "texts.intro_text"),
+        HasSubstr("\n\nIhre Zahlung ist bisher noch nicht vollständig eingegangen."));
 
     auto own = terms;
     own.intro_text = "{{open_amount}} und {total_due} zu {invoice_number}";

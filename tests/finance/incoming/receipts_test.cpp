@@ -107,7 +107,7 @@ TEST_F(ReceiptsTest, StoresOnlyWhatWasTyped)
         {&ReceiptInput::invoice_date, "2026-02-30", "Rechnungsdatum muss"},
         {&ReceiptInput::amount_gross, "viel", "Bruttobetrag muss eine Zahl sein."},
         {&ReceiptInput::amount_gross, "1,234", "Bruttobetrag muss eine Zahl sein."},
-        {&ReceiptInput::amount_payable, "-1", "Fälliger Betrag darf nicht negativ sein."},
+        {&ReceiptInput::amount_payable, "-", "Fälliger Betrag muss eine Zahl sein."},
         {&ReceiptInput::currency, "Euro", "ISO-Code"},
     };
     for (const auto& [field, text, message] : wrong) {
@@ -152,9 +152,22 @@ TEST_F(ReceiptsTest, TakesOverWhatThePaymentSays)
     EXPECT_EQ(read_receipt_history(store_, receipt).front().action, "payment_link_removed");
 }
 
+TEST_F(ReceiptsTest, TakesACreditNoteOnPaper)
+{
+    documents_.upsert_incoming_document({{"id", "d"}, {"source_type", "PDF"}, {"currency", "EUR"}});
+    BankLinks(store_).create_bank_tx_link(book(20), "d", 20, TARGET_TYPE_INCOMING_DOC);
+    copy_from_payment(store_, "d", payment_data(store_, "d").value(), {.amount = true});
+    EXPECT_EQ(document("d")["amount_payable"], -20.0);
+    auto input = receipt_input(document("d"));
+    input.amount_gross = "-23,80";
+    EXPECT_FALSE(save_receipt_input(store_, document("d"), input));
+    EXPECT_EQ(document("d")["amount_gross"], -23.8);
+}
+
 TEST_F(ReceiptsTest, NamesPaymentsWithoutReceipt)
 {
     book(100.0);
+    pay("RE-2", -15.0); // a refund that belongs to an invoice
     const auto to_vendor = book(-20.0);
     const auto refund = book(-30.0);
     BankLinks(store_).create_bank_tx_link(refund, "RE-1", 10.0);
@@ -185,9 +198,26 @@ TEST_F(ReceiptsTest, RecognisesAFileThatWasTakenInBefore)
     EXPECT_FALSE(duplicates.find(EInvoiceDuplicates::examine(file("a.pdf", "<a/>"))));
     EXPECT_FALSE(duplicates.find(EInvoiceDuplicates::examine(data_.scratch() / "missing.xml")));
 
+    add_receipt(store_, file("scan.pdf", "%PDF"));
+    const auto scan = EInvoiceDuplicates::examine(file("again.pdf", "%PDF"));
+    const auto receipt = EInvoiceDuplicates(store_).find(scan);
+    ASSERT_TRUE(receipt);
+    EXPECT_THAT(
+        EInvoiceDuplicates::question("again.pdf", scan, *receipt), HasSubstr("als Beleg hinzugefügt."));
+
     const auto second = EInvoiceDuplicates::examine(file("b.xml", "<b/>"));
     duplicates.add(second);
     EXPECT_EQ(text_at(*duplicates.find(second), "id"), "(current batch)");
+}
+
+TEST_F(ReceiptsTest, KnowsAPdfWithAnInvoiceInIt)
+{
+    EXPECT_FALSE(holds_einvoice(file("scan.pdf", "%PDF")));
+    const auto hybrid = test::standards_data("zugferd/pdf/BASIC_Einfach_fx.pdf");
+    if (hybrid.empty())
+        GTEST_SKIP() << "no standards data";
+    EXPECT_TRUE(holds_einvoice(hybrid));
+    EXPECT_FALSE(holds_einvoice(test::standards_data("zugferd/pdf/Aufmass.pdf")));
 }
 
 TEST_F(ReceiptsTest, OpensReportsOnlyFromTheProgramsFolders)

@@ -32,6 +32,20 @@ TEST(NumberIndex, FindsWholeNumbersHoweverTheyAreWritten)
         {"12", "Zahlung 12 EUR", false},
         {"20260040", "Nr. 20260040.", true},
         {"20260040", "Nr. 2026 0040", false},
+        {"2026001", "M1-2026001", true},
+        {"2026001", "2026002/2026001", true},
+        {"2026001", "RE2026001", true},
+        {"2026001", "2026001 EUR 119,00", true},
+        {"2026001", "12026001", false},
+        {"12032026", "12.03.2026", false},
+        {"119000", "1190,00", false},
+        {"119000", "119000,00 EUR", false},
+        {"2026/0042", "M1-2026/0042", true},
+        {"2026-03", "Miete 2026-03-15.", false},
+        {"0014", "M2-0014", true},
+        {"0014", "2-0014", false},
+        {"RE-2026-K1001-T1-01-M", "RE-2026-K1001-T1-01-M", true},
+        {"RE-2026-K1001-T1-01-M", "Rechnung RE-2026-K10 01-T1-01-M vom", true},
         {"", "egal", false},
     };
     for (const auto& [number, purpose, found] : cases) {
@@ -108,6 +122,14 @@ TEST_F(Matching, TakesOverOnlyWhatIsBeyondDoubt)
         found.at(newest.id).size());
     EXPECT_EQ(queue_class(found, 999), QueueClass::manual);
 
+    save(invoice("RE-2026-0012", 70));
+    save(invoice("RE-2026-0013", 30));
+    const auto of_two = book(70, purpose("RE-2026-0012, RE-2026-0013"));
+    pay("RE-2026-0013", 10);
+    const auto beyond_open = book(30, purpose("RE-2026-0013"));
+    EXPECT_EQ(queue_class(proposals(), of_two), QueueClass::review);
+    EXPECT_EQ(queue_class(proposals(), beyond_open), QueueClass::review);
+
     const auto result = take_over();
     EXPECT_EQ(result.linked, 1);
     EXPECT_EQ(result.skipped, 1);
@@ -120,19 +142,59 @@ TEST_F(Matching, TakesOverOnlyWhatIsBeyondDoubt)
 
 TEST_F(Matching, FindsThePaymentThatNobodyHasLinked)
 {
-    save(invoice("RE-2026-0001", 119));
-    save(invoice("RE-2026-0002", 119));
-    const auto waiting = [&](const char* id) {
+    for (const auto* number : {"RE-2026-0001", "RE-2026-0002", "RE-2026-0003"})
+        save(invoice(number, 119));
+    const auto left = [&](const char* id) {
         const auto item = OpenItems(store_, repository_).find(id).value();
-        return find_waiting_payment(store_, repository_, item).has_value();
+        const auto payment = find_waiting_payment(store_, repository_, item);
+        return payment ? payment->open_cents() : 0;
     };
-    const auto payment = book(119, purpose("RE-2026-0001"));
-    EXPECT_TRUE(waiting("RE-2026-0001"));
-    EXPECT_FALSE(waiting("RE-2026-0002"));
-    BankLinks(store_).create_bank_tx_link(payment, "RE-2026-0002", 119);
-    EXPECT_FALSE(waiting("RE-2026-0001"));
-    book(140, {{"purpose", "RE-2026-0001"}, {"currency", "USD"}});
-    EXPECT_TRUE(waiting("RE-2026-0001")) << "in another currency";
+    const auto payment = book(357, purpose("RE-2026-0001, RE-2026-0002"));
+    EXPECT_EQ(left("RE-2026-0003"), 0);
+    BankLinks(store_).create_bank_tx_link(payment, "RE-2026-0001", 119);
+    EXPECT_EQ(left("RE-2026-0002"), 238'00);
+    BankLinks(store_).create_bank_tx_link(payment, "RE-2026-0003", 238);
+    EXPECT_EQ(left("RE-2026-0002"), 0);
+    const auto ignored = book(119, purpose("RE-2026-0002"));
+    run("UPDATE bank_transactions SET status = 'IGNORED' WHERE id = ?", {ignored});
+    EXPECT_EQ(left("RE-2026-0002"), 0);
+
+    parties::Customers(store_).upsert_customer(
+        {.customer_number = "K-7", .name = "Müller", .bank_iban = "DE02120300000000202051"});
+    book(20, {{"purpose", "RE-2026-0002"}, {"counterparty_iban", "DE89370400440532013000"}});
+    EXPECT_EQ(left("RE-2026-0002"), 20'00) << "a part, from another account";
+}
+
+TEST_F(Matching, ProposesTheNextInvoiceWhileSomethingIsLeft)
+{
+    for (const auto* number : {"RE-2026-0001", "RE-2026-0002", "RE-2026-0003"})
+        save(invoice(number, 119));
+    const auto payment = book(357, purpose("RE-2026-0001, RE-2026-0002, RE-2026-0003"));
+    const auto take_first = [&] {
+        const auto first = proposals().at(payment).front();
+        EXPECT_EQ(first.suggested_allocation_amount, 119);
+        BankLinks(store_).create_bank_tx_link(payment, first.invoice_id, first.suggested_allocation_amount);
+    };
+    take_first();
+    EXPECT_EQ(proposals().at(payment).size(), 2u);
+    take_first();
+    EXPECT_EQ(queue_class(proposals(), payment), QueueClass::auto_safe) << "the rest is the third one's sum";
+    take_first();
+    EXPECT_THAT(proposals(), IsEmpty());
+}
+
+TEST_F(Matching, TakesWhatAReminderAskedForWhole)
+{
+    save(invoice("RE-2026-0001", 119));
+    run("INSERT INTO dunning_events (invoice_id, stage, action, note) VALUES ('RE-2026-0001', 1, 'GENERATED',"
+        " '{\"fee_amount\": 5.0, \"interest_amount\": 0.0, \"total_due\": 124.0}')");
+    const auto payment = book(124, purpose("M1-RE-2026-0001"));
+    book(124, purpose("M1-RE-2026-0001, noch einmal"));
+    ASSERT_EQ(proposals().at(payment).front().suggested_allocation_amount, 124);
+    const auto result = take_over();
+    EXPECT_EQ(result.linked, 1);
+    EXPECT_EQ(result.skipped, 1) << "paid already";
+    EXPECT_EQ(status("RE-2026-0001"), "PAID");
 }
 
 TEST_F(Matching, KnowsThePayerByHisAccount)

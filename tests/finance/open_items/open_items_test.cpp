@@ -154,7 +154,10 @@ TEST_F(OpenItemsTest, ADiscountGoesWithThePaymentThatTookIt)
         = {{"returned, paid late", {{"2026-03-05", 98}, {"2026-03-09", -98}, {"2026-04-20", 98}}, 2},
             {"paid twice", {{"2026-03-05", 98}, {"2026-03-06", 98}, {"2026-03-20", -98}}, 0},
             {"paid twice, late", {{"2026-03-05", 98}, {"2026-04-06", 98}, {"2026-04-20", -98}}, 0},
-            {"rest paid", {{"2026-03-05", 98}, {"2026-04-06", 2}}, 0}};
+            {"rest paid", {{"2026-03-05", 98}, {"2026-04-06", 2}}, 0},
+            {"bank's fee open", {{"2026-03-05", 98}, {"2026-03-06", -101.5}, {"2026-03-08", 98}}, 3.5},
+            {"bank's fee paid",
+                {{"2026-03-05", 98}, {"2026-03-06", -101.5}, {"2026-03-08", 98}, {"2026-03-09", 3.5}}, 0}};
     for (const auto& [number, payments, open] : cases) {
         auto document = invoice(number, 100); // issued on March 1
         document["payment"]["terms_text"] = "#SKONTO#TAGE=7#PROZENT=2.00#";
@@ -164,6 +167,17 @@ TEST_F(OpenItemsTest, ADiscountGoesWithThePaymentThatTookIt)
                 book(amount, {{"booking_date", day}}), number, std::abs(amount));
         EXPECT_EQ(items_.find(number, TODAY)->payment.open(), Decimal::from_double(open)) << number;
     }
+}
+
+TEST_F(OpenItemsTest, ADiscountMayBeForAPartOfTheInvoice)
+{
+    auto document = invoice("RE-1", 100);
+    document["payment"]["terms_text"] = "#SKONTO#TAGE=7#PROZENT=2.00#BASISBETRAG=50.00#";
+    save(document);
+    BankLinks(store_).create_bank_tx_link(book(98, {{"booking_date", "2026-03-05"}}), "RE-1", 98);
+    EXPECT_EQ(items_.find("RE-1")->payment.open(), Decimal(2));
+    BankLinks(store_).create_bank_tx_link(book(1, {{"booking_date", "2026-03-06"}}), "RE-1", 1);
+    EXPECT_EQ(items_.find("RE-1")->payment.open(), Decimal());
 }
 
 TEST_F(OpenItemsTest, WhatWasSettledStaysSoWhenSomethingIsCredited)

@@ -32,7 +32,7 @@ std::vector<std::string> errors(const Statement& statement)
 {
     std::vector<std::string> texts;
     for (const auto& line : statement.log)
-        if (line.is_error)
+        if (!line.warning.empty())
             texts.push_back(line.text);
     return texts;
 }

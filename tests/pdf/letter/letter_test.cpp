@@ -1,6 +1,8 @@
 #include "pdf/letter/letter.h"
 
 #include "foundation/json_access.h"
+#include "sales/document/preceding.h"
+#include "sales/document/settlement.h"
 #include "support/sample_documents.h"
 
 #include <gmock/gmock.h>
@@ -83,6 +85,29 @@ TEST(Letter, SettlesPrepayments)
     EXPECT_EQ(totals[7]["amount"], "4.663,16") << "what is left after the printed amounts";
 }
 
+// Cancelled, the invoice below zero claims back what it had refunded: its amount and a payment.
+TEST(Letter, ACancellationTurnsRoundWhatWasSettled)
+{
+    struct {
+        double total;
+        const char* effect;
+        std::vector<std::string> printed; // the total, what was paid, the balance
+        double due; // as stored
+    } const cases[] = {{1190, "", {"\u22121.190,00", "595,00", "\u2212595,00"}, 595},
+        {-1190, "", {"\u22121.190,00", "595,00", "\u2212595,00"}, -595},
+        {-2261, sales::PrecedingEffect::RESTORES, {"2.261,00", "595,00", "2.856,00"}, -2856}};
+    for (const auto& [total, effect, printed, due] : cases) {
+        auto invoice = test::sample_invoice();
+        set_path(invoice, "invoice.invoice_variant", "CANCELLATION_INVOICE");
+        set_path(invoice, sales::PrecedingEffect::PATH, effect);
+        set_path(invoice, "amounts.total_gross", total);
+        invoice["prepayments"] = {{{"amount_gross", 595}, {"tax_rate", 19}}};
+        const auto amounts = column(letter_of(invoice)["totals"], "amount");
+        EXPECT_EQ(std::vector(amounts.end() - 3, amounts.end()), printed);
+        EXPECT_EQ(sales::settle(invoice).amount_due().to_double(), due);
+    }
+}
+
 TEST(Letter, AsksForATransferOnlyWhereOneIsDue)
 {
     struct {
@@ -158,6 +183,24 @@ TEST(Letter, ListsTheClaimsOfADunning)
     EXPECT_EQ(payment_row(letter, "Zahlbar bis"), "30.04.2026");
     EXPECT_EQ(payment_row(letter, "Verwendungszweck"), "M2-RE-2026-0148");
     EXPECT_EQ(payment_row(letter, "Bedingungen"), "") << "a second deadline";
+}
+
+TEST(Letter, AddsUpForWhoHasPaidAPart)
+{
+    auto dunning = test::sample_dunning_context();
+    dunning["dunning"].update({{"open_amount", 2788.83}, {"paid_amount", 1856.88}, {"bank_fee_amount", 3.5},
+        {"interest_amount", 0.0}, {"total_due", 2793.83}});
+    const auto letter = letter_of(dunning, LetterKind::dunning);
+    EXPECT_THAT(column(letter["claims"], "claim"),
+        ElementsAre(
+            "Rechnung RE-2026-0148", "Bereits gezahlt", "Rücklastschriftgebühr", "Noch offen", "Mahngebühr"));
+    EXPECT_THAT(column(letter["claims"], "amount"),
+        ElementsAre("4.642,21", "\u22121.856,88", "3,50", "2.788,83", "5,00"));
+
+    dunning["dunning"].update({{"bank_fee_amount", 0.0}, {"fee_amount", 0.0}, {"total_due", 2788.83}});
+    const auto english = letter_of(dunning, LetterKind::dunning, "en");
+    EXPECT_THAT(column(english["claims"], "claim"), ElementsAre("Invoice RE-2026-0148", "Already paid"));
+    EXPECT_EQ(english["totals"][0]["amount"], "2,788.83");
 }
 
 }

@@ -228,6 +228,9 @@ TEST(LettersToLookAt, ArePrinted)
             auto reminder = test::sample_dunning_context();
             reminder["settings"] = {{"pdf_lang", language}, {"pdf_theme", theme}};
             print(std::string("45-reminder-") + language + "-" + theme, reminder);
+            reminder["dunning"].update({{"open_amount", 2788.83}, {"paid_amount", 1996.81},
+                {"bank_fee_amount", 3.5}, {"total_due", 2827.47}});
+            print(std::string("46-reminder-part-paid-") + language + "-" + theme, reminder);
         }
 }
 

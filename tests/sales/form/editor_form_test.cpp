@@ -192,6 +192,15 @@ TEST(EditorForm, GuidesThroughSpecialInvoices)
     EXPECT_EQ(special_invoice_guidance(form).message, "");
 }
 
+TEST(EditorForm, SaysHowACashDiscountIsWritten)
+{
+    EXPECT_THAT(cash_discount_hint("2 % Skonto bei Zahlung innerhalb von 7 Tagen"),
+        testing::HasSubstr("#SKONTO#TAGE=7#PROZENT=2.00#"));
+    EXPECT_NE(cash_discount_hint("#SKONTO#2%#"), "");
+    EXPECT_EQ(cash_discount_hint("#SKONTO#TAGE=14#PROZENT=3.00#"), "");
+    EXPECT_EQ(cash_discount_hint("Zahlbar innerhalb von 14 Tagen"), "");
+}
+
 TEST(EditorForm, TransferTakesTheCompanysAccount)
 {
     CompanyForm company;

@@ -24,6 +24,7 @@ public:
         std::string currency;
         Decimal open_amount;
         int stage = 1;
+        Decimal paid; // so far
     };
     DunningDialog(AppContext& app, Invoice invoice, QWidget* parent);
 

@@ -20,15 +20,15 @@ std::optional<Decimal> not_negative(std::optional<double> number, const std::str
 
 }
 
-DunningForm form_for_stage(
-    const finance::DunningSettings& settings, int stage, const std::string& language, Date today)
+DunningForm form_for_stage(const finance::DunningSettings& settings, int stage, const std::string& language,
+    Date today, const Decimal& paid)
 {
     const auto& defaults = settings.of(stage);
     DunningForm form{.stage = stage,
         .deadline = to_german(add_days(today, defaults.deadline_days)),
         .fee = defaults.fee.to_fixed(2),
         .interest = "0.00",
-        .intro_text = text_or(defaults.intro_text, finance::default_dunning_intro(stage, language)),
+        .intro_text = text_or(defaults.intro_text, finance::default_dunning_intro(stage, language, paid)),
         .closing_text = text_or(defaults.closing_text, finance::default_dunning_closing(language))};
     if (settings.interest_mode == InterestMode::annual_rate) {
         form.interest_mode = InterestMode::annual_rate;

@@ -17,8 +17,8 @@ struct DunningForm {
     std::string closing_text;
 };
 
-DunningForm form_for_stage(
-    const finance::DunningSettings& settings, int stage, const std::string& language, Date today);
+DunningForm form_for_stage(const finance::DunningSettings& settings, int stage, const std::string& language,
+    Date today, const Decimal& paid = {});
 
 struct DunningTerms {
     finance::LetterTerms terms;

@@ -4,6 +4,7 @@
 #include "finance/matching/reconciliation_queue.h"
 #include "foundation/json_access.h"
 #include "foundation/log.h"
+#include "foundation/numbers.h"
 #include "sales/document/lifecycle.h"
 #include "ui/contracts/app_context.h"
 #include "ui/finance/dunning/dunning_pdf.h"
@@ -43,14 +44,22 @@ Reminded read_reminded(const database::SQLiteStore& store, const sales::SalesRep
     return read;
 }
 
+std::string describe_waiting(const finance::TransactionRow& payment)
+{
+    const auto money = [&](double amount) { return format_money(amount) + " " + payment.currency; };
+    const bool is_linked = finance::link_state(payment) == finance::LinkState::partial;
+    return fmt::format("{} | {}{}\n{}", payment.booking_date, money(payment.amount),
+        is_linked ? fmt::format(", davon {} noch frei", money(double(payment.open_cents()) / 100)) : "",
+        finance::party_and_purpose(payment));
+}
+
 bool is_wanted_in_spite_of(const std::optional<finance::TransactionRow>& payment, QWidget* parent)
 {
     return !payment
         || notify_confirm("Zahlung vorhanden",
-            to_qt(fmt::format("Zu dieser Rechnung passt eine Zahlung, die noch nicht zugeordnet "
-                              "ist:\n\n{} | {:.2f} {}\n{}\n\nTrotzdem mahnen?",
-                payment->booking_date, payment->amount, payment->currency,
-                finance::party_and_purpose(*payment))),
+            to_qt(fmt::format("Zu dieser Rechnung passt eine Zahlung, die noch nicht ganz zugeordnet "
+                              "ist:\n\n{}\n\nTrotzdem mahnen?",
+                describe_waiting(*payment))),
             parent, {.loses_data = true});
 }
 
@@ -83,9 +92,11 @@ bool produce(
         return false;
 
     finance::DunningEvents events(*store);
+    const auto& payment = item->payment;
     const auto context = finance::build_dunning_context(*reminded.invoice,
-        {invoice_id, item->number, item->payment.open(),
-            events.next_letter_number(invoice_id, item->number, terms.stage)},
+        {invoice_id, item->number, payment.open(),
+            events.next_letter_number(invoice_id, item->number, terms.stage), payment.allocated,
+            payment.bank_fees},
         terms, from_qt(app.pdf_language()));
     const auto pdf = generate_dunning_pdf(app, parent, context);
     if (!pdf)

@@ -240,8 +240,8 @@ void DunningView::send_standard_letter()
     if (!item)
         return;
     const auto settings = finance::read_dunning_settings();
-    auto form = form_for_stage(
-        settings, std::max(1, item->suggestion.stage), from_qt(app_.pdf_language()), today());
+    auto form = form_for_stage(settings, std::max(1, item->suggestion.stage), from_qt(app_.pdf_language()),
+        today(), item->item.payment.allocated);
     form.interest_mode = finance::InterestMode::off;
     const auto read = read_form(form, item->item.payment.open(), item->item.due_date, today());
     // The list may be read anew while a dialog is open.
@@ -259,7 +259,7 @@ void DunningView::adjust_letter()
         return;
     DunningDialog dialog(app_,
         {item->item.id, item->item.number, item->item.customer, item->item.due_date, item->item.currency,
-            item->item.payment.open(), std::max(1, item->suggestion.stage)},
+            item->item.payment.open(), std::max(1, item->suggestion.stage), item->item.payment.allocated},
         this);
     if (dialog.exec() == QDialog::Accepted)
         reload();

@@ -148,8 +148,14 @@ void import_einvoices(AppContext& app, QWidget* parent)
         return;
     const auto paths = QFileDialog::getOpenFileNames(parent, "E-Rechnungen importieren", {},
         "E-Rechnungen (*.xml *.pdf *.XML *.PDF);;XML (*.xml *.XML);;PDF (*.pdf *.PDF);;Alle Dateien (*)");
+    if (!paths.isEmpty())
+        import_einvoices(app, paths, parent);
+}
+
+void import_einvoices(AppContext& app, const QStringList& paths, QWidget* parent)
+{
     auto store = app.repositories().repo();
-    if (paths.isEmpty() || !store)
+    if (!store)
         return;
     Outcome outcome;
     auto files = examine(parent, paths);

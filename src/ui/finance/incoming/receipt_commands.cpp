@@ -14,10 +14,12 @@
 #include "ui/contracts/contacts_access.h"
 #include "ui/contracts/einvoice_access.h"
 #include "ui/contracts/finance_access.h"
+#include "ui/finance/incoming/einvoice_import.h"
 #include "ui/finance/incoming/history_dialog.h"
 #include "ui/widgets/dialogs/attempt.h"
 #include "ui/widgets/dialogs/contact_picker.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
 
 #include <QFileDialog>
@@ -39,6 +41,21 @@ void push_way_back(AppContext& app, const Receipt& receipt)
     const bool inbox = !app.is_neighbour_shown<FinanceAccess>();
     app.push_way_back({{"target_outer_tab", inbox ? "Eingangsrechnungen" : ""},
         {"target_subtab", inbox ? "Inbox" : "Belege"}, {"incoming_id", receipt.id()}});
+}
+
+// Yes: as an e-invoice. No: as a mere receipt.
+Answer ask_how_to_add(const QString& path, bool has_payment, QWidget* parent)
+{
+    bool is_einvoice = false;
+    run_with_progress(
+        parent, "Datei wird gelesen …", [&] { is_einvoice = finance::holds_einvoice(path_from_qt(path)); });
+    if (!is_einvoice)
+        return Answer::no;
+    return notify_question("Beleg hinzufügen",
+        QString("Diese PDF enthält eine E-Rechnung.\n\n"
+                "Importiert liegt sie unter „Eingangsrechnungen“, bis Sie sie für Finanzen freigeben.")
+            + (has_payment ? " So lange bleibt die Zahlung frei." : ""),
+        parent, {.yes = "Als E-Rechnung importieren", .no = "Nur als Beleg"});
 }
 
 }
@@ -353,6 +370,11 @@ std::string ReceiptCommands::add_receipt(const Json& payment, QWidget* parent)
         payment.is_null() ? "Beleg hochladen" : "Beleg hochladen und verknüpfen", {},
         "PDF/Bilder (*.pdf *.png *.jpg *.jpeg *.PDF *.PNG *.JPG *.JPEG)");
     if (path.isEmpty())
+        return {};
+    const auto choice = ask_how_to_add(path, !payment.is_null(), parent);
+    if (choice == Answer::yes)
+        import_einvoices(app_, {path}, parent);
+    if (choice != Answer::no)
         return {};
     std::string id;
     if (!write(

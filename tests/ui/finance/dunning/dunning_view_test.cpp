@@ -1,5 +1,8 @@
 #include "ui/finance/dunning/dunning_view.h"
 
+#include "finance/bank/bank_links.h"
+#include "finance/bank/bank_transactions.h"
+#include "finance/dunning/dunning_events.h"
 #include "foundation/json_access.h"
 #include "sales/store/sales_repository.h"
 #include "ui/shell/main_window.h"
@@ -7,7 +10,9 @@
 #include "ui/widgets/application.h"
 #include "ui/widgets/lists/document_list_view.h"
 
+#include <QLabel>
 #include <QPushButton>
+#include <QTimer>
 
 using namespace orvedo;
 using namespace orvedo::ui;
@@ -56,4 +61,28 @@ TEST_F(Dunning, AJumpNeverEndsAtAnotherCustomersInvoice)
     QTest::qWait(300); // until the list has been read
     EXPECT_EQ(selected(), "");
     EXPECT_FALSE(may_remind());
+}
+
+TEST_F(Dunning, NobodyWhoHasPaidIsRemindedUnasked)
+{
+    const auto store = window_.repositories().repo();
+    finance::BankTransactions(*store).upsert_bank_transaction({{"tx_fingerprint", "1"},
+        {"booking_date", "2020-03-01"}, {"amount", 1300.0}, {"purpose", "RE-1 und RE-2"}});
+    finance::BankLinks(*store).create_bank_tx_link(1, "RE-2", 200);
+    view_.enter_at({.view = FinanceView::dunning, .invoice_id = "RE-1"});
+    ASSERT_TRUE(QTest::qWaitFor([&] { return selected() == "RE-1" && may_remind(); }));
+
+    QString asked;
+    QTimer clock;
+    QObject::connect(&clock, &QTimer::timeout, [&] {
+        auto* message = QApplication::activeModalWidget();
+        if (!message || message->objectName() != "message")
+            return;
+        asked = child<QLabel>(*message, "message_text")->text();
+        child<QPushButton>(*message, "message_cancel")->click();
+    });
+    clock.start(1);
+    child<QPushButton>(view_, "standard_letter")->click();
+    EXPECT_TRUE(asked.contains("1.300,00 EUR, davon 1.100,00 EUR noch frei")) << asked.toStdString();
+    EXPECT_TRUE(finance::DunningEvents(*store).get_history("RE-1").empty());
 }

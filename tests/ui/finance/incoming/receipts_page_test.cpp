@@ -3,6 +3,7 @@
 #include "einvoice/incoming/incoming_documents.h"
 #include "finance/bank/bank_transactions.h"
 #include "foundation/json_access.h"
+#include "support/app_data.h"
 #include "ui/finance/incoming/metadata_editor.h"
 #include "ui/finance/incoming/missing_report.h"
 #include "ui/shell/main_window.h"
@@ -12,6 +13,7 @@
 
 #include <QBoxLayout>
 #include <QComboBox>
+#include <QFileDialog>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -158,4 +160,28 @@ TEST_F(ReceiptsView, TheReportLeadsToTheDocumentWithoutPayment)
     ASSERT_TRUE(documents.select_where([](const Json& row) { return text_at(row, "id") == "photo"; }));
     child<QPushButton>(report, "edit_metadata")->click();
     EXPECT_EQ(taken, "photo");
+}
+
+TEST_F(ReceiptsView, AnInvoiceWithinAPdfNeedNotBeTyped)
+{
+    const auto pdf = orvedo::test::standards_data("zugferd/pdf/BASIC_Einfach_fx.pdf");
+    if (pdf.empty())
+        GTEST_SKIP() << "no standards data";
+    QString told;
+    QTimer clock;
+    QObject::connect(&clock, &QTimer::timeout, [&] {
+        auto* dialog = QApplication::activeModalWidget();
+        if (auto* files = qobject_cast<QFileDialog*>(dialog)) {
+            files->findChild<QLineEdit*>("fileNameEdit")->setText(QString::fromStdString(pdf.string()));
+            QMetaObject::invokeMethod(files, "accept");
+        } else if (dialog && dialog->objectName() == "message") {
+            told += child<QLabel>(*dialog, "message_text")->text();
+            child<QPushButton>(*dialog, "message_ok")->click();
+        }
+    });
+    clock.start(20);
+    ReceiptCommands(window_, &host_).add_receipt();
+    EXPECT_TRUE(told.startsWith("Diese PDF enthält eine E-Rechnung.")) << told.toStdString();
+    EXPECT_TRUE(shows(*host_.inbox, 2));
+    EXPECT_TRUE(shows(*host_.books, 2));
 }
