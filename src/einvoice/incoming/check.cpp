@@ -142,15 +142,17 @@ private:
         result_.rules = Rules::pack;
         std::optional<pdf::EmbeddedFile> invoice;
         try {
-            invoice = pdf::read_embedded_invoice(file_);
+            invoice = pdf::read_embedded_invoice(file_, options_.cancelled);
         } catch (const pdf::UnreadablePdf& error) {
             if (error.reason == pdf::UnreadablePdf::Reason::missing)
                 return give_up("pdf_not_found", error.what());
+            if (error.reason == pdf::UnreadablePdf::Reason::cancelled)
+                return give_up("cancelled", error.what());
             return reject("PDF", error.what());
         }
         if (!invoice) {
             result_.status = "NO_XML_ATTACHMENT";
-            result_.message = "Diese PDF enthält keinen eingebetteten ZUGFeRD/XML-Anhang.";
+            result_.message = NO_ATTACHMENT;
             return;
         }
         result_.attachment = invoice->name;
@@ -256,7 +258,6 @@ private:
         result_.schematron_ok = answer.schematron_ok;
         result_.failed_asserts = answer.svrl_failed_asserts;
         result_.findings = std::move(answer.findings);
-        std::ranges::for_each(result_.findings, explain);
         result_.svrl = answer.svrl_path;
         result_.report_xml = answer.summary_xml_path;
         const bool is_judged = answer.has_run()

@@ -13,6 +13,7 @@ namespace orvedo::einvoice {
 // ZUGFeRD.
 enum class Rules { kosit, pack };
 
+inline constexpr const char* NO_ATTACHMENT = "Diese PDF enthält keinen eingebetteten ZUGFeRD/XML-Anhang.";
 inline constexpr const char* PDFA_RULE = "PDF/A"; // of the finding that the PDF file itself is faulty
 
 struct FileCheck {

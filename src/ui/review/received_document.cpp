@@ -26,7 +26,7 @@ void read_invoice(ReceivedDocument& document)
 {
     if (document.xml.empty()) {
         document.problem = document.is_pdf() && !document.file.empty()
-            ? "Diese PDF enthält keinen eingebetteten ZUGFeRD/XML-Anhang."
+            ? einvoice::NO_ATTACHMENT
             : "Die empfangene Datei ist nicht mehr vorhanden.";
         return;
     }

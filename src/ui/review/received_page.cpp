@@ -221,7 +221,9 @@ void ReceivedInvoicePage::choose_file()
 void ReceivedInvoicePage::take_in_file(const fs::path& file)
 {
     set_status("Status: ⏳ Datei wird aufgenommen...");
-    intake_.submit([store = app_.repositories().repo(), file] { return einvoice::take_in(store, file); },
+    intake_.submit([store = app_.repositories().repo(), file, closing = closing_] {
+            return einvoice::take_in(store, file, [closing] { return closing->load(); });
+        },
         [this](const einvoice::ReceivedFile& taken) {
             if (!taken.error_code.empty()) {
                 set_status("Status: ❌ Datei nicht aufgenommen");
