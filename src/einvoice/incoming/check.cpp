@@ -44,7 +44,6 @@ constexpr Remedy REMEDIES[] = {
     {"no_active_pack", "Bitte importieren Sie das offizielle ZUGFeRD-Infopaket im Pack Manager."},
     {"pack_verify_failed", "Bitte importieren Sie das ZUGFeRD-Infopaket im Pack Manager neu."},
     {"saxon_unavailable", "Bitte installieren Sie eine Java-Laufzeit und starten Sie Orvedo neu."},
-    {"schematron_engine_failed", "Bitte prüfen Sie die Datei erneut."},
 };
 
 bool is_pdf(const fs::path& file)
@@ -168,7 +167,8 @@ private:
     void judge_pdfa(const pdf::PdfaValidationResult& pdfa)
     {
         const bool was_checked = pdfa.ok || pdfa.error_code == "pdfa_failed";
-        result_.pdfa_message = text_or(pdfa.install_hint_short, pdfa.message);
+        result_.pdfa_error_code = pdfa.error_code;
+        result_.pdfa_message = pdfa.error_code == "verapdf_missing" ? pdfa.install_hint_short : pdfa.message;
         result_.report_pdfa = pdfa.report_path;
         if (!was_checked)
             return;
@@ -270,9 +270,13 @@ private:
         result_.status = status_of(result_.findings);
     }
 
+    // Reports and their temporary files add to it, and a name has room for 255 bytes: some letters take four.
     std::string name() const
     {
-        return safe_segment(text_or(options_.name, from_path(file_.stem())), "rechnung");
+        constexpr size_t MOST_BYTES = 200;
+        constexpr size_t LETTERS = 50;
+        const auto name = safe_segment(text_or(options_.name, from_path(file_.stem())), "rechnung");
+        return name.size() > MOST_BYTES ? first_characters(name, LETTERS) : name;
     }
 
     const fs::path& file_;

@@ -34,6 +34,7 @@ struct FileCheck {
 
     std::string attachment; // of a PDF: the name of the invoice in it
     std::optional<bool> pdfa_ok; // unset: not checked, because veraPDF is missing
+    std::string pdfa_error_code; // "verapdf_missing", "pdfa_failed", …
     int pdfa_errors = 0;
     std::string pdfa_message;
 

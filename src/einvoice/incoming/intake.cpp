@@ -79,7 +79,7 @@ public:
         }
         return {.id = id_,
             .status = has_invoice_ ? "" : NO_INVOICE,
-            .message = has_invoice_ ? "" : NO_ATTACHMENT};
+            .message = has_invoice_ ? unread_ : NO_ATTACHMENT};
     }
 
 private:
@@ -120,6 +120,7 @@ private:
             read(parse_foreign_xml(xml->content));
         } catch (const ForeignXmlError& error) {
             LOG.warning("Eingebettete Rechnung nicht gelesen: {}", error.what());
+            unread_ = error.what();
         }
     }
 
@@ -131,6 +132,7 @@ private:
             throw;
         } catch (const XmlError& error) {
             LOG.info("Datei ohne Rechnung: {}", error.what());
+            unread_ = error.what();
         }
     }
 
@@ -187,6 +189,7 @@ private:
     std::string fingerprint_; // of the invoice itself
     bool has_invoice_ = true; // a PDF may be without
     ReceivedInvoice invoice_;
+    std::string unread_; // German: why nothing is known of it
 };
 
 template <class Work>

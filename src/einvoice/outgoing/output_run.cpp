@@ -380,7 +380,10 @@ private:
         if (verdict.is_acceptable())
             return;
         log_.warning("EXPORT_BLOCKED status={}", result_.status);
-        throw Stopped{verdict.has_run() ? Failure::rejected : Failure::validator_not_run, verdict.message};
+        throw Stopped{verdict.has_run()   ? Failure::rejected
+                : verdict.java_has_failed ? Failure::java_failed
+                                          : Failure::validator_not_run,
+            verdict.message};
     }
 
     void embed_into(const fs::path& letter)

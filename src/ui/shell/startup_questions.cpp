@@ -147,6 +147,29 @@ bool accept_licence(QWidget* window)
 
 }
 
+bool may_open_database(const std::shared_future<void>& appdata)
+{
+    if (database::find_refused_first_database().empty())
+        return true;
+    appdata.wait(); // it may be about to be taken over
+    const auto refused = database::find_refused_first_database();
+    if (refused.empty())
+        return true;
+    if (!notify_confirm("Ältere Datenbank",
+            "Die Datenbank der früheren Installation kann nicht übernommen werden. Sie ist beschädigt, oder "
+            "der "
+            "Platz auf dem Datenträger reicht nicht.\n\nDatei: "
+                + to_qt(refused)
+                + "\n\nOhne sie beginnt Orvedo mit einer leeren Datenbank. Die ältere bleibt unverändert; "
+                  "eine "
+                  "Sicherung von ihr lässt sich in den Einstellungen mit „DB wiederherstellen“ übernehmen.",
+            nullptr, {NoticeKind::warning, "Ohne sie beginnen", "Beenden"}))
+        return false;
+    database::begin_without_first_database();
+    StartupCheck::prepare();
+    return true;
+}
+
 bool tell_damaged_database(QWidget* window, ModeControl& mode, StartupCheck& check)
 {
     if (current_operating_mode(*mode.mode()) != LOCAL_SINGLE || !check.take_damage())

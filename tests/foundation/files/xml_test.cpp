@@ -72,7 +72,8 @@ TEST(ForeignXml, TakesNoTimeToRefuseWhatWouldKeepTheParserBusy)
                 + '\0'},
         {"comment", "<a><!--" + std::string(700'000, '-') + "--></a>"},
         {"elements in elements",
-            "<x:a xmlns:x='b'>" + repeated(200'000, [](int) { return std::string("<x:a>"); })},
+            "<a xmlns:x='b' xmlns:y='c'>" + repeated(100'000, [](int) { return "<x:a><y:b/>"; })
+                + repeated(100'000, [](int) { return "</x:a>"; }) + "</a>"},
     };
     for (const auto& [name, text] : cases) {
         const auto start = std::chrono::steady_clock::now();

@@ -116,6 +116,9 @@ TEST(ValidationTexts, TheDiagnosisHasTheWordsOfOlderVersions)
         "mode=XML\nxml=RE-1.xml\npdf=-\nprofile=BASIC\nguideline_id=\nxsd_ok=True\nschematron_ok=False\n"
         "failed_asserts=0\nerror_code=None\nsvrl_path=-\nsummary_path=-\nvalidation_input_path=-\n"
         "reports_dir=/reports\npack_id=p\npack_version=1.0.0\nsource_version=2.4");
+    const einvoice::FileCheck hybrid{.attachment = "factur-x.xml", .pdfa_error_code = "verapdf_missing"};
+    EXPECT_TRUE(diagnosis(hybrid, {"", "/a/RE-1.pdf", ""}, std::nullopt)
+                    .ends_with("\npdfa_ok=False\npdfa_error_code=verapdf_missing\npdfa_errors_count=0"));
 }
 
 TEST_F(Validators, LongXmlIsCutForDisplay)
