@@ -187,12 +187,7 @@ public:
             " WHERE (o.doc_type = l.source_doc_type AND o.doc_id = l.source_doc_id)"
             " OR (o.doc_type = l.target_doc_type AND o.doc_id = l.target_doc_id))");
         take_payments();
-        for (const auto& [table, missing, one, many] : LEFT_BEHIND)
-            if (const auto rows
-                = query_value(db_, fmt::format("SELECT count(*) FROM legacy.{} l WHERE {}", table, missing))
-                      .get<int>();
-                rows > 0)
-                not_taken_.push_back(fmt::format("{} {}", rows, rows == 1 ? one : many));
+        count_left_behind();
     }
 
     const Json& tables() const { return tables_; }
@@ -220,7 +215,7 @@ private:
                          "SELECT sql FROM legacy.sqlite_master WHERE tbl_name = ? AND sql IS NOT NULL"
                          " AND type IN ('table', 'index') ORDER BY type DESC",
                          {name}))
-                    db_.exec(object["sql"].get<std::string>());
+                    execute(db_, object["sql"].get<std::string>()); // one statement, whatever follows it
     }
 
     void take_payments()
@@ -247,6 +242,19 @@ private:
             " AND EXISTS (SELECT 1 FROM main.snapshots s WHERE s.doc_type = 'INVOICE' AND s.doc_id = "
             "l.target_id)",
             {&PAYMENT, 1});
+    }
+
+    // First, since a long list is cut for display.
+    void count_left_behind()
+    {
+        std::vector<std::string> counts;
+        for (const auto& [table, missing, one, many] : LEFT_BEHIND) {
+            const int rows
+                = query_value(db_, fmt::format("SELECT count(*) FROM legacy.{} l WHERE {}", table, missing));
+            if (rows > 0)
+                counts.push_back(fmt::format("{} {}", rows, rows == 1 ? one : many));
+        }
+        not_taken_.insert(not_taken_.begin(), counts.begin(), counts.end());
     }
 
     void take_records(const RecordTable& records)

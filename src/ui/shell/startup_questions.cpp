@@ -107,8 +107,8 @@ void tell_merge_losses(QWidget* window)
     const auto others = names.size() - std::min(names.size(), NAMED);
     names.resize(names.size() - others);
     notify_warning("Ältere Datenbank übernommen",
-        "Einiges wurde nicht übernommen, weil es hier schon etwas anderes unter derselben Nummer oder "
-        "demselben Namen gibt:\n\n"
+        "Einiges wurde nicht übernommen: was hier schon unter derselben Nummer oder demselben Namen steht, "
+        "und was sich nicht zusammenführen lässt.\n\n"
             + to_qt(join(names, "\n")) + (others > 0 ? QString("\nund %1 weitere").arg(others) : QString())
             + "\n\nDie ältere Datenbank ist unverändert:\n" + to_qt(source),
         window);

@@ -204,7 +204,7 @@ TEST_F(Startup, PaymentsComeAlongAndWhatStaysBehindIsCounted)
     EXPECT_EQ(query_value(db, "SELECT group_concat(profile_name) FROM bank_profiles WHERE is_default"),
         "Sparkasse");
     EXPECT_THAT(read_merge_losses().names,
-        ElementsAre("Rechnung RE-3", "2 Lieferanten", "1 gemahnte Rechnung (die Mahnstufe)"));
+        ElementsAre("2 Lieferanten", "1 gemahnte Rechnung (die Mahnstufe)", "Rechnung RE-3"));
 }
 
 TEST_F(Startup, MakesNoEmptyDatabaseInPlaceOfADamagedOne)

@@ -4,6 +4,7 @@
 #include "einvoice/incoming/intake.h"
 #include "einvoice/incoming/stored_checks.h"
 #include "ui/review/received_page.h"
+#include "ui/review/standstill.h"
 #include "ui/shell/main_window.h"
 #include "ui/shell/window_test.h"
 #include "ui/widgets/application.h"
@@ -11,8 +12,6 @@
 #include <QLabel>
 #include <QPushButton>
 #include <QTabWidget>
-#include <QTimer>
-#include <ctime>
 #include <iostream>
 
 using namespace orvedo;
@@ -49,33 +48,6 @@ protected:
 
     App window_;
     ReceivedInvoicePage& page_;
-};
-
-// How long the window could not answer, at the longest. What others do on the same computer doesn't count.
-class Standstill {
-public:
-    Standstill()
-    {
-        QObject::connect(&timer_, &QTimer::timeout, [this] {
-            const auto now = thread_time();
-            longest_ = std::max(longest_, now - last_);
-            last_ = now;
-        });
-        timer_.start(0);
-    }
-    int milliseconds() const { return static_cast<int>(1000 * longest_); }
-
-private:
-    static double thread_time()
-    {
-        timespec time{};
-        ::clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-        return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
-    }
-
-    QTimer timer_;
-    double last_ = thread_time();
-    double longest_ = 0;
 };
 
 std::string make_invoice(int positions, size_t attachment = 0)
@@ -115,7 +87,7 @@ TEST_F(ReceivedPageTest, NoFileHoldsUpTheWindow)
     for (const auto& [name, text] : files) {
         const auto file = data_.scratch() / (std::string(name) + ".xml");
         orvedo::test::write_text(file, text);
-        const Standstill standstill;
+        const ui::test::Standstill standstill;
         page_.take_in_file(file);
         EXPECT_TRUE(QTest::qWaitFor([&] { return !status->text().startsWith("Status: ⏳ Datei"); }, 60'000));
         QTest::qWait(200);
@@ -132,7 +104,7 @@ TEST_F(ReceivedPageTest, ThousandsOfFindingsDoNotHoldItUpEither)
     const einvoice::Finding finding{
         .rule = "BR-CO-10", .place = "/Invoice[1]/InvoiceLine[2]", .message = std::string(200, 'x')};
     einvoice::store_check(*store(), id, {.status = "RED", .findings = einvoice::Findings(20'000, finding)});
-    const Standstill standstill;
+    const ui::test::Standstill standstill;
     ASSERT_TRUE(page_.open_document(id));
     EXPECT_TRUE(shows("KoSIT: Fehler"));
     child<QTabWidget>(page_, "received_tabs")->setCurrentIndex(2);

@@ -3,10 +3,12 @@
 #include "ui/review/zugferd_page.h"
 
 #include "ui/editor/answers.h"
+#include "ui/review/standstill.h"
 #include "ui/shell/fake_app.h"
 #include "ui/widgets/lists/findings_list.h"
 
 #include <QTabWidget>
+#include <iostream>
 
 namespace orvedo::ui {
 namespace {
@@ -55,6 +57,24 @@ TEST_F(Validators, AResultGoesWhenAnotherFileIsChosen)
     const auto said = test::accept_messages([&] { page.open_file(data_.scratch() / "missing.xml", true); });
     EXPECT_NE(said.find("nicht gefunden"), std::string::npos);
     EXPECT_EQ(state_of(page), "BEREIT");
+}
+
+TEST_F(Validators, AnEndlessPdfHoldsUpNobody)
+{
+    std::string text = "%PDF-1.4\n";
+    for (int line = 0; line < 500'000; ++line)
+        text += "%\n";
+    const auto endless = data_.scratch() / "endless.pdf";
+    orvedo::test::write_text(endless, text);
+    ZugferdPage page(app_);
+    page.show();
+    const test::Standstill standstill;
+    page.open_file(endless, true);
+    QTest::qWait(500);
+    page.open_file(other_, false);
+    QTest::qWait(200);
+    EXPECT_LT(standstill.milliseconds(), 100);
+    std::cout << standstill.milliseconds() << " ms\n";
 }
 
 TEST_F(Validators, ACheckThatRanElsewhereIsShownAsItIs)
