@@ -204,18 +204,24 @@ void ReceivedInvoicePage::read_document(const std::string& id)
             if (!document) // it was deleted
                 return on_runtime_repo_rebind();
             document_ = std::move(*document);
-            if (!std::exchange(is_opening_, false))
-                return show_document();
-            problem_.clear();
-            if (!document_.problem.empty())
-                LOG.warning("Received invoice {}: {}", document_.id, document_.problem);
-            if (document_.is_pdf())
-                set_status("Datei: " + to_qt(text_at(document_.record, "source_filename")));
-            else
-                set_status(
-                    document_.invoice ? "Status: Daten extrahiert" : "Status: Fehler (Details im Log)");
-            show_another_document();
+            std::exchange(is_opening_, false) ? begin_with_document() : show_document();
+        },
+        [this](const std::exception& error) {
+            LOG.error("Received invoice not read: {}", error.what());
+            set_status("Status: Fehler (Details im Log)");
         });
+}
+
+void ReceivedInvoicePage::begin_with_document()
+{
+    problem_.clear();
+    if (!document_.problem.empty())
+        LOG.warning("Received invoice {}: {}", document_.id, document_.problem);
+    if (document_.is_pdf())
+        set_status("Datei: " + to_qt(text_at(document_.record, "source_filename")));
+    else
+        set_status(document_.invoice ? "Status: Daten extrahiert" : "Status: Fehler (Details im Log)");
+    show_another_document();
 }
 
 void ReceivedInvoicePage::choose_file()

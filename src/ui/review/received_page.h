@@ -53,6 +53,7 @@ private:
 
     const char* source_type() const;
     void read_document(const std::string& id);
+    void begin_with_document();
     void choose_file();
     void check_without_storing();
     void checked(const std::string& id, const std::string& problem);

@@ -157,12 +157,11 @@ bool may_open_database(const std::shared_future<void>& appdata)
         return true;
     if (!notify_confirm("Ältere Datenbank",
             "Die Datenbank der früheren Installation kann nicht übernommen werden. Sie ist beschädigt, oder "
-            "der "
-            "Platz auf dem Datenträger reicht nicht.\n\nDatei: "
+            "der Platz auf dem Datenträger reicht nicht.\n\nDatei: "
                 + to_qt(refused)
-                + "\n\nOhne sie beginnt Orvedo mit einer leeren Datenbank. Die ältere bleibt unverändert; "
-                  "eine "
-                  "Sicherung von ihr lässt sich in den Einstellungen mit „DB wiederherstellen“ übernehmen.",
+                + "\n\nOhne sie beginnt Orvedo mit einer leeren Datenbank. Die ältere bleibt unverändert. "
+                  "Haben "
+                  "Sie eine Sicherung von ihr, stellen Sie sie danach in den Einstellungen wieder her.",
             nullptr, {NoticeKind::warning, "Ohne sie beginnen", "Beenden"}))
         return false;
     database::begin_without_first_database();

@@ -36,6 +36,11 @@ void add_offer(const std::filesystem::path& db_path, const std::string& id, cons
         {id, customer});
 }
 
+void fill(const std::filesystem::path& db_path, const char* sql)
+{
+    open_connection(db_path, Access::write).exec(sql);
+}
+
 std::vector<std::string> offers_in(const std::filesystem::path& db_path)
 {
     auto db = open_connection(db_path, Access::read);
@@ -115,9 +120,6 @@ TEST_F(Startup, MergesRecordsWithAllThatBelongsToThem)
     bootstrap_appdata(options_);
     const auto legacy = *options_.project_root / "data" / "sqlite" / "orvedo.db";
     ensure_schema(legacy);
-    const auto fill = [](const std::filesystem::path& path, const char* sql) {
-        open_connection(path, Access::write).exec(sql);
-    };
     fill(get_db_path(), R"sql(
         INSERT INTO customers (customer_number, name) VALUES ('K-1', 'Berta');
         INSERT INTO offers (offer_id, customer_name, snapshot_json) VALUES ('A-1', 'Berta', '{}');
@@ -166,9 +168,6 @@ TEST_F(Startup, PaymentsComeAlongAndWhatStaysBehindIsCounted)
     bootstrap_appdata(options_);
     const auto legacy = *options_.project_root / "data" / "sqlite" / "orvedo.db";
     ensure_schema(legacy);
-    const auto fill = [](const std::filesystem::path& path, const char* sql) {
-        open_connection(path, Access::write).exec(sql);
-    };
     fill(get_db_path(), R"sql(
         INSERT INTO bank_profiles (id, profile_name, is_default) VALUES (1, 'Sparkasse', 1), (2, 'Volksbank', 0);
         INSERT INTO bank_import_runs (id, file_name, file_hash_sha256) VALUES (1, 'neu', 'a');
