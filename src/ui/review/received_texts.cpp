@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <span>
 
 namespace orvedo::ui {
 
@@ -18,6 +19,7 @@ using einvoice::Severity;
 namespace {
 
 constexpr size_t XML_LINES = 120;
+constexpr size_t MOST_POSITIONS = 2000; // a longer text holds up the window
 constexpr const char* NOT_FOUND = "(nicht gefunden)";
 
 struct Outcome {
@@ -147,10 +149,13 @@ std::string positions_text(const ReceivedDocument& document)
         return "Keine Positionen gefunden.\n";
     std::string text;
     size_t number = 0;
-    for (const auto& line : document.invoice->invoice.lines)
+    const auto& lines = document.invoice->invoice.lines;
+    for (const auto& line : std::span(lines).first(std::min(lines.size(), MOST_POSITIONS)))
         text += fmt::format("{}. {} | Menge: {} {} | Preis: {} | Summe: {} | USt: {}\n", ++number,
             shown(line.name), plain(line.quantity), line.unit_code, plain(line.net_price),
             amount(line.net_amount), plain(line.vat_rate));
+    if (lines.size() > MOST_POSITIONS)
+        text += fmt::format("... ({} weitere Positionen) ...\n", lines.size() - MOST_POSITIONS);
     return text;
 }
 

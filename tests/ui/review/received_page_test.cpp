@@ -12,7 +12,6 @@
 #include <QLabel>
 #include <QPushButton>
 #include <QTabWidget>
-#include <iostream>
 
 using namespace orvedo;
 using namespace orvedo::ui;
@@ -92,7 +91,6 @@ TEST_F(ReceivedPageTest, NoFileHoldsUpTheWindow)
         EXPECT_TRUE(QTest::qWaitFor([&] { return !status->text().startsWith("Status: ⏳ Datei"); }, 60'000));
         QTest::qWait(200);
         EXPECT_LT(standstill.milliseconds(), 100) << name;
-        std::cout << name << " " << standstill.milliseconds() << " ms\n";
     }
 }
 
@@ -110,7 +108,6 @@ TEST_F(ReceivedPageTest, ThousandsOfFindingsDoNotHoldItUpEither)
     child<QTabWidget>(page_, "received_tabs")->setCurrentIndex(2);
     QTest::qWait(200);
     EXPECT_LT(standstill.milliseconds(), 100);
-    std::cout << standstill.milliseconds() << " ms\n";
 }
 
 TEST_F(ReceivedPageTest, AStoredVerdictOpensWithItsDocument)

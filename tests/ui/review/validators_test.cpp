@@ -8,7 +8,6 @@
 #include "ui/widgets/lists/findings_list.h"
 
 #include <QTabWidget>
-#include <iostream>
 
 namespace orvedo::ui {
 namespace {
@@ -74,7 +73,6 @@ TEST_F(Validators, AnEndlessPdfHoldsUpNobody)
     page.open_file(other_, false);
     QTest::qWait(200);
     EXPECT_LT(standstill.milliseconds(), 100);
-    std::cout << standstill.milliseconds() << " ms\n";
 }
 
 TEST_F(Validators, ACheckThatRanElsewhereIsShownAsItIs)
