@@ -95,6 +95,8 @@ struct App::Parts {
     TabHost* tabs = nullptr;
     std::string settings_problem;
     QString last_tab;
+    QString visited_tab;
+    int visit = 0;
     bool is_shutting_down = false;
 };
 
@@ -402,6 +404,11 @@ QString App::current_tab() const
     return parts_->tabs->current();
 }
 
+int App::visit() const
+{
+    return parts_->visit;
+}
+
 std::vector<QWidget*> App::tab_widgets() const
 {
     return parts_->tabs->all();
@@ -422,6 +429,9 @@ void App::enter_tab(const QString& label)
                 {"current_tab", from_qt(label)}, {"window", window_log::window_state(this)}});
     };
     log("TAB_SWITCH_START");
+    if (!dynamic_cast<DocumentEditorAccess*>(tab_widget(label))
+        && std::exchange(parts_->visited_tab, label) != label)
+        ++parts_->visit;
     if (auto* tab = dynamic_cast<ActivationConsumer*>(tab_widget(label)))
         // The page appears first, its data follow.
         QTimer::singleShot(0, this, guarded("tab_activated", [tab] { tab->on_tab_activated(); }));
