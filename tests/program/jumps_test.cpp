@@ -34,12 +34,12 @@ using Ids = std::set<std::string>;
 struct View {
     const char* tab;
     const char* list;
-    const char* page; // of which the list is a part
+    const char* page; // within the tab
     std::vector<std::pair<const char*, const char*>> way; // the bars above it
     const char* filter;
     const char* choice;
 };
-const View WORKFLOW{"Workflow", "documents", "workflow", {}, "filter_status", "Versendet"};
+const View WORKFLOW{"Workflow", "documents", nullptr, {}, "filter_status", "Versendet"};
 const View INBOX{"E-Rechnung", "receipts", "einvoice_inbox",
     {{"outer_tabs", "Eingangsrechnungen"}, {"views", "Inbox"}}, "finance_code", "Abgelehnt"};
 const View MATCHING{"Finanzen", "queue", "matching",
@@ -60,7 +60,7 @@ protected:
         for (const char* customer : {"K1", "K2"})
             parties::Customers(store).upsert_customer({.customer_number = customer, .name = customer});
         for (const char* vendor : {"L1", "L2"})
-            parties::Vendors(store).upsert_vendor({.vendor_number = vendor, .name = vendor});
+            parties::Vendors(store).upsert_vendor({.vendor_number = vendor, .name = vendor, .iban = vendor});
         save(documents, "RE-1", "K1", "FINAL", "2020-01-01");
         save(documents, "RE-2", "K2", "FINAL", "2020-01-01");
         save(documents, "RE-3", "K2", "DRAFT", to_iso(today()));
@@ -83,7 +83,7 @@ protected:
     }
     static void add_receipts(const database::SQLiteStore& store)
     {
-        const einvoice::IncomingDocuments documents(store);
+        einvoice::IncomingDocuments documents(store);
         for (const auto& [id, vendor] : {std::pair("scan", "L1"), {"photo", "L2"}})
             documents.upsert_incoming_document({{"id", id}, {"source_type", "PDF"}, {"vendor_number", vendor},
                 {"vendor_name_raw", vendor}, {"amount_gross", 20}});
@@ -99,16 +99,13 @@ protected:
                 {{"profile_name", name}, {"is_default", name == std::string("Giro")}});
             finance::BankTransactions(store).upsert_bank_transaction({{"bank_profile_id", account},
                 {"tx_fingerprint", name}, {"booking_date", "2026-01-31"}, {"amount", -20.0},
-                {"direction", "DEBIT"}, {"counterparty_name", vendor}, {"purpose", vendor}});
+                {"direction", "DEBIT"}, {"counterparty_iban", vendor}, {"purpose", vendor}});
         }
     }
 
     QWidget& tab(const char* label) { return *window_->tab_widget(label); }
-    DocumentListView& list(const View& view)
-    {
-        return *child<DocumentListView>(*child(tab(view.tab), view.page), view.list);
-    }
-    QWidget& page(const View& view) { return *child(tab(view.tab), view.page); }
+    QWidget& page(const View& view) { return view.page ? *child(tab(view.tab), view.page) : tab(view.tab); }
+    DocumentListView& list(const View& view) { return *child<DocumentListView>(page(view), view.list); }
 
     void come_by_himself(const View& view)
     {
@@ -125,7 +122,7 @@ protected:
     }
     static void choose(QComboBox& box, const QString& text)
     {
-        ASSERT_GE(box.findText(text), 0) << text.toStdString();
+        ASSERT_TRUE(QTest::qWaitFor([&] { return box.findText(text) >= 0; })) << text.toStdString();
         box.setCurrentText(text);
         emit box.activated(box.currentIndex());
     }
@@ -152,8 +149,9 @@ protected:
         come_by_himself(view);
         EXPECT_TRUE(QTest::qWaitFor([&] { return search(view).text() == NOWHERE; }));
         EXPECT_EQ(child<QComboBox>(page(view), view.filter)->currentText(), view.choice);
-        if (&view == &MATCHING)
+        if (&view == &MATCHING) {
             EXPECT_EQ(account().currentText(), "Zweites");
+        }
         EXPECT_TRUE(shows(view, {}));
     }
 
@@ -189,6 +187,34 @@ protected:
         QTest::qWait(20);
         press("Kontakte", button);
     }
+    void select(const View& view, const std::string& id)
+    {
+        auto& rows = list(view);
+        ASSERT_TRUE(QTest::qWaitFor([&] {
+            return rows.shown_count() == 1
+                && rows.select_where([&](const Json& row) { return text_at(row, "id") == id; });
+        })) << id;
+        QTest::qWait(20);
+    }
+    void press_in_menu(const char* tab_label, const char* menu, const QString& entry)
+    {
+        QTimer::singleShot(0, window_.get(), [entry] {
+            auto* popup = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+            ASSERT_TRUE(popup);
+            for (auto* action : popup->actions())
+                if (action->text() == entry)
+                    action->trigger();
+            popup->close();
+        });
+        press(tab_label, menu);
+    }
+    // From one customer's invoices.
+    void press_for_invoice(const View& view, const char* way, const std::function<void()>& next)
+    {
+        press_for_contact("Kunden", "K1", way);
+        select(view, "RE-1");
+        next();
+    }
     void press_on_dashboard(const char* button)
     {
         window_->select_tab("Dashboard");
@@ -220,6 +246,27 @@ TEST_F(Jumps, ShowWhatTheyPromisedAndLeaveTheUserHisOwnSearchAndFilters)
         {"customer's open items", OPEN_ITEMS, [&] { press_for_contact("Kunden", "K1", "open_items"); },
             {"RE-1"}},
         {"reminders", DUNNING, [&] { press_on_dashboard("todo_dunning"); }, {"RE-1", "RE-2"}},
+        {"an invoice's payment", MATCHING,
+            [&] { press_for_invoice(OPEN_ITEMS, "open_items", [&] { press("Finanzen", "match_payment"); }); },
+            {"1", "2"}},
+        {"an invoice's payment, from Workflow", MATCHING,
+            [&] {
+                press_for_invoice(WORKFLOW, "documents",
+                    [&] { press_in_menu("Workflow", "more_menu", "Zu Finanzen wechseln"); });
+            },
+            {"1", "2"}},
+        {"a receipt's payment", MATCHING,
+            [&] {
+                press_for_contact("Lieferanten", "L1", "vendor_documents");
+                select(BOOKS, "scan");
+                press("Finanzen", "link_payment");
+            },
+            {"1", "2"}},
+        {"an invoice's reminder", DUNNING,
+            [&] {
+                press_for_invoice(OPEN_ITEMS, "open_items", [&] { press("Finanzen", "create_reminder"); });
+            },
+            {"RE-1", "RE-2"}},
         {"customer's reminders", DUNNING, [&] { press_for_contact("Kunden", "K2", "dunning"); }, {"RE-2"}},
     };
     for (const auto& each : jumps) {

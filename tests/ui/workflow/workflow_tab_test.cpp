@@ -266,12 +266,13 @@ TEST_F(Workflow, ADueSeriesIsDraftedPastOneThatFails)
 TEST_F(Workflow, TheBannerGoesWhenNoSeriesIsDueAnyMore)
 {
     sales::Series series(*window_.repositories().repo());
-    const auto id = series.upsert_series_template({{"source_doc_id", "RE-1"}, {"start_date", "2026-01-01"}});
+    Json template_row = {{"source_doc_id", "RE-1"}, {"start_date", "2026-01-01"}};
+    series.upsert_series_template(template_row);
     child<QPushButton>(tab_, "reload")->click();
     auto* banner = child(tab_, "series_banner");
     ASSERT_TRUE(QTest::qWaitFor([&] { return banner->isVisible(); }));
-    series.upsert_series_template(
-        {{"id", id}, {"source_doc_id", "RE-1"}, {"start_date", "2026-01-01"}, {"active", 0}});
+    template_row["active"] = 0;
+    series.upsert_series_template(template_row);
     press("draft_due_series");
     EXPECT_TRUE(QTest::qWaitFor([&] { return !banner->isVisible(); }));
 }

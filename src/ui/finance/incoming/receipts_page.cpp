@@ -331,8 +331,11 @@ void ReceiptsPage::follow_target()
 {
     const auto id = std::exchange(target_.document_id, {});
     const auto step = std::exchange(target_.step, FinanceStep::none);
-    if (id.empty() || !may_leave(id, this)
-        || !list_->reveal([&](const Json& row) { return text_at(row, "id") == id; }))
+    if (id.empty() || !may_leave(id, this))
+        return;
+    const auto fits = [&](const Json& row) { return text_at(row, "id") == id; };
+    // Who comes back to the inbox keeps his list, even when the document has left it.
+    if (!(mode_ == ReceiptsMode::inbox ? list_->select_where(fits) : list_->reveal(fits)))
         return;
     const auto receipt = *find(id);
     if (step == FinanceStep::edit_document)
