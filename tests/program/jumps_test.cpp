@@ -112,6 +112,10 @@ protected:
         window_->select_tab("Archiv");
         window_->select_tab(view.tab);
         QTest::qWait(20);
+        click_bars(view);
+    }
+    void click_bars(const View& view)
+    {
         for (const auto& [name, label] : view.way) {
             auto* bar = child<QTabBar>(tab(view.tab), name);
             int place = 0;
@@ -276,4 +280,46 @@ TEST_F(Jumps, ShowWhatTheyPromisedAndLeaveTheUserHisOwnSearchAndFilters)
         EXPECT_TRUE(shows(each.view, each.shown));
         finds_his_own(each.view);
     }
+}
+
+TEST_F(Jumps, LastWhileTheUserGoesThroughTheirDocuments)
+{
+    const auto go_back = [&](const View& view) { child<QPushButton>(tab(view.tab), "go_back")->click(); };
+
+    leave_choices(WORKFLOW);
+    press_for_contact("Kunden", "K2", "documents");
+    const Ids invoices = {"RE-2", "RE-3"};
+    ASSERT_TRUE(shows(WORKFLOW, invoices));
+    ASSERT_TRUE(list(WORKFLOW).select_where([](const Json& row) { return text_at(row, "id") == "RE-3"; }));
+    QTest::qWait(20);
+    press("Workflow", "open_document");
+    EXPECT_EQ(window_->current_tab(), "Dokumenteditor");
+    window_->select_tab("Workflow");
+    QTest::qWait(100);
+    EXPECT_TRUE(shows(WORKFLOW, invoices)) << "after a look at one of them";
+    press_in_menu("Workflow", "more_menu", "Zu Finanzen wechseln");
+    QTest::qWait(100);
+    go_back(MATCHING);
+    QTest::qWait(100);
+    EXPECT_TRUE(shows(WORKFLOW, invoices)) << "on the way back";
+    finds_his_own(WORKFLOW);
+
+    leave_choices(INBOX);
+    press_on_dashboard("todo_inbox");
+    const Ids received = {"green", "empty"};
+    ASSERT_TRUE(shows(INBOX, received));
+    for (const bool by_button : {true, false}) {
+        ASSERT_TRUE(list(INBOX).select_where([](const Json& row) { return text_at(row, "id") == "green"; }));
+        QTest::qWait(20);
+        press_in_menu("E-Rechnung", "more_actions", "Im Detail prüfen");
+        ASSERT_FALSE(page(INBOX).isVisible());
+        if (by_button)
+            go_back(INBOX);
+        else
+            click_bars(INBOX);
+        QTest::qWait(100);
+        EXPECT_TRUE(page(INBOX).isVisible());
+        EXPECT_TRUE(shows(INBOX, received)) << by_button;
+    }
+    finds_his_own(INBOX);
 }
