@@ -184,39 +184,37 @@ protected:
     {
         window_->select_tab("Kontakte");
         choose(*child<QComboBox>(tab("Kontakte"), "filter_type"), type);
-        auto& contacts = *child<DocumentListView>(tab("Kontakte"), "contacts");
-        ASSERT_TRUE(QTest::qWaitFor([&] {
-            return contacts.select_where([&](const Json& row) { return text_at(row, "number") == number; });
-        }));
-        QTest::qWait(20);
+        select(*child<DocumentListView>(tab("Kontakte"), "contacts"), number, "number");
         press("Kontakte", button);
     }
-    void select(const View& view, const std::string& id)
+    static void select(DocumentListView& rows, const std::string& id, const char* member = "id")
     {
-        auto& rows = list(view);
         ASSERT_TRUE(QTest::qWaitFor([&] {
-            return rows.shown_count() == 1
-                && rows.select_where([&](const Json& row) { return text_at(row, "id") == id; });
+            return rows.select_where([&](const Json& row) { return text_at(row, member) == id; });
         })) << id;
         QTest::qWait(20);
     }
     void press_in_menu(const char* tab_label, const char* menu, const QString& entry)
     {
-        QTimer::singleShot(0, window_.get(), [entry] {
-            auto* popup = qobject_cast<QMenu*>(QApplication::activePopupWidget());
-            ASSERT_TRUE(popup);
-            for (auto* action : popup->actions())
-                if (action->text() == entry)
-                    action->trigger();
-            popup->close();
+        QTimer clock; // until the menu is open
+        QObject::connect(&clock, &QTimer::timeout, [&] {
+            if (auto* popup = qobject_cast<QMenu*>(QApplication::activePopupWidget())) {
+                clock.stop();
+                for (auto* action : popup->actions())
+                    if (action->text() == entry)
+                        action->trigger();
+                popup->close();
+            }
         });
+        clock.start(1);
         press(tab_label, menu);
     }
     // From one customer's invoices.
     void press_for_invoice(const View& view, const char* way, const std::function<void()>& next)
     {
         press_for_contact("Kunden", "K1", way);
-        select(view, "RE-1");
+        ASSERT_TRUE(shows(view, {"RE-1"}));
+        select(list(view), "RE-1");
         next();
     }
     void press_on_dashboard(const char* button)
@@ -262,13 +260,20 @@ TEST_F(Jumps, ShowWhatTheyPromisedAndLeaveTheUserHisOwnSearchAndFilters)
         {"a receipt's payment", MATCHING,
             [&] {
                 press_for_contact("Lieferanten", "L1", "vendor_documents");
-                select(BOOKS, "scan");
+                select(list(BOOKS), "scan");
                 press("Finanzen", "link_payment");
             },
             {"1", "2"}},
         {"an invoice's reminder", DUNNING,
             [&] {
                 press_for_invoice(OPEN_ITEMS, "open_items", [&] { press("Finanzen", "create_reminder"); });
+            },
+            {"RE-1", "RE-2"}},
+        {"an invoice's reminder, from the archive", DUNNING,
+            [&] {
+                window_->select_tab("Archiv");
+                select(*child<DocumentListView>(tab("Archiv"), "invoices"), "RE-1");
+                press_in_menu("Archiv", "way_menu", "Zu Finanzen: Mahnwesen");
             },
             {"RE-1", "RE-2"}},
         {"customer's reminders", DUNNING, [&] { press_for_contact("Kunden", "K2", "dunning"); }, {"RE-2"}},
@@ -290,8 +295,7 @@ TEST_F(Jumps, LastWhileTheUserGoesThroughTheirDocuments)
     press_for_contact("Kunden", "K2", "documents");
     const Ids invoices = {"RE-2", "RE-3"};
     ASSERT_TRUE(shows(WORKFLOW, invoices));
-    ASSERT_TRUE(list(WORKFLOW).select_where([](const Json& row) { return text_at(row, "id") == "RE-3"; }));
-    QTest::qWait(20);
+    select(list(WORKFLOW), "RE-3");
     press("Workflow", "open_document");
     EXPECT_EQ(window_->current_tab(), "Dokumenteditor");
     window_->select_tab("Workflow");
@@ -309,8 +313,7 @@ TEST_F(Jumps, LastWhileTheUserGoesThroughTheirDocuments)
     const Ids received = {"green", "empty"};
     ASSERT_TRUE(shows(INBOX, received));
     for (const bool by_button : {true, false}) {
-        ASSERT_TRUE(list(INBOX).select_where([](const Json& row) { return text_at(row, "id") == "green"; }));
-        QTest::qWait(20);
+        select(list(INBOX), "green");
         press_in_menu("E-Rechnung", "more_actions", "Im Detail prüfen");
         ASSERT_FALSE(page(INBOX).isVisible());
         if (by_button)

@@ -97,6 +97,7 @@ struct App::Parts {
     QString last_tab;
     QString visited_tab;
     int visit = 0;
+    QTimer activation; // of the tab on display: clicks may come faster than pages are filled
     bool is_shutting_down = false;
 };
 
@@ -157,6 +158,11 @@ void App::connect_parts()
     auto& mode = parts_->mode;
     connect(parts_->tabs, &TabHost::current_changed, this,
         guarded("main_tab_changed", [this](const QString& label) { enter_tab(label); }));
+    parts_->activation.setSingleShot(true);
+    connect(&parts_->activation, &QTimer::timeout, this, guarded("tab_activated", [this] {
+        if (auto* tab = dynamic_cast<ActivationConsumer*>(tab_widget(current_tab())))
+            tab->on_tab_activated();
+    }));
     connect(header, &HeaderBar::close_document_requested, this, guarded("close_document", [this] {
         if (auto* editor = document_editor())
             editor->close_document();
@@ -432,9 +438,7 @@ void App::enter_tab(const QString& label)
     if (!dynamic_cast<DocumentEditorAccess*>(tab_widget(label))
         && std::exchange(parts_->visited_tab, label) != label)
         ++parts_->visit;
-    if (auto* tab = dynamic_cast<ActivationConsumer*>(tab_widget(label)))
-        // The page appears first, its data follow.
-        QTimer::singleShot(0, this, guarded("tab_activated", [tab] { tab->on_tab_activated(); }));
+    parts_->activation.start(0); // the page appears first, its data follow
     refresh_document_status();
     log("TAB_SWITCH_END");
     if (time.elapsed() >= SLOW_TAB_MS)
