@@ -2,6 +2,7 @@
 
 #include "database/change_journal.h"
 #include "database/connection.h"
+#include "database/failure_text.h"
 #include "database/schema_gate.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
@@ -10,6 +11,7 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
+#include "team_checkout/conflicts.h"
 #include "team_checkout/merge/attachments.h"
 #include "team_checkout/merge/named_files.h"
 #include "team_checkout/merge/table_rows.h"
@@ -74,29 +76,27 @@ private:
 
 std::string conflict_text(const std::vector<std::string>& conflicts)
 {
-    return "In der Team-Datenbank wurde inzwischen dasselbe geändert:\n- " + join(conflicts, "\n- ")
-        + "\nAlles andere ist zurückgeschrieben. „Commit erneut versuchen“ übernimmt Ihre Fassung; die andere"
-          " bleibt im Protokoll erhalten. „Checkout verwerfen“ behält die der Firma.";
+    return "In der Firma und hier geändert:\n- " + join(conflicts, "\n- ")
+        + "\nBitte entscheiden Sie, welche Fassung gilt. Die andere bleibt im Protokoll erhalten.";
 }
 
-std::vector<std::string> texts_at(const Json& record, const char* name)
+Json to_json(const MergeResult& merged)
 {
-    std::vector<std::string> texts;
-    for (const Json& text : list_at(record, name))
-        texts.push_back(as_text(text));
-    return texts;
+    auto conflicts = Json::array();
+    for (const auto& [thing, name, changes] : merged.conflicts)
+        conflicts.push_back({thing.kind, thing.id, name, team_checkout::to_json(changes)});
+    return {{"conflicts", conflicts}, {"notes", merged.notes}, {"new_names", merged.new_names}};
 }
 
-// The program ended before the user could read it, and a conflict would go home unasked with the next commit.
-void tell_later(const Json& outcome)
+LeftOpen left_open_from(const Json& outcome)
 {
-    auto told = texts_at(outcome, "notes");
-    if (const auto conflicts = texts_at(outcome, "conflicts"); !conflicts.empty())
-        told.push_back(conflict_text(conflicts));
-    if (!told.empty())
-        throw CheckoutError(CheckoutCode::commit_conflict,
-            "Ihre letzten Änderungen sind noch angekommen. Bitte beachten Sie, bevor Sie fortfahren:\n\n- "
-                + join(told, "\n- "));
+    LeftOpen left_open;
+    for (const Json& each : list_at(outcome, "conflicts"))
+        left_open.conflicts.push_back({{each.at(0), each.at(1)}, each.at(2), changes_from(each.at(3))});
+    for (const Json& note : list_at(outcome, "notes"))
+        left_open.notes.push_back(as_text(note));
+    left_open.new_names = get(outcome, "new_names");
+    return left_open;
 }
 
 }
@@ -104,7 +104,6 @@ void tell_later(const Json& outcome)
 struct TeamCheckoutCommitService::Report {
     bool rows_carried = false;
     std::vector<std::string> conflicts;
-    std::vector<std::string> notes;
     int files_carried = 0;
     std::string file_error;
     bool is_in_doubt = false; // the end of the transaction has not been confirmed
@@ -117,22 +116,20 @@ TeamCheckoutCommitService::TeamCheckoutCommitService(const TeamCheckoutContext& 
 {
 }
 
-Outcome TeamCheckoutCommitService::commit_data_delta(MissingFiles missing_files)
+Outcome TeamCheckoutCommitService::commit_data_delta(MissingFiles missing_files, Undecided undecided)
 {
     if (context_.lock_manager().held() != shared_db::Held::yes)
         return failed(CheckoutCode::lock_not_owned, "Checkout-Lock gehört nicht dem aktuellen Prozess.");
     Report report;
     try {
         settle_interrupted_commit();
+        if (const auto workspace = context_.workspace(); undecided == Undecided::take_ours)
+            settle_conflicts(workspace, std::vector(list_conflicts(workspace).size(), Side::here));
         carry_rows(report);
     } catch (const CheckoutError& error) {
         return finish(report, error.code(), reason_of(error, context_));
     } catch (const std::exception& error) {
-        try {
-            clear_doubt(report);
-        } catch (const CheckoutError& arrived) {
-            return finish(report, arrived.code(), arrived.what());
-        }
+        clear_doubt(report);
         return finish(report, CheckoutCode::commit_failed,
             "Änderungen konnten nicht zurückgeschrieben werden: " + reason_of(error, context_));
     }
@@ -178,13 +175,16 @@ void TeamCheckoutCommitService::merge_into_team(const std::vector<RowChange>& ch
     {
         auto copy = database::open_connection(paths_.committing_db, database::Access::write);
         auto basis = database::open_connection(paths_.pristine_db, database::Access::read);
-        auto merged = merge_changes(team, changes, copy, basis);
-        write_mark(copy, OUTCOME,
-            Json::binary(Json::to_cbor({{"left_open", to_json(merged.held_back)},
-                {"conflicts", merged.conflicts}, {"notes", merged.notes}})));
+        MergeTerms terms;
+        for (const auto& conflict : context_.workspace().open_points().conflicts)
+            terms.undecided.insert(conflict.thing);
+        auto merged = merge_changes(team, changes, copy, basis, terms);
+        write_mark(copy, OUTCOME, Json::binary(Json::to_cbor(to_json(merged))));
         write_mark(copy, MARK, commit_id);
-        report.conflicts = std::move(merged.conflicts);
-        report.notes = std::move(merged.notes);
+        for (const auto& conflict : merged.conflicts)
+            report.conflicts.push_back(conflict.name);
+        std::erase_if(merged.restored, [&](const RowChange& row) { return !has_file_here(row); });
+        journal_files(context_, merged.restored);
     }
     write_mark(team, std::string(MARK) + ":" + checkout_id_, commit_id);
     report.revision_after = database::change_journal_revision(team);
@@ -194,8 +194,16 @@ void TeamCheckoutCommitService::merge_into_team(const std::vector<RowChange>& ch
     report.is_in_doubt = true;
     transaction.commit();
     report.rows_carried = true;
-    settle();
+    settle(Former::is_as_committed);
     report.is_in_doubt = false;
+}
+
+// What did not come along lies with the team.
+bool TeamCheckoutCommitService::has_file_here(const RowChange& file) const
+{
+    const auto rel_path = text_at(file.row, "rel_path");
+    const auto path = resolve_inside(paths_.root / file.table, rel_path);
+    return rel_path.empty() || (path && is_file(*path));
 }
 
 // Once it is known whether the rows have arrived, work on the copy can go on.
@@ -206,57 +214,56 @@ void TeamCheckoutCommitService::clear_doubt(Report& report)
     try {
         settle_interrupted_commit();
         report.is_in_doubt = false;
-    } catch (const CheckoutError& error) {
-        report.is_in_doubt = error.code() != CheckoutCode::commit_conflict;
-        throw;
     } catch (const std::exception& error) {
         LOG.warning("Nobody knows yet whether the commit has arrived: {}", error.what());
     }
 }
 
 // The next working copy shows what others have done meanwhile, and holds what is still open.
-void TeamCheckoutCommitService::settle()
+void TeamCheckoutCommitService::settle(Former former)
 {
-    const Json outcome = read_outcome(paths_.committing_db);
-    const LeftOpen left_open{
-        read_mark(paths_.committing_db, MARK), changes_from(list_at(outcome, "left_open"))};
+    const auto workspace = context_.workspace();
+    auto left_open = left_open_from(read_outcome(paths_.committing_db));
+    left_open.commit_id = read_mark(paths_.committing_db, MARK);
+    left_open.has_later_work = former == Former::was_worked_on;
     const auto journal = context_.journal();
     journal.mark_entities_committed(checkout_id_, journal.list_open_dirty_entities(checkout_id_));
     try {
         take_fresh_copy(context_, left_open);
     } catch (const std::exception& error) {
-        const bool is_as_committed = left_open.changes.empty() && list_at(outcome, "notes").empty()
+        const bool is_as_committed = left_open.conflicts.empty() && left_open.notes.empty()
             && is_file(paths_.working_db) && is_file(paths_.committing_db);
         if (!is_as_committed)
             throw CheckoutError(CheckoutCode::data_committed_state_sync_failed,
-                std::string(
-                    "Die Änderungen sind zurückgeschrieben, aber die Arbeitskopie konnte nicht erneuert "
-                    "werden: ")
-                    + error.what());
+                "Die Änderungen sind zurückgeschrieben, aber die Arbeitskopie konnte nicht erneuert werden: "
+                    + reason_of(error, context_));
         // The work goes on without the share: later changes are compared with what was committed.
         LOG.warning("The working copy is not renewed: {}", error.what());
-        platform::replace_file(paths_.committing_db, paths_.pristine_db);
-        return;
+        workspace.go_on_after_commit(left_open.commit_id);
     }
-    if (!left_open.changes.empty())
-        journal_changes(context_, context_.workspace().find_local_changes());
+    if (!left_open.conflicts.empty() || left_open.has_later_work)
+        if (const auto open = workspace.find_local_changes(); !open.empty())
+            journal_changes(context_, open);
 }
 
 void TeamCheckoutCommitService::settle_interrupted_commit()
 {
+    const auto workspace = context_.workspace();
     if (is_file(paths_.committing_db)) {
         const auto commit_id = read_mark(paths_.committing_db, MARK);
-        const bool is_settled = !commit_id.empty() && context_.workspace().last_commit_id() == commit_id;
+        const bool is_settled = !commit_id.empty() && workspace.last_commit_id() == commit_id;
+        if (!is_settled)
+            workspace.return_to_former_copy();
         if (!commit_id.empty() && !is_settled
             && read_mark(context_.db_path, std::string(MARK) + ":" + checkout_id_) == commit_id) {
             LOG.info("An interrupted commit had reached the team database");
-            const Json outcome = read_outcome(paths_.committing_db);
-            settle();
-            return tell_later(outcome);
+            const bool is_worked_on = is_file(paths_.working_db)
+                && !find_changes(paths_.working_db, paths_.committing_db).empty();
+            return settle(is_worked_on ? Former::was_worked_on : Former::is_as_committed);
         }
         fs::remove(paths_.committing_db);
     }
-    context_.workspace().finish_working_copy();
+    workspace.finish_working_copy();
 }
 
 // Files
@@ -273,11 +280,14 @@ void TeamCheckoutCommitService::carry_files(Report& report, MissingFiles missing
             if (!is_needed && here.contains(file))
                 continue; // it waits with its row
             carry_file(file, is_needed, missing_files);
+            if (holds_pictures(file.domain))
+                context_.workspace().note_picture(file.domain, file.local_rel_path);
             carried.push_back(file);
         } catch (const std::exception& error) {
             LOG.warning("{}: {}", file.local_rel_path, error.what());
             if (report.file_error.empty())
-                report.file_error = std::string("Dateien konnten nicht übertragen werden: ") + error.what();
+                report.file_error
+                    = "Dateien konnten nicht übertragen werden: " + database::describe_failure(error);
         }
     journal.mark_files_committed(checkout_id_, carried);
     report.files_carried = static_cast<int>(carried.size());
@@ -301,6 +311,8 @@ void TeamCheckoutCommitService::carry_file(
         LOG.warning("A changed file is no longer there: {}", from_path(*source));
         return;
     }
+    if (holds_pictures(file.domain))
+        notice_second_picture(file, *source, *target);
     // What belongs to a draft and logos are replaced in their place; two attachments of one name both stay.
     const bool is_replaced = file.domain == "artifacts" || holds_pictures(file.domain);
     const auto existing = is_replaced ? Existing::replace : Existing::keep;
@@ -310,6 +322,22 @@ void TeamCheckoutCommitService::carry_file(
             *source, team_root, with_digest(file.target_rel_path, sha256_file(*source).value_or("")));
     if (!result.ok())
         throw std::runtime_error(result.error);
+}
+
+// A picture has no rows that could tell it.
+void TeamCheckoutCommitService::notice_second_picture(
+    const DirtyFileEntry& file, const fs::path& ours, const fs::path& theirs) const
+{
+    const auto workspace = context_.workspace();
+    const auto there = sha256_file(theirs).value_or("");
+    const auto known = workspace.known_pictures();
+    const auto former = as_text(get(known, file.domain + "/" + file.target_rel_path));
+    if (there.empty() || there == former || there == sha256_file(ours))
+        return;
+    auto notes = workspace.open_points().notes;
+    notes.push_back("Das Bild „" + from_path(theirs.filename())
+        + "“ wurde in der Firma und hier ersetzt. Es gilt Ihres.");
+    workspace.set_notes(notes);
 }
 
 // The outcome
@@ -344,8 +372,7 @@ Outcome TeamCheckoutCommitService::finish(Report& report, CheckoutCode code, con
     return {.ok = success,
         .code = success && !noted ? CheckoutCode::data_committed_state_sync_failed : code,
         .error = error,
-        .conflicts = report.conflicts,
-        .notes = report.notes};
+        .conflicts = report.conflicts};
 }
 
 bool is_retryable(CheckoutCode last_commit)

@@ -14,6 +14,11 @@ enum class MissingFiles {
     let_go, // the user has been told
 };
 
+enum class Undecided {
+    leave_open,
+    take_ours,
+};
+
 // Carries the open changes of a checkout home: first all rows in one transaction of the team database, then
 // the files. What both sides have changed stays open in the next working copy. Whatever interrupts it, each
 // change arrives exactly once.
@@ -22,9 +27,11 @@ public:
     explicit TeamCheckoutCommitService(const TeamCheckoutContext& context);
 
     // The outcome is noted in the checkout's state too.
-    Outcome commit_data_delta(MissingFiles missing_files = MissingFiles::report);
+    Outcome commit_data_delta(
+        MissingFiles missing_files = MissingFiles::report, Undecided undecided = Undecided::leave_open);
 
-    // After a crash: finishes a commit that has reached the team database and forgets one that has not.
+    // After a crash: finishes a commit that has reached the team database and forgets one that has not. What
+    // the user must know of it stands in the working copy.
     void settle_interrupted_commit();
 
 private:
@@ -32,10 +39,14 @@ private:
 
     void carry_rows(Report& report);
     void merge_into_team(const std::vector<RowChange>& changes, Report& report);
-    void settle();
+    bool has_file_here(const RowChange& file) const;
+    enum class Former { is_as_committed, was_worked_on };
+    void settle(Former former);
     void clear_doubt(Report& report);
     void carry_files(Report& report, MissingFiles missing_files);
     void carry_file(const DirtyFileEntry& file, bool is_needed, MissingFiles missing_files) const;
+    void notice_second_picture(const DirtyFileEntry& file, const std::filesystem::path& ours,
+        const std::filesystem::path& theirs) const;
     Outcome finish(Report& report, CheckoutCode code, const std::string& error);
 
     const TeamCheckoutContext& context_;

@@ -3,6 +3,7 @@
 #include "database/failure_text.h"
 #include "foundation/hash.h"
 #include "foundation/json_access.h"
+#include "foundation/log.h"
 #include "foundation/safe_path.h"
 #include "foundation/text.h"
 #include "team_checkout/commit.h"
@@ -13,6 +14,8 @@
 namespace orvedo::team_checkout {
 
 namespace {
+
+const Logger LOG("checkout_changes");
 
 constexpr uintmax_t ALMOST_NOTHING = 64 << 10;
 
@@ -193,7 +196,7 @@ std::string reason_of(const std::exception& error, const TeamCheckoutContext& co
     const auto here = free_space(context.state_path.parent_path());
     const auto there = free_space(context.db_path.parent_path());
     if (!database::is_full_disk(error) && std::min(here, there) > ALMOST_NOTHING)
-        return error.what();
+        return database::describe_failure(error);
     return std::string(here < there ? "Auf diesem PC" : "Auf dem Laufwerk der Team-Datenbank")
         + " ist kein Platz mehr. Bitte schaffen Sie Platz und versuchen Sie es erneut.";
 }
@@ -229,9 +232,19 @@ void journal_changes(const TeamCheckoutContext& context, const std::vector<RowCh
     const auto journal = context.journal();
     const auto checkout_id = checkout_id_of(context);
     const auto actor = text_at(context.state, "user");
-    auto result = journal.write_change_set(checkout_id, entities_for(changes), actor);
-    if (const auto files = files_for(changes, context.workspace()); result.ok() && !files.empty())
-        result = journal.journal_files(checkout_id, files, actor);
+    const auto result = journal.write_change_set(checkout_id, entities_for(changes), actor);
+    if (!result.ok())
+        throw CheckoutError(CheckoutCode::journal_write_failed, result.error);
+    journal_files(context, changes);
+}
+
+void journal_files(const TeamCheckoutContext& context, const std::vector<RowChange>& changes)
+{
+    const auto files = files_for(changes, context.workspace());
+    if (files.empty())
+        return;
+    const auto result
+        = context.journal().journal_files(checkout_id_of(context), files, text_at(context.state, "user"));
     if (!result.ok())
         throw CheckoutError(CheckoutCode::journal_write_failed, result.error);
 }
@@ -254,6 +267,16 @@ DirtyJournalStatus find_open_changes(const TeamCheckoutContext& context)
         throw CheckoutError(CheckoutCode::journal_write_failed, prepared.error);
     context.state_service().set_dirty_status(dirty_fields(prepared.open));
     return prepared.open;
+}
+
+std::vector<std::string> unread_notes(const TeamCheckoutContext& context)
+{
+    try {
+        return context.workspace().open_points().notes;
+    } catch (const std::exception& error) {
+        LOG.warning("Notes not read: {}", error.what());
+        return {};
+    }
 }
 
 WorkingCopy open_workspace(const TeamCheckoutContext& context)

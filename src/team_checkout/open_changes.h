@@ -19,9 +19,15 @@ void activate_checkout(const TeamCheckoutContext& context, const Json& lock);
 // Throws CheckoutError.
 void journal_changes(const TeamCheckoutContext& context, const std::vector<RowChange>& changes);
 
+// Their files alone. Throws CheckoutError.
+void journal_files(const TeamCheckoutContext& context, const std::vector<RowChange>& changes);
+
 // Compares the working copy with its original, so that no change is missed, and notes the result in journal
 // and state. Reads both databases whole. Throws.
 DirtyJournalStatus find_open_changes(const TeamCheckoutContext& context);
+
+// What earlier commits had to say and the user has not read yet; nothing when it cannot be read now.
+std::vector<std::string> unread_notes(const TeamCheckoutContext& context);
 
 struct WorkingCopy {
     std::filesystem::path path;

@@ -39,12 +39,16 @@ Json take_lock(const TeamCheckoutLockManager& lock)
         reason.empty() ? "Checkout-Lock gehört nicht dem aktuellen Prozess." : reason);
 }
 
-// Somebody may have got them already. A copy that cannot be read may hold some.
-bool holds_issued_documents(const TeamCheckoutWorkspaceService& workspace)
+// Somebody may have got them already. A copy that cannot be read, or not be built, may hold some.
+bool holds_issued_documents(const TeamCheckoutContext& context)
 {
-    if (!workspace.has_working_copy())
-        return false;
+    const auto workspace = context.workspace();
+    const auto paths = workspace.paths();
     try {
+        // What waits for the user's decision stands beside a copy that has gone.
+        TeamCheckoutCommitService(context).settle_interrupted_commit();
+        if (!workspace.has_working_copy())
+            return std::filesystem::exists(paths.working_db);
         return std::ranges::any_of(workspace.find_local_changes(), [](const RowChange& change) {
             return change.kind != RowChange::Kind::remove && is_issued(change.row);
         });
@@ -80,15 +84,17 @@ Outcome TeamCheckoutRecoveryService::abort_checkout(const std::string& reason, W
         throw CheckoutError(
             CheckoutCode::state_update_failed, "Checkout-Status konnte nicht gespeichert werden.");
     auto outcome = succeeded(CheckoutCode::aborted);
-    if (workspace == Workspace::remove && !holds_issued_documents(context_.workspace())) {
+    const bool is_kept = workspace == Workspace::keep || holds_issued_documents(context_);
+    outcome.notes = unread_notes(context_);
+    if (!is_kept) {
         remove_changed_files();
         context_.journal().reset_uncommitted(checkout_id_of(context_));
         context_.workspace().remove_databases();
     } else {
         const auto kept = context_.workspace().set_aside();
-        outcome.notes
-            = {"Ihre Arbeitskopie enthält ausgestellte Dokumente. Sie ist nicht gelöscht, sondern liegt in "
-                + from_path(kept)};
+        outcome.notes.push_back(
+            "Ihre Arbeitskopie enthält ausgestellte Dokumente. Sie ist nicht gelöscht, sondern liegt in "
+            + from_path(kept));
     }
     const auto lock = context_.lock_manager();
     const auto info = lock.read_lock_info();
@@ -140,12 +146,11 @@ Outcome TeamCheckoutRecoveryService::force_takeover_checkout(const std::string& 
 
 Outcome TeamCheckoutRecoveryService::retry_last_commit() const
 {
-    // What both sides had changed waits with the team's version as its basis: of that the user has been told.
     const auto status = checkout_code_from(text_at(context_.state, "last_commit_status"));
     const bool told
         = status == CheckoutCode::file_commit_failed || status == CheckoutCode::data_committed_files_pending;
     return TeamCheckoutCommitService(context_).commit_data_delta(
-        told ? MissingFiles::let_go : MissingFiles::report);
+        told ? MissingFiles::let_go : MissingFiles::report, Undecided::take_ours);
 }
 
 }

@@ -22,7 +22,7 @@ public:
     Outcome abort_checkout(const std::string& reason, Workspace workspace) const;
     // Takes the lock from whoever holds it. Changes that are still open here are kept.
     Outcome force_takeover_checkout(const std::string& reason) const;
-    // Also settles conflicts that the first attempt has reported.
+    // Where the user has taken no side, his version goes home.
     Outcome retry_last_commit() const;
 
 private:

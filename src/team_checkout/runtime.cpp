@@ -10,6 +10,7 @@
 #include "team_checkout/commit.h"
 #include "team_checkout/open_changes.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 
 namespace orvedo::team_checkout {
@@ -89,11 +90,55 @@ TeamCheckoutActionResult TeamCheckoutRuntimeService::run(
         } catch (const std::exception& error) {
             outcome = failed(CheckoutCode::action_failed, reason_of(error, context));
         }
+        add_open_points(context, *outcome);
         set_operation_state(context, OperationState::idle);
     }
     record_event(context, action, *outcome);
     LOG.info("{}: ok={} code={}", action, outcome->ok, name_of(outcome->code));
     return result_of(std::move(*outcome));
+}
+
+// Also what an earlier run of the program could not tell any more.
+void TeamCheckoutRuntimeService::add_open_points(const TeamCheckoutContext& context, Outcome& outcome)
+{
+    for (auto& note : unread_notes(context))
+        if (std::ranges::find(outcome.notes, note) == outcome.notes.end())
+            outcome.notes.push_back(std::move(note));
+    if (!outcome.conflicts.empty())
+        return;
+    try {
+        for (auto& conflict : team_checkout::list_conflicts(context.workspace()))
+            outcome.conflicts.push_back(std::move(conflict.name));
+    } catch (const std::exception& error) {
+        LOG.warning("Conflicts not listed: {}", error.what());
+    }
+}
+
+std::vector<OpenConflict> TeamCheckoutRuntimeService::list_conflicts() const
+{
+    return team_checkout::list_conflicts(resolve_runtime_context(*host_.multi_user_state()).workspace());
+}
+
+void TeamCheckoutRuntimeService::settle_conflicts(const std::vector<Side>& sides)
+{
+    const auto context = resolve_runtime_context(*host_.multi_user_state());
+    const std::lock_guard one_at_a_time(work_mutex_);
+    team_checkout::settle_conflicts(context.workspace(), sides);
+}
+
+void TeamCheckoutRuntimeService::mark_read(const std::vector<std::string>& notes)
+{
+    const auto context = resolve_runtime_context(*host_.multi_user_state());
+    const std::lock_guard one_at_a_time(work_mutex_);
+    try {
+        auto unread = context.workspace().open_points().notes;
+        const auto is_read
+            = [&](const std::string& note) { return std::ranges::find(notes, note) != notes.end(); };
+        if (std::erase_if(unread, is_read) > 0)
+            context.workspace().set_notes(unread);
+    } catch (const std::exception& error) {
+        LOG.warning("Notes stay unread: {}", error.what());
+    }
 }
 
 TeamCheckoutActionResult TeamCheckoutRuntimeService::result_of(Outcome outcome)

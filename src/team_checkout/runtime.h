@@ -1,6 +1,7 @@
 #pragma once
 
 #include "database/repository_provider.h"
+#include "team_checkout/conflicts.h"
 #include "team_checkout/context.h"
 #include "team_checkout/diagnostics.h"
 #include "team_checkout/open_changes.h"
@@ -35,7 +36,8 @@ struct OpenCheckout {
 // checkout lock, works on a copy and carries its changes home with a commit.
 //
 // Every operation may wait for a network folder: call them on a worker. One action at a time, and nobody may
-// write to the working copy meanwhile; snapshots and the heartbeat may run beside it. Nothing here throws.
+// write to the working copy meanwhile; snapshots and the heartbeat may run beside it. Nothing here throws, if
+// it does not say so.
 class TeamCheckoutRuntimeService {
 public:
     // The host must outlive the service.
@@ -53,6 +55,12 @@ public:
     TeamCheckoutActionResult sync_workspace();
     TeamCheckoutActionResult commit_pending();
     TeamCheckoutActionResult retry_last_commit();
+    // What both sides have changed, and on which side the user is, in the same order. The next commit carries
+    // the rest. Both throw.
+    std::vector<OpenConflict> list_conflicts() const;
+    void settle_conflicts(const std::vector<Side>& sides);
+    // The user has read these notes of a result. Until then they come with each, over new starts too.
+    void mark_read(const std::vector<std::string>& notes);
     TeamCheckoutActionResult resume_checkout();
     // Gives up the checkout and its open changes.
     TeamCheckoutActionResult abort_checkout(
@@ -72,6 +80,7 @@ private:
     TeamCheckoutActionResult run(const char* action, OperationState operation, const Work& work);
     TeamCheckoutActionResult result_of(Outcome outcome);
     void set_operation_state(const TeamCheckoutContext& context, OperationState operation);
+    static void add_open_points(const TeamCheckoutContext& context, Outcome& outcome);
     void record_event(const TeamCheckoutContext& context, const char* action, const Outcome& outcome) const;
 
     CheckoutSummary build_summary();

@@ -13,10 +13,11 @@
 #include "foundation/text.h"
 #include "foundation/time.h"
 #include "platform/file.h"
-#include "team_checkout/merge/merge.h"
+#include "team_checkout/merge/put_back.h"
 #include "team_checkout/merge/table_rows.h"
 #include "team_checkout/open_changes.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 #include <fstream>
 #include <limits>
@@ -119,11 +120,23 @@ void remove_database(const fs::path& path)
 
 // Notes of this workstation, which are never carried home.
 
+void write_note(SQLite::Database& db, const char* name, const Json& value)
+{
+    database::execute(db, "INSERT OR REPLACE INTO app_meta (key, value) VALUES (?, ?)",
+        {name, Json::binary(Json::to_cbor(value))});
+}
+
 void write_note(const fs::path& path, const char* name, const Json& value)
 {
     auto db = database::open_connection(path, database::Access::write);
-    database::execute(db, "INSERT OR REPLACE INTO app_meta (key, value) VALUES (?, ?)",
-        {name, Json::binary(Json::to_cbor(value))});
+    write_note(db, name, value);
+}
+
+Json read_note(SQLite::Database& db, const char* name)
+{
+    const auto row = TableRows(db).find("app_meta", {{"key", name}});
+    const Json& value = get(row, "value");
+    return value.is_binary() ? Json::from_cbor(value.get_binary()) : Json();
 }
 
 Json read_note(const fs::path& path, const char* name)
@@ -131,9 +144,17 @@ Json read_note(const fs::path& path, const char* name)
     if (!is_there(path))
         return nullptr;
     auto db = database::open_connection(path, database::Access::read);
-    const auto row = TableRows(db).find("app_meta", {{"key", name}});
-    const Json& value = get(row, "value");
-    return value.is_binary() ? Json::from_cbor(value.get_binary()) : Json();
+    return read_note(db, name);
+}
+
+OpenPoints points_from(const Json& note)
+{
+    OpenPoints points;
+    for (const Json& each : list_at(note, "conflicts"))
+        points.conflicts.push_back({{each.at(0), each.at(1)}, each.at(2)});
+    for (const Json& text : list_at(note, "notes"))
+        points.notes.push_back(as_text(text));
+    return points;
 }
 
 // What stays behind is read from the team's folder: no reason to fill the disk or to give up the checkout.
@@ -222,7 +243,9 @@ WorkspacePreparation TeamCheckoutWorkspaceService::prepare_workspace(const LeftO
     fs::create_directories(paths_.attachments);
     remove_database(fresh);
     // The former copy goes before the second new one comes.
-    const auto needed = (has_working_copy() ? 1 : 2) * fs::file_size(team_db_path_) + SPARE_SPACE;
+    const bool is_built_on = left_open.has_later_work || !left_open.conflicts.empty();
+    const auto needed
+        = ((has_working_copy() ? 1 : 2) + is_built_on) * fs::file_size(team_db_path_) + SPARE_SPACE;
     if (free_space(paths_.root) < needed)
         throw CheckoutError(CheckoutCode::disk_full,
             fmt::format("Auf diesem PC ist zu wenig Platz für eine Arbeitskopie: Sie braucht {} MB. Bitte "
@@ -233,15 +256,22 @@ WorkspacePreparation TeamCheckoutWorkspaceService::prepare_workspace(const LeftO
         // both.
         database::ensure_schema(team_db_path_, database::Journal::shared);
         WorkspacePreparation preparation{utc_now_iso(), copy_team_database(fresh)};
-        const auto brought = bring_files(fresh, needed);
+        const auto next = is_built_on ? paths_.root / "next.db" : fresh;
+        const auto open = describe_open(fresh, next, left_open);
+        const auto brought = bring_files(fresh, next, needed);
         preparation.missing_files = brought.missing;
-        write_note(
-            fresh, LEFT_OPEN, {{"commit_id", left_open.commit_id}, {"changes", to_json(left_open.changes)}});
+        if (is_built_on)
+            remove_database(next);
+        write_note(fresh, LEFT_OPEN, open);
         write_note(fresh, PICTURES, brought.pictures);
 
         // Between these steps there is no working copy, so that it never stands beside another one's
         // original. From the second on, the original alone tells what the next one holds.
-        remove_database(paths_.working_db);
+        if (left_open.has_later_work) {
+            close_for_good(paths_.working_db);
+            platform::replace_file(paths_.working_db, paths_.former_db);
+        } else
+            remove_database(paths_.working_db);
         close_for_good(paths_.pristine_db);
         platform::replace_file(fresh, paths_.pristine_db);
         remove_database(paths_.committing_db);
@@ -253,6 +283,57 @@ WorkspacePreparation TeamCheckoutWorkspaceService::prepare_workspace(const LeftO
     }
 }
 
+// The changes that lead from the fresh copy to the next working copy.
+Json TeamCheckoutWorkspaceService::describe_open(
+    const fs::path& fresh, const fs::path& next, const LeftOpen& commit) const
+{
+    auto left_open = commit;
+    std::vector<RowChange> changes;
+    if (next != fresh) {
+        database::copy_database(fresh, next);
+        {
+            auto db = database::open_connection(next, database::Access::write);
+            SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
+            put_conflicts_on(db, left_open);
+            if (left_open.has_later_work)
+                put_later_work_on(db, left_open);
+            transaction.commit();
+        }
+        changes = find_changes(next, fresh);
+    }
+    auto conflicts = Json::array();
+    for (const auto& [thing, name, held_back] : left_open.conflicts)
+        conflicts.push_back({thing.kind, thing.id, name});
+    auto notes = open_points().notes;
+    std::ranges::move(left_open.notes, std::back_inserter(notes));
+    return {{"commit_id", left_open.commit_id}, {"changes", to_json(changes)}, {"conflicts", conflicts},
+        {"notes", notes}};
+}
+
+// It joins what the team has by the same rules by which a commit carries it home.
+void TeamCheckoutWorkspaceService::put_later_work_on(SQLite::Database& next, LeftOpen& left_open) const
+{
+    const auto changes = find_changes(paths_.working_db, paths_.committing_db);
+    auto working = database::open_connection(paths_.working_db, database::Access::read);
+    auto committed = database::open_connection(paths_.committing_db, database::Access::read);
+    auto merged = merge_changes(next, changes, working, committed, {.new_names = left_open.new_names});
+    LeftOpen later{.conflicts = std::move(merged.conflicts), .notes = std::move(merged.notes)};
+    put_conflicts_on(next, later);
+    std::ranges::move(later.conflicts, std::back_inserter(left_open.conflicts));
+    std::ranges::move(later.notes, std::back_inserter(left_open.notes));
+}
+
+void TeamCheckoutWorkspaceService::put_conflicts_on(SQLite::Database& next, LeftOpen& left_open)
+{
+    std::erase_if(left_open.conflicts, [&](const Conflict& conflict) {
+        if (put_back(next, conflict))
+            return false;
+        left_open.notes.push_back(
+            conflict.name + ": Ihre Fassung passt nicht mehr zu der in der Firma. Sie steht im Protokoll.");
+        return true;
+    });
+}
+
 std::string TeamCheckoutWorkspaceService::last_commit_id() const
 {
     return text_at(read_note(paths_.pristine_db, LEFT_OPEN), "commit_id");
@@ -260,7 +341,9 @@ std::string TeamCheckoutWorkspaceService::last_commit_id() const
 
 void TeamCheckoutWorkspaceService::finish_working_copy() const
 {
-    if (is_there(paths_.working_db) || !is_there(paths_.pristine_db))
+    if (is_there(paths_.working_db))
+        return remove_database(paths_.former_db);
+    if (!is_there(paths_.pristine_db))
         return;
     const auto begun = paths_.root / "next.db";
     database::copy_database(paths_.pristine_db, begun);
@@ -268,11 +351,52 @@ void TeamCheckoutWorkspaceService::finish_working_copy() const
         !left_open.empty()) {
         auto db = database::open_connection(begun, database::Access::write);
         SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
-        put_back(db, left_open);
+        make_changes(db, left_open);
         transaction.commit();
     }
     platform::replace_file(begun, paths_.working_db);
     database::ensure_schema(paths_.working_db, database::Journal::local);
+    remove_database(paths_.former_db);
+}
+
+void TeamCheckoutWorkspaceService::return_to_former_copy() const
+{
+    if (is_there(paths_.former_db) && !is_there(paths_.working_db))
+        platform::replace_file(paths_.former_db, paths_.working_db);
+}
+
+void TeamCheckoutWorkspaceService::go_on_after_commit(const std::string& commit_id) const
+{
+    auto note = read_note(paths_.committing_db, LEFT_OPEN);
+    note["commit_id"] = commit_id;
+    note["changes"] = Json::array();
+    write_note(paths_.committing_db, LEFT_OPEN, note);
+    close_for_good(paths_.committing_db);
+    platform::replace_file(paths_.committing_db, paths_.pristine_db);
+}
+
+OpenPoints TeamCheckoutWorkspaceService::open_points() const
+{
+    return points_from(
+        read_note(is_there(paths_.working_db) ? paths_.working_db : paths_.pristine_db, LEFT_OPEN));
+}
+
+// The original tells it too: a working copy that was lost is built from it.
+void TeamCheckoutWorkspaceService::set_notes(const std::vector<std::string>& notes) const
+{
+    for (const auto& path : {paths_.pristine_db, paths_.working_db})
+        if (is_there(path)) {
+            auto note = read_note(path, LEFT_OPEN);
+            note["notes"] = notes;
+            write_note(path, LEFT_OPEN, note);
+        }
+}
+
+void TeamCheckoutWorkspaceService::forget_conflicts(SQLite::Database& working)
+{
+    auto note = read_note(working, LEFT_OPEN);
+    note["conflicts"] = Json::array();
+    write_note(working, LEFT_OPEN, note);
 }
 
 // On a full disk it would stand in the way of the next attempt.
@@ -306,9 +430,10 @@ BasisState TeamCheckoutWorkspaceService::copy_team_database(const fs::path& targ
     return basis;
 }
 
-// Only those that are new or have changed since the last checkout.
+// Only those that are new or have changed since the last checkout, and not in place of what the next working
+// copy has for itself.
 TeamCheckoutWorkspaceService::BroughtFiles TeamCheckoutWorkspaceService::bring_files(
-    const fs::path& fresh_db, uintmax_t reserve) const
+    const fs::path& fresh_db, const fs::path& next_db, uintmax_t reserve) const
 {
     std::set<std::string> folders;
     for (const auto& files : NAMED_FILES)
@@ -319,20 +444,29 @@ TeamCheckoutWorkspaceService::BroughtFiles TeamCheckoutWorkspaceService::bring_f
         // Asking for the names reads every document.
         const auto known
             = holds_pictures(folder) ? std::set<KeptFile>() : files_named_in(paths_.pristine_db, folder);
-        for (const auto& file : files_named_in(fresh_db, folder)) {
+        const auto named = files_named_in(fresh_db, folder);
+        const auto wanted
+            = next_db == fresh_db || holds_pictures(folder) ? named : files_named_in(next_db, folder);
+        for (const auto& file : named) {
             const auto source = resolve_inside(team_db_path_.parent_path() / folder, file.rel_path);
             const auto target = resolve_inside(paths_.root / folder, file.rel_path);
             if (!source || !target)
                 continue;
+            const auto name = folder + "/" + file.rel_path;
+            const bool is_new_picture
+                = holds_pictures(folder) && is_replaced(pictures, folder, file.rel_path);
             const bool current = is_there(*target)
-                && (holds_pictures(folder) ? is_replaced(pictures, folder, file.rel_path)
+                && (holds_pictures(folder) ? is_new_picture
                                            : known.contains(file)
-                            || (!file.sha256.empty() && sha256_file(*target) == file.sha256));
+                            || (!file.sha256.empty()
+                                && wanted.contains({file.rel_path, sha256_file(*target).value_or("")})));
             if (!current)
                 bring_file(*source, *target, reserve);
             brought.missing += !is_there(*target);
-            if (holds_pictures(folder) && is_file(*target))
-                brought.pictures[folder + "/" + file.rel_path] = sha256_file(*target).value_or("");
+            if (is_new_picture) // the team gets it with the files
+                brought.pictures[name] = get(pictures, name);
+            else if (holds_pictures(folder) && is_file(*target))
+                brought.pictures[name] = sha256_file(*target).value_or("");
         }
     }
     return brought;
@@ -349,6 +483,16 @@ bool TeamCheckoutWorkspaceService::is_replaced(
     const auto path = resolve_inside(paths_.root / folder, rel_path);
     return known_pictures.is_object() && path && is_file(*path)
         && get(known_pictures, folder + "/" + rel_path) != sha256_file(*path).value_or("");
+}
+
+void TeamCheckoutWorkspaceService::note_picture(const std::string& folder, const std::string& rel_path) const
+{
+    const auto path = resolve_inside(paths_.root / folder, rel_path);
+    auto pictures = known_pictures();
+    if (!path || !pictures.is_object())
+        return;
+    pictures[folder + "/" + rel_path] = sha256_file(*path).value_or("");
+    write_note(paths_.pristine_db, PICTURES, pictures);
 }
 
 fs::path TeamCheckoutWorkspaceService::set_aside() const
@@ -370,7 +514,7 @@ fs::path TeamCheckoutWorkspaceService::set_aside() const
 
 void TeamCheckoutWorkspaceService::remove_databases() const
 {
-    for (const auto& path : {paths_.working_db, paths_.committing_db, paths_.pristine_db})
+    for (const auto& path : {paths_.working_db, paths_.former_db, paths_.committing_db, paths_.pristine_db})
         remove_database(path);
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/json.h"
-#include "team_checkout/merge/differences.h"
+#include "team_checkout/merge/merge.h"
 #include "team_checkout/merge/named_files.h"
 
 #include <cstdint>
@@ -17,6 +17,8 @@ struct WorkspacePaths {
     std::filesystem::path working_db = root / "working.db"; // what the program works on
     std::filesystem::path pristine_db = root / "pristine.db"; // the same as it came from the team
     std::filesystem::path committing_db = root / "committing.db"; // what a commit carries home
+    // The working copy while the next one is built, where it holds what no commit has carried yet.
+    std::filesystem::path former_db = root / "former.db";
     std::filesystem::path dirty_journal = root / "dirty_journal.db";
     std::filesystem::path state = root / "checkout_state.json";
     std::filesystem::path artifacts = root / "artifacts";
@@ -41,10 +43,23 @@ struct BasisState {
 // As much as possible when nobody can tell.
 uintmax_t free_space(const std::filesystem::path& folder);
 
-// What a commit has not carried home: it goes on in the next working copy.
+// What a commit leaves to the next working copy.
 struct LeftOpen {
     std::string commit_id;
-    std::vector<RowChange> changes;
+    std::vector<Conflict> conflicts;
+    std::vector<std::string> notes; // for the user, in German
+    Json new_names; // of what it has carried home
+    bool has_later_work = false; // since the commit was cut short, the former copy has been worked on
+};
+
+// What waits for the user in a working copy.
+struct OpenPoints {
+    struct Conflict {
+        Record thing;
+        std::string name;
+    };
+    std::vector<Conflict> conflicts;
+    std::vector<std::string> notes; // that he has not read yet
 };
 
 struct WorkspacePreparation {
@@ -65,7 +80,7 @@ public:
     // Cheap, and right about nearly every change: rows were added since, be it to the audit trail.
     bool has_new_rows() const;
 
-    // Takes a fresh copy of the team database, read once, with those changes on top. The former copy is
+    // Takes a fresh copy of the team database, read once, with what was left open on top. The former copy is
     // replaced at the very end: make sure that it holds nothing else of value. Call it with the checkout lock
     // held. Throws when a step fails.
     WorkspacePreparation prepare_workspace(const LeftOpen& left_open = {}) const;
@@ -73,23 +88,40 @@ public:
     std::string last_commit_id() const;
     // Ends a preparation that was interrupted when the former copy had gone already.
     void finish_working_copy() const;
+    // Gives up one that was interrupted before: the former copy is worked on again.
+    void return_to_former_copy() const;
+    // Without a fresh copy: what was committed is what later changes are compared with.
+    void go_on_after_commit(const std::string& commit_id) const;
+
+    OpenPoints open_points() const;
+    void set_notes(const std::vector<std::string>& notes) const;
+    // They are decided with what else the caller's transaction changes in the working copy.
+    static void forget_conflicts(SQLite::Database& working);
     // Hashes of the pictures as they came from the team, by "folder/path": a logo is replaced in its place,
     // and no row tells of it.
     Json known_pictures() const;
     bool is_replaced(
         const Json& known_pictures, const std::string& folder, const std::string& rel_path) const;
+    // The team has got the one that lies here.
+    void note_picture(const std::string& folder, const std::string& rel_path) const;
     // Moves a copy with changes that no commit may carry home into a folder `kept_<time>` beside it, and
     // answers which.
     std::filesystem::path set_aside() const;
     void remove_databases() const;
 
 private:
+    // Leaves the next working copy there, if it is another file than the fresh one.
+    Json describe_open(const std::filesystem::path& fresh, const std::filesystem::path& next,
+        const LeftOpen& left_open) const;
+    void put_later_work_on(SQLite::Database& next, LeftOpen& left_open) const;
+    static void put_conflicts_on(SQLite::Database& next, LeftOpen& left_open);
     BasisState copy_team_database(const std::filesystem::path& target) const;
     struct BroughtFiles {
         int missing = 0; // here, afterwards
         Json pictures = Json::object(); // their hashes, by path
     };
-    BroughtFiles bring_files(const std::filesystem::path& fresh_db, uintmax_t reserve) const;
+    BroughtFiles bring_files(
+        const std::filesystem::path& fresh_db, const std::filesystem::path& next_db, uintmax_t reserve) const;
     void remove_begun(const std::filesystem::path& fresh) const noexcept;
 
     std::filesystem::path team_db_path_;

@@ -37,10 +37,13 @@ TEST_F(Conflicts, WaitForTheUserWhileEverythingElseGoesHome)
     team.here(SAVE_DOCUMENT, {"hier", "RE-1", "DRAFT", R"({"texts": "hier"})"});
     team.here(ADD_CUSTOMER, {"K-2", "von hier"});
     team.here("UPDATE settings SET value = '30'");
+    team.here("INSERT INTO document_attachments (attachment_id, owner_doc_type, owner_doc_id,"
+              " original_filename, rel_path) VALUES ('a', 'INVOICE', 'RE-1', 'plan.pdf', 'plan.pdf')");
+    test::write_text(local() / "document_attachments" / "plan.pdf", "Plan");
 
     const auto partly = checkout.commit_pending();
     EXPECT_EQ(partly.code, CheckoutCode::commit_conflict);
-    EXPECT_THAT(partly.error, AllOf(HasSubstr("Rechnung RE-1: "), HasSubstr("Einstellung due_days: ")));
+    EXPECT_THAT(partly.conflicts, ElementsAre("Einstellung due_days", "Rechnung RE-1"));
     EXPECT_EQ(team.value_there("SELECT group_concat(name) FROM customers"), "von dort,von hier");
     EXPECT_EQ(team.value_there("SELECT snapshot_id FROM snapshots"), "dort");
     EXPECT_EQ(team.value_here("SELECT group_concat(name) FROM customers"), "von dort,von hier");
@@ -52,36 +55,22 @@ TEST_F(Conflicts, WaitForTheUserWhileEverythingElseGoesHome)
     EXPECT_TRUE(checkout.resume_checkout().ok);
     EXPECT_EQ(team.value_here("SELECT snapshot_id FROM snapshots"), "hier");
 
-    // He has been told of those two. What the office changes afterwards is asked for anew.
-    team.there("UPDATE settings SET value = '21'");
-    EXPECT_THAT(checkout.commit_pending().error, Not(HasSubstr("RE-1")));
-    EXPECT_EQ(team.value_there("SELECT snapshot_id FROM snapshots"), "hier");
-    EXPECT_THAT(
-        as_text(team.value_there("SELECT group_concat(details_json) FROM audit_events")), HasSubstr("dort"));
-    EXPECT_EQ(team.value_there("SELECT value FROM settings"), "21");
-    const auto retried = checkout.retry_last_commit();
-    EXPECT_TRUE(retried.ok) << retried.error;
+    // Nothing replaces the other version unasked.
+    EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::commit_conflict);
+    EXPECT_EQ(team.value_there("SELECT snapshot_id FROM snapshots"), "dort");
+    const auto open = checkout.list_conflicts();
+    ASSERT_EQ(open.size(), 2u);
+    EXPECT_THAT(open[0].differences, ElementsAre(Difference{"Wert", "14", "30"}));
+    checkout.settle_conflicts({Side::here, Side::team});
+    const auto committed = checkout.commit_pending();
+    EXPECT_TRUE(committed.ok) << committed.error;
     EXPECT_EQ(team.value_there("SELECT value FROM settings"), "30");
-}
-
-TEST_F(Conflicts, AreToldAlsoWhenTheCommitWasCutShort)
-{
-    team.there("INSERT INTO settings VALUES ('due_days', '10')");
-    acquire();
-    team.there("UPDATE settings SET value = '14'");
-    team.here("UPDATE settings SET value = '30'");
-    const auto in_the_way = local() / "incoming.db";
-    std::filesystem::create_directories(in_the_way / "x");
-    EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::data_committed_state_sync_failed);
-
-    std::filesystem::remove_all(in_the_way);
-    const auto told = checkout.resume_checkout();
-    EXPECT_FALSE(told.ok);
-    EXPECT_THAT(told.error, HasSubstr("due_days"));
-    EXPECT_EQ(team.value_there("SELECT value FROM settings"), "14");
-    EXPECT_TRUE(checkout.resume_checkout().ok);
-    EXPECT_TRUE(checkout.commit_pending().ok);
-    EXPECT_EQ(team.value_there("SELECT value FROM settings"), "30");
+    EXPECT_EQ(team.value_there("SELECT snapshot_id FROM snapshots"), "dort");
+    EXPECT_EQ(team.value_here("SELECT snapshot_id FROM snapshots"), "dort");
+    EXPECT_EQ(test::read_text(share / "document_attachments" / "plan.pdf"), "Plan")
+        << "it contradicts nothing";
+    EXPECT_THAT(as_text(team.value_there("SELECT group_concat(details_json) FROM audit_events")),
+        AllOf(HasSubstr("hier"), HasSubstr("14")));
 }
 
 TEST_F(Conflicts, ASecondInvoiceOfOneNumberComesHomeBesideTheFirst)
@@ -92,6 +81,7 @@ TEST_F(Conflicts, ASecondInvoiceOfOneNumberComesHomeBesideTheFirst)
     team.here(ADD_CUSTOMER, {"K-50", "von hier"});
     team.here(SAVE_DOCUMENT,
         {"b", "RE-7", "FINAL", R"({"meta": {"doc_type": "INVOICE"}, "buyer": {"customer_number": "K-50"}})"});
+    team.here(SAVE_DOCUMENT, {"c", "RE-8", "DRAFT", R"({"prepayments": [{"invoice_reference": "RE-7"}]})"});
     team.here(
         "INSERT INTO bank_transactions (tx_fingerprint, booking_date, amount) VALUES ('f', '2026-01-02', 9)");
     team.here("INSERT INTO bank_tx_links (bank_transaction_id, target_type, target_id, mapped_amount)"
@@ -108,8 +98,77 @@ TEST_F(Conflicts, ASecondInvoiceOfOneNumberComesHomeBesideTheFirst)
     EXPECT_EQ(team.value_there("SELECT (payload_json ->> '$.doc.document_number') || (payload_json ->> "
                                "'$.buyer.customer_number') FROM snapshots WHERE snapshot_id = 'b'"),
         "RE-7-2K-50-2");
+    EXPECT_EQ(team.value_there("SELECT payload_json ->> '$.prepayments[0].invoice_reference' FROM snapshots"
+                               " WHERE doc_id = 'RE-8'"),
+        "RE-7-2");
     EXPECT_EQ(team.value_there("SELECT target_id FROM bank_tx_links"), "RE-7-2");
     EXPECT_EQ(test::read_text(share / "artifacts" / "b.pdf"), "RE-7 von hier");
+}
+
+TEST_F(Conflicts, MoneyThatWouldMoveTwiceIsNamed)
+{
+    team.there("INSERT INTO bank_transactions (tx_fingerprint, booking_date, amount, counterparty_name)"
+               " VALUES ('f', '2026-01-02', 100, 'Anna')");
+    team.there(SAVE_DOCUMENT, {"v1", "RE-1", "FINAL", "{}"});
+    acquire();
+    constexpr const char* LINK
+        = "INSERT INTO bank_tx_links (bank_transaction_id, target_type, target_id, mapped_amount)"
+          " VALUES (1, 'INVOICE', 'RE-1', ?)";
+    constexpr const char* CANCEL
+        = "INSERT INTO snapshots (snapshot_id, doc_type, doc_id, status, payload_json,"
+          " variant, preceding_number)"
+          " VALUES (?1, 'INVOICE', ?1, 'FINAL', '{}', 'CANCELLATION_INVOICE', 'RE-1')";
+    team.there(LINK, {40});
+    team.here(LINK, {100});
+    team.there(CANCEL, {"RE-2"});
+    team.here(CANCEL, {"RE-3"});
+    EXPECT_THAT(checkout.commit_pending().notes,
+        UnorderedElementsAre(
+            AllOf(HasSubstr("Anna"), HasSubstr("hier 100,00"), HasSubstr("in der Firma 40,00")),
+            HasSubstr("RE-1 ist schon storniert")));
+    EXPECT_EQ(team.value_there("SELECT sum(mapped_amount) FROM bank_tx_links"), 40);
+}
+
+// The firm deletes a received document that was accepted here.
+TEST_F(Conflicts, WhatStaysKeepsItsFiles)
+{
+    constexpr const char* ADD_EVENT
+        = "INSERT INTO incoming_document_events (incoming_id, event_type, ts) VALUES ('in-1', ?, '')";
+    team.there("INSERT INTO incoming_documents (id, source_type, doc_kind, created_at, updated_at)"
+               " VALUES ('in-1', 'PDF', 'INVOICE', '', '')");
+    team.there("INSERT INTO artifacts (id, snapshot_id, kind, rel_path, created_at)"
+               " VALUES ('a', 'in-1', 'XML', 'in-1.xml', '')");
+    test::write_text(share / "artifacts/in-1.xml", "Rechnung");
+    acquire();
+    team.here(ADD_EVENT, {"accepted_for_finance"});
+    team.there("DELETE FROM incoming_documents");
+    team.there("DELETE FROM artifacts");
+    std::filesystem::remove(share / "artifacts/in-1.xml");
+    const auto committed = checkout.commit_pending();
+    EXPECT_TRUE(committed.ok) << committed.error;
+    EXPECT_THAT(committed.notes, ElementsAre(HasSubstr("bleibt erhalten")));
+    EXPECT_EQ(test::read_text(share / "artifacts/in-1.xml"), "Rechnung");
+}
+
+TEST_F(Conflicts, ANewLogoArrivesAfterABrokenConnection)
+{
+    const auto logo = std::filesystem::path("assets/logos/Nord.png");
+    team.there("INSERT INTO suppliers (name, logo_path) VALUES ('Nord', 'assets/logos/Nord.png')");
+    test::write_text(share / logo, "alt");
+    acquire();
+    test::write_text(local() / logo, "neu");
+    team.here("UPDATE suppliers SET city = 'Ulm'");
+    std::filesystem::rename(share / "assets", share / "fort");
+    test::write_text(share / "assets", "");
+    EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::data_committed_files_pending);
+    std::filesystem::remove(share / "assets");
+    std::filesystem::rename(share / "fort", share / "assets");
+
+    test::write_text(share / logo, "von dort");
+    team.here("UPDATE suppliers SET city = 'Neu-Ulm'");
+    EXPECT_THAT(checkout.commit_pending().notes, ElementsAre(HasSubstr("Nord.png")));
+    EXPECT_EQ(test::read_text(share / logo), "neu");
+    EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::nothing_to_commit);
 }
 
 TEST_F(Conflicts, FilesAreKnownByTheirContent)
@@ -147,8 +206,13 @@ TEST_F(Conflicts, FilesAreKnownByTheirContent)
 
 TEST_F(Conflicts, ADiscardedCopyIsKeptWithItsIssuedDocuments)
 {
+    team.there(SAVE_DOCUMENT, {"a", "RE-7", "FINAL", "{}"});
     acquire();
-    team.here(SAVE_DOCUMENT, {"b", "RE-7", "FINAL", "{}"});
+    team.there("UPDATE snapshots SET payload_json = '{\"texts\": 1}'");
+    team.here("UPDATE snapshots SET payload_json = '{\"texts\": 2}'");
+    EXPECT_EQ(checkout.commit_pending().code, CheckoutCode::commit_conflict);
+    // The program was killed before the next copy stood: what waits tells the original alone.
+    std::filesystem::remove(team.working_db());
     const auto aborted = checkout.abort_checkout("User abort via toolbar");
     ASSERT_TRUE(aborted.ok) << aborted.error;
     EXPECT_THAT(aborted.notes, ElementsAre(HasSubstr("kept_")));

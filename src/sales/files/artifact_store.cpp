@@ -145,7 +145,15 @@ std::optional<std::filesystem::path> path_in(const std::filesystem::path& root, 
 // Of a document, wherever its type is stored.
 struct Issue {
     bool is_draft = false;
+    Json draft_files; // a list; null in documents of older versions
     std::string time; // when it stopped being a draft; empty where that was not noted
+
+    // Clocks of two workstations may differ: their times count only where nothing better is known.
+    bool had_as_draft(const ArtifactRecord& record) const
+    {
+        return draft_files.is_array() ? std::ranges::find(draft_files, Json(record.id)) != draft_files.end()
+                                      : record.created_at < time;
+    }
 };
 
 Issue issue_of(const std::string& snapshot_id)
@@ -164,7 +172,7 @@ Issue issue_of(const std::string& snapshot_id)
     auto time = text_at(meta, "issued_at");
     if (time.empty() && status == "FINAL") // of older versions
         time = text_at(meta, "status_updated_at");
-    return {status == "DRAFT", std::move(time)};
+    return {status == "DRAFT", get(meta, "draft_files"), std::move(time)};
 }
 
 // What was printed of a draft is not what the customer got.
@@ -175,7 +183,7 @@ bool may_replace(const ArtifactRecord& record)
         return kind && kind->replaced == Replaced::always;
     try {
         const auto issue = issue_of(record.snapshot_id);
-        return issue.is_draft || record.created_at < issue.time;
+        return issue.is_draft || issue.had_as_draft(record);
     } catch (const std::exception&) {
         return false; // in doubt the registered file stays
     }
@@ -431,7 +439,22 @@ std::optional<ArtifactRecord> get_artifact(const std::string& snapshot_id, std::
 bool shows_former_draft(const std::string& snapshot_id, std::string_view kind)
 {
     const auto record = get_artifact(snapshot_id, kind);
-    return record && record->created_at < issue_of(snapshot_id).time;
+    return record && issue_of(snapshot_id).had_as_draft(*record);
+}
+
+Json list_artifact_ids(const std::string& snapshot_id)
+{
+    try {
+        auto db = connect(database::Access::read);
+        auto ids = Json::array();
+        for (const Json& row :
+            database::query(db, "SELECT id FROM artifacts WHERE snapshot_id = ?", {snapshot_id}))
+            ids.push_back(get(row, "id"));
+        return ids;
+    } catch (const std::exception& error) {
+        LOG.warning("Artefakte nicht gelesen: {}", error.what());
+        return nullptr;
+    }
 }
 
 bool artifact_exists(const std::string& snapshot_id, std::string_view kind)

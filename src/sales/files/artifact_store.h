@@ -74,6 +74,10 @@ ArtifactRegisterResult register_artifact(const std::string& snapshot_id, std::st
     const std::string& doc_type, const std::filesystem::path& file, const FileDigest& digest = {},
     Former former = Former::kept);
 
+// The files that the version has now, by their ids. Issuing a draft notes them under this path, since the
+// version stays the same. Null when they cannot be read.
+inline constexpr const char* DRAFT_FILES = "meta.draft_files";
+Json list_artifact_ids(const std::string& snapshot_id);
 // True for what was made of a draft that was issued since: it may look otherwise today.
 bool shows_former_draft(const std::string& snapshot_id, std::string_view kind);
 std::optional<ArtifactRecord> get_artifact(const std::string& snapshot_id, std::string_view kind);

@@ -12,6 +12,7 @@
 #include "sales/document/lifecycle.h"
 #include "sales/document/preceding.h"
 #include "sales/document/snapshot_model.h"
+#include "sales/files/artifact_store.h"
 #include "sales/rules/draft.h"
 #include "sales/rules/final_check.h"
 #include "sales/store/preceding_invoice.h"
@@ -100,8 +101,10 @@ void enter_status(const SalesRepository& repository, Json& document, const std::
     set_status(document, to);
     const auto now = local_now_iso();
     set_path(document, "meta.status_updated_at", now);
-    if (from == DocumentStatus::DRAFT)
+    if (from == DocumentStatus::DRAFT) {
         set_path(document, "meta.issued_at", now);
+        set_path(document, DRAFT_FILES, list_artifact_ids(text_at(document, "meta.snapshot_id")));
+    }
 }
 
 void change_status(
@@ -120,9 +123,9 @@ void change_status(
     const auto stored = normalize_status(document_status(*document));
     if (stored == change.to)
         return;
-    set_path(*document, "meta.doc_type", change.doc_type);
     if (complete)
         complete(*document);
+    set_path(*document, "meta.doc_type", change.doc_type);
     enter_status(repository, *document, change.to);
 
     LOG.info("{} {}: {} → {}", change.doc_type, short_document_id(change.doc_id), stored, change.to);

@@ -250,6 +250,35 @@ std::vector<RowChange> changes_from(const Json& record)
     return changes;
 }
 
+void make_changes(SQLite::Database& db, const std::vector<RowChange>& changes)
+{
+    using Kind = RowChange::Kind;
+    db.exec("PRAGMA defer_foreign_keys=ON");
+    const TableRows rows(db);
+    for (const Kind kind : {Kind::remove, Kind::update, Kind::insert}) // so that no two meet
+        for (const auto& change : changes)
+            if (change.kind != kind)
+                continue;
+            else if (kind == Kind::remove)
+                rows.remove(change.table, change.key);
+            else if (kind == Kind::update)
+                rows.write(change.table, change.key, change.after);
+            else
+                rows.insert(change.table, change.after);
+}
+
+void undo_changes(SQLite::Database& db, const std::vector<RowChange>& changes)
+{
+    using Kind = RowChange::Kind;
+    auto former = changes;
+    for (auto& change : former) {
+        std::swap(change.before, change.after);
+        if (change.kind != Kind::update)
+            change.kind = change.kind == Kind::insert ? Kind::remove : Kind::insert;
+    }
+    make_changes(db, former);
+}
+
 bool is_incidental(std::string_view table, std::string_view column)
 {
     return contains(TIMES, column) || (table == "snapshots" && contains(LIST_COLUMNS, column));

@@ -35,6 +35,11 @@ std::vector<RowChange> changes_from(const Json& record);
 std::vector<RowChange> find_changes(
     const std::filesystem::path& working, const std::filesystem::path& pristine);
 
+// Makes the same changes in a database that is like `pristine`, or takes them back in one like `working`.
+// Work within the caller's transaction.
+void make_changes(SQLite::Database& db, const std::vector<RowChange>& changes);
+void undo_changes(SQLite::Database& db, const std::vector<RowChange>& changes);
+
 // Gives a database the tables and columns, still empty, that another has and it lacks.
 void add_missing_definitions(SQLite::Database& target, const std::filesystem::path& model);
 

@@ -34,6 +34,7 @@ constexpr Place PLACES[] = {
     {"bank_tx_links", part, "", "target_type", "target_id"},
     {"dunning_cases", part, INVOICE, "", "invoice_id"},
     {"dunning_events", part, INVOICE, "", "invoice_id"},
+    {"series_templates", part, "", "source_doc_type", "source_doc_id"},
 
     {"snapshots", mention, "", "doc_type", "document_number"},
     {"snapshots", mention, INVOICE, "", "preceding_number"},
@@ -43,7 +44,6 @@ constexpr Place PLACES[] = {
     {"order_confirmations", mention, "OFFER", "", "source_offer_id"},
     {"document_links", mention, "", "target_doc_type", "target_doc_number"},
     {"document_links", mention, "", "source_doc_type", "source_doc_number"},
-    {"series_templates", mention, "", "source_doc_type", "source_doc_id"},
     {"series_templates", mention, "", "source_doc_type", "source_doc_number"},
     {"series_runs", mention, "", "created_doc_type", "created_doc_id"},
     {"datev_export_items", mention, INVOICE, "", "doc_id"},
@@ -108,12 +108,13 @@ std::optional<Record> owner_of_artifact(TableRows& db, const Json& row)
         : std::optional(Record{RECEIPT, as_text(version)});
 }
 
-// Looking at a received e-invoice checks it anew each time. And a link ends with the document at its other
-// end.
+// Looking at a received e-invoice checks it anew each time. A link ends with the document at its other end,
+// and a run that failed has made nothing.
 bool adds_nothing(const RecordRow& part)
 {
     return (part.table == "incoming_document_events" && text_at(part.row, "event_type") == "validated")
-        || get(part.row, "is_active") == 0;
+        || get(part.row, "is_active") == 0
+        || (part.table == "series_runs" && text_at(part.row, "status") == "failed");
 }
 
 bool has_new_parts(const std::vector<RecordRow>& before, const std::vector<RecordRow>& now)
@@ -169,6 +170,10 @@ std::optional<Record> record_of(TableRows& db, std::string_view table, const Jso
 {
     if (table == "artifacts")
         return owner_of_artifact(db, row);
+    if (table == "series_runs") {
+        const auto series = db.find("series_templates", {{"id", get(row, "series_id")}});
+        return series.is_null() ? std::nullopt : record_of(db, "series_templates", series);
+    }
     const auto* place = std::ranges::find(PLACES, table, &Place::table);
     return place == std::end(PLACES) || place->role == mention ? std::nullopt : record_at(*place, row);
 }
@@ -196,6 +201,9 @@ std::vector<RecordRow> rows_of(TableRows& db, const Record& record)
             for (const auto name : names_of(record.kind))
                 add(table, {{kind_column, name}, {id_column, record.id}});
     }
+    for (size_t i = 0, count = rows.size(); i < count; ++i)
+        if (rows[i].table == "series_templates")
+            add("series_runs", {{"series_id", Json(get(rows[i].row, "id"))}});
     const Json core = main_row(rows);
     if (const auto version = record.kind == RECEIPT ? record.id : text_at(core, "snapshot_id");
         !version.empty())
@@ -250,6 +258,11 @@ Json document_in(const Json& row)
 bool is_party(const Record& record)
 {
     return record.kind == CUSTOMER || record.kind == VENDOR;
+}
+
+bool is_of_series(std::string_view table)
+{
+    return table.starts_with("series_");
 }
 
 std::string name_of(std::string_view table, const Json& row)

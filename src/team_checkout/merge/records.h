@@ -17,7 +17,7 @@ struct Record {
 };
 inline constexpr const char* INVOICE = "INVOICE";
 inline constexpr const char* RECEIPT = "INCOMING_DOC";
-inline constexpr const char* COMPANY = "COMPANY";
+inline constexpr const char* COMPANY = "suppliers"; // they have running numbers only
 inline constexpr const char* CUSTOMER = "CUSTOMER";
 inline constexpr const char* VENDOR = "VENDOR";
 
@@ -63,6 +63,7 @@ State compare_records(const std::vector<RecordRow>& before, const std::vector<Re
 
 bool is_issued(const Json& main_row);
 bool is_party(const Record& record);
+bool is_of_series(std::string_view table);
 // Columns that both rows have differ, beside those that tell nothing.
 bool says_other(std::string_view table, const Json& before, const Json& now);
 // The document itself as its row keeps it; null for other rows.

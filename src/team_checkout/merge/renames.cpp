@@ -22,6 +22,7 @@ constexpr Member MEMBERS[] = {
     {"customer_no", CUSTOMER},
     {"vendor_number", VENDOR},
     {"preceding_number", INVOICE},
+    {"invoice_reference", INVOICE},
     {"source_invoice_id", INVOICE},
     {"offer_number", "OFFER"},
     {"source_offer_id", "OFFER"},
@@ -47,23 +48,37 @@ constexpr std::string_view PAYMENT_IN_NOTE = "Bank-TX ";
 
 void Renames::add(const Record& record, const std::string& new_id)
 {
-    if (record.id != new_id)
-        new_ids_[record] = new_id;
+    new_ids_[record] = new_id;
+}
+
+Json Renames::all() const
+{
+    auto list = Json::array();
+    for (const auto& [record, new_id] : new_ids_)
+        list.push_back({record.kind, record.id, new_id});
+    return list;
+}
+
+void Renames::add_all(const Json& renames)
+{
+    for (const Json& each : renames)
+        add({each.at(0), each.at(1)}, each.at(2));
 }
 
 std::string Renames::of(const Record& record) const
 {
     const auto found = new_ids_.find(record);
-    return found == new_ids_.end() ? record.id : found->second;
+    return found == new_ids_.end() ? number_there_(record) : found->second;
 }
 
 bool Renames::follow(Json& value, std::string_view kind) const
 {
-    const auto found = new_ids_.find({std::string(kind), as_text(value)});
-    if (found == new_ids_.end())
+    const auto id = as_text(value);
+    const auto new_id = id.empty() ? id : of({std::string(kind), id});
+    if (new_id == id)
         return false;
-    const auto number = value.is_number_integer() ? parse_integer(found->second) : std::nullopt;
-    value = number ? Json(*number) : Json(found->second);
+    const auto number = value.is_number_integer() ? parse_integer(new_id) : std::nullopt;
+    value = number ? Json(*number) : Json(new_id);
     return true;
 }
 
@@ -89,6 +104,7 @@ bool Renames::follow_in_document(Json& document, std::string_view table, const J
     if (own && of(*own) != own->id) {
         document["doc_id"] = of(*own);
         ensure_object(document, "doc")["document_number"] = of(*own);
+        set_path_if_empty(document, "meta.snapshot_id", get(row, "snapshot_id")); // else it gets another one
         sales::write_identity(document, own->kind);
         changed = true;
     }
@@ -108,8 +124,6 @@ std::string Renames::followed_in_note(const std::string& note) const
 
 Json Renames::applied_to(const TableInfo& info, std::string_view table, Json row) const
 {
-    if (new_ids_.empty())
-        return row;
     const Json former = row;
     if (row.contains(info.id_column))
         follow(row[info.id_column], table);
@@ -118,12 +132,17 @@ Json Renames::applied_to(const TableInfo& info, std::string_view table, Json row
             follow(row[column], parent);
     for (const auto& place : places())
         if (place.table == table && row.contains(place.id_column))
-            if (const auto record = record_at(place, former))
+            if (const auto record = record_at(place, former); record && of(*record) != record->id) {
+                row[std::string(place.id_column)] = former[std::string(place.id_column)];
                 follow(row[std::string(place.id_column)], record->kind);
+            }
     for (const std::string column : {"payload_json", "snapshot_json"})
         if (auto document = parse_json(text_at(row, column));
-            document && document->is_object() && follow_in_document(*document, table, former))
+            document && document->is_object() && follow_in_document(*document, table, former)) {
             row[column] = to_compact_json(*document);
+            if (row.contains("deducted"))
+                row["deducted"] = nullptr; // lists read the document then
+        }
     for (const std::string column : {"details_json", "meta_json"})
         if (auto details = parse_json(text_at(row, column)); details && follow_in_json(*details))
             row[column] = to_compact_json(*details);

@@ -1,13 +1,18 @@
 #include "ui/contracts/status_request.h"
 
+#include "einvoice/outgoing/before_issuing.h"
+#include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
+#include "sales/document/document_identity.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/snapshot_model.h"
 #include "sales/steps/status_questions.h"
 #include "sales/store/sales_repository.h"
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/letter_look.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
 
 namespace orvedo::ui {
@@ -29,6 +34,13 @@ const char* write_label(const std::string& doc_type)
     if (doc_type == DocumentType::OFFER)
         return "Angebot aktualisieren";
     return doc_type == DocumentType::OC ? "Auftragsbestätigung aktualisieren" : "Dokument speichern";
+}
+
+bool issues_invoice(const Json& document, const std::string& to)
+{
+    return sales::normalize_doc_type(sales::snapshot_doc_type(document)) == DocumentType::INVOICE
+        && !sales::is_issued(sales::normalize_status(sales::document_status(document)))
+        && sales::is_issued(to);
 }
 
 bool show_failure(AppContext& app, const std::exception& error, QWidget* window)
@@ -54,8 +66,15 @@ bool enter_confirmed_status(
     const sales::SalesRepository& repository, Json& document, const std::string& to, QWidget* window)
 {
     auto changed = document;
-    sales::enter_status(repository, changed, to);
-    const auto question = sales::question_before_status(repository, document, to);
+    std::vector<std::string> facts;
+    run_with_progress(window, "Das Dokument wird geprüft …", [&] {
+        sales::enter_status(repository, changed, to);
+        facts = sales::facts_before_status(repository, document, to);
+        if (issues_invoice(document, to))
+            if (auto fact = einvoice::einvoice_fact_before_issuing(repository, document); !fact.empty())
+                facts.push_back(std::move(fact));
+    });
+    const auto question = sales::question_before_status(std::move(facts), document, to);
     if (!question.empty() && !notify_confirm("Status ändern", to_qt(question), window, {.loses_data = true}))
         return false;
     document = std::move(changed);
@@ -77,9 +96,16 @@ bool request_status(AppContext& app, const sales::StatusChange& change, QWidget*
         return fail("Fehler", "Repository ist nicht verfügbar.", window);
     try {
         auto document = repository->load_document(change.doc_type, change.doc_id);
+        auto issued = document.value_or(Json::object());
+        take_present_look(issued, app);
         if (document && !enter_confirmed_status(*repository, *document, change.to, window))
             return false;
-        sales::change_status(*repository, change, [&](Json& draft) { take_present_look(draft, app); });
+        const auto complete = [&](Json& draft) {
+            if (get_path(draft, "meta.snapshot_id") == get_path(issued, "meta.snapshot_id"))
+                draft = issued;
+        };
+        run_with_progress(window, "Der Status wird gespeichert …",
+            [&] { sales::change_status(*repository, change, complete); });
     } catch (const sales::PermissionError& error) {
         LOG.warning("{}", error.what());
         return fail("Berechtigung fehlt (GoBD Freigabe)",

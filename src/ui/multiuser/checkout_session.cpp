@@ -51,7 +51,8 @@ TeamSession::Answer CheckoutSession::run(CheckoutAction action, const std::strin
     answer.message = answer.ok ? DONE[static_cast<int>(action)] + about_missing_files(result.missing_files)
                                : text_or(result.error, "Aktion konnte nicht ausgeführt werden.");
     answer.notes = result.notes;
-    answer.asks = !result.conflicts.empty();
+    // What else has gone wrong is said first; conflicts of earlier commits can wait.
+    answer.asks = !result.conflicts.empty() && (result.ok || result.code == CheckoutCode::commit_conflict);
     return answer;
 }
 

@@ -16,6 +16,10 @@ public:
 
     // The reason is for a takeover.
     TeamSession::Answer run(CheckoutAction action, const std::string& reason = {});
+    // What both sides have changed; `run` says with `asks` when there is any. Both throw.
+    std::vector<team_checkout::OpenConflict> list_conflicts() const { return runtime_.list_conflicts(); }
+    void settle_conflicts(const std::vector<team_checkout::Side>& sides) { runtime_.settle_conflicts(sides); }
+    void mark_read(const std::vector<std::string>& notes) { runtime_.mark_read(notes); }
     enum class Look {
         same,
         changed,

@@ -6,6 +6,7 @@
 #include "shared_db/roles.h"
 #include "ui/contracts/document_editor_access.h"
 #include "ui/multiuser/account_dialogs.h"
+#include "ui/multiuser/conflict_dialog.h"
 #include "ui/multiuser/recovery_dialog.h"
 #include "ui/multiuser/setup_assistant.h"
 #include "ui/multiuser/share_progress.h"
@@ -17,6 +18,7 @@
 #include "ui/widgets/look/qt_text.h"
 
 #include <QPointer>
+#include <algorithm>
 #include <future>
 
 namespace orvedo::ui {
@@ -146,11 +148,40 @@ void TeamDesk::run_checkout(CheckoutAction action)
             "verloren.",
             &app_, {.loses_data = true}))
         return;
+    if (action == CheckoutAction::retry_commit && !settle_conflicts())
+        return;
     const bool done = run_behind_progress(action);
     // What is open was stored in the copy that has gone: saving it again would meet the team's document.
     if (auto* editor = app_.neighbour<DocumentEditorAccess>();
         done && editor && action == CheckoutAction::abort)
         editor->close_document();
+}
+
+bool TeamDesk::settle_conflicts()
+{
+    constexpr const char* PROGRESS_TITLE = "Änderungen werden verglichen …";
+    try {
+        const auto conflicts = ask_share_with_progress(
+            &app_, PROGRESS_TITLE, [checkout = checkout_] { return checkout->list_conflicts(); },
+            LONGEST_CHECKOUT);
+        if (conflicts.empty())
+            return true;
+        const auto sides = ask_sides(&app_, conflicts);
+        if (!sides)
+            return false;
+        ask_share_with_progress(
+            &app_, PROGRESS_TITLE,
+            [checkout = checkout_, chosen = *sides] { checkout->settle_conflicts(chosen); },
+            LONGEST_CHECKOUT);
+        // What is open may be the version that was not chosen.
+        if (auto* editor = app_.neighbour<DocumentEditorAccess>();
+            editor && std::ranges::find(*sides, team_checkout::Side::team) != sides->end())
+            editor->close_document();
+        return true;
+    } catch (const std::exception& error) {
+        notify_warning(CHECKOUT_TITLE, to_qt(database::describe_failure(error)), &app_);
+        return false;
+    }
 }
 
 bool TeamDesk::run_behind_progress(CheckoutAction action, const std::string& reason)
@@ -483,10 +514,12 @@ bool TeamDesk::carry_out(const char* title, const QString& progress,
     tell_all();
     if (answer.ok)
         app_.notify(to_qt(answer.message), Notice::ok);
-    if (!answer.notes.empty())
+    if (!answer.notes.empty()) {
         notify_info(title, "Bitte beachten Sie:\n\n- " + to_qt(join(answer.notes, "\n- ")), &app_);
+        worker_.submit([checkout = checkout_, notes = answer.notes] { checkout->mark_read(notes); });
+    }
     if (answer.asks)
-        open_recovery();
+        run_checkout(CheckoutAction::retry_commit);
     else if (!answer.ok)
         notify_warning(title, to_qt(answer.message), &app_);
     return answer.ok;

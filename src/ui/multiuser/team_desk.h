@@ -64,6 +64,8 @@ private:
     void tell_all(const ModeEvent& event = {});
 
     void run_checkout(CheckoutAction action);
+    // Nothing replaces a colleague's work unasked. False when the user leaves it open.
+    bool settle_conflicts();
     bool run_behind_progress(CheckoutAction action, const std::string& reason = {});
     void take_checkout_over();
     void open_recovery();

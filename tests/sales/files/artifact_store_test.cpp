@@ -101,18 +101,23 @@ TEST_F(ArtifactStore, OnlyFilesOfADraftAreReplaced)
 
 TEST_F(ArtifactStore, TheFirstPrintOfAnIssuedDocumentReplacesThatOfItsDraft)
 {
-    auto snapshot = document("INVOICE", "RE-1", "DRAFT");
-    const auto owner = repository_.save_document_snapshot(snapshot).snapshot_id;
-    register_artifact(owner, KIND_PDF, "INVOICE", file("draft"));
-    for (const auto* path : {"status", "meta.status", "doc.status"})
-        set_path(snapshot, path, "FINAL");
-    set_path(snapshot, "meta.issued_at", local_now_iso());
-    repository_.save_document_snapshot(snapshot, {"INVOICE", owner, true});
-    EXPECT_TRUE(shows_former_draft(owner, KIND_PDF));
-    EXPECT_TRUE(register_artifact(owner, KIND_PDF, "INVOICE", file("issued")).stored);
-    EXPECT_FALSE(register_artifact(owner, KIND_PDF, "INVOICE", file("second print")).stored);
-    EXPECT_EQ(stored(owner, KIND_PDF), "issued");
-    EXPECT_FALSE(shows_former_draft(owner, KIND_PDF));
+    // The clock of the workstation that issues may be behind. Older versions noted the time alone.
+    for (const bool notes_files : {true, false}) {
+        auto snapshot = document("INVOICE", notes_files ? "RE-1" : "RE-2", "DRAFT");
+        const auto owner = repository_.save_document_snapshot(snapshot).snapshot_id;
+        register_artifact(owner, KIND_PDF, "INVOICE", file("draft"));
+        for (const auto* path : {"status", "meta.status", "doc.status"})
+            set_path(snapshot, path, "FINAL");
+        set_path(snapshot, "meta.issued_at", notes_files ? "2000-01-01T00:00:00" : local_now_iso());
+        if (notes_files)
+            set_path(snapshot, DRAFT_FILES, list_artifact_ids(owner));
+        repository_.save_document_snapshot(snapshot, {"INVOICE", owner, true});
+        EXPECT_TRUE(shows_former_draft(owner, KIND_PDF));
+        EXPECT_TRUE(register_artifact(owner, KIND_PDF, "INVOICE", file("issued")).stored);
+        EXPECT_FALSE(register_artifact(owner, KIND_PDF, "INVOICE", file("second print")).stored);
+        EXPECT_EQ(stored(owner, KIND_PDF), "issued");
+        EXPECT_FALSE(shows_former_draft(owner, KIND_PDF));
+    }
 }
 
 // After a write that failed half-way the slot holds an old file or the row points to none.

@@ -79,6 +79,7 @@ struct Desk {
 void fill(Desk& desk)
 {
     parties::Customers(desk.store).upsert_customer({.customer_number = "K-1", .name = "Anna", .phone = "1"});
+    parties::Customers(desk.store).upsert_customer({.name = "Ohne Nummer"});
     parties::Vendors(desk.store).upsert_vendor({.vendor_number = "L-1", .name = "Papier"});
     parties::Companies(desk.store).upsert_company({.name = "Muster GmbH", .city = "Ulm"});
     parties::Companies(desk.store).upsert_company({.name = "Frühere GmbH"});
@@ -89,6 +90,9 @@ void fill(Desk& desk)
     desk.save("INVOICE", "RE-1", "FINAL", "Rechnung");
     desk.save("INVOICE", "RE-2", "DRAFT", "Entwurf");
     desk.save("INVOICE", "RE-3", "FINAL", "Rechnung");
+    desk.save("INVOICE", "RE-4", "DRAFT", "Wartung");
+    desk.run("INSERT INTO artifacts (id, snapshot_id, kind, rel_path, created_at, sha256) SELECT 'p',"
+             " snapshot_id, 'PDF', 'e.pdf', '', 'früher' FROM snapshots WHERE doc_id = 'RE-2'");
     desk.sales.create_document_link({.source_doc_type = "OFFER",
         .source_doc_id = "AN-1",
         .target_doc_type = "INVOICE",
@@ -109,6 +113,9 @@ void fill(Desk& desk)
     sales::Series(desk.store)
         .upsert_series_template(
             {{"source_doc_type", "INVOICE"}, {"source_doc_id", "RE-3"}, {"start_date", "2026-04-01"}});
+    sales::Series(desk.store)
+        .upsert_series_template(
+            {{"source_doc_type", "INVOICE"}, {"source_doc_id", "RE-4"}, {"start_date", "2026-04-01"}});
 }
 
 struct Change {
@@ -143,6 +150,10 @@ const Change CHANGES[] = {
                    " 'PDF', 'x.pdf', '', ?1 FROM snapshots WHERE doc_id = 'RE-1'",
                 {at.name});
         }},
+    {"macht das PDF des Entwurfs neu",
+        [](Desk& at) {
+            at.run("UPDATE artifacts SET id = ?1, sha256 = ?1 WHERE rel_path = 'e.pdf'", {"neu " + at.name});
+        }},
     {"ändert das Telefon",
         [](Desk& at) {
             at.run("UPDATE customers SET phone = ? WHERE customer_number = 'K-1'", {"Tel. " + at.name});
@@ -155,6 +166,8 @@ const Change CHANGES[] = {
             parties::Customers(at.store).upsert_customer(
                 {.customer_number = "K-50", .name = "Neu " + at.name});
         }},
+    {"gibt dem Kunden seine erste Nummer",
+        [](Desk& at) { at.run("UPDATE customers SET customer_number = 'K-50' WHERE name = 'Ohne Nummer'"); }},
     {"ändert die Firma", [](Desk& at) { at.run("UPDATE suppliers SET city = ?", {at.name}); }},
     {"löscht die Firma",
         [](Desk& at) { parties::Companies(at.store).delete_company({.name = "Muster GmbH"}); }},
@@ -167,6 +180,11 @@ const Change CHANGES[] = {
         [](Desk& at) {
             einvoice::IncomingDocuments(at.store).change_incoming_document(
                 "in-1", {{"note", "Notiz " + at.name}});
+        }},
+    {"gibt den Beleg frei",
+        [](Desk& at) {
+            einvoice::IncomingDocuments(at.store).append_incoming_document_event(
+                "in-1", "accepted_for_finance", {{"von", at.name}});
         }},
     {"löscht den Beleg",
         [](Desk& at) { einvoice::IncomingDocuments(at.store).delete_incoming_document("in-1"); }},
@@ -217,6 +235,20 @@ const Change CHANGES[] = {
             if (const auto draft = sales::draft_from_series(at.sales, at.store, 1); !draft.created())
                 throw std::runtime_error(draft.message);
         }},
+    {"schreibt den Entwurf der Wartung",
+        [](Desk& at) {
+            if (const auto draft = sales::draft_from_series(at.sales, at.store, 2); !draft.created())
+                throw std::runtime_error(draft.message);
+        }},
+    {"überspringt die Wartung", [](Desk& at) { sales::Series(at.store).skip_series_template_due(2); }},
+    {"scheitert an der Wartung",
+        [](Desk& at) {
+            sales::SeriesRun run;
+            run.status = "failed";
+            run.message = at.name;
+            sales::Series(at.store).register_series_run(2, run);
+        }},
+    {"löscht den Entwurf der Wartung", [](Desk& at) { at.sales.delete_document("INVOICE", "RE-4"); }},
     {"löst die Zahlung", [](Desk& at) { finance::BankLinks(at.store).delete_links_of_bank_tx(2); }},
     {"bucht den Beleg",
         [](Desk& at) {
@@ -251,8 +283,11 @@ constexpr const char* BOOKS[] = {
     "deleted = 0",
     "SELECT source_doc_id || ' → ' || target_doc_id FROM document_links WHERE is_active = 1",
     "SELECT 'Anhang ' || owner_doc_id || ' ' || size_bytes FROM document_attachments WHERE is_active = 1",
-    "SELECT doc_id || ' PDF ' || a.sha256 FROM artifacts a JOIN snapshots USING (snapshot_id)",
-    "SELECT customer_number || ' ' || name || ' ' || phone || ' ' || is_deleted FROM customers",
+    // What was printed of a draft counts for nothing once that is issued.
+    "SELECT doc_id || ' PDF ' || a.sha256 FROM artifacts a JOIN snapshots USING (snapshot_id)"
+    " WHERE status = 'DRAFT' OR rel_path <> 'e.pdf'",
+    "SELECT coalesce(customer_number, '') || ' ' || name || ' ' || coalesce(phone, '') || ' ' || is_deleted"
+    " FROM customers",
     "SELECT vendor_number || ' ' || name || ' ' || coalesce(city, '') FROM vendors",
     "SELECT 'Übergeben ' || doc_id || ' ' || export_id FROM datev_export_items",
     "SELECT 'Firma ' || name || ' ' || city FROM suppliers",
@@ -263,6 +298,8 @@ constexpr const char* BOOKS[] = {
     "SELECT 'Buchung ' || tx_fingerprint FROM bank_transactions",
     "SELECT 'Mahnung ' || invoice_id || ' ' || stage FROM dunning_cases",
     "SELECT 'Serie ' || source_doc_id || next_due_date || ' ' || runs_done || active FROM series_templates",
+    "SELECT 'Termin ' || source_doc_id || ' ' || status || ' ' || coalesce(message, '') FROM series_runs r"
+    " JOIN series_templates s ON s.id = series_id",
     "SELECT doc_id || ' nennt ' || preceding_number || ' ' || preceding_effect FROM snapshots"
     " WHERE preceding_number <> ''",
     "SELECT key || ' ' || value FROM settings",

@@ -1,5 +1,6 @@
 #include "ui/multiuser/team_desk.h"
 
+#include "database/connection.h"
 #include "database/schema_gate.h"
 #include "foundation/paths.h"
 #include "foundation/safe_path.h"
@@ -13,6 +14,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QRadioButton>
 #include <QTimer>
 
 using namespace orvedo;
@@ -59,6 +61,9 @@ protected:
             dialog->findChild<QComboBox*>("username")->setEditText("petra");
             password->setText(PASSWORD);
             child<QPushButton>(*dialog, "confirm")->click();
+        } else if (dialog->objectName() == "checkout_conflicts") {
+            child<QRadioButton>(*dialog, "side_here")->click();
+            child<QPushButton>(*dialog, "confirm")->click();
         } else if (auto* ok = dialog->findChild<QPushButton*>("message_ok")) {
             ok->click();
         }
@@ -101,4 +106,23 @@ TEST_F(LaptopWindow, OpensWhatWaitsThereWhenTheCompanyIsOutOfReach)
     EXPECT_TRUE(
         QTest::qWaitFor([&] { return backends.mode()->team_checkout_summary.is_write_ready(); }, 20'000));
     EXPECT_TRUE(window.repositories().sales_repo()->document_exists("INVOICE", "RE-1"));
+}
+
+TEST_F(LaptopWindow, AsksBeforeItReplacesWhatTheFirmHasChanged)
+{
+    App window({});
+    install_team_desk(window);
+    const auto& backends = window.mode_control().backends();
+    ASSERT_TRUE(
+        QTest::qWaitFor([&] { return backends.mode()->team_checkout_summary.is_write_ready(); }, 20'000));
+    const auto set_due_days = [](const std::filesystem::path& path, const char* days) {
+        auto db = database::open_connection(path, database::Access::write);
+        database::execute(db, "INSERT OR REPLACE INTO settings VALUES ('due_days', ?)", {days});
+    };
+    set_due_days(db_path_, "14");
+    set_due_days(backends.database().db_path, "30");
+    window.mode_control().actions()->run(MultiUserAction::commit_changes);
+    auto team = database::open_connection(db_path_, database::Access::read);
+    EXPECT_EQ(database::query_value(team, "SELECT value FROM settings WHERE key = 'due_days'"), "30");
+    EXPECT_FALSE(backends.mode()->team_checkout_summary.is_dirty()) << from_qt(messages_.join("\n"));
 }

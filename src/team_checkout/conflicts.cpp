@@ -1,0 +1,110 @@
+#include "team_checkout/conflicts.h"
+
+#include "database/connection.h"
+#include "foundation/json_access.h"
+#include "foundation/safe_path.h"
+#include "team_checkout/merge/owners.h"
+#include "team_checkout/merge/put_back.h"
+
+#include <algorithm>
+#include <map>
+
+namespace orvedo::team_checkout {
+
+namespace {
+
+namespace fs = std::filesystem;
+using Kind = RowChange::Kind;
+
+struct Waiting {
+    std::string name;
+    std::vector<RowChange> changes; // from the firm's version to ours
+};
+
+// A payment, a file or a reminder more contradicts nothing: it goes home whichever version the user takes.
+bool only_adds(const RowChange& change)
+{
+    constexpr std::string_view ADDITIONS[] = {"bank_tx_links", "document_attachments", "document_links",
+        "dunning_events", "incoming_document_events"};
+    return is_trace(change.table)
+        || (change.kind == Kind::insert && std::ranges::find(ADDITIONS, change.table) != std::end(ADDITIONS));
+}
+
+// As it is now: the user may have worked on since.
+std::vector<Waiting> find_waiting(const TeamCheckoutWorkspaceService& workspace)
+{
+    const auto points = workspace.open_points();
+    if (points.conflicts.empty() || !workspace.has_working_copy())
+        return {};
+    const auto changes = workspace.find_local_changes();
+    auto working = database::open_connection(workspace.paths().working_db, database::Access::read);
+    auto pristine = database::open_connection(workspace.paths().pristine_db, database::Access::read);
+    TableRows here(working);
+    TableRows there(pristine);
+    Owners owners(here, there, changes);
+    std::map<Record, std::vector<RowChange>> by_thing;
+    for (const auto& change : changes)
+        if (!only_adds(change))
+            by_thing[owners.thing_of(change)].push_back(change);
+    std::vector<Waiting> waiting;
+    for (const auto& [thing, name] : points.conflicts)
+        if (const auto found = by_thing.find(thing); found != by_thing.end())
+            waiting.push_back({name, found->second});
+    return waiting;
+}
+
+Json former_row(const RowChange& change)
+{
+    Json row = change.row;
+    row.update(change.before);
+    return row;
+}
+
+// Whatever lies there is ours; the firm's comes with the next copy.
+void remove_file_of(const RowChange& change, const fs::path& root)
+{
+    const auto rel_path = text_at(change.row, "rel_path");
+    const auto path = rel_path.empty() ? std::nullopt : resolve_inside(root / change.table, rel_path);
+    std::error_code ignored;
+    if (path)
+        fs::remove(*path, ignored);
+}
+
+}
+
+std::vector<OpenConflict> list_conflicts(const TeamCheckoutWorkspaceService& workspace)
+{
+    std::vector<OpenConflict> conflicts;
+    for (const auto& [name, changes] : find_waiting(workspace))
+        conflicts.push_back({name, describe_differences(changes)});
+    return conflicts;
+}
+
+void settle_conflicts(const TeamCheckoutWorkspaceService& workspace, const std::vector<Side>& sides)
+{
+    const auto waiting = find_waiting(workspace);
+    if (waiting.size() != sides.size())
+        throw std::runtime_error("Die Arbeitskopie hat sich inzwischen geändert. Bitte entscheiden Sie neu.");
+    if (waiting.empty())
+        return;
+    auto db = database::open_connection(workspace.paths().working_db, database::Access::write);
+    SQLite::Transaction transaction(db, SQLite::TransactionBehavior::IMMEDIATE);
+    for (size_t i = 0; i < waiting.size(); ++i) {
+        const auto& [name, changes] = waiting[i];
+        for (const auto& change : changes)
+            if (sides[i] == Side::team && change.kind != Kind::remove)
+                keep_in_audit_trail(db, name, change.row);
+            else if (sides[i] == Side::here && change.kind != Kind::insert)
+                keep_in_audit_trail(db, name, former_row(change));
+        if (sides[i] == Side::team)
+            undo_changes(db, changes);
+    }
+    workspace.forget_conflicts(db);
+    transaction.commit();
+    for (size_t i = 0; i < waiting.size(); ++i)
+        if (sides[i] == Side::team)
+            for (const auto& change : waiting[i].changes)
+                remove_file_of(change, workspace.paths().root);
+}
+
+}

@@ -1,0 +1,71 @@
+#include "team_checkout/merge/put_back.h"
+
+#include "database/audit.h"
+#include "platform/identity.h"
+#include "team_checkout/merge/same_rows.h"
+
+namespace orvedo::team_checkout {
+
+using Kind = RowChange::Kind;
+
+namespace {
+
+void put_back_rows(SQLite::Database& fresh_copy, const Conflict& conflict)
+{
+    TableRows db(fresh_copy);
+    for (const auto& change : conflict.changes) {
+        const auto& info = db.info(change.table);
+        if (change.kind == Kind::remove) {
+            db.remove(change.table, change.key);
+            continue;
+        }
+        if (change.kind == Kind::update && !db.find(change.table, change.key).is_null()) {
+            db.write(change.table, change.key, change.after);
+            continue;
+        }
+        Json row = change.row;
+        if (const auto match = find_match(db, change.table, row)) { // another version of it
+            db.write(change.table, match.key, in_place_of(match, info, change.table, row).after);
+            continue;
+        }
+        if (!db.find(change.table, db.key_of(change.table, row)).is_null())
+            row.erase(info.id_column);
+        db.insert(change.table, row);
+    }
+}
+
+}
+
+bool put_back(SQLite::Database& fresh_copy, const Conflict& conflict)
+{
+    fresh_copy.exec("PRAGMA defer_foreign_keys=ON; SAVEPOINT conflict");
+    bool fits = true;
+    try {
+        put_back_rows(fresh_copy, conflict);
+        fits = !has_open_references(fresh_copy);
+    } catch (const SQLite::Exception& error) {
+        if (!is_misfit(error))
+            throw;
+        fits = false;
+    }
+    if (!fits) {
+        fresh_copy.exec("ROLLBACK TO conflict");
+        for (const auto& change : conflict.changes)
+            keep_in_audit_trail(fresh_copy, conflict.name, change.row);
+    }
+    fresh_copy.exec("RELEASE conflict");
+    return fits;
+}
+
+void keep_in_audit_trail(SQLite::Database& db, const std::string& name, const Json& replaced)
+{
+    database::AuditEvent event;
+    event.action = "team_checkout_version_replaced";
+    event.entity = "team_checkout";
+    event.entity_id = name;
+    event.os_user = platform::user_name();
+    event.details = replaced;
+    database::append_audit_event(db, event);
+}
+
+}
