@@ -40,8 +40,4 @@ std::vector<sales::ArchiveRow> keep_fitting(
 // are codes, `amount_raw` and the members ending in `_sort` are there to sort by.
 std::vector<Json> build_rows(const std::vector<sales::ArchiveRow>& documents,
     const sales::DocumentMarksIndex& marks, const finance::InvoiceMarks& invoices = {});
-
-// As lists and menus name a status: "Entwurf", "Angenommen".
-std::string status_label(const std::string& status);
-
 }
