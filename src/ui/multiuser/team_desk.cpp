@@ -5,6 +5,7 @@
 #include "foundation/text.h"
 #include "shared_db/roles.h"
 #include "ui/contracts/document_editor_access.h"
+#include "ui/contracts/unsaved_work.h"
 #include "ui/multiuser/account_dialogs.h"
 #include "ui/multiuser/conflict_dialog.h"
 #include "ui/multiuser/recovery_dialog.h"
@@ -140,7 +141,7 @@ void TeamDesk::run(MultiUserAction action)
 
 void TeamDesk::run_checkout(CheckoutAction action)
 {
-    if (!app_.confirm_discard_if_needed(CHECKOUT_TITLE))
+    if (!confirm_leaving_database(app_, CHECKOUT_TITLE))
         return;
     if (action == CheckoutAction::abort
         && !notify_confirm("Checkout verwerfen",
@@ -461,7 +462,7 @@ bool TeamDesk::end_program()
 
 void TeamDesk::change_user()
 {
-    if (!app_.confirm_discard_if_needed("Abmelden") || !leave_checkout("Abmelden", "Nicht abmelden"))
+    if (!confirm_leaving_database(app_, "Abmelden") || !leave_checkout("Abmelden", "Nicht abmelden"))
         return;
     log_out();
     tell_all({"LOGOUT_REQUESTED", "success", "Abgemeldet.", "logout_requested"});
@@ -677,7 +678,7 @@ void TeamDesk::open_assistant(QWidget* parent, AssistantStart start)
 {
     if (const auto reason = refuse_mode_change(); !reason.isEmpty())
         return notify_warning(CHECKOUT_TITLE, reason, parent);
-    if (app_.confirm_discard_if_needed("Datenbank wechseln"))
+    if (confirm_leaving_database(app_, "Datenbank wechseln"))
         open_start_assistant(parent, start, [this] { control_.on_runtime_assistant_completed(); });
 }
 

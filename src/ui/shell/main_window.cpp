@@ -21,6 +21,7 @@
 #include "ui/shell/header_bar.h"
 #include "ui/shell/keys.h"
 #include "ui/shell/mode_control.h"
+#include "ui/shell/second_click.h"
 #include "ui/shell/start/splash.h"
 #include "ui/shell/start/startup_check.h"
 #include "ui/shell/startup_questions.h"
@@ -40,6 +41,7 @@
 #include <QTimer>
 #include <QUrl>
 #include <QVBoxLayout>
+#include <mutex>
 
 namespace orvedo::ui {
 
@@ -94,7 +96,7 @@ struct App::Parts {
     HeaderBar* header = nullptr;
     TabHost* tabs = nullptr;
     std::string settings_problem;
-    QString last_tab;
+    QString last_tab = "Dashboard";
     QString visited_tab;
     int visit = 0;
     QTimer activation; // of the tab on display: clicks may come faster than pages are filled
@@ -343,7 +345,11 @@ bool App::confirm_discard_if_needed(const QString& action_name)
 
 bool App::show_tab(const QWidget& tab)
 {
-    return parts_->tabs->select(tab);
+    const auto before = current_tab();
+    const bool is_shown = parts_->tabs->select(tab);
+    if (current_tab() != before)
+        new SecondClick(this);
+    return is_shown;
 }
 
 bool App::select_tab(const QString& label)
@@ -374,11 +380,16 @@ void App::open_erechnung_tab(const QString& view)
     const Json about{{"source", "ov_gui.open_erechnung_tab"}, {"target", from_qt(view)}};
     log("TAB_SWITCH_START", about);
     const auto known = find_einvoice_view(from_qt(view));
+    static std::once_flag warned;
     if (!known)
-        LOG.warning("Legacy tab routing used: unknown E-Rechnung subtab '{}', fallback to 'XRechnung'.",
-            from_qt(view));
+        std::call_once(warned, [&] {
+            LOG.warning("Legacy tab routing used: unknown E-Rechnung subtab '{}', fallback to 'XRechnung'.",
+                from_qt(view));
+        });
     const bool is_shown = show_einvoice(known.value_or(EInvoiceView::xrechnung));
     Json end = about;
+    if (known)
+        end["target"] = einvoice_view_name(*known);
     end["result"] = !is_shown ? "shell_missing" : known ? "ok" : "fallback_to_xrechnung";
     log("TAB_SWITCH_END", end);
 }
@@ -429,10 +440,11 @@ void App::enter_tab(const QString& label)
 {
     QElapsedTimer time;
     time.start();
-    const auto log = [&, last = std::exchange(parts_->last_tab, label)](const char* event) {
-        window_log::log_event(event,
-            {{"source", "ov_gui.main_tab_changed"}, {"last_tab", from_qt(last)},
-                {"current_tab", from_qt(label)}, {"window", window_log::window_state(this)}});
+    const auto last = from_qt(std::exchange(parts_->last_tab, label));
+    const auto log = [&](const char* event, Json members = Json::object()) {
+        members.update({{"source", "ov_gui.main_tab_changed"}, {"last_tab", last},
+            {"current_tab", from_qt(label)}, {"window", window_log::window_state(this)}});
+        window_log::log_event(event, members);
     };
     log("TAB_SWITCH_START");
     if (!dynamic_cast<DocumentEditorAccess*>(tab_widget(label))
@@ -440,10 +452,11 @@ void App::enter_tab(const QString& label)
         ++parts_->visit;
     parts_->activation.start(0); // the page appears first, its data follow
     refresh_document_status();
-    log("TAB_SWITCH_END");
+    const auto* einvoices = neighbour<EInvoiceAccess>();
+    log("TAB_SWITCH_END", {{"erechnung_subtab", einvoices ? einvoices->subtab() : std::string()}});
     if (time.elapsed() >= SLOW_TAB_MS)
-        LOG.warning("slow_path_warning: main_tab_changed duration_ms={} current_tab={}", time.elapsed(),
-            from_qt(label));
+        LOG.warning("slow_path_warning: main_tab_changed duration_ms={:.1f} last_tab={} current_tab={}",
+            double(time.elapsed()), last, from_qt(label));
 }
 
 void App::refresh_document_status()

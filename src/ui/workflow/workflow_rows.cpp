@@ -23,12 +23,6 @@ const Logger LOG("workflow");
 constexpr const char* NOTHING = "—";
 constexpr size_t ROW_MEMBERS = 30;
 constexpr int DUE_SERIES_COUNTED = 50;
-// These have no entry among the editor's labels.
-constexpr std::pair<const char*, const char*> ANSWERS[] = {
-    {sales::DocumentStatus::CONFIRMED, "Bestätigt"},
-    {sales::DocumentStatus::ACCEPTED, "Angenommen"},
-    {sales::DocumentStatus::DECLINED, "Abgelehnt"},
-};
 
 int count_due_series(const database::SQLiteStore& store)
 {
@@ -102,7 +96,7 @@ Json build_row(
     row.emplace_back("date", document.date);
     row.emplace_back("amount", fmt::format("{:.2f} {}", amount, document.currency));
     row.emplace_back("amount_raw", amount);
-    row.emplace_back("status", status_label(shown_status));
+    row.emplace_back("status", sales::get_status_label(shown_status));
     row.emplace_back("status_shown", shown_status);
     row.emplace_back("status_raw", status);
     add_marks(row, marks);
@@ -153,13 +147,4 @@ std::vector<Json> build_rows(const std::vector<ArchiveRow>& documents, const sal
     }
     return rows;
 }
-
-std::string status_label(const std::string& status)
-{
-    for (const auto& [code, label] : ANSWERS)
-        if (status == code)
-            return label;
-    return sales::get_status_label(status);
-}
-
 }

@@ -41,8 +41,4 @@ std::vector<sales::ArchiveRow> keep_fitting(
 // in `_sort` are there to sort by.
 std::vector<Json> build_rows(const std::vector<sales::ArchiveRow>& documents,
     const sales::DocumentMarksIndex& marks, const finance::InvoiceMarks& invoices = {});
-
-// As lists and menus name a status: "Entwurf", "Angenommen".
-std::string status_label(const std::string& status);
-
 }

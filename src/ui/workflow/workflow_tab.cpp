@@ -381,8 +381,10 @@ void WorkflowTab::select(Json row)
         info_timer_.stop();
         info_reader_.forget();
         panel_->clear();
-    } else
+    } else {
+        panel_->wait_for_info();
         info_timer_.start();
+    }
 }
 
 void WorkflowTab::read_info()
@@ -419,7 +421,7 @@ void WorkflowTab::refresh_statuses()
     std::erase(statuses, current);
     statuses.insert(statuses.begin(), current);
     for (const auto& status : statuses)
-        status_->addItem(to_qt(status_label(status)), to_qt(status));
+        status_->addItem(to_qt(sales::get_status_label(status)), to_qt(status));
 }
 
 void WorkflowTab::choose_status(const QString& target)

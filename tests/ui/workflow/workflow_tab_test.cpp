@@ -135,6 +135,16 @@ protected:
 
 }
 
+TEST_F(Workflow, NothingIsAttachedToTheFormerDocument)
+{
+    const auto* add = child<QPushButton>(tab_, "add_attachment");
+    select("RE-1");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return add->isEnabled(); }));
+    select("AN-1");
+    EXPECT_FALSE(add->isEnabled()) << "it is still being read";
+    EXPECT_TRUE(QTest::qWaitFor([&] { return add->isEnabled(); }));
+}
+
 TEST_F(Workflow, FindsADraftAndOpensItInTheEditor)
 {
     QTest::keyClicks(child<QLineEdit>(tab_, "filter_search"), "re-1");

@@ -2,6 +2,7 @@
 
 #include "finance/bank/bank_terms.h"
 #include "finance/bank/bank_transactions.h"
+#include "finance/matching/match_score.h"
 #include "foundation/json_access.h"
 #include "foundation/text.h"
 #include "ui/contracts/contacts_access.h"
@@ -426,7 +427,7 @@ QString MatchingView::reverse_matches() const
     for (const auto& [payment, proposal] : matches | std::views::take(MOST_REVERSE_MATCHES))
         text += fmt::format("\n- TX {} | {} | {} | {}% | {}", payment->id, payment->booking_date,
             money_text(payment->amount, payment->currency), proposal->confidence,
-            text_or(join(proposal->reason_codes, ", "), "ohne Grundtext"));
+            text_or(finance::match_reasons_text(proposal->reason_codes), "ohne Grundtext"));
     return to_qt(text);
 }
 
