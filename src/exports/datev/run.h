@@ -6,6 +6,7 @@
 #include "exports/datev/report.h"
 #include "exports/runs/export_job.h"
 #include "exports/runs/stored_files.h"
+#include "finance/dunning/stored_letters.h"
 
 #include <filesystem>
 #include <functional>
@@ -73,7 +74,10 @@ private:
     void warn_of_double_bookings(const std::unordered_set<std::string>& exported);
     void warn_of_forgotten_invoices(BookedInvoices& invoices, std::span<const sales::ArchiveRow> all,
         const std::unordered_set<std::string>& exported);
-    void add_dunning_fees();
+    std::optional<Period> months_before() const;
+    void add_dunning_fees(const std::unordered_set<std::string>& exported);
+    std::optional<DatevInvoiceData> read_dunned_invoice(
+        const finance::StoredLetter& letter, std::vector<DatevIssue>& issues);
     void check_size();
     void block(const char* code, const std::string& message, const char* field_path);
     void warn(const char* code, const std::string& message, const char* field_path);
@@ -105,8 +109,8 @@ struct DatevFileNames {
 };
 DatevFileNames datev_file_names(const std::filesystem::path& target, bool enforce_buchungen_suffix = true);
 
-// The whole run with its files at the job's target. A blocked run writes none. `pack` may write a package
-// that belongs to it and answers its path.
+// The whole run with its files at the job's target, else in the usual export folder. A blocked run writes
+// none. `pack` may write a package that belongs to it and answers its path.
 using PackDatev = std::function<std::filesystem::path(const DatevExport&)>;
 ExportResult export_datev_extf700(
     const ExportJob& job, const DatevRunOptions& options = {}, const PackDatev& pack = {});

@@ -38,10 +38,6 @@ class FakeMasterData final : public QWidget, public PartyAccess {
 public:
     const sales::PartyForms& party_forms() const override { return forms; }
     void set_party_forms(const sales::PartyForms& changed) override { forms = changed; }
-    void load_from_snapshot(const Json& snapshot, bool) override
-    {
-        sales::load_from_snapshot(forms, snapshot);
-    }
     std::vector<parties::PartyEntry> customers() const override
     {
         return parties::labelled(
@@ -56,7 +52,7 @@ public:
         editor.on_customer_chosen(before);
     }
     void select_company(const parties::PartyKey&) override { }
-    void reload_company() override { ++reloads; }
+    void show_own_forms() override { ++reloads; }
     void show_company_form() override { }
     void on_customers_stored(const parties::PartyKey&) override { }
 
@@ -475,6 +471,10 @@ TEST_F(DocumentEditorTest, AnIssuedLetterKeepsTheLookOfThatDay)
     EXPECT_NE(stored("RE-9", "meta.issued_at"), "");
 
     choose("Custom");
+    const auto version = stored("RE-9", "meta.snapshot_id");
+    ASSERT_TRUE(editor_.save());
+    EXPECT_EQ(app_.notices.last(), "Das Dokument ist bereits gespeichert.");
+    EXPECT_EQ(stored("RE-9", "meta.snapshot_id"), version) << "the archive has its PDF";
     auto document = *repository_->load_document("INVOICE", "RE-9");
     take_present_look(document, app_);
     EXPECT_EQ(text_at(document, "settings.pdf_theme"), "Standard");
