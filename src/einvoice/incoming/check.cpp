@@ -84,7 +84,8 @@ public:
             const auto xml = result_.xml;
             extraction.end({.attachment = result_.attachment,
                 .guideline_id = xml.empty() ? "" : read_guideline_id(xml),
-                .error_code = text_or(result_.error_code, xml.empty() ? "no_xml_attachment" : "")});
+                .error_code
+                = result_.status == "NO_XML_ATTACHMENT" ? "no_xml_attachment" : result_.error_code});
             if (xml.empty())
                 return;
             validation_ = std::make_unique<PdfStep>(PdfStep::Kind::validate, xml);

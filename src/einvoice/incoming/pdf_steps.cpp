@@ -4,6 +4,7 @@
 #include "foundation/event_log.h"
 #include "foundation/log.h"
 #include "foundation/safe_path.h"
+#include "foundation/text.h"
 #include "platform/process.h"
 
 namespace orvedo::einvoice {
@@ -34,6 +35,11 @@ const char* name_of(PdfStep::Kind kind)
     return kind == PdfStep::Kind::extract ? "extract" : "validate";
 }
 
+std::string failure_of(PdfStep::Kind kind)
+{
+    return std::string("incoming_pdf_") + name_of(kind) + "_failed";
+}
+
 std::string short_id(const std::string& document_id)
 {
     return document_id.empty() ? std::string() : short_digest(document_id);
@@ -61,7 +67,7 @@ PdfStep::PdfStep(Kind kind, const std::filesystem::path& file) : kind_(kind)
 PdfStep::~PdfStep()
 {
     if (!has_ended_)
-        end(false, {{"error_code", std::string("incoming_pdf_") + name_of(kind_) + "_failed"}});
+        end(false, {{"error_code", failure_of(kind_)}});
 }
 
 void PdfStep::end(const Extraction& extraction)
@@ -71,7 +77,8 @@ void PdfStep::end(const Extraction& extraction)
         {{"snapshot_id_short", short_id(extraction.document_id)}, {"xml_found", is_found},
             {"guideline_id", extraction.guideline_id},
             {"profile_autodetect", profile_name(extraction.guideline_id)},
-            {"attachment_name", extraction.attachment}, {"error_code", extraction.error_code}});
+            {"attachment_name", extraction.attachment},
+            {"error_code", text_or(extraction.error_code, is_found ? "" : failure_of(kind_))}});
 }
 
 void PdfStep::end(const FileCheck& check)

@@ -225,6 +225,8 @@ public:
             if (!target.empty())
                 send_to(target);
         });
+        if (result.file.empty())
+            log_.error("XR_XML_GENERATE_FAIL syntax={} err={}", syntax(), result.error_code);
         record(result);
         return result;
     }
@@ -264,7 +266,6 @@ private:
         result_.message = message_of(stop);
         log_.error("EXPORT_GATE_FAIL profile={} code={} status={} err={}", profile_.name, result_.error_code,
             result_.status, stop.detail);
-        log_.error("XR_XML_GENERATE_FAIL syntax={} err={}", syntax(), result_.error_code);
     }
 
     std::string syntax() const { return to_text(effective_syntax(job_.snapshot, format_)); }
