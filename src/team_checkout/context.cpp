@@ -86,7 +86,7 @@ void recall_checkout(TeamCheckoutContext& context)
 
 TeamCheckoutLockManager TeamCheckoutContext::lock_manager() const
 {
-    return TeamCheckoutLockManager(db_path, as_int(get(state, "stale_minutes")));
+    return TeamCheckoutLockManager(db_path, as_int(get(state, "stale_minutes")), user);
 }
 
 TeamCheckoutDirtyJournalService TeamCheckoutContext::journal() const
@@ -104,6 +104,7 @@ TeamCheckoutContext resolve_runtime_context(const database::MultiUserState& stat
     if (context.mode != TEAM_CHECKOUT_MODE)
         return context;
     context.active = true;
+    context.user = state.auth.shown_name();
     try {
         look_up(context, state);
     } catch (const std::exception& error) {

@@ -77,11 +77,7 @@ QString user_text(const RuntimeModeContext& context, const database::AuthContext
         return "[svc]";
     if (!auth.logged_in())
         return "[--]";
-    return "["
-        + to_qt(auth.display_name.empty() ? auth.user_name : auth.display_name)
-              .section('@', 0, 0)
-              .left(LONGEST_USER_NAME)
-        + "]";
+    return "[" + to_qt(auth.shown_name()).section('@', 0, 0).left(LONGEST_USER_NAME) + "]";
 }
 
 }
