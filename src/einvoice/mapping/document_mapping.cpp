@@ -519,8 +519,10 @@ void settle(EInvoice& invoice, const Json& document)
     auto paid = settlement.paid.gross;
     if (sales::resolve_invoice_kind(document).variant == "CANCELLATION_INVOICE") {
         const auto gross = totals.gross.value_or(Decimal());
-        if (gross.is_negative() || (gross.is_zero() && invoice.type_code != "381"))
-            paid = -paid; // given back
+        const bool gives_back = gross.is_negative() || (gross.is_zero() && invoice.type_code != "381");
+        const bool of_refund = settlement.total.is_negative() && !settlement.gives_back;
+        if (gives_back != of_refund)
+            paid = -paid;
     } else if (settlement.prepayments.empty() && settlement.due) {
         paid = (settlement.total - *settlement.due).rounded();
     }

@@ -285,7 +285,7 @@ void add_prepayments(Totals& totals, const LetterSource& source)
         return;
     const auto total = source.amount(source.document, "amounts.total_gross");
     // A cancelled final invoice gives back the down payments that it had taken off.
-    const Decimal sign(source.cancels() && total <= Decimal() ? 1 : -1);
+    const Decimal sign(settlement.gives_back != source.turns_sign ? 1 : -1);
     const auto due = source.cancels() ? total + settlement.paid.gross * sign
         : source.turns_sign           ? total - settlement.paid.gross
                                       : settlement.amount_due().rounded();

@@ -77,9 +77,11 @@ std::vector<CashDiscount> read_cash_discounts(const Json& invoice)
     for (const auto& part : split(terms, "#"))
         if (part.starts_with("TAGE="))
             days = as_int(part.substr(5));
-        else if (part.starts_with("PROZENT="))
+        else if (part.starts_with("PROZENT=")) {
             if (const auto percent = stored_number(part.substr(8)); percent && days > 0)
                 discounts.push_back({std::exchange(days, 0), percent->to_double()});
+        } else if (part.starts_with("BASISBETRAG=") && !discounts.empty())
+            discounts.back().base = stored_number(part.substr(12)).value_or(Decimal()).to_double();
     return discounts;
 }
 

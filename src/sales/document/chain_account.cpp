@@ -6,8 +6,7 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <numeric>
-#include <tuple>
+#include <utility>
 
 namespace orvedo::sales {
 

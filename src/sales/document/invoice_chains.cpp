@@ -59,6 +59,7 @@ private:
     struct Link {
         bool is_played = false;
         std::optional<Place> cancels = {};
+        int cancellations = 0; // of it, that stand
         Place original = 0; // in whose place it stands
         int deducts = 1; // -1 when its rows give back
     };
@@ -67,19 +68,15 @@ private:
     {
         for (Place place = 0; place < rows_.size(); ++place) {
             links_[place].original = place;
-            if (!is_issued(rows_[place].status))
-                continue;
-            numbers_.add(rows_[place].number);
-            issued_.push_back(place);
+            if (is_issued(rows_[place].status))
+                numbers_.add(rows_[place].number, place);
         }
     }
 
     std::optional<Place> find(const std::string& number, Place by) const
     {
         const auto found = number.empty() ? std::nullopt : numbers_.find(number);
-        if (!found || issued_[*found] == by || rows_[issued_[*found]].currency != rows_[by].currency)
-            return std::nullopt;
-        return issued_[*found];
+        return found && *found != by && rows_[*found].currency == rows_[by].currency ? found : std::nullopt;
     }
 
     void play(Place place)
@@ -110,7 +107,7 @@ private:
         if (row.variant == "CANCELLATION_INVOICE") {
             link.cancels = named;
             link.deducts = -links_[named].deducts;
-            cancel(named);
+            count_cancellations(named, 1);
         } else if (row.preceding_effect == PrecedingEffect::REPLACES
             || row.preceding_effect == PrecedingEffect::CHANGES) {
             link.original = links_[named].original;
@@ -118,13 +115,14 @@ private:
         }
     }
 
-    // What a cancelled cancellation had cancelled stands again.
-    void cancel(std::optional<Place> place)
+    // What a cancelled cancellation had cancelled stands again, unless it was cancelled twice.
+    void count_cancellations(Place place, int more)
     {
-        for (bool is_cancelled = true; place; is_cancelled = !is_cancelled) {
-            chains_.invoices[*place].is_cancelled = is_cancelled;
-            place = links_[*place].cancels;
-        }
+        auto& link = links_[place];
+        link.cancellations += more;
+        const bool is_cancelled = link.cancellations > 0;
+        if (std::exchange(chains_.invoices[place].is_cancelled, is_cancelled) != is_cancelled && link.cancels)
+            count_cancellations(*link.cancels, is_cancelled ? -1 : 1);
     }
 
     // A complete correction replaces all that stands for the original: itself or the correction before, and
@@ -170,7 +168,6 @@ private:
     std::span<const ArchiveRow> rows_;
     InvoiceChains chains_;
     InvoiceFinder numbers_;
-    std::vector<Place> issued_; // behind the numbers
     std::vector<Link> links_; // of each invoice
     std::unordered_map<Place, std::vector<Place>> versions_; // by original
 };

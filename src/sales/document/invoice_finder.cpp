@@ -41,10 +41,10 @@ bool may_be_same(const PlainNumber& a, const PlainNumber& b)
 
 }
 
-void InvoiceFinder::add(std::string_view number)
+void InvoiceFinder::add(std::string_view number, size_t place)
 {
-    exact_.try_emplace(number, numbers_.size());
-    numbers_.push_back(number);
+    exact_.try_emplace(number, place);
+    numbers_.emplace_back(number, place);
 }
 
 std::optional<size_t> InvoiceFinder::find(std::string_view typed) const
@@ -55,13 +55,13 @@ std::optional<size_t> InvoiceFinder::find(std::string_view typed) const
     if (wanted.text.empty())
         return std::nullopt;
     for (; known_plain_ < numbers_.size(); ++known_plain_)
-        plain_[plain(numbers_[known_plain_]).text].push_back(known_plain_);
+        plain_[plain(numbers_[known_plain_].first).text].push_back(known_plain_);
     const auto similar = plain_.find(wanted.text);
     if (similar == plain_.end())
         return std::nullopt;
     std::optional<size_t> only;
-    for (const auto place : similar->second)
-        if (may_be_same(wanted, plain(numbers_[place]))) {
+    for (const auto index : similar->second)
+        if (const auto& [number, place] = numbers_[index]; may_be_same(wanted, plain(number))) {
             if (only)
                 return std::nullopt;
             only = place;

@@ -4,6 +4,7 @@
 #include "foundation/text.h"
 #include "sales/document/invoice_kind.h"
 #include "sales/document/lifecycle.h"
+#include "sales/document/preceding.h"
 #include "sales/document/snapshot_model.h"
 #include "sales/document/stored_number.h"
 
@@ -112,10 +113,11 @@ Settlement settle(const Json& document)
                 result.paid.tax += paid.tax;
                 result.paid.gross += paid.gross;
             }
-    // Down payments bring an invoice closer to nothing, also one that is written below zero.
-    const bool gives_back = result.total.is_negative() && is_credit(document);
+    // An invoice below zero refunds what was paid as well, and its cancellation claims that back.
+    result.gives_back
+        = result.total.is_negative() && is_credit(document) && !counts_turned(document, result.total);
     result.due = result.prepayments.empty() ? first_amount(amounts, {"amount_due", "payable", "total_gross"})
-        : gives_back                        ? result.total + result.paid.gross
+        : result.gives_back                 ? result.total + result.paid.gross
                                             : result.total - result.paid.gross;
     return result;
 }

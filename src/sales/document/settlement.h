@@ -36,6 +36,7 @@ struct Settlement {
     Decimal total; // gross, before prepayments
     std::vector<Prepayment> prepayments; // never those of an offer: they are a plan
     PaidAmounts paid;
+    bool gives_back = false; // a refund below zero: what was paid brings it closer to nothing, too
     std::optional<Decimal> due; // below zero when money is to be paid back; unset without any total
 
     bool is_refund() const { return due && due->is_negative(); }

@@ -123,9 +123,9 @@ void change_status(
     const auto stored = normalize_status(document_status(*document));
     if (stored == change.to)
         return;
-    set_path(*document, "meta.doc_type", change.doc_type);
     if (complete)
         complete(*document);
+    set_path(*document, "meta.doc_type", change.doc_type);
     enter_status(repository, *document, change.to);
 
     LOG.info("{} {}: {} → {}", change.doc_type, short_document_id(change.doc_id), stored, change.to);

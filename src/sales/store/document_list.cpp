@@ -27,7 +27,8 @@ constexpr const char* NO_INVOICE_COLUMNS = "'', '', '', '', '', ''";
 constexpr ListTable INVOICES = {"snapshots", "doc_id", "payload_json", "due_date",
     "type_code, variant, preceding_number, preceding_effect, deducted, cash_discounts",
     "doc_type = 'INVOICE'", "coalesce(updated_at, created_at) DESC",
-    "(amount_due IS NULL OR deducted IS NULL)"};
+    "(amount_due IS NULL OR deducted IS NULL"
+    " OR (cash_discounts LIKE '[%' AND cash_discounts NOT LIKE '%\"base\"%'))"};
 constexpr ListTable OFFERS = {"offers", "offer_id", "snapshot_json", "valid_until", NO_INVOICE_COLUMNS,
     "deleted = 0", "date_issue DESC, created_at DESC", "amount_due IS NULL"};
 constexpr ListTable CONFIRMATIONS = {"order_confirmations", "oc_id", "snapshot_json", "''",
@@ -79,7 +80,7 @@ std::string discounts_text(const std::vector<CashDiscount>& discounts)
 {
     auto list = Json::array();
     for (const auto& each : discounts)
-        list.push_back({{"days", each.days}, {"percent", each.percent}});
+        list.push_back({{"days", each.days}, {"percent", each.percent}, {"base", each.base}});
     return list_text(list);
 }
 
@@ -89,7 +90,8 @@ void read_lists(ArchiveRow& row, const Json& deducted, const Json& discounts)
         row.deducted.push_back({text_at(each, "invoice"), text_at(each, "reference"), number_at(each, "rate"),
             number_at(each, "gross")});
     for (const auto& each : discounts)
-        row.cash_discounts.push_back({as_int(get(each, "days")), number_at(each, "percent")});
+        row.cash_discounts.push_back(
+            {as_int(get(each, "days")), number_at(each, "percent"), number_at(each, "base")});
 }
 
 // Returns whether the row's columns are filled.
@@ -102,14 +104,16 @@ bool read_row(SQLite::Statement& query, const std::string& type, ArchiveRow& row
         (row.*member).assign(text, static_cast<size_t>(column.getBytes()));
     }
     const auto deducted = query.getColumn(index++);
-    read_lists(row, parse_list(deducted), parse_list(query.getColumn(index++)));
+    const auto discounts = parse_list(query.getColumn(index++));
+    read_lists(row, parse_list(deducted), discounts);
     for (const auto member : AMOUNTS)
         row.*member = query.getColumn(index++).getDouble();
     row.net = round2_half_even(row.amount - row.tax);
     row.number = row.id;
     row.doc_type = type;
     row.status = normalize_status(row.status);
-    return !deducted.isNull() && !query.isColumnNull(index - 1);
+    const auto lacks_base = [](const Json& discount) { return is_missing(discount, "base"); };
+    return !deducted.isNull() && !query.isColumnNull(index - 1) && std::ranges::none_of(discounts, lacks_base);
 }
 
 // A document that cannot be read is listed all the same, or it would seem lost.

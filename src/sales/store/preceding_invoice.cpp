@@ -14,20 +14,30 @@ namespace orvedo::sales {
 
 namespace {
 
+std::vector<std::string> issued_numbers(
+    SQLite::Database& db, const std::string& condition = {}, const database::Values& values = {})
+{
+    SQLite::Statement rows(db, "SELECT doc_id, status FROM snapshots WHERE doc_type = 'INVOICE'" + condition);
+    database::bind_values(rows, values);
+    std::vector<std::string> numbers;
+    while (rows.executeStep())
+        if (is_issued(rows.getColumn(1).getString()))
+            numbers.push_back(rows.getColumn(0).getString());
+    return numbers;
+}
+
 std::optional<Json> find(SQLite::Database& db, const std::string& typed)
 {
     if (typed.empty())
         return std::nullopt;
-    std::vector<std::string> ids;
-    for (const Json& row :
-        database::query(db, "SELECT doc_id, status FROM snapshots WHERE doc_type = 'INVOICE'"))
-        if (is_issued(text_at(row, "status")))
-            ids.push_back(text_at(row, "doc_id"));
+    auto numbers = issued_numbers(db, " AND doc_id = ?", {typed});
+    if (numbers.empty()) // not written exactly so
+        numbers = issued_numbers(db);
     InvoiceFinder finder;
-    for (const auto& id : ids)
-        finder.add(id);
+    for (size_t place = 0; place < numbers.size(); ++place)
+        finder.add(numbers[place], place);
     const auto place = finder.find(typed);
-    auto found = place ? read_document(db, DocumentType::INVOICE, ids[*place]) : std::nullopt;
+    auto found = place ? read_document(db, DocumentType::INVOICE, numbers[*place]) : std::nullopt;
     return found && found->snapshot.is_object() ? std::optional(std::move(found->snapshot)) : std::nullopt;
 }
 

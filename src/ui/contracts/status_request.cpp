@@ -1,5 +1,6 @@
 #include "ui/contracts/status_request.h"
 
+#include "foundation/json_access.h"
 #include "foundation/log.h"
 #include "foundation/paths.h"
 #include "sales/document/lifecycle.h"
@@ -8,6 +9,7 @@
 #include "ui/contracts/app_context.h"
 #include "ui/contracts/letter_look.h"
 #include "ui/widgets/dialogs/notifications.h"
+#include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
 
 namespace orvedo::ui {
@@ -54,8 +56,12 @@ bool enter_confirmed_status(
     const sales::SalesRepository& repository, Json& document, const std::string& to, QWidget* window)
 {
     auto changed = document;
-    sales::enter_status(repository, changed, to);
-    const auto question = sales::question_before_status(repository, document, to);
+    std::vector<std::string> facts;
+    run_with_progress(window, "Das Dokument wird geprüft …", [&] {
+        sales::enter_status(repository, changed, to);
+        facts = sales::facts_before_status(repository, document, to);
+    });
+    const auto question = sales::question_before_status(std::move(facts), document, to);
     if (!question.empty() && !notify_confirm("Status ändern", to_qt(question), window, {.loses_data = true}))
         return false;
     document = std::move(changed);
@@ -77,9 +83,16 @@ bool request_status(AppContext& app, const sales::StatusChange& change, QWidget*
         return fail("Fehler", "Repository ist nicht verfügbar.", window);
     try {
         auto document = repository->load_document(change.doc_type, change.doc_id);
+        auto issued = document.value_or(Json::object());
+        take_present_look(issued, app);
         if (document && !enter_confirmed_status(*repository, *document, change.to, window))
             return false;
-        sales::change_status(*repository, change, [&](Json& draft) { take_present_look(draft, app); });
+        const auto complete = [&](Json& draft) {
+            if (get_path(draft, "meta.snapshot_id") == get_path(issued, "meta.snapshot_id"))
+                draft = issued;
+        };
+        run_with_progress(window, "Der Status wird gespeichert …",
+            [&] { sales::change_status(*repository, change, complete); });
     } catch (const sales::PermissionError& error) {
         LOG.warning("{}", error.what());
         return fail("Berechtigung fehlt (GoBD Freigabe)",

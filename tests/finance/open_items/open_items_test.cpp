@@ -169,6 +169,17 @@ TEST_F(OpenItemsTest, ADiscountGoesWithThePaymentThatTookIt)
     }
 }
 
+TEST_F(OpenItemsTest, ADiscountMayBeForAPartOfTheInvoice)
+{
+    auto document = invoice("RE-1", 100);
+    document["payment"]["terms_text"] = "#SKONTO#TAGE=7#PROZENT=2.00#BASISBETRAG=50.00#";
+    save(document);
+    BankLinks(store_).create_bank_tx_link(book(98, {{"booking_date", "2026-03-05"}}), "RE-1", 98);
+    EXPECT_EQ(items_.find("RE-1")->payment.open(), Decimal(2));
+    BankLinks(store_).create_bank_tx_link(book(1, {{"booking_date", "2026-03-06"}}), "RE-1", 1);
+    EXPECT_EQ(items_.find("RE-1")->payment.open(), Decimal());
+}
+
 TEST_F(OpenItemsTest, WhatWasSettledStaysSoWhenSomethingIsCredited)
 {
     const auto issue

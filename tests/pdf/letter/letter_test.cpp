@@ -1,6 +1,8 @@
 #include "pdf/letter/letter.h"
 
 #include "foundation/json_access.h"
+#include "sales/document/preceding.h"
+#include "sales/document/settlement.h"
 #include "support/sample_documents.h"
 
 #include <gmock/gmock.h>
@@ -81,6 +83,29 @@ TEST(Letter, SettlesPrepayments)
     const auto totals = letter_of(invoice)["totals"];
     EXPECT_EQ(totals[6]["amount"], "\u221239,66");
     EXPECT_EQ(totals[7]["amount"], "4.663,16") << "what is left after the printed amounts";
+}
+
+// Cancelled, the invoice below zero claims back what it had refunded: its amount and a payment.
+TEST(Letter, ACancellationTurnsRoundWhatWasSettled)
+{
+    struct {
+        double total;
+        const char* effect;
+        std::vector<std::string> printed; // the total, what was paid, the balance
+        double due; // as stored
+    } const cases[] = {{1190, "", {"\u22121.190,00", "595,00", "\u2212595,00"}, 595},
+        {-1190, "", {"\u22121.190,00", "595,00", "\u2212595,00"}, -595},
+        {-2261, sales::PrecedingEffect::RESTORES, {"2.261,00", "595,00", "2.856,00"}, -2856}};
+    for (const auto& [total, effect, printed, due] : cases) {
+        auto invoice = test::sample_invoice();
+        set_path(invoice, "invoice.invoice_variant", "CANCELLATION_INVOICE");
+        set_path(invoice, sales::PrecedingEffect::PATH, effect);
+        set_path(invoice, "amounts.total_gross", total);
+        invoice["prepayments"] = {{{"amount_gross", 595}, {"tax_rate", 19}}};
+        const auto amounts = column(letter_of(invoice)["totals"], "amount");
+        EXPECT_EQ(std::vector(amounts.end() - 3, amounts.end()), printed);
+        EXPECT_EQ(sales::settle(invoice).amount_due().to_double(), due);
+    }
 }
 
 TEST(Letter, AsksForATransferOnlyWhereOneIsDue)

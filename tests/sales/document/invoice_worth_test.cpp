@@ -179,6 +179,18 @@ TEST(InvoiceWorth, TheLastCorrectionIsClaimedHoweverOftenItWasCancelled)
     EXPECT_EQ(books.worth(), Sums(120, 120));
 }
 
+TEST(InvoiceWorth, WhatWasCancelledTwiceIsStillCancelledOnceThatIsUndone)
+{
+    Invoices books;
+    books.add("RE-1", 100);
+    for (const char* number : {"ST-1", "ST-2"})
+        books.add(number, 100, "CANCELLATION_INVOICE", "RE-1");
+    EXPECT_EQ(books.worth(), Sums(-100, -100));
+    books.add("ST-3", 100, "CANCELLATION_INVOICE", "ST-2", PrecedingEffect::RESTORES);
+    books.add("KR-1", 110, "CORRECTION_INVOICE", "RE-1", PrecedingEffect::REPLACES);
+    EXPECT_EQ(books.worth(), Sums(110, 110));
+}
+
 TEST(InvoiceWorth, ACorrectionMaySayWhatWasPaidBefore)
 {
     for (const bool is_linked : {false, true}) {
@@ -426,13 +438,14 @@ TEST(InvoiceWorth, APaymentWithoutAnInvoiceIsRevenueOfTheFinalOne)
 TEST(InvoiceFinder, KnowsANumberHoweverItIsTyped)
 {
     InvoiceFinder finder;
+    size_t place = 0;
     for (const char* number : {"RE-1-11", "RE-2026-0001", "re-7", "RE 7", "RE-5"})
-        finder.add(number);
+        finder.add(number, place++);
     const std::pair<const char*, std::optional<size_t>> cases[]
         = {{"RE-1-11", 0}, {"re 1/11", 0}, {"RE111", 0}, {"RE-11-1", {}}, {"RE 2026 0001", 1},
             {"re20260001", 1}, {"RE 7", 3}, {"RE7", {}}, {"RE-50", {}}, {"", {}}, {" - ", {}}};
-    for (const auto& [typed, place] : cases)
-        EXPECT_EQ(finder.find(typed), place) << typed;
+    for (const auto& [typed, found] : cases)
+        EXPECT_EQ(finder.find(typed), found) << typed;
 }
 
 }

@@ -43,6 +43,11 @@ protected:
         }
     }
 
+    std::string question(const Json& document, const std::string& to = "FINAL") const
+    {
+        return question_before_status(facts_before_status(repository_, document, to), document, to);
+    }
+
     test::TemporaryAppData data_;
     SalesRepository repository_;
 };
@@ -75,23 +80,23 @@ TEST_F(ChangeStatusTest, ADraftIsArchivedOnlyWhenItIsComplete)
 TEST_F(ChangeStatusTest, AsksBeforeAClaimIsLostOrNeverFound)
 {
     const auto invoice = save("RE-1", "FINAL");
-    EXPECT_THAT(question_before_status(repository_, invoice, "ARCHIVED"),
+    EXPECT_THAT(question(invoice, "ARCHIVED"),
         AllOf(HasSubstr("Auf dieser Rechnung sind noch"), Not(HasSubstr("rückgängig"))));
     const auto typing_error = save("ST-1", "DRAFT", "CANCELLATION_INVOICE", "RE-11");
-    EXPECT_THAT(question_before_status(repository_, typing_error, "FINAL"),
+    EXPECT_THAT(question(typing_error, "FINAL"),
         AllOf(HasSubstr("„RE-11“"), HasSubstr("„Final“ lässt sich nicht rückgängig machen")));
     auto undated = save("RE-2", "DRAFT");
-    EXPECT_THAT(question_before_status(repository_, undated, "FINAL"), Not(HasSubstr("Fällig am")));
+    EXPECT_THAT(question(undated), Not(HasSubstr("Fällig am")));
     auto outdated = undated;
     outdated["allowances"]
         = {{{"percent", 10}, {"amount", 401.86}, {"base_amount", 4018.6}, {"tax_rate", 7}}};
-    EXPECT_THAT(question_before_status(repository_, outdated, "FINAL"), HasSubstr("richtig sind"));
+    EXPECT_THAT(question(outdated), HasSubstr("richtig sind"));
     set_path(undated, "invoice.due_date", "");
-    EXPECT_THAT(question_before_status(repository_, undated, "FINAL"), HasSubstr("„Fällig am“ fehlt"));
+    EXPECT_THAT(question(undated), HasSubstr("„Fällig am“ fehlt"));
     const auto cancellation = save("ST-2", "DRAFT", "CANCELLATION_INVOICE", "re 1");
-    EXPECT_THAT(question_before_status(repository_, cancellation, "FINAL"), StartsWith("„Final“ lässt sich"));
+    EXPECT_THAT(question(cancellation), StartsWith("„Final“ lässt sich"));
     EXPECT_EQ(issue("ST-2"), "");
-    EXPECT_EQ(question_before_status(repository_, invoice, "ARCHIVED"), "") << "nothing is owed";
+    EXPECT_EQ(question(invoice, "ARCHIVED"), "") << "nothing is owed";
 }
 
 TEST_F(ChangeStatusTest, AsksBeforeACancellationLeavesSomethingBehind)
@@ -102,23 +107,22 @@ TEST_F(ChangeStatusTest, AsksBeforeACancellationLeavesSomethingBehind)
     save("ST-2", "DRAFT", "CANCELLATION_INVOICE", "RE-2");
     for (const auto* number : {"KR-1", "ST-2"})
         ASSERT_EQ(issue(number), "");
-    const auto asked
-        = [&](const Json& invoice) { return question_before_status(repository_, invoice, "FINAL"); };
     EXPECT_THAT(
-        asked(save("ST-1", "DRAFT", "CANCELLATION_INVOICE", "RE-1")), HasSubstr("ist KR-1 zu stornieren"));
-    EXPECT_THAT(asked(save("ST-3", "DRAFT", "CANCELLATION_INVOICE", "re 2")), HasSubstr("schon storniert"));
+        question(save("ST-1", "DRAFT", "CANCELLATION_INVOICE", "RE-1")), HasSubstr("ist KR-1 zu stornieren"));
+    EXPECT_THAT(
+        question(save("ST-3", "DRAFT", "CANCELLATION_INVOICE", "re 2")), HasSubstr("schon storniert"));
     auto cancellation = save("ST-4", "DRAFT", "CANCELLATION_INVOICE", "KR-1");
-    EXPECT_THAT(asked(cancellation), StartsWith("„Final“ lässt sich"));
+    EXPECT_THAT(question(cancellation), StartsWith("„Final“ lässt sich"));
     set_path(cancellation, "amounts.total_gross", 100);
-    EXPECT_THAT(asked(cancellation), HasSubstr("Storniert werden 100,00 EUR"));
+    EXPECT_THAT(question(cancellation), HasSubstr("Storniert werden 100,00 EUR"));
 
     save("AR-1", "FINAL", "DOWN_PAYMENT");
     const Json paid = {{{"invoice_reference", "AR-1"}, {"amount_gross", 100}, {"tax_rate", 19}}};
     save("SR-1", "FINAL", "FINAL_INVOICE", {}, paid);
     cancellation = save("ST-5", "DRAFT", "CANCELLATION_INVOICE", "AR-1");
-    EXPECT_THAT(asked(cancellation), HasSubstr("Die Rechnung SR-1 zieht AR-1 als bezahlt ab"));
+    EXPECT_THAT(question(cancellation), HasSubstr("Die Rechnung SR-1 zieht AR-1 als bezahlt ab"));
     save("ST-6", "FINAL", "CANCELLATION_INVOICE", "SR-1", paid);
-    EXPECT_THAT(asked(cancellation), StartsWith("„Final“ lässt sich"));
+    EXPECT_THAT(question(cancellation), StartsWith("„Final“ lässt sich"));
 }
 
 TEST_F(ChangeStatusTest, NamesDownPaymentsThatAFinalInvoiceForgets)
@@ -127,18 +131,77 @@ TEST_F(ChangeStatusTest, NamesDownPaymentsThatAFinalInvoiceForgets)
     save("AR-2", "DRAFT", "DOWN_PAYMENT", {}, Json::array(), "AB-2");
     for (const auto* number : {"AR-1", "AR-2"})
         ASSERT_EQ(issue(number), "");
-    const auto asked
-        = [&](const Json& invoice) { return question_before_status(repository_, invoice, "FINAL"); };
 
     const auto forgetful = save("SR-1", "DRAFT", "FINAL_INVOICE", {}, Json::array(), "AB-1");
-    EXPECT_THAT(asked(forgetful), AllOf(HasSubstr("AR-1 (4.782,14 EUR)"), Not(HasSubstr("AR-2"))));
+    EXPECT_THAT(question(forgetful), AllOf(HasSubstr("AR-1 (4.782,14 EUR)"), Not(HasSubstr("AR-2"))));
     EXPECT_THAT(
-        asked(save("AR-3", "DRAFT", "DOWN_PAYMENT", {}, Json::array(), "AB-1")), Not(HasSubstr("AR-1")));
+        question(save("AR-3", "DRAFT", "DOWN_PAYMENT", {}, Json::array(), "AB-1")), Not(HasSubstr("AR-1")));
 
     const Json paid = {{{"invoice_reference", "ar 1"}, {"amount_gross", 4782.14}, {"tax_rate", 19}}};
-    EXPECT_THAT(asked(save("SR-2", "DRAFT", "FINAL_INVOICE", {}, paid, "AB-1")), Not(HasSubstr("AR-1")));
+    EXPECT_THAT(question(save("SR-2", "DRAFT", "FINAL_INVOICE", {}, paid, "AB-1")), Not(HasSubstr("AR-1")));
     ASSERT_EQ(issue("SR-2"), "");
-    EXPECT_THAT(asked(forgetful), Not(HasSubstr("AR-1"))) << "deducted in another invoice";
+    EXPECT_THAT(question(forgetful), Not(HasSubstr("AR-1"))) << "deducted in another invoice";
+}
+
+TEST_F(ChangeStatusTest, AsksBeforeACreditGoesToTheWrongPlace)
+{
+    save("RE-1", "FINAL");
+    EXPECT_THAT(question(save("GS-1", "DRAFT", "CREDIT_NOTE")),
+        AllOf(HasSubstr("nennt keine Rechnung"), HasSubstr("„Vorl. RE-Nr“")));
+    auto credit = save("GS-2", "DRAFT", "CREDIT_NOTE", "RE-1");
+    EXPECT_THAT(question(credit), StartsWith("„Final“ lässt sich"));
+    credit["buyer"].update({{"name", "Schulze"}, {"customer_number", "K-9"}});
+    EXPECT_THAT(question(credit), AllOf(HasSubstr("RE-1 ging an"), HasSubstr("geht an Schulze")));
+
+    set_path(credit, "amounts.total_gross", 11.9);
+    credit["buyer"] = test::sample_invoice()["buyer"];
+    repository_.save_document_snapshot(credit);
+    ASSERT_EQ(issue("GS-2"), "");
+    EXPECT_THAT(question(save("ST-1", "DRAFT", "CANCELLATION_INVOICE", "RE-1")),
+        HasSubstr("gutgeschrieben: GS-2 (11,90 EUR). Der Kunde bekäme 11,90 EUR zu viel."));
+}
+
+TEST_F(ChangeStatusTest, AsksBeforeMoneyIsDeductedThatNobodyAskedForOrTwice)
+{
+    const auto deducting = [](const char* invoice, const char* reference = "", const char* currency = "EUR") {
+        return Json{{{"invoice_reference", invoice}, {"reference", reference}, {"amount_gross", 595},
+            {"tax_rate", 19}, {"currency", currency}}};
+    };
+    auto down_payment = save("AR-1", "DRAFT", "DOWN_PAYMENT");
+    set_path(down_payment, "amounts.total_gross", 595);
+    repository_.save_document_snapshot(down_payment);
+    const auto first = save("SR-1", "DRAFT", "FINAL_INVOICE", {}, deducting("AR-1"));
+    EXPECT_THAT(question(first), HasSubstr("Abgezogen wird AR-1. Diese Rechnung ist noch ein Entwurf"));
+    ASSERT_EQ(issue("AR-1"), "");
+    EXPECT_THAT(question(first), StartsWith("„Final“ lässt sich"));
+    ASSERT_EQ(issue("SR-1"), "");
+    EXPECT_THAT(question(save("SR-2", "DRAFT", "FINAL_INVOICE", {}, deducting("AR-1"))),
+        HasSubstr("wird schon abgezogen: SR-1 (595,00 EUR). Mit dieser Rechnung wären es 1.190,00 EUR."));
+    EXPECT_THAT(question(save("KR-1", "DRAFT", "CORRECTION_INVOICE", "SR-1", deducting("AR-1"))),
+        StartsWith("„Final“ lässt sich"));
+
+    save("RE-1", "FINAL", "STANDARD", {}, deducting("", "Anzahlung"), "AB-1");
+    EXPECT_THAT(question(save("RE-2", "DRAFT", "STANDARD", {}, deducting("", "Anzahlung"), "AB-1")),
+        HasSubstr("„Anzahlung“ über 595,00 EUR zieht schon die Rechnung RE-1 ab"));
+    EXPECT_THAT(question(save("RE-3", "DRAFT", "STANDARD", {}, deducting("", "Anzahlung"), "AB-2")),
+        StartsWith("„Final“ lässt sich"));
+    EXPECT_THAT(question(save("RE-4", "DRAFT", "STANDARD", {}, deducting("", "Anzahlung", "CHF"))),
+        HasSubstr("„Anzahlung“ lautet auf CHF, die Rechnung aber auf EUR"));
+}
+
+TEST_F(ChangeStatusTest, KnowsADownPaymentByTheCorrectionThatStandsForIt)
+{
+    save("AR-1", "DRAFT", "DOWN_PAYMENT", {}, Json::array(), "AB-1");
+    ASSERT_EQ(issue("AR-1"), "");
+    save("KR-1", "DRAFT", "CORRECTION_INVOICE", "AR-1", Json::array(), "AB-1");
+    ASSERT_EQ(issue("KR-1"), "");
+    EXPECT_THAT(question(save("SR-1", "DRAFT", "FINAL_INVOICE", {}, Json::array(), "AB-1")),
+        HasSubstr("nicht abgezogen werden: KR-1 ("));
+    const Json paid = {{{"invoice_reference", "KR-1"}, {"amount_gross", 595}, {"tax_rate", 19}}};
+    save("SR-2", "DRAFT", "FINAL_INVOICE", {}, paid, "AB-1");
+    ASSERT_EQ(issue("SR-2"), "");
+    EXPECT_THAT(question(save("ST-1", "DRAFT", "CANCELLATION_INVOICE", "KR-1")),
+        HasSubstr("Die Rechnung SR-2 zieht KR-1 als bezahlt ab"));
 }
 
 }

@@ -34,7 +34,7 @@ TEST_F(ArchiveViews, AListRowCarriesWhatTheDocumentSays)
     snapshot["invoice"]["preceding_number"] = "RE-0";
     snapshot["prepayments"] = {{{"amount_gross", 50}, {"invoice_reference", "AZ-1"}}};
     snapshot["payment"]["terms_text"]
-        = "Netto 30 Tage #SKONTO#TAGE=7#PROZENT=3.00#\n#SKONTO#TAGE=14#PROZENT=2.00#";
+        = "Netto 30 Tage #SKONTO#TAGE=7#PROZENT=3.00#BASISBETRAG=50.00#\n#SKONTO#TAGE=14#PROZENT=2.00#";
     save(snapshot);
     auto offer = document("OFFER", "AN-1");
     offer["prepayments"] = {{{"amount_gross", 50}}};
@@ -52,7 +52,7 @@ TEST_F(ArchiveViews, AListRowCarriesWhatTheDocumentSays)
     EXPECT_EQ(row.type_code, "384");
     EXPECT_EQ(row.preceding_number, "RE-0");
     EXPECT_THAT(row.deducted, ElementsAre(DeductedPayment{"AZ-1", "", 0.0, 50.0}));
-    EXPECT_THAT(row.cash_discounts, ElementsAre(CashDiscount{7, 3.0}, CashDiscount{14, 2.0}));
+    EXPECT_THAT(row.cash_discounts, ElementsAre(CashDiscount{7, 3.0, 50.0}, CashDiscount{14, 2.0}));
 
     const auto planned = repository_.list_offers_for_archive_strict().at(0);
     EXPECT_EQ(planned.snapshot_id, offer["meta"]["snapshot_id"]);
