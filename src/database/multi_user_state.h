@@ -20,7 +20,6 @@ struct AuthContext {
     bool must_change_password = false;
 
     bool logged_in() const { return !user_id.empty(); }
-    const std::string& shown_name() const { return display_name.empty() ? user_name : display_name; }
 };
 
 // Everything that code below the window must know of the multi-user operation. One immutable copy is

@@ -8,6 +8,7 @@
 #include "foundation/settings/mode_paths.h"
 #include "foundation/text.h"
 #include "platform/identity.h"
+#include "shared_db/roles.h"
 
 namespace orvedo::team_checkout {
 
@@ -104,7 +105,7 @@ TeamCheckoutContext resolve_runtime_context(const database::MultiUserState& stat
     if (context.mode != TEAM_CHECKOUT_MODE)
         return context;
     context.active = true;
-    context.user = state.auth.shown_name();
+    context.user = shared_db::shown_name(state.auth);
     try {
         look_up(context, state);
     } catch (const std::exception& error) {

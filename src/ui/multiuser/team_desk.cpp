@@ -17,6 +17,7 @@
 #include "ui/widgets/dialogs/progress.h"
 #include "ui/widgets/look/qt_text.h"
 
+#include <QApplication>
 #include <QPointer>
 #include <algorithm>
 #include <future>
@@ -700,7 +701,7 @@ TeamStatus TeamDesk::status() const
     else if (current_operating_mode(*now) == TEAM_SERVICE_MODE)
         login = "Team-Service vorbereitet (keine aktive Verbindung)";
     else if (now->shared_db_enabled && auth.logged_in())
-        login = QString("%1 (%2)").arg(to_qt(auth.shown_name()), to_qt(auth.role));
+        login = QString("%1 (%2)").arg(to_qt(shared_db::shown_name(auth)), to_qt(auth.role));
     return {to_qt(team_sentence(*now)), login};
 }
 

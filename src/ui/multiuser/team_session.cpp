@@ -133,7 +133,7 @@ TeamSession::Answer TeamSession::log_in(const std::string& username, const std::
     if (!shared_db::meets_role(user->role, "editor"))
         release_write("viewer_login");
     else if (const auto writer = lock(); writer && !backends_.mode()->shared_db_read_only)
-        writer->hand_over(backends_.mode()->auth.shown_name()); // an expired login has left it
+        writer->hand_over(shared_db::shown_name(backends_.mode()->auth)); // an expired login has left it
     backends_.reconnect();
     return {true, {}};
 }
@@ -229,7 +229,7 @@ TeamSession::Answer TeamSession::request_write()
         const std::lock_guard guard(mutex_);
         lock_ = writer;
     }
-    const auto user = mode->auth.shown_name();
+    const auto user = shared_db::shown_name(mode->auth);
     auto attempt = writer->acquire(user);
     if (!attempt.acquired && is_own_abandoned_lock(attempt.record)) {
         auto takeover = writer->force_takeover(user);
@@ -262,7 +262,7 @@ TeamSession::Answer TeamSession::force_write(const std::string& reason)
         return {false, why_not};
     auto writer = std::make_shared<shared_db::SharedDbLockManager>(
         db_path(), backends_.mode()->shared_db_stale_minutes);
-    const auto takeover = writer->force_takeover(backends_.mode()->auth.shown_name());
+    const auto takeover = writer->force_takeover(shared_db::shown_name(backends_.mode()->auth));
     if (!takeover.acquired)
         return {false, text_or(text_at(takeover.record, "error"), "Forcierte Übernahme fehlgeschlagen.")};
     const bool stale = writer->is_stale(takeover.previous);
