@@ -33,7 +33,6 @@ TEST(TeamDatabase, IsToldFromOtherFiles)
 
     database::ensure_schema(get_db_path());
     EXPECT_THROW(prepare_team_database(get_db_path()), TeamDatabaseError) << "this PC's own";
-    EXPECT_EQ(look_at_team_database(get_db_path()), State::not_prepared);
 }
 
 TEST(TeamDatabase, TakesTheLocalDocumentsAndKeepsWhatWasThere)

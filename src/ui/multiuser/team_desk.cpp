@@ -217,6 +217,7 @@ void TeamDesk::take_checkout_over()
 // What is known may be some seconds old.
 void TeamDesk::look_at_checkout()
 {
+    const bool answered = mode()->shared_db_answers;
     try {
         ask_share_with_progress(
             &app_, "Der Checkout wird geprüft …",
@@ -229,6 +230,8 @@ void TeamDesk::look_at_checkout()
     } catch (const std::exception& error) {
         LOG.warning("Checkout nicht geprüft: {}", error.what());
     }
+    if (!answered && mode()->shared_db_answers)
+        tell_all();
 }
 
 void TeamDesk::open_recovery()
